@@ -1,0 +1,7 @@
+#include "Host/HostMain.h"
+
+const HostTask HostProgramTasks[] = {{}};
+
+int HostProgramMain() {
+    return 0;
+}

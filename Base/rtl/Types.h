@@ -1,0 +1,24 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
+using s8 = std::int8_t;
+using s16 = std::int16_t;
+using s32 = std::int32_t;
+using s64 = std::int64_t;
+using f32 = float;
+using f64 = double;
+
+// The one way out for a broken invariant: writes the crash report and ends the process.
+[[noreturn]] void EdAssertFailed(const char* message, const char* file, int line);
+
+// Always on. For the program's own mistakes only; what comes from a file, a server or the player is
+// checked and refused instead.
+#define ASSERT(condition) \
+    ((condition) ? static_cast<void>(0) : EdAssertFailed(#condition, __FILE_NAME__, __LINE__))
+
+#define FATAL(message) EdAssertFailed(message, __FILE_NAME__, __LINE__)

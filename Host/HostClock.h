@@ -1,0 +1,14 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Clocks, the user's locale and text in the 8-bit code page.
+
+u32 HostClockMs();                                    // multimedia timer, tick count
+u64 HostClockCounter();                               // performance counter
+u64 HostClockFrequency();                             // 1,000,000,000
+u64 HostClockFileTime();                              // UTC, 100 ns units since 1601-01-01
+u64 HostClockToLocal(u64 fileTime);                   // the same moment on the local calendar
+struct HostLocale { char language[4], territory[4]; u32 codePage, clockFormat; };
+const HostLocale& HostLocaleGet();
+u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text);   // bytes needed; writes at most n, no terminator
+u32 HostAnsiToWide(char16_t* out, u32 n, const char* text);     // units needed; the same

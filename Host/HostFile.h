@@ -1,0 +1,37 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Files and folders. Paths are UTF-16 with backslashes and no drive letter.
+
+struct HostFile;
+struct HostFind;
+
+enum : u32 { HostFileRead = 1, HostFileWrite = 2, HostFileCreate = 4, HostFileReplace = 8,
+             HostFileShareRead = 0x10, HostFileTemporary = 0x20, HostFilePrivate = 0x40 };
+struct HostFileInfo { u64 size, writeTime; u32 attributes; };     // 1 folder, 2 hidden, 4 read-only, 8 link, 0x10 neither file nor folder
+HostFile* HostFileOpen(const char16_t* path, u32 mode);
+void HostFileClose(HostFile* file);
+bool HostFileGetInfo(HostFile* file, HostFileInfo& out);
+u32  HostFileReadAt(HostFile* file, u64 offset, void* data, u32 size);        // bytes read; short at the end
+u32  HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size); // short on failure
+bool HostFileSetSize(HostFile* file, u64 size);
+bool HostFileFlush(HostFile* file);
+bool HostFileSetTime(HostFile* file, u64 writeTime);
+bool HostPathGetInfo(const char16_t* path, HostFileInfo& out);
+bool HostPathSetReadOnly(const char16_t* path, bool on);
+bool HostPathDelete(const char16_t* path);            // a file
+bool HostPathMove(const char16_t* from, const char16_t* to, bool replace);    // without replace an existing target fails
+bool HostPathMakeFolder(const char16_t* path);        // one level
+bool HostPathRemoveFolder(const char16_t* path);      // an empty one
+bool HostPathShare(const char16_t* path);             // makes a program file runnable
+u64  HostPathFreeSpace(const char16_t* path);
+u32  HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n);    // length needed, 0 on failure
+bool HostPathGetCurrent(char16_t* out, u32 n);
+bool HostPathSetCurrent(const char16_t* path);
+bool HostPathGetProgram(char16_t* out, u32 n);
+enum class HostFolder { Temporary, Documents, Programs, AppData, AllUsers };
+bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n);
+struct HostFindEntry { HostFileInfo info; char16_t name[260]; };
+HostFind* HostFindOpen(const char16_t* pattern);      // null with error 2 when nothing matches, 3 without the folder
+bool HostFindNext(HostFind* find, HostFindEntry& out);
+void HostFindClose(HostFind* find);

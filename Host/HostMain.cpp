@@ -1,0 +1,5 @@
+#include "Host/HostMain.h"
+
+int main(int argc, char** argv) {
+    return HostProgramMain();
+}

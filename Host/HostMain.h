@@ -1,0 +1,10 @@
+#pragma once
+#include "Host/HostProcess.h"
+
+// The process entry lies in HostMain.cpp; what it runs is defined by the program (or by the tests).
+
+int HostProgramMain();
+extern const HostTask HostProgramTasks[];      // the program's isolated tasks, ended by an empty entry
+
+// Runs the isolated task that this process was started for, if it was; the first thing main() does.
+void HostMainRunTask(int argc, char** argv);

@@ -1,0 +1,12 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Memory of the process and of the machine.
+
+size_t HostHeapSize(const void* block);               // usable size of a malloc block
+void*  HostHeapExpand(void* block, size_t size);      // the block when size fits its usable size, else null
+void*  HostPagesAlloc(size_t bytes);                  // zeroed pages that never touch the heap
+void   HostPagesFree(void* pages, size_t bytes);
+bool   HostMemoryReadable(const void* address, u32 bytes);
+struct HostMemoryInfo { u64 physical, physicalFree, page, pageFree, space, spaceFree; u32 load; };
+void   HostMemoryGetInfo(HostMemoryInfo& out);        // bytes; load in percent

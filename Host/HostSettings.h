@@ -1,0 +1,16 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// The settings store of the user and of the machine.
+
+struct HostKey;
+
+enum class HostHive { User, Machine };                // HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE
+HostKey* HostKeyOpen(HostHive hive, const char16_t* path, bool create, bool write);
+void HostKeyClose(HostKey* key);
+bool HostKeyGetText(HostKey* key, const char16_t* name, char16_t* out, u32 n);    // only a text value
+bool HostKeyGetNumber(HostKey* key, const char16_t* name, u32& out);              // only a number
+bool HostKeySetText(HostKey* key, const char16_t* name, const char16_t* text);
+bool HostKeySetNumber(HostKey* key, const char16_t* name, u32 value);
+u32  HostKeyDeleteValue(HostKey* key, const char16_t* name);                      // 0, or error 2
+u32  HostKeyDelete(HostHive hive, const char16_t* path);                          // 5 while it has subkeys
