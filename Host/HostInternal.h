@@ -1,0 +1,25 @@
+#pragma once
+#include "Host/HostThread.h"
+
+#include <string>
+
+// What the modules of Host/ tell each other. Included only in here.
+
+// An event, a thread or a process. HostWait polls the descriptor, which reads as ready while the object is signalled.
+struct HostWaitable {
+    int  fd = -1;
+    bool autoReset = false;                           // a wait that returns this object clears it again
+    virtual ~HostWaitable() = default;
+    virtual void Close() = 0;                         // HostWaitableClose: frees the object, at once or with its last holder
+};
+s32  HostThreadNativeId(HostWaitable* thread);        // the kernel's id, 0 when it is no thread or has ended (HostThread)
+
+void HostFaultPrepareThread();                        // gives the calling thread its signal stack; it goes with the thread (HostFault)
+
+std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes that they stand for (HostFile)
+std::u16string HostTextFromUtf8(const char* text);
+u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // cut to n units, always terminated; units copied
+std::string HostPathNative(const char16_t* path);     // as the system takes it, letter case matched; empty: names nothing (HostFile)
+std::u16string HostPathFromNative(const char* path);
+
+std::string HostRunFolder();                          // for locks and window sockets, made when missing; empty on failure (HostProcess)
