@@ -1,0 +1,51 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <vector>
+
+// Paths, folders and searches. Paths are UTF-16 with backslashes; n counts units with the terminator.
+
+constexpr u32 OsPathMax = 260;
+constexpr u32 OsPathPartMax = 256;          // drive, directory, name or extension
+
+void OsGetExePath(char16_t* out, u32 n);    // the program file
+void GetDir(char16_t* out, u32 n);          // the current folder
+u32  OsGetTempDir(char16_t* out, u32 n);    // its length, 0 when out holds only the fallback
+void GetPersonalDir(char16_t* out, u32 n);  // the user's documents
+bool OsSetCurrentDir(const char16_t* path);
+void OsSetCurrentDirToProgramDir();
+
+// False with out empty when there is no such path or it does not fit. out may be the path itself.
+bool OsPathGetFull(char16_t* out, const char16_t* path, u32 n);
+bool OsPathGetFullFrom(char16_t* out, const char16_t* path, u32 n, const char16_t* baseFolder);
+
+// Any part may be null; none may be the path itself. Parts have OsPathPartMax units.
+void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, char16_t* name, char16_t* extension);
+void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* directory, const char16_t* name,
+                const char16_t* extension);
+
+constexpr u32 OsPathFromIsFolder = 2;       // else the folder that from lies in
+bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32 toFlags, const char16_t* to, u32 n);
+bool OsPathIsRelative(const char16_t* path);
+const char16_t* OsPathFindFileName(const char16_t* path);
+const char16_t* OsPathFindExtension(const char16_t* path);      // with its dot; the end of the path when there is none
+
+bool OsPathIsFile(const char16_t* path);
+bool OsDeleteFile(const char16_t* path);
+
+enum : u32 { PathFindFile = 1, PathFindFolder = 2, PathFindHidden = 4, PathFindSystem = 8, PathFindDeep = 0x10 };
+struct PathFindEntry {
+    u32 kind;               // PathFindFile or PathFindFolder, with PathFindHidden
+    u64 size;
+    u64 writeTime;
+    char16_t path[OsPathMax];
+};
+// Adds what matches the pattern; PathFindDeep also looks in every folder below.
+void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32 flags);
+
+enum : u32 { OsPathWhole = 1, OsPathReportExisting = 2, OsPathSystemErrors = 4, OsPathIsOfFile = 8 };
+enum : u32 { OsPathOk = 0, OsPathFailed = 1, OsPathDenied = 2, OsPathFileInTheWay = 3, OsPathExists = 4 };
+// OsPathWhole creates every missing folder on the way, and removes the parents too as long as they are empty.
+// OsPathIsOfFile: the path names a file, its folder is meant.
+u32  OsCreateDirectoryPath(const char16_t* path, u32 flags);
+void OsRemoveDirectoryPath(const char16_t* path, u32 flags);
