@@ -1,0 +1,25 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+template <typename T> class TArray;
+
+// Files arrive in a compact form; images, maps and models are expanded once, before they are stored.
+
+enum DnBloatType : u32 {
+    DnBloatPlain = 0,
+    DnBloatImage = 1,
+    DnBloatServerMap = 2,
+    DnBloatMap = 3,
+    DnBloatModel = 4,
+    DnBloatModel5 = 5,
+    DnBloatTable = 6,
+    DnBloatSound = 7,
+};
+u32  DnBloatGetType(u32 size, const void* data);
+
+// 3 when the conversion must run on the event context that started the file cache, else 0.
+u32  DnBloatNeedsContext(u32 size, const void* data);
+
+// No output means that the data is stored as it came. With a state pointer a conversion may take several calls:
+// it goes on while the state is not null.
+void DnBloatConvert(u32 versionId, u32 size, const void* data, bool* failed, TArray<u8>& out, void** state);

@@ -1,0 +1,70 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+template <typename T> class TArray;
+
+// Files on disk and streams of an archive, loaded whole and kept while somebody holds them. One lock serves
+// the whole layer; any thread may call. Errors are the numbers of ExeIoLastError and 6: not an archive.
+
+struct LocalFile;
+struct ArchiveFile;
+
+enum : u32 {
+    ExeFileLoad = 1,
+    ExeFileWrite = 2,
+    ExeFileShared = 8,          // read only, together with others, without trying to write
+};
+constexpr u32 ExeFileErrorNoArchive = 6;
+
+using ExeFileProgressProc = void (*)(u32 step, u32 total);
+
+LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
+ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress);
+void ExeFileRelease(LocalFile* file);
+void ExeFileRelease(ArchiveFile* file);
+u64  ExeFileGetTime(const LocalFile* file);     // the last write, as found when the file was opened
+u64  ExeFileGetTime(const ArchiveFile* file);
+
+bool ExeFileLocalIsReady(LocalFile* file);
+void* ExeFileLocalGetData(LocalFile* file, u32* length);
+void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length, bool exactSize);
+bool ExeFileDeleteLocal(const char16_t* path, u32* error);
+
+// held says whether the caller holds the stream; it is passed unchanged to the next call on the same stream.
+bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream);
+bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, u32* held);
+void ExeFileStreamRelease(ArchiveFile* file, u32 id, u8 stream, u32* held);
+bool ExeFileStreamIsReady(ArchiveFile* file, u32 id, u8 stream);
+void* ExeFileStreamGetData(ArchiveFile* file, u32 id, u8 stream, u32* length);
+constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: do not try to compress
+void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags, u32* held);
+
+// Data from the two GetData calls and ExeFileTextToWide stays valid until it is released.
+void ExeFileDataRelease(void* data);
+
+// Text as UTF-16 behind a byte-order mark, whatever it was; releases data when it returns another block.
+void* ExeFileTextToWide(void* data, u32 length, u32* outLength);
+
+bool ExeFileDeleteId(ArchiveFile* file, u32 id);
+bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
+bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
+void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
+
+struct ArchiveStreamInfo {
+    u64 offset;
+    u32 size;                                   // stored bytes and, once more, those of the trailer
+    u8  stream;
+    u8  mark;                                   // for the caller, 0 at first
+    u16 reserved;
+    u32 smallestId;
+    u32 largestId;
+};
+void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
+
+// Copies the streams that the destination lacks; the progress procedure returns false to stop.
+using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
+void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
+                        ExeFileCopyProc progress, void* user, bool* cancelled);
+
+// Reads and writes wait while this many bytes are under way. 0: no limit.
+void ExeFileSetIoLimit(u32 bytes);

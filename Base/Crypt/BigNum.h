@@ -1,0 +1,39 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <vector>
+
+// An unsigned number of any length, for key exchange and public-key encryption.
+// The number a result goes to may be one of the operands, except where it says otherwise.
+class BigNum {
+public:
+    BigNum() = default;
+    explicit BigNum(u32 value) { SetU32(value); }
+    BigNum(u32 length, const void* bytes) { SetBytes(length, bytes); }
+
+    // Little-endian bytes. What GetBytes returns is 4 bytes for each limb and lives until the next change.
+    void SetBytes(u32 length, const void* bytes);
+    const u8* GetBytes(u32* length) const;
+    void SetU32(u32 value);
+    void SetBitRange(u32 first, u32 count);     // bits first to first + count - 1 are 1, all others 0
+    void Copy(const BigNum& a);
+
+    int Compare(const BigNum& a) const;         // -1, 0 or 1
+
+    void Mul(const BigNum& a, const BigNum& b);
+    void Square(const BigNum& a);
+    void ShiftLeft(const BigNum& a, u32 bits);  // 0 to 31 bits
+    void ShiftRight(const BigNum& a, u32 bits);
+    void Mod(const BigNum& a, const BigNum& m);
+    void ModExp(const BigNum& base, const BigNum& exponent, const BigNum& m);
+    static void DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* remainder);
+
+    // Stretches the seed into a number of at most this many bits, and moves the seed on. Always the same for the
+    // same seed: a secret is only as good as its seed.
+    void Random(u32 bits, BigNum& seed);
+
+private:
+    void Normalize();
+
+    std::vector<u32> m_limbs;                   // least significant first, the last one never 0
+};

@@ -1,0 +1,20 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+template <typename T> class TArray;
+
+// SHA-1. The digest is the five state words, least significant byte first: the published digest with
+// every group of four bytes reversed. That is how the servers compare them. flags is 0.
+constexpr u32 CptDigestSize = 20;
+void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* const* data);
+void CptHashBytes(u32 flags, void* digest, u32 size, const void* data);
+
+// Cipher keys, closed with HandleClose. kind is 1, RC4. Enciphering and deciphering are the same call,
+// and each call goes on in the key stream where the last one ended.
+using HCryptKey = struct HandleRecord*;
+constexpr u32 CptKeyRc4 = 1;
+HCryptKey CptKeyCreate(u32 kind, u32 length, const void* key);
+void CptCrypt(HCryptKey key, TArray<u8>& out, u32 length, const void* input);
+
+// Derives a 20-byte key from data of any length.
+void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& out);
