@@ -1,0 +1,6 @@
+#pragma once
+#include "Engine/Image/ImgCalc.h"
+
+// Mirrors every level of an image in place; both directions together are a half turn.
+void ImgFlipLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, bool horizontal,
+                   bool vertical);
