@@ -1,0 +1,19 @@
+#pragma once
+#include "Host/HostTypes.h"
+
+// What the stand-in for Direct3D offers besides Direct3D's own calls.
+
+// For the window layer. Call the first before making a window that a device will draw to.
+void HostD3dWindowAttributes();
+void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
+HostRect HostD3dPresentRect(HostWindow* window);     // the part of the client area that the picture covers; empty without one
+
+u32  HostVideoMemoryBytes();
+void HostVideoMemorySet(u32 bytes);                  // for tests
+
+// The number of words of a shader up to and including its end token; 0 when there is none within the given words or
+// when the version is unknown. Code that comes from a file must pass this before it is given to a device.
+u32  HostD3dShaderWords(const DWORD* code, u32 words);
+
+// The next calls of the named method ("Present", "DrawIndexedPrimitive" ...) return this result without acting.
+void HostD3dFail(const char* method, HRESULT result, u32 times);
