@@ -1,0 +1,174 @@
+#pragma once
+#include "Base/rtl/Types.h"
+#include <span>
+
+// Event contexts. All of the client's logic runs inside one: it gets a time tick, everything that was posted to it,
+// a draw, and at the end of its life a shutdown. Other threads never call into it, they post.
+// An operation that names no context acts on the one that is running on the calling thread.
+
+struct EvtContext;
+
+enum EvtType : u32 {
+    EvtTypeActivate = 0,            // u32: 1 the application became active, 0 inactive
+    EvtTypeTick = 1,                // u32 milliseconds since the previous run, at most 600,000
+    EvtTypeDraw = 2,                // u32 milliseconds; extra is the draw check pair
+    EvtTypeChar = 3,                // EvtChar
+    EvtTypeStart = 4,               // EvtStart
+    EvtTypeCursor = 5,              // u32: 1 the pointer is shown again, 0 hidden for a capture
+    EvtTypeShutdown = 6,
+    EvtTypeReplayMismatch = 7,      // recorded EvtDrawCheck, then the current one
+    EvtTypeNotice0 = 8,
+    EvtTypeNotice1 = 9,
+    EvtTypeImeListChanged = 10,     // EvtImeList
+    EvtTypeImeListClosed = 11,
+    EvtTypeImeListOpened = 12,      // EvtImeList
+    EvtTypeImeChar = 13,            // EvtChar
+    EvtTypeImeState = 14,           // EvtImeState
+    EvtTypeImeReading = 15,         // EvtImeReading
+    EvtTypeImeEnd = 16,
+    EvtTypeImeNotice = 17,          // EvtImeNotice
+    EvtTypeImeComposition = 18,     // EvtImeComposition
+    EvtTypeInitialised = 19,        // u32 argument of EvtContextInit
+    EvtTypeKeyDown = 20,            // EvtKey
+    EvtTypeKeyUp = 21,              // EvtKey
+    EvtTypeFocusLost = 22,
+    EvtTypeMouseRelative = 23,      // EvtMouse, x and y are the motion
+    EvtTypeMouseDown = 24,          // EvtMouse
+    EvtTypeMouseLeave = 25,
+    EvtTypeMouseMove = 26,          // EvtMouse
+    EvtTypeMouseUp = 27,            // EvtMouse
+    EvtTypeMouseWheel = 28,         // EvtMouse, button is the wheel's delta
+    EvtTypeWindowMove = 29,         // s32 x, s32 y
+    EvtTypePosted = 30,             // EvtPosted
+    EvtTypeFocusGained = 31,
+    EvtTypeScreenSize = 32,         // EvtScreenSize
+    EvtTypeReplayEnd = 33,
+    EvtTypeTimer = 34,              // EvtTimerMsg; only for timer procedures
+    EvtTypeSignal = 35,             // recorded, never dispatched
+    EvtTypeDrawCheck = 36,          // recorded, never dispatched
+    EvtTypeCount = 37,
+};
+constexpr u32 EvtHandlerTypes = 34;         // a handler can be registered for the types below
+
+// What the frame procedures write while a frame is drawn. A replay must write the same.
+struct EvtDrawCheck {
+    u32 a, b;
+};
+
+struct EvtStart {
+    u32 fileTime[2];                        // wall clock, low word first
+    u32 clock;                              // the context's clock at the start
+    u32 size;                               // bytes of the start record that follow
+    u64 FileTime() const { return u64(fileTime[1]) << 32 | fileTime[0]; }
+    const void* Record() const { return this + 1; }
+};
+
+struct EvtPosted {
+    u32 code;
+    u32 key;
+    u32 size;
+    const void* Data() const { return this + 1; }   // aligned for any type
+};
+
+enum : u32 { EvtFromRecording = 1, EvtLive = 2 };
+
+struct EvtDispatchInfo {
+    u32 origin;                             // EvtFromRecording, EvtLive
+    u32 type;
+    u32 size;
+    bool* stop;                             // null for timers
+    void* extra;                            // EvtDrawCheck* for draws, else null
+    void Stop() const { *stop = true; }     // no later handler gets this event
+};
+
+using EvtHandler = void (*)(const EvtDispatchInfo& info, const void* data);
+
+// Higher priorities run first, equal ones in the order of their registration.
+void EvtSetHandler(u32 type, EvtHandler handler, s32 priority);
+void EvtRemoveHandler(u32 type, EvtHandler handler);
+
+// Timers fire once, at the first draw after their time.
+struct EvtTimerMsg {
+    uintptr_t parameter;
+    f32 seconds;                            // since the timer was set
+};
+void EvtSetTimer(EvtHandler procedure, uintptr_t parameter, f32 seconds);
+void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // the first that matches
+
+// Posting, from any thread. The data is copied. False when the context takes no more events.
+// A post with key 0 is part of a recording: during a replay it is dropped, and comes from there.
+struct EvtPiece {
+    const void* data;
+    u32 size;
+};
+bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size);
+bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
+// Recorded events for the replay queue. size becomes the number of bytes taken.
+bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
+// A replay waits at the same place until the same signal has come.
+void EvtSignal(EvtContext* context, u32 signal);
+
+// The program's main context: it owns the window and all game state, and its end ends the program. mainProcedure
+// gets the start event with the start record. With a path, the context's events are recorded to that file.
+void EvtRunThread(EvtHandler mainProcedure, u32 startSize, const void* startRecord, const char16_t* recordPath);
+void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath);
+
+// Where a replaying context gets its records from.
+class EvtPlayer {
+public:
+    virtual ~EvtPlayer() = default;
+    virtual void Attach(EvtContext* context) = 0;
+    virtual bool Refill(u32 waitingBytes) = 0;      // false: there is nothing more
+};
+
+// Gets a context's record as it grows.
+class EvtStreamWriter {
+public:
+    virtual ~EvtStreamWriter() = default;
+    virtual void Attach(EvtContext* context) = 0;
+    virtual void Write(u32 size, const void* data) = 0;
+};
+
+enum : u32 {
+    EvtContextMain = 0x1,
+    EvtContextReplay = 0x4,
+    EvtContextLiveOnly = 0x8,               // a replay skips records that were not live
+    EvtContextEndWithReplay = 0x10,
+    EvtContextRefusePosts = 0x20,
+    EvtContextStarted = 0x40,
+    EvtContextEnded = 0x80,
+    EvtContextEventFromRecording = 0x100,
+    EvtContextEventLive = 0x200,
+    EvtContextReplayWaits = 0x400,
+    EvtContextReplayEnded = 0x800,
+    EvtContextFastReplay = 0x1000,          // ticks don't wait for real time
+};
+
+struct EvtContextSetup {
+    u32 flags = 0;
+    EvtHandler initialised = nullptr;       // gets event 19 at once
+    u32 argument = 0;
+    u32 mapId = 0;
+    EvtHandler mainProcedure = nullptr;
+    u32 startSize = 0;
+    const void* startRecord = nullptr;
+    EvtPlayer* player = nullptr;            // both are owned by the context
+    EvtStreamWriter* streamWriter = nullptr;
+    const char16_t* recordPath = nullptr;
+};
+EvtContext* EvtContextInit(const EvtContextSetup& setup);
+bool EvtScheduleContext(EvtContext* context);       // false while the program is quitting
+
+EvtContext* EvtGetContext();
+bool EvtIsPlayback();
+void EvtSetMapId(u32 mapId);                        // shown in crash reports
+void EvtCloseContext();                             // ends after the events that are queued
+void EvtRequestQuit();                              // ends every context
+void EvtWakeNow(EvtContext* context);
+void EvtScheduleAt(EvtContext* context, u32 realMs);    // earlier, never later
+void EvtRescheduleAll(u32 realMs);
+void EvtSetFrameRate(u32 framesPerSecond);          // of the main context, 0: as fast as it can
+void EvtSetDestroyHook(void (*hook)());             // called once, when the main context is destroyed
+
+// The worker pool's poll callback; milliseconds until it wants to run again.
+u32 EvtSchedulerRun(u32 pollMs, u32 worker);
