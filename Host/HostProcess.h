@@ -7,24 +7,33 @@ struct HostPipe;
 struct HostNamedLock;
 struct HostLibrary;
 
-const char16_t* HostCommandLine();                    // program path and arguments, quoted where needed
+// The program path in double quotes, then each argument behind a blank, quoted when it is empty or holds a
+// separator. HostProcessStart splits by the same rule.
+const char16_t* HostCommandLine();
 void HostCommandLineHide();                           // the arguments (a password) leave the process list
-HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr);   // two pipes, or null
-bool HostProcessExitCode(HostWaitable* process, u32& code);
+
+// The first word is a program's path, or one of the console programs that the network diagnostic runs. No input;
+// output goes to the two pipes, or where this process's goes. Null with error 2 or 5 when it cannot be run.
+HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr);
+bool HostProcessExitCode(HostWaitable* process, u32& code);       // false while it runs; 128 + signal when one ended it
 void HostProcessTerminate(HostWaitable* process, u32 code);
 [[noreturn]] void HostProcessExit(u32 code);          // at once: no exit handlers, no destructors
 u32  HostPipeRead(HostPipe* pipe, void* data, u32 room);          // 0 at the end
 void HostPipeClose(HostPipe* pipe);
 
+// Locks between the processes of one user and data folder. The system frees a lock with its process; whoever waited
+// for it then learns that it was Abandoned.
 enum class HostLockState { Owned, Abandoned, Busy, Failed };
 HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // Owned: nobody held it
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);
 void HostNamedLockClose(HostNamedLock* lock, bool giveBack);
 
-HostLibrary* HostLibraryOpen(const char16_t* path);
+HostLibrary* HostLibraryOpen(const char16_t* path);   // a bare name: in the program's folder only; any extension
 void* HostLibraryFind(HostLibrary* library, const char* name);
 void HostLibraryClose(HostLibrary* library);
 
+// A task runs in a process of its own: the program starts again, runs its static initialisers and the task.
 struct HostTask { const char* name; u32 (*proc)(const void* data, u32 size); };
-u32 HostTaskRun(const char* name, const void* data, u32 size);               // in a fresh process; waits for its result
-[[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);    // this process becomes the task
+constexpr u32 HostTaskFailed = 0xFFFFFFFF;            // the task could not be started, or did not reach its end
+u32  HostTaskRun(const char* name, const void* data, u32 size);   // waits for its result
+[[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);    // this process becomes the task; safe in a fault filter

@@ -1,0 +1,45 @@
+#pragma once
+#include "Host/HostNet.h"
+
+// TCP connections whose owners never block: they queue bytes, and are told everything else on the socket thread,
+// one notification at a time.
+
+struct W9xSocketRecord;
+
+enum class ExeSocketCode : u32 {
+    Failed = 0,             // the connection was not made, or given up; there is no socket
+    Connected = 1,          // answer false to shut it down again
+    Closed = 2,             // by the peer, by an error, or shut down with notice; the owner now destroys the socket
+    Data = 4,               // answer false to shut down without notice
+    Notice = 5,             // the same
+};
+
+// What comes with each code; only the fields of its row are set.
+struct ExeSocketEvent {
+    void* parameter = nullptr;          // Failed, Connected, Notice: the caller's own word
+    HostAddress peer = {};              // Connected
+    u32 firstByte = 0;                  // Failed, Connected: of the initial data
+    const u8* data = nullptr;           // Data, Notice
+    u32 size = 0;
+    u32 consumed = 0;                   // Data: set by the owner; the rest is kept and comes again with the next bytes
+};
+
+// user is a word of the socket's own, null at first.
+using ExeSocketNotifyProc = bool (*)(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user);
+
+constexpr u32 ExeSocketReceiveRoom = 2920;      // a message that never fits is a protocol error: the socket is closed
+
+struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: the system's own sizes
+// Every connect ends in exactly one Connected or Failed, also one that fails at once. id is set before that and is
+// never 0. The initial data are the first bytes that the peer receives.
+void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc notify, void* parameter,
+                      const void* data = nullptr, u32 size = 0, const ExeSocketOptions& options = {});
+void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);       // gives up a pending connect; id 0: all with this procedure
+bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size);        // any thread; false when it is closed
+// The same; then, in order, Notice comes with the data, which must stay valid until then.
+bool ExeSocketSendNotice(W9xSocketRecord* socket, const void* data, u32 size, void* parameter);
+void ExeSocketShutdown(W9xSocketRecord* socket, bool notice);
+void ExeSocketDestroy(W9xSocketRecord* socket);                // after Closed
+void ExeSocketSetNagle(W9xSocketRecord* socket, bool on);
+
+void ExeSocketStop();       // the program's exit: ends the socket thread
