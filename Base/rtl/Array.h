@@ -1,0 +1,416 @@
+#pragma once
+#include "Base/rtl/Mem.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <memory>
+#include <new>
+#include <span>
+#include <type_traits>
+#include <utility>
+
+// Storage for a growing array: the same block when it can take the bytes where it lies, else a new one,
+// and the caller moves the elements and frees the old block. Null for 0 bytes.
+void* ArrayRealloc(void* block, size_t bytes);
+
+// How far an array grows that has room for `alloc` elements and needs `request`: small arrays double, larger
+// ones grow in steps of `chunk`, which doubles when the array has outgrown it sixteenfold.
+size_t ArrayCalcGrowth(size_t request, size_t alloc, u32& chunk);
+
+// An array whose allocations are always exact. Elements that can be copied byte by byte are, and new ones are
+// left uninitialised; others are moved, and new ones are default-constructed.
+template <typename T>
+class TBaseArray {
+public:
+    using value_type = T;
+
+    constexpr TBaseArray() = default;
+    TBaseArray(const TBaseArray& source) { CopyConstruct(source); }
+    TBaseArray(TBaseArray&& source) noexcept { SwapBlocks(source); }
+    ~TBaseArray() { Destroy(); }
+    TBaseArray& operator=(const TBaseArray& source) {
+        if (this != &source)
+            Assign(source.m_data, source.m_count);
+        return *this;
+    }
+    TBaseArray& operator=(TBaseArray&& source) noexcept {
+        if (this != &source) {
+            Destroy();
+            SwapBlocks(source);
+        }
+        return *this;
+    }
+
+    u32 Count() const { return m_count; }
+    u32 Alloc() const { return m_alloc; }
+    bool IsEmpty() const { return m_count == 0; }
+    T* Data() { return m_data; }
+    const T* Data() const { return m_data; }
+
+    T* At(size_t index) {
+        ASSERT(index < m_count);
+        return m_data + index;
+    }
+    const T* At(size_t index) const {
+        ASSERT(index < m_count);
+        return m_data + index;
+    }
+    T& operator[](size_t index) { return *At(index); }
+    const T& operator[](size_t index) const { return *At(index); }
+    T& Last() { return *At(size_t(m_count) - 1); }
+    const T& Last() const { return *At(size_t(m_count) - 1); }
+
+    T* begin() { return m_data; }
+    T* end() { return m_data + m_count; }
+    const T* begin() const { return m_data; }
+    const T* end() const { return m_data + m_count; }
+    size_t size() const { return m_count; }
+    T* data() { return m_data; }
+    const T* data() const { return m_data; }
+
+    // Room for exactly newAlloc elements, of which newCount are in use.
+    void Reallocate(size_t newAlloc, size_t newCount) {
+        ASSERT(newCount <= newAlloc);
+        if (newCount < m_count)
+            Truncate(newCount);
+        if (newAlloc != m_alloc)
+            SetAlloc(newAlloc);
+        ConstructUpTo(newCount);
+    }
+
+    void Truncate(size_t newCount) {
+        ASSERT(newCount <= m_count);
+        std::destroy(m_data + newCount, m_data + m_count);
+        m_count = u32(newCount);
+    }
+    void Clear() { Truncate(0); }
+
+    void Destroy() {
+        Clear();
+        MemFree(m_data);
+        m_data = nullptr;
+        m_alloc = 0;
+    }
+
+    // Both ranges must lie inside the array; they may overlap.
+    void MoveElements(size_t target, size_t source, size_t count) {
+        ASSERT(count <= m_count && target <= m_count - count && source <= m_count - count);
+        if (target <= source)
+            std::move(m_data + source, m_data + source + count, m_data + target);
+        else
+            std::move_backward(m_data + source, m_data + source + count, m_data + target + count);
+    }
+
+    void RemoveAt(size_t index, size_t count = 1) {
+        ASSERT(index <= m_count && count <= m_count - index);
+        MoveElements(index, index + count, m_count - index - count);
+        Truncate(m_count - count);
+    }
+
+protected:
+    static constexpr bool IS_PLAIN = std::is_trivially_copyable_v<T>;
+    static_assert(alignof(T) <= alignof(std::max_align_t));
+
+    void CopyConstruct(const TBaseArray& source) { Assign(source.m_data, source.m_count); }
+
+    // Never shrinks the block.
+    void Assign(const T* source, size_t count) {
+        Clear();
+        if (count > m_alloc)
+            SetAlloc(count);
+        std::uninitialized_copy_n(source, count, m_data);
+        m_count = u32(count);
+    }
+
+    void SetAlloc(size_t newAlloc) {
+        ASSERT(newAlloc <= MEM_SIZE_MAX / sizeof(T));
+        if (newAlloc == 0) {
+            MemFree(m_data);
+            m_data = nullptr;
+        } else if constexpr (IS_PLAIN) {
+            m_data = static_cast<T*>(MemRealloc(static_cast<void*>(m_data), newAlloc * sizeof(T)));
+        } else {
+            T* moved = static_cast<T*>(ArrayRealloc(m_data, newAlloc * sizeof(T)));
+            if (moved != m_data) {
+                std::uninitialized_move(m_data, m_data + m_count, moved);
+                std::destroy(m_data, m_data + m_count);
+                MemFree(m_data);
+                m_data = moved;
+            }
+        }
+        m_alloc = u32(newAlloc);
+    }
+
+    void ConstructUpTo(size_t newCount) {
+        if constexpr (!std::is_trivially_default_constructible_v<T>)
+            std::uninitialized_value_construct(m_data + m_count, m_data + newCount);
+        m_count = u32(newCount);
+    }
+
+    void SwapBlocks(TBaseArray& other) noexcept {
+        std::swap(m_data, other.m_data);
+        std::swap(m_alloc, other.m_alloc);
+        std::swap(m_count, other.m_count);
+    }
+
+    T*  m_data = nullptr;
+    u32 m_alloc = 0;
+    u32 m_count = 0;
+};
+
+// The array that grows as it is filled.
+template <typename T>
+class TArray : public TBaseArray<T> {
+    using Base = TBaseArray<T>;
+    using Base::m_alloc;
+    using Base::m_count;
+    using Base::m_data;
+
+public:
+    constexpr explicit TArray(u32 chunk = 64) : m_chunk(chunk) { ASSERT(chunk > 0); }
+    TArray(std::initializer_list<T> elements) { AddMany(elements.begin(), elements.size()); }
+    TArray(const TArray&) = default;
+    TArray(TArray&&) noexcept = default;
+    TArray& operator=(const TArray&) = default;
+    TArray& operator=(TArray&&) noexcept = default;
+
+    u32 Chunk() const { return m_chunk; }
+
+    static size_t CalcGrowth(size_t request, size_t alloc, u32& chunk) {
+        return ArrayCalcGrowth(request, alloc, chunk);
+    }
+
+    // Room for at least `need` elements, of which newCount are in use.
+    void Grow(size_t need, size_t newCount) {
+        ASSERT(newCount <= need || newCount <= m_alloc);
+        if (newCount < m_count)
+            Base::Truncate(newCount);
+        if (need > m_alloc)
+            Base::SetAlloc(CalcGrowth(need, m_alloc, m_chunk));
+        Base::ConstructUpTo(newCount);
+    }
+    void Reserve(size_t need) { Grow(need, m_count); }
+    void SetCount(size_t newCount) { Grow(newCount, newCount); }
+
+    // Only grows. Without `zero`, plain elements stay uninitialised.
+    void SetCountZeroed(size_t newCount, bool zero = true) {
+        if (newCount <= m_count)
+            return;
+        size_t oldCount = m_count;
+        Grow(newCount, newCount);
+        if constexpr (Base::IS_PLAIN)
+            if (zero)
+                MemZero(static_cast<void*>(m_data + oldCount), (newCount - oldCount) * sizeof(T));
+    }
+
+    // The new count. The element may be one of this array's own.
+    u32 Add(const T& element) {
+        Emplace(element);
+        return m_count;
+    }
+    u32 Add(T&& element) {
+        Emplace(std::move(element));
+        return m_count;
+    }
+
+    template <typename... Args>
+    T& Emplace(Args&&... args) {
+        if (m_count < m_alloc) {
+            T* place = new (static_cast<void*>(m_data + m_count)) T(std::forward<Args>(args)...);
+            ++m_count;
+            return *place;
+        }
+        T element(std::forward<Args>(args)...);
+        Base::SetAlloc(CalcGrowth(size_t(m_count) + 1, m_alloc, m_chunk));
+        T* place = new (static_cast<void*>(m_data + m_count)) T(std::move(element));
+        ++m_count;
+        return *place;
+    }
+
+    // The elements may not be this array's own.
+    void AddMany(const T* elements, size_t count) {
+        Reserve(m_count + count);
+        std::uninitialized_copy_n(elements, count, m_data + m_count);
+        m_count += u32(count);
+    }
+    void AddMany(std::span<const T> elements) { AddMany(elements.data(), elements.size()); }
+
+    T& InsertAt(size_t index, T element) {
+        ASSERT(index <= m_count);
+        Emplace(std::move(element));
+        std::rotate(m_data + index, m_data + m_count - 1, m_data + m_count);
+        return m_data[index];
+    }
+
+private:
+    u32 m_chunk = 64;
+};
+
+// A set of bits. No operation leaves zero words at its end, so equal sets have equal words.
+class TBitArray {
+public:
+    const TArray<u32>& Words() const { return m_words; }
+    bool IsEmpty() const { return m_words.IsEmpty(); }
+    void Clear() { m_words.Clear(); }
+
+    bool Get(u32 bit) const { return bit / 32 < m_words.Count() && (m_words[bit / 32] >> (bit % 32) & 1); }
+    void Set(u32 bit, bool on = true);
+
+    void SetBytes(const void* source, size_t size);
+    void OrWith(const TBitArray& other);
+
+    // The first bit from that word on, of which only the bits in firstMask count; -1 without one.
+    s32 FindSet(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, 0); }
+    s32 FindClear(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, ~0u); }
+
+    // A field of 1 to 32 bits; the value must fit it.
+    void SetBits(u32 position, u32 width, u32 value);
+    u32 GetBits(u32 position, u32 width) const;
+
+    bool operator==(const TBitArray& other) const { return std::ranges::equal(m_words, other.m_words); }
+
+private:
+    s32 Find(u32 startWord, u32 firstMask, u32 invert) const;
+    void DropZeroWords();
+
+    TArray<u32> m_words;
+};
+
+// A queue in a ring of plain elements.
+template <typename T>
+class TFifo {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    constexpr explicit TFifo(u32 chunk = 0) : m_chunk(chunk) {}
+    TFifo(const TFifo&) = delete;
+    TFifo& operator=(const TFifo&) = delete;
+    ~TFifo() { MemFree(m_buffer); }
+
+    u32 Count() const { return m_count; }
+    u32 Alloc() const { return m_alloc; }
+    bool IsEmpty() const { return m_count == 0; }
+
+    // From the oldest on.
+    T& operator[](size_t index) {
+        ASSERT(index < m_count);
+        return m_buffer[Wrap(m_front + index)];
+    }
+    T& Front() { return (*this)[0]; }
+
+    void PushBack(const T& element) {
+        T copy = element;
+        Resize(size_t(m_count) + 1, m_count);
+        m_buffer[Wrap(size_t(m_front) + m_count)] = copy;
+        ++m_count;
+    }
+
+    T PopFront() {
+        ASSERT(m_count > 0);
+        T element = m_buffer[m_front];
+        Resize(m_alloc, m_count - 1);
+        return element;
+    }
+
+    // A smaller count drops the oldest elements; a larger one adds uninitialised ones. The capacity only grows.
+    void Resize(size_t newAlloc, size_t newCount) {
+        if (newCount < m_count) {
+            m_front = Wrap(m_front + (m_count - newCount));
+            m_count = u32(newCount);
+        }
+        if (newAlloc > m_alloc)
+            SetAlloc(CalcGrowth(newAlloc));
+        ASSERT(newCount <= m_alloc);
+        m_count = u32(newCount);
+    }
+
+private:
+    u32 Wrap(size_t index) const { return u32(index >= m_alloc && m_alloc ? index - m_alloc : index); }
+
+    size_t CalcGrowth(size_t request) {
+        size_t twice = size_t(m_alloc) * 2;
+        if (m_alloc == 0 || request >= std::max<size_t>(m_chunk, twice))
+            return request;
+        if (request < 64 && m_chunk == 0)
+            return std::max(twice, request);
+        if (m_chunk == 0)
+            m_chunk = 64;
+        return std::max<size_t>(size_t(m_alloc) + m_chunk, (request + m_chunk - 1) / m_chunk * m_chunk);
+    }
+
+    void SetAlloc(size_t alloc) {
+        ASSERT(alloc <= MEM_SIZE_MAX / sizeof(T));
+        size_t oldAlloc = m_alloc;
+        m_buffer = static_cast<T*>(MemRealloc(static_cast<void*>(m_buffer), alloc * sizeof(T)));
+        m_alloc = u32(alloc);
+        // Elements that wrap: the part before the old end moves to the new end.
+        if (size_t(m_front) + m_count > oldAlloc) {
+            size_t tail = oldAlloc - m_front;
+            MemMove(m_buffer + alloc - tail, m_buffer + m_front, tail * sizeof(T));
+            m_front = u32(alloc - tail);
+        }
+    }
+
+    T*  m_buffer = nullptr;
+    u32 m_alloc = 0;
+    u32 m_count = 0;
+    u32 m_front = 0;
+    u32 m_chunk;
+};
+
+// Cells stored in square tiles, tiles and their cells row by row.
+template <typename T>
+struct MapTileGrid {
+    static constexpr u32 TILE_SIZE = 32;
+
+    u32        tilesPerRow = 0;
+    TArray<T*> tiles;
+};
+
+// Walks the columns startColumn to endColumn of such a grid, row after row, in runs that lie in one tile.
+// Past the last row of tiles it goes on at the grid's origin; the owner stops it at its own last row.
+template <typename T>
+class MapTileIter {
+    static constexpr u32 TILE_SIZE = MapTileGrid<T>::TILE_SIZE;
+
+public:
+    MapTileIter(const MapTileGrid<T>& grid, u32 startColumn, u32 endColumn)
+        : m_grid(grid), m_startColumn(startColumn), m_endColumn(endColumn) {}
+
+    u32 Column() const { return m_column; }
+    u32 Row() const { return m_row; }
+    std::span<T> Run() const { return {m_firstCell, m_runLength}; }
+
+    void Seek(u32 column, u32 row) {
+        size_t tile = TileIndex(column, row);
+        if (tile >= m_grid.tiles.Count()) {
+            column = row = 0;
+            tile = 0;
+        }
+        m_column = column;
+        m_row = row;
+        m_runLength = std::min(m_endColumn - column, TILE_SIZE - column % TILE_SIZE);
+        m_firstCell = m_grid.tiles[tile] + row % TILE_SIZE * TILE_SIZE + column % TILE_SIZE;
+    }
+
+    void NextRun() {
+        u32 column = m_column + m_runLength;
+        if (column < m_endColumn)
+            Seek(column, m_row);
+        else if (TileIndex(m_startColumn, m_row + 1) < m_grid.tiles.Count())
+            Seek(m_startColumn, m_row + 1);
+        else
+            Seek(0, 0);
+    }
+
+private:
+    size_t TileIndex(u32 column, u32 row) const {
+        return size_t(row / TILE_SIZE) * m_grid.tilesPerRow + column / TILE_SIZE;
+    }
+
+    const MapTileGrid<T>& m_grid;
+    u32 m_startColumn, m_endColumn;
+    u32 m_column = 0, m_row = 0;
+    u32 m_runLength = 0;
+    T*  m_firstCell = nullptr;
+};

@@ -1,0 +1,39 @@
+#pragma once
+#include "Base/rtl/Array.h"
+
+// Values of up to 32 bits packed into bytes, the lowest bit first.
+
+class BitReader {
+public:
+    BitReader() = default;
+    BitReader(const void* data, size_t size)
+        : m_start(static_cast<const u8*>(data)), m_current(m_start), m_end(m_start + size) {}
+    explicit BitReader(const TArray<u8>& data) : BitReader(data.Data(), data.Count()) {}
+
+    // Past the end the missing bits are 0, and Overflow tells of it: one check after a whole record is enough.
+    u32 Read(u32 bits);
+    bool Overflow() const { return m_overflow; }
+    bool AtEnd() const { return m_bits == 0 && m_current == m_end; }
+    size_t BytesConsumed() const { return size_t(m_current - m_start); }
+
+private:
+    const u8* m_start = nullptr;
+    const u8* m_current = nullptr;
+    const u8* m_end = nullptr;
+    u64       m_buffer = 0;
+    u32       m_bits = 0;
+    bool      m_overflow = false;
+};
+
+class BitWriter {
+public:
+    explicit BitWriter(TArray<u8>& output) : m_output(output) {}
+
+    void Write(u32 bits, u32 value);    // the value must fit
+    void Flush();                       // fills the last byte up with zeros
+
+private:
+    TArray<u8>& m_output;
+    u64         m_buffer = 0;
+    u32         m_bits = 0;
+};

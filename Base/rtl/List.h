@@ -1,0 +1,224 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <bit>
+#include <iterator>
+#include <utility>
+
+// Lists whose links lie inside the elements: linking allocates nothing, and an element leaves its list without
+// a search, by itself when it is destroyed. A list never owns its elements.
+//
+//     struct Job { TLink link; ... };
+//     TList<Job, &Job::link> jobs;
+//     jobs.AddTail(&job);
+//     for (Job& job : jobs) ...
+
+class TLink {
+public:
+    constexpr TLink() : m_prev(this), m_next(this) {}
+    ~TLink() { Unlink(); }
+    // The copy of an element is in no list.
+    constexpr TLink(const TLink&) : TLink() {}
+    TLink& operator=(const TLink&) { return *this; }
+
+    bool IsLinked() const { return m_next != this; }
+
+    void Unlink() {
+        m_prev->m_next = m_next;
+        m_next->m_prev = m_prev;
+        m_prev = m_next = this;
+    }
+    void InsertBefore(TLink& other) {
+        ASSERT(&other != this);
+        Unlink();
+        m_prev = other.m_prev;
+        m_next = &other;
+        m_prev->m_next = this;
+        other.m_prev = this;
+    }
+    void InsertAfter(TLink& other) {
+        ASSERT(&other != this);
+        Unlink();
+        InsertBefore(*other.m_next);
+    }
+
+    TLink* Prev() const { return m_prev; }
+    TLink* Next() const { return m_next; }
+
+private:
+    template <typename T, auto Link> friend class TList;
+
+    TLink* m_prev;
+    TLink* m_next;
+};
+
+// The element that holds this member. Data member pointers are offsets in the ABI of all our compilers.
+template <typename T, typename Member>
+T* ElementOf(Member* member, Member T::*where) {
+    static_assert(sizeof(where) == sizeof(std::ptrdiff_t));
+    return reinterpret_cast<T*>(reinterpret_cast<char*>(member) - std::bit_cast<std::ptrdiff_t>(where));
+}
+
+enum class ListInsert { After = 1, Before = 2 };
+
+template <typename T, auto Link>
+class TList {
+public:
+    // A loop may unlink or delete the element that it is at.
+    template <typename Element>
+    class Iterator {
+    public:
+        using iterator_category = std::forward_iterator_tag;
+        using value_type = T;
+        using difference_type = std::ptrdiff_t;
+        using pointer = Element*;
+        using reference = Element&;
+
+        Iterator() = default;
+        explicit Iterator(TLink* link) : m_link(link), m_next(link->Next()) {}
+        Element& operator*() const { return *operator->(); }
+        Element* operator->() const { return static_cast<Element*>(ElementOf(m_link, Link)); }
+        Iterator& operator++() {
+            *this = Iterator(m_next);
+            return *this;
+        }
+        Iterator operator++(int) {
+            Iterator old = *this;
+            ++*this;
+            return old;
+        }
+        bool operator==(const Iterator& other) const { return m_link == other.m_link; }
+
+    private:
+        TLink* m_link = nullptr;
+        TLink* m_next = nullptr;
+    };
+
+    constexpr TList() = default;
+    TList(const TList&) = delete;
+    TList(TList&& source) noexcept { TakeAll(source); }
+    TList& operator=(const TList&) = delete;
+    TList& operator=(TList&& source) noexcept {
+        if (this != &source) {
+            UnlinkAll();
+            TakeAll(source);
+        }
+        return *this;
+    }
+    ~TList() { UnlinkAll(); }
+
+    Iterator<T> begin() { return Iterator<T>(m_terminator.m_next); }
+    Iterator<T> end() { return Iterator<T>(&m_terminator); }
+    Iterator<const T> begin() const { return Iterator<const T>(m_terminator.m_next); }
+    Iterator<const T> end() const { return Iterator<const T>(const_cast<TLink*>(&m_terminator)); }
+
+    bool IsEmpty() const { return !m_terminator.IsLinked(); }
+    T* Head() const { return Element(m_terminator.m_next); }    // null when empty, like the next three at the end
+    T* Tail() const { return Element(m_terminator.m_prev); }
+    T* Next(const T* element) const {
+        ASSERT(element != nullptr);
+        return Element((element->*Link).m_next);
+    }
+    T* Prev(const T* element) const {
+        ASSERT(element != nullptr);
+        return Element((element->*Link).m_prev);
+    }
+    u32 CountElements() const { return u32(std::distance(begin(), end())); }
+
+    // An element that is in another list leaves it. Without a reference: After puts it at the head, Before at
+    // the tail.
+    void InsertNode(T* element, ListInsert side, T* reference = nullptr) {
+        ASSERT(element != nullptr && element != reference);
+        TLink& place = reference ? reference->*Link : m_terminator;
+        if (side == ListInsert::After)
+            (element->*Link).InsertAfter(place);
+        else
+            (element->*Link).InsertBefore(place);
+    }
+    void AddHead(T* element) { InsertNode(element, ListInsert::After); }
+    void AddTail(T* element) { InsertNode(element, ListInsert::Before); }
+
+    // Moves the elements between `after` and `end`, both excluded, over here in their order. Null stands for
+    // the source's ends, and for this list's as in InsertNode.
+    void SpliceRange(TList& source, T* after, T* end, ListInsert side, T* reference = nullptr) {
+        ASSERT(this != &source);
+        TLink* before = after ? &(after->*Link) : &source.m_terminator;
+        TLink* behind = end ? &(end->*Link) : &source.m_terminator;
+        TLink* first = before->m_next;
+        TLink* last = behind->m_prev;
+        if (first == behind)
+            return;
+        before->m_next = behind;
+        behind->m_prev = before;
+
+        TLink* place = reference ? &(reference->*Link) : &m_terminator;
+        TLink* next = side == ListInsert::After ? place->m_next : place;
+        first->m_prev = next->m_prev;
+        next->m_prev->m_next = first;
+        last->m_next = next;
+        next->m_prev = last;
+    }
+
+    void UnlinkAll() {
+        while (!IsEmpty())
+            m_terminator.m_prev->Unlink();
+    }
+
+    // For lists whose elements were made with new and belong to nobody else.
+    void DeleteAll() {
+        while (T* element = Head())
+            delete element;
+    }
+
+private:
+    T* Element(TLink* link) const { return link == &m_terminator ? nullptr : static_cast<T*>(ElementOf(link, Link)); }
+    void TakeAll(TList& source) { SpliceRange(source, nullptr, nullptr, ListInsert::Before); }
+
+    TLink m_terminator;
+};
+
+// A ring of nodes that all know one owner. A node alone is a ring of one.
+template <typename Owner>
+class TRing {
+public:
+    constexpr TRing() : m_prev(this), m_next(this) {}
+    TRing(const TRing&) = delete;
+    TRing& operator=(const TRing&) = delete;
+    ~TRing() { Leave(); }
+
+    TRing* Next() const { return m_next; }
+    TRing* Prev() const { return m_prev; }
+    Owner* GetOwner() const { return m_owner; }
+
+    // Joins the ring of that node, right behind it.
+    void Join(TRing& ring) {
+        Leave();
+        m_prev = &ring;
+        m_next = ring.m_next;
+        m_next->m_prev = m_prev->m_next = this;
+        m_owner = ring.m_owner;
+    }
+    void Leave() {
+        m_prev->m_next = m_next;
+        m_next->m_prev = m_prev;
+        m_prev = m_next = this;
+        m_owner = nullptr;
+    }
+
+    void SetOwner(Owner* owner) {
+        m_owner = owner;
+        for (TRing* node = m_next; node != this; node = node->m_next)
+            node->m_owner = owner;
+    }
+    // Every node becomes a ring of its own, without an owner.
+    void Dissolve() {
+        while (m_next != this)
+            m_next->Leave();
+        m_owner = nullptr;
+    }
+
+private:
+    TRing* m_prev;
+    TRing* m_next;
+    Owner* m_owner = nullptr;
+};

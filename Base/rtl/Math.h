@@ -1,0 +1,134 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <bit>
+#include <cmath>
+
+struct Vec2 {
+    f32 x = 0, y = 0;
+
+    bool Normalize();    // false for a zero vector, which stays
+
+    constexpr Vec2& operator+=(const Vec2& b) { return x += b.x, y += b.y, *this; }
+    constexpr Vec2& operator-=(const Vec2& b) { return x -= b.x, y -= b.y, *this; }
+    constexpr Vec2& operator*=(const Vec2& b) { return x *= b.x, y *= b.y, *this; }
+    constexpr Vec2& operator*=(f32 s) { return x *= s, y *= s, *this; }
+    constexpr Vec2& operator/=(const Vec2& b) { return x /= b.x, y /= b.y, *this; }
+    constexpr Vec2 operator-() const { return {-x, -y}; }
+    friend constexpr Vec2 operator+(Vec2 a, const Vec2& b) { return a += b; }
+    friend constexpr Vec2 operator-(Vec2 a, const Vec2& b) { return a -= b; }
+    friend constexpr Vec2 operator*(Vec2 a, const Vec2& b) { return a *= b; }
+    friend constexpr Vec2 operator*(Vec2 a, f32 s) { return a *= s; }
+    friend constexpr Vec2 operator*(f32 s, Vec2 a) { return a *= s; }
+    friend constexpr Vec2 operator/(Vec2 a, const Vec2& b) { return a /= b; }
+    bool operator==(const Vec2&) const = default;
+};
+
+struct Vec3 {
+    f32 x = 0, y = 0, z = 0;
+
+    bool Normalize();    // false for a zero vector, which stays
+
+    constexpr Vec3& operator+=(const Vec3& b) { return x += b.x, y += b.y, z += b.z, *this; }
+    constexpr Vec3& operator-=(const Vec3& b) { return x -= b.x, y -= b.y, z -= b.z, *this; }
+    constexpr Vec3& operator*=(const Vec3& b) { return x *= b.x, y *= b.y, z *= b.z, *this; }
+    constexpr Vec3& operator*=(f32 s) { return x *= s, y *= s, z *= s, *this; }
+    constexpr Vec3& operator/=(const Vec3& b) { return x /= b.x, y /= b.y, z /= b.z, *this; }
+    constexpr Vec3 operator-() const { return {-x, -y, -z}; }
+    friend constexpr Vec3 operator+(Vec3 a, const Vec3& b) { return a += b; }
+    friend constexpr Vec3 operator-(Vec3 a, const Vec3& b) { return a -= b; }
+    friend constexpr Vec3 operator*(Vec3 a, const Vec3& b) { return a *= b; }
+    friend constexpr Vec3 operator*(Vec3 a, f32 s) { return a *= s; }
+    friend constexpr Vec3 operator*(f32 s, Vec3 a) { return a *= s; }
+    friend constexpr Vec3 operator/(Vec3 a, const Vec3& b) { return a /= b; }
+    bool operator==(const Vec3&) const = default;
+};
+
+struct Vec4 {
+    f32 x = 0, y = 0, z = 0, w = 0;
+
+    constexpr Vec4& operator+=(const Vec4& b) { return x += b.x, y += b.y, z += b.z, w += b.w, *this; }
+    friend constexpr Vec4 operator+(Vec4 a, const Vec4& b) { return a += b; }
+    bool operator==(const Vec4&) const = default;
+};
+
+struct Vec2i {
+    s32 x = 0, y = 0;
+    bool operator==(const Vec2i&) const = default;
+};
+
+// Normalised when left <= right and top <= bottom.
+struct Rect {
+    f32 left = 0, top = 0, right = 0, bottom = 0;
+
+    static constexpr Rect FromPosSize(const Vec2& pos, const Vec2& size) {
+        return {pos.x, pos.y, pos.x + size.x, pos.y + size.y};
+    }
+    constexpr bool IsNormalized() const { return left <= right && top <= bottom; }
+    Vec2 GetSize() const {
+        ASSERT(IsNormalized());
+        return {right - left, bottom - top};
+    }
+    bool operator==(const Rect&) const = default;
+};
+
+// Four bytes, in memory as in a 32-bit pixel: blue first.
+struct Color32 {
+    u8 b = 0, g = 0, r = 0, a = 0;
+
+    static constexpr Color32 Fill(u8 value) { return {value, value, value, value}; }
+    static constexpr Color32 FromArgb(u32 argb) { return std::bit_cast<Color32>(argb); }
+    constexpr u32 Argb() const { return std::bit_cast<u32>(*this); }
+    bool operator==(const Color32&) const = default;
+};
+
+constexpr f32 Vec2Dot(const Vec2& a, const Vec2& b) { return a.x * b.x + a.y * b.y; }
+constexpr f32 Vec2LengthSq(const Vec2& a) { return Vec2Dot(a, a); }
+constexpr f32 Vec3Dot(const Vec3& a, const Vec3& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr f32 Vec3LengthSq(const Vec3& a) { return Vec3Dot(a, a); }
+inline f32 Vec2Length(const Vec2& a) { return std::sqrt(Vec2LengthSq(a)); }
+inline f32 Vec3Length(const Vec3& a) { return std::sqrt(Vec3LengthSq(a)); }
+constexpr Vec3 Vec3Cross(const Vec3& a, const Vec3& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+Vec2 Vec2Normalize(const Vec2& v);      // zero stays zero
+Vec3 Vec3Normalize(const Vec3& v);
+Vec3 Vec3NormalizeFast(const Vec3& v);  // to 0.4 percent; not for zero
+
+// Of a value that is not 0.
+inline u32 MathHighBit(u32 value) { return 31 - u32(std::countl_zero(value)); }
+inline u32 MathLowBit(u32 value) { return u32(std::countr_zero(value)); }
+
+// To the nearest (halves to the even one), the next higher and the next lower integer. The value must lie within
+// 2,097,151 of 0; for the unsigned forms between 0 (rounding up: -0.5) and 4,194,303.
+s32 MathRoundI(f32 x);
+s32 MathCeilI(f32 x);
+s32 MathFloorI(f32 x);
+f32 MathRoundF(f32 x);
+f32 MathCeilF(f32 x);
+f32 MathFloorF(f32 x);
+u32 MathRoundU(f32 x);
+u32 MathCeilU(f32 x);
+u32 MathFloorU(f32 x);
+
+// Approximations from tables, good to 0.4 percent, that give the same bits on every machine.
+f32 MathFastReciprocal(f32 x);
+f32 MathFastRsqrt(f32 x);
+f32 MathFastSqrt(f32 x);
+
+// The points p with Dot(normal, p) + distance == 0.
+struct Plane {
+    Vec3 normal;
+    f32  distance = 0;
+};
+Plane MathPlaneFromPoints(const Vec3& a, const Vec3& b, const Vec3& c);
+
+Vec3 MathClosestPointOnSegment(const Vec3& p, const Vec3& a, const Vec3& b);
+// The parameter of the nearest point, 0 at a and 1 at b, goes to `t`.
+f32 MathDistSqPointSegment2d(const Vec2& p, const Vec2& a, const Vec2& b, f32* t = nullptr);
+// Segments and lines are a point and a direction; s and t are parameters along the directions.
+bool MathSegmentsIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db);
+bool MathLineIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db, f32* s, f32* t);
+// The circle's radius is in z. True when the segment touches the disc; the line's form: the circle.
+bool MathSegmentCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2);
+bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2);

@@ -1,0 +1,68 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <algorithm>
+#include <new>
+#include <typeinfo>
+#include <utility>
+
+// Elements of one size, for objects that come and go often: a freed one is the next to be lent again. The
+// memory goes back to the heap with the pool.
+class Pool {
+public:
+    constexpr Pool() = default;
+    Pool(const Pool&) = delete;
+    Pool& operator=(const Pool&) = delete;
+    ~Pool() { Destroy(); }
+
+    // Uninitialised memory. The tag names the element's type in the heap's reports.
+    void* Alloc(size_t elementSize, const char* tag) {
+        if (!m_freeList)
+            Grow(elementSize, tag);
+        Free_* element = m_freeList;
+        m_freeList = element->next;
+        return element;
+    }
+    void Free(void* element) { m_freeList = new (element) Free_{m_freeList}; }
+    void Grow(size_t elementSize, const char* tag);
+    void Destroy();
+
+    u32 BlockCount() const { return m_blockCount; }    // elements in the newest block
+
+private:
+    struct Free_ { Free_* next; };
+    struct alignas(16) Block { Block* previous; };
+
+    Free_* m_freeList = nullptr;
+    Block* m_blockList = nullptr;
+    u32    m_blockCount = 0;
+};
+
+template <typename T>
+class TPool {
+    static_assert(alignof(T) <= 16);
+
+public:
+    // Without arguments a plain element is left uninitialised.
+    template <typename... Args>
+    T* Alloc(Args&&... args) {
+        void* memory = m_pool.Alloc(ELEMENT_SIZE, typeid(T).name());
+        if constexpr (sizeof...(Args) == 0)
+            return new (memory) T;
+        else
+            return new (memory) T{std::forward<Args>(args)...};
+    }
+    void Free(T* element) {
+        element->~T();
+        m_pool.Free(element);
+    }
+    // Takes back all memory at once; elements that are still lent are not destroyed.
+    void Destroy() { m_pool.Destroy(); }
+
+    u32 BlockCount() const { return m_pool.BlockCount(); }
+
+private:
+    static constexpr size_t ELEMENT_SIZE = std::max(sizeof(T), sizeof(void*));
+
+    Pool m_pool;
+};

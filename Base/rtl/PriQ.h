@@ -1,0 +1,135 @@
+#pragma once
+#include "Base/rtl/Array.h"
+#include "Base/rtl/List.h"
+
+// Priority queues whose elements know their place, so that any of them can leave without a search. An element
+// leaves by itself when it is destroyed.
+//
+//     struct Timer { CPriQNode queue; u32 due; ... };
+//     bool TimerBefore(const Timer& a, const Timer& b) { return TimeBefore(a.due, b.due); }
+//     TPriQ<Timer, &Timer::queue, TimerBefore> timers;
+
+class CPriQNode;
+
+class PriQ {
+public:
+    virtual void RemoveAt(size_t index) = 0;
+
+protected:
+    ~PriQ() = default;
+};
+
+class CPriQNode {
+public:
+    constexpr CPriQNode() = default;
+    constexpr CPriQNode(const CPriQNode&) {}
+    CPriQNode& operator=(const CPriQNode&) { return *this; }
+    ~CPriQNode() { Leave(); }
+
+    bool IsQueued() const { return m_queue != nullptr; }
+    u32 Index() const { return m_index; }
+    void Leave() {
+        if (m_queue)
+            m_queue->RemoveAt(m_index);
+    }
+
+private:
+    template <typename T, auto Link, bool (*Before)(const T&, const T&)> friend class TPriQ;
+
+    PriQ* m_queue = nullptr;
+    u32   m_index = 0;
+};
+
+// Whether one tick of the 32-bit millisecond clock comes before another, also across its wrap.
+constexpr bool TimeBefore(u32 a, u32 b) { return s32(a - b) < 0; }
+
+template <typename T, auto Link, bool (*Before)(const T&, const T&)>
+class TPriQ final : public PriQ {
+public:
+    constexpr TPriQ() = default;
+    TPriQ(const TPriQ&) = delete;
+    TPriQ& operator=(const TPriQ&) = delete;
+    ~TPriQ() { Clear(); }
+
+    u32 Count() const { return m_heap.Count(); }
+    bool IsEmpty() const { return m_heap.IsEmpty(); }
+    T* Top() const { return m_heap.IsEmpty() ? nullptr : m_heap[0]; }
+    T* operator[](size_t index) const { return m_heap[index]; }    // in heap order
+
+    void Push(T* element) {
+        ASSERT(!(element->*Link).m_queue);
+        m_heap.Add(element);
+        SiftUp(m_heap.Count() - 1, element);
+    }
+
+    T* Pop() {
+        T* top = Top();
+        if (top)
+            RemoveAt(0);
+        return top;
+    }
+
+    void Remove(T* element) {
+        ASSERT((element->*Link).m_queue == this);
+        RemoveAt((element->*Link).m_index);
+    }
+
+    void RemoveAt(size_t index) override {
+        CPriQNode& removed = m_heap[index]->*Link;
+        removed.m_queue = nullptr;
+        removed.m_index = 0;
+        T* moved = m_heap.Last();
+        m_heap.Truncate(m_heap.Count() - 1);
+        if (index < m_heap.Count())
+            Place(index, moved);
+    }
+
+    // After the key of an element in the queue has changed.
+    void Update(T* element) {
+        ASSERT((element->*Link).m_queue == this);
+        Place((element->*Link).m_index, element);
+    }
+
+    void Clear() {
+        for (T* element : m_heap)
+            (element->*Link).m_queue = nullptr;
+        m_heap.Clear();
+    }
+
+private:
+    void Place(size_t index, T* element) {
+        if (index > 0 && Before(*element, *m_heap[(index - 1) / 2]))
+            SiftUp(index, element);
+        else
+            SiftDown(index, element);
+    }
+
+    void SiftUp(size_t index, T* element) {
+        while (index > 0 && Before(*element, *m_heap[(index - 1) / 2])) {
+            SetAt(index, m_heap[(index - 1) / 2]);
+            index = (index - 1) / 2;
+        }
+        SetAt(index, element);
+    }
+
+    // An equal child moves up past the element.
+    void SiftDown(size_t index, T* element) {
+        for (size_t child = 2 * index + 1; child < m_heap.Count(); child = 2 * index + 1) {
+            if (child + 1 < m_heap.Count() && Before(*m_heap[child + 1], *m_heap[child]))
+                ++child;
+            if (Before(*element, *m_heap[child]))
+                break;
+            SetAt(index, m_heap[child]);
+            index = child;
+        }
+        SetAt(index, element);
+    }
+
+    void SetAt(size_t index, T* element) {
+        m_heap[index] = element;
+        (element->*Link).m_queue = this;
+        (element->*Link).m_index = u32(index);
+    }
+
+    TArray<T*> m_heap;
+};

@@ -1,0 +1,114 @@
+#pragma once
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Format.h"
+
+#include <string>
+
+// Zero-terminated text: 8-bit, and UTF-16 in the functions whose name ends in W. A buffer's size n counts
+// characters with the terminator; what doesn't fit is cut, and the text stays terminated. A reading function's
+// limit n counts characters, and STR_ALL means the whole text. Case is that of A to Z.
+
+inline constexpr size_t STR_ALL = ~size_t(0);
+
+char StrHexDigit(u32 value);                   // upper case, of the low 4 bits
+char16_t StrCharToLowerW(char16_t c);          // also the accented letters up to U+00DD
+
+size_t StrLen(const char* text);
+size_t StrLenW(const char16_t* text);
+inline size_t StrBytes(const char* text) { return StrLen(text) + 1; }
+inline size_t StrBytesW(const char16_t* text) { return 2 * StrLenW(text) + 2; }
+inline size_t StrUtf8MaxBytes(const char16_t* text) { return 3 * StrLenW(text) + 1; }
+
+void StrCopy(char* out, const char* text, size_t n);
+void StrCopyW(char16_t* out, const char16_t* text, size_t n);
+size_t StrCopyCountW(char16_t* out, const char16_t* text, size_t n);    // characters copied
+char* StrAppend(char* out, const char* text, size_t n);                 // the new end
+char16_t* StrAppendW(char16_t* out, const char16_t* text, size_t n);
+char* StrDuplicate(const char* text);                                   // freed with MemFree
+char16_t* StrDuplicateW(const char16_t* text);
+void StrLowerW(char16_t* text, size_t n);
+void StrCopyLowerW(char16_t* out, const char16_t* text, size_t n);
+
+// -1, 0 or 1. 8-bit characters compare signed, UTF-16 units unsigned.
+int StrCompareN(const char* a, const char* b, size_t n = STR_ALL);
+int StrCompareNW(const char16_t* a, const char16_t* b, size_t n = STR_ALL);
+int StrCompareNI(const char* a, const char* b, size_t n = STR_ALL);
+int StrCompareNIW(const char16_t* a, const char16_t* b, size_t n = STR_ALL);
+
+// The place inside the text, or null.
+const char* StrFindCharN(const char* text, char c, size_t n = STR_ALL);
+const char16_t* StrFindCharNW(const char16_t* text, char16_t c, size_t n = STR_ALL);
+const char* StrFindCharRev(const char* text, char c);
+const char16_t* StrFindCharRevW(const char16_t* text, char16_t c);
+const char* StrFind(const char* text, const char* part);
+const char16_t* StrFindW(const char16_t* text, const char16_t* part);
+const char* StrFindI(const char* text, const char* part);
+const char16_t* StrFindIW(const char16_t* text, const char16_t* part);
+
+u32 StrHash(const char* text, size_t n = STR_ALL);
+u32 StrHashW(const char16_t* text, size_t n = STR_ALL);
+u32 StrHashIW(const char16_t* text, size_t n = STR_ALL);
+
+// The end of the number goes to `end`. The first two take the base from the number's prefix: 0x or 0.
+s32 StrParseInt(const char* text, const char** end = nullptr);
+s32 StrParseIntW(const char16_t* text, const char16_t** end = nullptr);
+u32 StrParseUint(const char* text, const char** end = nullptr, int base = 10);
+u32 StrParseUintW(const char16_t* text, const char16_t** end = nullptr, int base = 10);
+f32 StrParseFloatW(const char16_t* text, const char16_t** end = nullptr);
+
+// The length written. A text that fills all n characters has lost its last one to the terminator.
+u32 StrVPrintf(char* out, size_t n, const char* format, FormatArgs arguments);
+u32 StrVPrintfW(char16_t* out, size_t n, const char16_t* format, FormatArgs arguments);
+// Appends to the text in the array, whose terminator counts as an element.
+void StrArrayAppendVPrintf(TArray<char>& out, const char* format, FormatArgs arguments);
+void StrArrayAppendVPrintfW(TArray<char16_t>& out, const char16_t* format, FormatArgs arguments);
+std::string StrVFormat(const char* format, FormatArgs arguments);
+std::u16string StrVFormatW(const char16_t* format, FormatArgs arguments);
+
+// Makes an array of the arguments that lives until the end of the calling expression.
+template <typename... Args>
+struct FormatPack {
+    FormatArg list[sizeof...(Args) + 1];
+    explicit FormatPack(const Args&... arguments) : list{FormatArg(arguments)..., FormatArg(nullptr)} {}
+    operator FormatArgs() const { return {list, sizeof...(Args)}; }
+};
+
+template <typename... Args>
+u32 StrPrintf(char* out, size_t n, const char* format, const Args&... arguments) {
+    return StrVPrintf(out, n, format, FormatPack<Args...>(arguments...));
+}
+template <typename... Args>
+u32 StrPrintfW(char16_t* out, size_t n, const char16_t* format, const Args&... arguments) {
+    return StrVPrintfW(out, n, format, FormatPack<Args...>(arguments...));
+}
+template <typename... Args>
+void StrArrayAppendPrintf(TArray<char>& out, const char* format, const Args&... arguments) {
+    StrArrayAppendVPrintf(out, format, FormatPack<Args...>(arguments...));
+}
+template <typename... Args>
+void StrArrayAppendPrintfW(TArray<char16_t>& out, const char16_t* format, const Args&... arguments) {
+    StrArrayAppendVPrintfW(out, format, FormatPack<Args...>(arguments...));
+}
+template <typename... Args>
+std::string StrFormat(const char* format, const Args&... arguments) {
+    return StrVFormat(format, FormatPack<Args...>(arguments...));
+}
+template <typename... Args>
+std::u16string StrFormatW(const char16_t* format, const Args&... arguments) {
+    return StrVFormatW(format, FormatPack<Args...>(arguments...));
+}
+
+// Takes the next token and leaves the cursor behind it. When the double quote is one of the separators, a token
+// may stand in quotes and hold separators. False at the end of the text.
+bool StrTokenW(const char16_t** cursor, char16_t* out, size_t n, const char16_t* separators);
+bool StrTokenArrayW(const char16_t** cursor, TArray<char16_t>& out, const char16_t* separators);
+
+// Each UTF-16 unit for itself, the halves of a surrogate pair too. The result counts no terminator.
+size_t StrToUtf8(char* out, const char16_t* text, size_t n);
+size_t StrFromUtf8(char16_t* out, const char* text, size_t n);
+std::string StrToUtf8(const char16_t* text);
+std::u16string StrFromUtf8(const char* text);
+
+const char16_t* ProductGetName();         // "Tolvane"
+const char16_t* ProductGetShortName();    // "Tv", the name of the program and archive files
+u32 ProductGetBuildId();                  // the build that the servers are told
