@@ -1,9 +1,12 @@
 #pragma once
 #include "Host/HostThread.h"
+#include "Host/HostTypes.h"
 
 #include <string>
 
 // What the modules of Host/ tell each other. Included only in here.
+
+struct SDL_Window;
 
 // An event, a thread or a process. HostWait polls the descriptor, which reads as ready while the object is signalled.
 struct HostWaitable {
@@ -23,3 +26,8 @@ std::string HostPathNative(const char16_t* path);     // as the system takes it,
 std::u16string HostPathFromNative(const char* path);
 
 std::string HostRunFolder();                          // for locks and window sockets, made when missing; empty on failure (HostProcess)
+
+// SDL's video belongs to the thread that starts it. Starts are counted; false without a display (HostWindow).
+bool HostVideoStart();
+void HostVideoStop();
+SDL_Window* HostWindowSdl(HostWindow* window);
