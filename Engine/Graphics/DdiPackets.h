@@ -1,0 +1,120 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// What the renderer tells a device back end: packets written back to back into a buffer. Objects are named by
+// their type and id; addresses are those of the renderer's own memory and hold until the packet has run.
+
+enum DdiCode : u32 {
+    DDI_CLEAR = 0,
+    DDI_CLIP_PLANES = 1,
+    DDI_DESTROY_WINDOW = 2,
+    DDI_COPY_BACK_BUFFER = 3,
+    DDI_CURSOR = 4,
+    DDI_DESTROY = 5,
+    DDI_CLEAR_CAPS = 6,
+    DDI_DRIVER_INFO = 7,
+    DDI_GET_WINDOW = 8,
+    DDI_FOG = 9,
+    DDI_HAZE = 10,
+    DDI_INPUT_METHOD = 11,
+    DDI_CREATE = 12,
+    DDI_RESET = 13,
+    DDI_PERF_OVERLAY = 14,
+    DDI_PRESENT = 15,
+    DDI_READ_BACK = 16,
+    DDI_APPLY_SETTINGS = 17,
+    DDI_RENDER_TARGET = 18,
+    DDI_VIEWPORT = 20,
+    DDI_BATCH = 21,                   // holds the commands 22 to 25
+    DDI_TEXTURE_SET = 22,
+    DDI_DRAW_DYNASET = 23,
+    DDI_DRAW_GEOSET = 24,
+    DDI_MATERIAL = 25,
+    DDI_QUERY_ADAPTER = 26,
+    DDI_QUERY_MODE = 27,
+    DDI_RELEASE = 28,
+    DDI_LIGHT = 29,
+    DDI_PERF_SAMPLE = 30,
+    DDI_VALIDATE_MATERIAL = 32,
+    DDI_TEXTURES_USED = 33,
+    DDI_TEXTURE_CHANGED = 34,
+};
+
+enum DdiResult : u32 {
+    DDI_OK = 0,
+    DDI_SETTINGS_FAILED = 1,
+    DDI_DEVICE_LOST = 2,              // the packet was dropped; never leaves a back end
+    DDI_DRIVER_ERROR = 3,             // a reset was requested; never leaves a back end
+    DDI_NO_DEVICE = 4,
+    DDI_NO_DRIVER = 5,
+    DDI_NO_MODE = 6,
+    DDI_REFUSED = 7,
+    DDI_NO_VIDEO_MEMORY = 8,
+    DDI_FAILED = 9,
+};
+
+struct DdiPacket {
+    u32 size;                         // to the start of the next packet
+    u32 code;                         // DdiCode
+};
+
+enum : u32 { DDI_CLEAR_COLOR = 1, DDI_CLEAR_DEPTH = 2, DDI_CLEAR_STENCIL = 4 };
+struct DdiClear : DdiPacket { u32 flags, color; };
+
+struct DdiClipPlanes : DdiPacket { u32 applyNow, count; };        // followed by four floats for each plane
+struct DdiCopyBackBuffer : DdiPacket { u32 textureId; };
+struct DdiCursor : DdiPacket { u32 textureId, hotX, hotY; };      // texture id -1: none
+struct DdiClearCaps : DdiPacket { u32 mask; };
+struct DdiDriverInfo : DdiPacket { u32 capacity; u32* driverFlag; char16_t* family; };
+struct DdiGetWindow : DdiPacket { void** window; };
+struct DdiFog : DdiPacket { u32 color; f32 start, end; u32 applyNow; };
+struct DdiHaze : DdiPacket { f32 start, end; u32 applyNow; };
+struct DdiInputMethod : DdiPacket { u32 operation, a, b; };
+struct DdiCreate : DdiPacket { u32 adapter; };
+struct DdiPerfOverlay : DdiPacket { u32 on; };
+struct DdiPresent : DdiPacket { u32 skipPresent; };
+
+// Gets the pixels of the render target, or null when they could not be read.
+using DdiReadBackProc = void (*)(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch);
+struct DdiReadBack : DdiPacket { DdiReadBackProc proc; void* user; };
+
+struct DdiApplySettings : DdiPacket { u32 mask; };
+struct DdiRenderTarget : DdiPacket { u32 textureId, withDepth; };               // texture id -1: the back buffer
+struct DdiViewport : DdiPacket { f32 left, bottom, right, top; u32 applyNow; }; // fractions, from the bottom left
+
+// Size and code name the head alone; the walk over a buffer steps over `total` bytes.
+struct DdiBatch : DdiPacket { u32 ambient, total; };
+struct DdiMaterial : DdiPacket { u32 materialId, flags; };
+struct DdiTextureSet : DdiPacket { u32 textureSetId; f32 distance; };
+
+// One named shader constant that a model part sets for itself; a part's are sorted by constant.
+struct DdiConstantOverride { u32 constantId; f32 value[4]; };
+
+struct DdiDraw : DdiPacket {
+    u32 modelId, transformIndex;
+    u32 geometryId;                   // dynamic geometry, or the index set of a geoset
+    u32 vertexSetId;                  // geosets only
+    u32 snapshotId;
+    u32 flags, color;
+    u32 group;                        // neighbours of one group may be drawn in any order
+    u32 lightMask;
+    u32 overrideCount;
+    const DdiConstantOverride* overrides;
+};
+
+struct DdiQueryAdapter : DdiPacket { u32 adapter, capacity; char16_t* name; u32* caps; u32* videoMemory; };
+struct DdiQueryMode : DdiPacket { u32 adapter, mode; u32 *width, *height, *colorBits, *refreshRate; };
+struct DdiRelease : DdiPacket { u32 type, id; };
+
+struct DdiLight : DdiPacket {
+    u32 slot;                         // 0 to 31
+    u32 kind;                         // 0 directional, 1 point
+    f32 diffuse[3], ambient[3];       // blue, green, red
+    f32 vector[3];                    // direction or position in the world
+    f32 rangeStart, rangeEnd;
+};
+
+struct DdiPerfSample : DdiPacket { u32 graphId; const f32* values; };
+struct DdiValidateMaterial : DdiPacket { u32 materialId; };
+struct DdiTexturesUsed : DdiPacket { u32 wordCount; };            // followed by one bit for each texture id
+struct DdiTextureChanged : DdiPacket { u32 textureId, left, top, right, bottom; };

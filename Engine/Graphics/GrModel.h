@@ -1,0 +1,63 @@
+#pragma once
+#include "Engine/Graphics/GrBounds.h"
+#include "Engine/Graphics/GrTypes.h"
+
+// Renderer models: parts of geometry and material, placed by a list of transform slots.
+
+enum GrLayer : u32 {
+    GR_LAYER_CHARACTERS = 1,
+    GR_LAYER_EFFECTS = 2,
+    GR_LAYER_PROPS = 3,
+    GR_LAYER_SKY = 4,
+    GR_LAYER_TERRAIN = 5,
+    GR_LAYER_UI = 6,
+    GR_LAYER_WATER = 7,
+    GR_LAYER_GROUND_COVER = 8,
+};
+
+// The model keeps references of its own: the caller may close its handles.
+HGrModel GrModelCreate(u32 partCount, const HGrGeometry* geometries, const HGrMaterial* materials, const void* unused,
+                       const GrColor* colors);
+HGrModel GrModelClone(HGrModel model);
+HGrModel GrModelCreateQuad(const GrRect& rect, u32 mode, f32 z, HGrMaterial material);
+HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mode, HGrMaterial material);
+HGrModel GrModelCreateCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments,
+                               HGrMaterial material);
+
+// Bakes many placed geosets into one part; the rows give each one's u and v {a, b, offset}.
+struct GrPlacement { f32 rows[3][4]; };
+struct GrUvRows { f32 u[3], v[3]; };
+HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMaterial material,
+                             const GrPlacement* placements, const GrUvRows* uvRows, u32 flags);
+
+void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeometry* geometries);
+void GrModelSetPartGeoset(HGrModel model, u32 part, HGrGeometry geometry);
+void GrModelSetMaterial(HGrModel model, HGrMaterial material);
+void GrModelSetPartMaterial(HGrModel model, u32 part, HGrMaterial material);
+void GrModelSetColor(HGrModel model, GrColor color);
+void GrModelSetPartColor(HGrModel model, u32 part, GrColor color);
+void GrModelSetAlpha(HGrModel model, u32 alpha);
+void GrModelSetVisible(HGrModel model, bool on);
+void GrModelSetPartVisible(HGrModel model, u32 part, bool on);
+void GrModelSetPartConstant(HGrModel model, u32 part, u32 constantId, const f32 (&value)[4]);
+void GrModelSetLayer(HGrModel model, u32 layer);
+void GrModelSetDebugId(HGrModel model, u32 id);
+
+// The current matrix of the world, texture or bump stack goes into the slot.
+void GrModelSetTransform(HGrModel model, u32 slot);
+void GrModelSetTexTransform(HGrModel model, u32 slot);
+void GrModelSetTexTransformAlt(HGrModel model, u32 slot);
+
+void GrModelsCaptureView(u32 count, const HGrModel* models);
+void GrModelCaptureView(HGrModel model);
+void GrModelsSetLightZone(u32 count, const HGrModel* models, HGrLightZone zone);
+void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models);
+
+// The ray widens by `spread` for each unit of its length; a hit shortens `distance`.
+bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance);
+void GrModelGetPartTransform(HGrModel model, u32 part, GrMatrix34& out);
+void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights);
+
+// While a draw list keeps a model, it stays alive.
+void GrModelHold(HGrModel model);
+void GrModelUnhold(HGrModel model);

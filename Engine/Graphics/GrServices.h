@@ -1,0 +1,77 @@
+#pragma once
+#include "Engine/Graphics/GrBounds.h"
+#include "Engine/Graphics/GrTypes.h"
+
+// What a device back end asks of the renderer while it runs packets. Objects are named by their ids; what a
+// function returns by address holds until the next call.
+
+struct HostWindow;
+struct GrStageRecord;
+struct GrMatrix44 { f32 m[4][4]; };               // row vectors: p' = p * M
+
+// GrDev
+const f32 (*GrDevGetConstantsById(u32 deviceId, u32& count))[4];              // by constant id
+bool GrDevGetSettingById(u32 deviceId, u32 setting, u32& value);              // false, untouched: never set
+bool GrDevGetProfileById(u32 deviceId, u32& profile);
+HostWindow* GrDevGetWindowById(u32 deviceId);
+const char* GrDevGetTitleById(u32 deviceId);
+void GrDevSetProfileSettingById(u32 deviceId, u32 profile, u32 setting, u32 value, bool apply);
+u32  GrDevSetProfileById(u32 deviceId, u32 profile, bool mark);
+void GrDevNotifyResetById(u32 deviceId);
+
+// Dynamic geometry
+FvfWord GrDynGetVertexFormat(u32 geometryId);
+u32  GrDynGetIndexCount(u32 geometryId);
+u32  GrDynGetVertexCount(u32 geometryId);
+void GrDynOutput(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices, u32 geometryId,
+                 u32 snapshotId, const GrMatrix34* matrices, bool& preTransformed, u32 drawFlags);
+
+// Geosets. The back end may reorder the indices in place.
+void GrGeosetGetIndexInfo(u32 geosetId, u32& indexCount, u16*& indices, u32& vertexCount);
+void GrGeosetGetInfo(u32 vertexSetId, u32& vertexCount, const void*& vertices, FvfWord& word);
+
+// Performance graphs
+struct GrPerfGraphInfo {
+    const char16_t* name;
+    u32 seriesCount;                              // 0: no such graph
+    const char16_t* const* seriesNames;
+    const GrColor* colors;
+    f32 minimum, maximum;
+    u32 toggleCount;
+    const char16_t* const* toggleNames;
+    u32 toggles;
+};
+void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& out);
+void GrPerfGraphSetToggles(u32 graphId, u32 toggles);
+
+// Materials. Passes are asked for in order with the same counts array: on entry counts[pass] is the room in
+// records, afterwards the number written.
+void GrTextureSetGetIds(u32 textureSetId, u32& count, const u32*& textureIds);
+bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* records, u32& flags, bool& last);
+const u8* GrMaterialGetChunk(u32 materialId, u32 tag, u32& flags, u32& transformCount, const s32*& transforms);
+bool GrMaterialIsFileBased(u32 materialId);
+struct GrProgramInfo { u32 size; const u8* tokens; u32 constantCount; const char* const* constantNames; };
+void GrMaterialGetPixelProgram(u32 programId, GrProgramInfo& out);
+void GrMaterialGetVertexProgram(u32 programId, GrProgramInfo& out);
+
+// Textures
+void GrTextureDiscardById(u32 textureId);
+void DdiTextureBlt(u32 textureId, void* pixels, ImgFormat format, u32 pitch, u32 level);
+void DdiTextureBlt(u32 textureId, u8* const* levels, ImgFormat format, const GrPointU& point, const ImgSize& size,
+                   const u32* pitches, const GrRectU& source, u32 levelCount);
+void DdiTextureCubeBlt(u32 textureId, u32 face, void* pixels, ImgFormat format, u32 pitch, u32 level);
+void GrTextureGetInfoById(u32 textureId, ImgSize& size, u32& levelCount, u32& flags);
+bool GrTextureGetCandidateById(u32 textureId, u32 candidate, ImgFormat& format, u32& bits);
+enum GrTextureKind : u32 { GR_TEXTURE_2D = 0, GR_TEXTURE_CUBE = 2 };
+u32  GrTextureGetKindById(u32 textureId);
+bool GrTextureIsIdValid(u32 textureId);
+
+// Transforms
+void GrTransGetCamera(u32 snapshotId, GrMatrix44& view, GrMatrix44& projection, f32 (&eye)[4]);
+u32  GrTransGetDebugValue(u32 modelId);
+const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIndex);
+const GrMatrix34* GrTransGetMatrices(u32 modelId, u32 transformIndex);
+const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12];
+const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count);
+const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms))[4];
+const GrMatrix44* GrTransGetTexMatrices(u32 modelId, u32 stageCount, const s32* transforms, const bool* cameraSpace);

@@ -1,0 +1,58 @@
+#pragma once
+#include "Engine/Graphics/GrBounds.h"
+#include "Engine/Graphics/GrTypes.h"
+
+// The transform stacks, the projection and the view snapshots that models are drawn with. Screen coordinates are
+// -1 to 1 from left to right and from bottom to top; in view space x points right, y up and z away from the eye.
+
+enum GrTransStack : u32 {
+    GR_TRANS_PROJECTION,
+    GR_TRANS_VIEW,
+    GR_TRANS_WORLD,
+    GR_TRANS_TEXTURE,
+    GR_TRANS_BUMP,
+    GR_TRANS_STACKS,
+};
+
+void GrTransIdentity(u32 stack);
+void GrTransPush(u32 stack);
+void GrTransPop(u32 stack, u32 levels);
+void GrTransPushPop(u32 stack, u32 levels);       // pops, then pushes: the next bone starts from its parent
+const GrMatrix34& GrTransGetMatrix(u32 stack);
+
+// Each of these makes the stack's matrix M become M * T, so that T acts first on a point.
+void GrTransMultiply(u32 stack, const GrRow& row0, const GrRow& row1, const GrRow& row2);
+void GrTransTranslate(u32 stack, const Vec3& v);
+void GrTransScale(u32 stack, f32 factor);
+void GrTransScaleVec(u32 stack, const Vec3& factors);
+void GrTransScaleTranslate(u32 stack, const Vec3& factors, const Vec3& offset);
+void GrTransRotate(u32 stack, const Vec3& axis, f32 radians);
+void GrTransLookAt(u32 stack, const Vec3& eye, const Vec3& target, const Vec3& up);
+void GrTransInvert(u32 stack);
+void GrTransStripRotation(u32 stack, u32 parts);  // GrMatrixPart
+void GrTransLoadModelTransform(HGrModel model, u32 slot);
+void GrTransApplyTexGen(u32 stack);
+void GrTransMapRect(u32 stack, const GrRect& from, const GrRect& to, f32 depthFactor);
+
+// The near plane always lies at a 1024th of the far distance.
+void GrTransFrustum(u32 stack, const GrRect& farRect, f32 farDistance);
+void GrTransPerspective(u32 stack, f32 fieldOfView, f32 aspect, f32 farDistance);     // the angle is horizontal
+void GrTransOrtho(u32 stack, const GrRect& rect, f32 depth);
+// Keeps the vertical angle that the field of view has at the reference aspect.
+f32  GrTransConvertFov(f32 fieldOfView, f32 referenceAspect, f32 aspect);
+
+void GrTransTransformPoints(u32 stack, bool inverse, u32 count, Vec3* points);
+void GrTransTransformVectors(u32 stack, bool inverse, u32 count, Vec3* vectors);
+void GrTransProjectVectors(u32 count, f32 (*vectors)[4]);         // view space to (x, y, depth, w), not yet divided
+Vec2 GrTransGetProjectionScale();
+void GrTransUnproject(Vec3& point, bool far, const Vec2& screen);
+void GrTransScreenDirection(Vec3& direction, const Vec2& screen);
+
+struct GrFrustum {
+    GrPlane planes[5];                // left, top, right, bottom, far; normals outward
+    Vec3    points[5];                // the eye, then the far corners: left top, right top, right bottom, left bottom
+};
+void GrTransGetFrustum(GrFrustum& out);
+
+// Four world points for each occluder; they hold until the frame ends.
+void GrSetOccluders(u32 count, const Vec3 (*quads)[4]);

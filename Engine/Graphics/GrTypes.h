@@ -1,0 +1,30 @@
+#pragma once
+#include "Base/rtl/Handle.h"
+#include "Base/rtl/Math.h"
+#include "Engine/Image/ImgFmt.h"
+
+class CGrIdObject;
+
+using HGrDevice = THandle<class CGrDevice>*;
+// Geosets and every kind of dynamic geometry; the functions of one kind check what they get.
+using HGrGeometry = THandle<CGrIdObject>*;
+using HGrGeoset = HGrGeometry;
+using HGrDynaset = HGrGeometry;
+using HGrCloth = HGrGeometry;
+using HGrModel = THandle<class CGrModel>*;
+using HGrMaterial = THandle<class CIGrMaterial>*;
+using HGrMaterialProgram = THandle<class CIGrMaterialProgram>*;
+using HGrTexture = THandle<class CIGrTexture>*;
+using HGrTextureCube = HGrTexture;                // the functions that take any texture accept both
+using HGrTextureSheet = THandle<class CGrTextureSheet>*;
+using HGrLight = THandle<class CGrLight>*;
+using HGrLightZone = THandle<class CGrLightZone>*;
+using HGrPerfGraph = THandle<class CGrPerfGraph>*;
+using HGrFont = THandle<class CGrFont>*;
+
+// Colours are 0xAARRGGBB.
+using GrColor = u32;
+
+struct GrRect { f32 x0, y0, x1, y1; };            // y0 is the lower edge
+struct GrRectU { u32 left, top, right, bottom; }; // pixels, right and bottom exclusive
+struct GrPointU { u32 x, y; };
