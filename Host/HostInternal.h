@@ -2,7 +2,9 @@
 #include "Host/HostThread.h"
 #include "Host/HostTypes.h"
 
+#include <atomic>
 #include <string>
+#include <time.h>
 
 // What the modules of Host/ tell each other. Included only in here.
 
@@ -12,6 +14,7 @@ struct SDL_Window;
 struct HostWaitable {
     int  fd = -1;
     bool autoReset = false;                           // a wait that returns this object clears it again
+    std::atomic<u32> signals{0};                      // counted before fd gets ready: what was written earlier is seen by the waiter
     virtual ~HostWaitable() = default;
     virtual void Close() = 0;                         // HostWaitableClose: frees the object, at once or with its last holder
 };
@@ -31,3 +34,10 @@ std::string HostRunFolder();                          // for locks and window so
 bool HostVideoStart();
 void HostVideoStop();
 SDL_Window* HostWindowSdl(HostWindow* window);
+
+u32            HostErrorFromErrno(int error);         // HostError
+bool           HostErrorFail(u32 code);               // sets the error and returns false
+std::string    HostHomeFolder(const char* variable, const char* standard);   // of an XDG variable, or standard below the home (HostFile)
+u64            HostFileTimeFromUnix(const timespec& time);                   // (HostClock)
+timespec       HostFileTimeToUnix(u64 fileTime);
+extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room

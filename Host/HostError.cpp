@@ -1,0 +1,74 @@
+#include "Host/HostInternal.h"
+#include "Host/HostError.h"
+
+#include <cerrno>
+#include <unistd.h>
+
+static constinit thread_local u32 s_lastError = HostErrorNone;
+
+u32 HostErrorGet() {
+    return s_lastError;
+}
+
+void HostErrorSet(u32 code) {
+    s_lastError = code;
+}
+
+bool HostErrorFail(u32 code) {
+    s_lastError = code;
+    return false;
+}
+
+void HostErrorText(u32 code, char16_t* out, u32 n) {
+    static const struct { u32 code; const char16_t* text; } texts[] = {
+        {HostErrorNone, u"No error."},
+        {HostErrorNotFound, u"The file was not found."},
+        {HostErrorPathNotFound, u"The folder was not found."},
+        {HostErrorAccessDenied, u"Access is denied."},
+        {HostErrorNoMemory, u"Not enough memory."},
+        {HostErrorSharing, u"The file is in use by another program."},
+        {HostErrorBadNetworkPath, u"The network path was not found."},
+        {HostErrorFileExists, u"The file exists."},
+        {HostErrorDiskFull, u"The disk is full."},
+        {HostErrorBadName, u"The name is not valid."},
+        {HostErrorNotEmpty, u"The folder is not empty."},
+        {HostErrorAlreadyExists, u"A file or folder of this name already exists."},
+    };
+    const char16_t* found = u"The system reported an error.";
+    for (const auto& entry : texts) {
+        if (entry.code == code)
+            found = entry.text;
+    }
+    HostTextCopy(out, n, found);
+}
+
+u32 HostErrorFromErrno(int error) {
+    switch (error) {
+    case 0:            return HostErrorNone;
+    case ENOENT:       return HostErrorNotFound;
+    case ENOTDIR:      return HostErrorPathNotFound;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR:       return HostErrorAccessDenied;
+    case ENOMEM:       return HostErrorNoMemory;
+    case ETXTBSY:
+    case EBUSY:        return HostErrorSharing;
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:        return HostErrorDiskFull;
+    case ENAMETOOLONG:
+    case EILSEQ:
+    case ELOOP:        return HostErrorBadName;
+    case ENOTEMPTY:    return HostErrorNotEmpty;
+    case EEXIST:       return HostErrorAlreadyExists;
+    default:           return HostErrorOther;
+    }
+}
+
+void HostDebugText(const char* text) {
+    std::string line = text;
+    if (line.empty() || line.back() != '\n')
+        line += '\n';
+    [[maybe_unused]] ssize_t written = write(STDERR_FILENO, line.data(), line.size());
+}

@@ -1,0 +1,6 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Makes the machine misbehave. Linked into tests only.
+
+void HostTestDiskFull(bool on);         // every write finds no room
