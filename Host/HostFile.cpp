@@ -219,29 +219,36 @@ std::string HostTextToUtf8(const char16_t* text) {
     return out;
 }
 
+// The character at this place and its length; a byte that begins no valid character stands for itself.
+static u32 DecodeUtf8(const u8* at, u32& length) {
+    static constexpr struct { u8 mask, lead; u32 smallest; } forms[] = {
+        {0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000},
+    };
+    for (u32 more = 0; more < 4; ++more) {
+        if ((at[0] & forms[more].mask) != forms[more].lead)
+            continue;
+        u32 c = at[0] & ~forms[more].mask;
+        u32 have = 0;
+        while (have < more && (at[have + 1] & 0xC0) == 0x80)
+            c = c << 6 | (at[++have] & 0x3F);
+        if (have < more || c < forms[more].smallest || c > 0x10FFFF || (c & 0xFFFFF800) == 0xD800)
+            break;
+        length = more + 1;
+        return c;
+    }
+    length = 1;
+    return 0xDC00 | at[0];
+}
+
 std::u16string HostTextFromUtf8(const char* text) {
     std::u16string out;
-    for (const auto* at = reinterpret_cast<const u8*>(text); *at;) {
-        const u32 lead = *at;
-        const u32 more = lead < 0x80 ? 0 : lead >= 0xC2 && lead < 0xE0 ? 1 : (lead & 0xF0) == 0xE0 ? 2 : lead >= 0xF0 && lead < 0xF5 ? 3 : 4;
-        u32 c = more == 4 ? 0 : lead & (more ? 0x3F >> more : 0x7F);
-        u32 have = 0;
-        while (more < 4 && have < more && (at[have + 1] & 0xC0) == 0x80)
-            c = c << 6 | (at[++have] & 0x3F);
-        constexpr u32 smallest[] = {0, 0x80, 0x800, 0x10000};
-        const bool valid = more < 4 && have == more && c >= smallest[more] && c < 0x110000 && (c < 0xD800 || c > 0xDFFF);
-        if (!valid) {
-            out += char16_t(0xDC00 | lead);
-            ++at;
-            continue;
-        }
-        if (c < 0x10000) {
+    u32 length;
+    for (const auto* at = reinterpret_cast<const u8*>(text); *at; at += length) {
+        const u32 c = DecodeUtf8(at, length);
+        if (c < 0x10000)
             out += char16_t(c);
-        } else {
-            out += char16_t(0xD800 | (c - 0x10000) >> 10);
-            out += char16_t(0xDC00 | (c & 0x3FF));
-        }
-        at += more + 1;
+        else
+            out += {char16_t(0xD800 | (c - 0x10000) >> 10), char16_t(0xDC00 | (c & 0x3FF))};
     }
     return out;
 }
@@ -301,8 +308,10 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode) {
             return nullptr;
         }
         std::unique_ptr<HostFile> file(new HostFile{fd, {}});
-        struct stat status;
-        if (fstat(fd, &status) != 0 || S_ISDIR(status.st_mode)) {
+        struct stat status = {};
+        fstat(fd, &status);
+        const bool readOnly = write && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
+        if (S_ISDIR(status.st_mode) || readOnly) {      // the administrator, too, respects a read-only file
             HostErrorSet(HostErrorAccessDenied);
             return nullptr;
         }
@@ -430,8 +439,10 @@ bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
     if (target.empty())
         return false;
     // A new spelling of the same name is no other file.
-    if (target == source)
-        target = target.substr(0, target.rfind('/') + 1) + ToSlashes(to).substr(ToSlashes(to).rfind('/') + 1);
+    if (target == source) {
+        const std::string wanted = ToSlashes(to);
+        target = target.substr(0, target.rfind('/') + 1) + wanted.substr(wanted.rfind('/') + 1);
+    }
     if (replace || target == source)
         return rename(source.c_str(), target.c_str()) == 0 || FailPath(errno, source);
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0)

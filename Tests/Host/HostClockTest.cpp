@@ -1,0 +1,67 @@
+#include "Host/HostClock.h"
+#include "Host/HostThread.h"
+
+#include <cstring>
+#include <ctime>
+#include <gtest/gtest.h>
+
+TEST(HostClock, TheClocksAgree) {
+    const u32 ms = HostClockMs();
+    const u64 counter = HostClockCounter();
+    HostSleep(20);
+    EXPECT_EQ(HostClockFrequency(), 1'000'000'000u);
+    EXPECT_NEAR(f64(HostClockMs() - ms), f64(HostClockCounter() - counter) / 1e6, 2);
+    // 369 years with 89 leap days lie between 1601 and 1970.
+    const u64 now = (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * 10'000'000;
+    EXPECT_NEAR(f64(HostClockFileTime()), f64(now), 2e7);
+}
+
+// The locale is read once, so each case runs in a process of its own.
+TEST(HostClockDeathTest, LocaleFollowsTheEnvironment) {
+    struct { const char *all, *messages, *language, *territory; u32 codePage; } cases[] = {
+        {"", "", "en", "US", 1252},          {"C", "de_DE", "en", "US", 1252},
+        {"de_AT.UTF-8", "", "de", "AT", 1252}, {"", "ko_KR", "ko", "KR", 949},
+        {"zh_TW.UTF-8", "", "zh", "TW", 950},  {"zh_CN", "", "zh", "CN", 936},
+        {"ru@x", "pl_PL", "ru", "", 1251},     {"", "sq_AL", "sq", "AL", 1250},
+        {"nonsense_with_length", "", "en", "US", 1252},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EXIT({
+            setenv("LC_ALL", c.all, 1);
+            setenv("LC_MESSAGES", c.messages, 1);
+            unsetenv("LANG");
+            const HostLocale& locale = HostLocaleGet();
+            std::fprintf(stderr, "%s %s %u %u", locale.language, locale.territory, locale.codePage, locale.clockFormat);
+            std::exit(0);
+        }, testing::ExitedWithCode(0),
+            std::string(c.language) + " " + c.territory + " " + std::to_string(c.codePage) + " 5");
+    }
+}
+
+TEST(HostClockDeathTest, LocalTimeFollowsTheZone) {
+    EXPECT_EXIT({
+        setenv("TZ", "XST-5:30", 1);
+        const u64 time = HostClockFileTime();
+        std::exit(HostClockToLocal(time) - time == 19'800ull * 10'000'000 ? 0 : 1);
+    }, testing::ExitedWithCode(0), "");
+}
+
+TEST(HostClockDeathTest, TextInTheUsersCodePage) {
+    struct { const char* locale; const char16_t* wide; const char* bytes; const char16_t* back; } cases[] = {
+        {"C", u"plain", "plain", u"plain"},
+        {"de_DE", u"Größe €", "Gr\xF6\xDF" "e \x80", u"Größe €"},
+        {"ko_KR", u"한a글", "\xC7\xD1" "a\xB1\xDB", u"한a글"},
+        {"ru_RU", u"Мир 한 \U0001F600!", "\xCC\xE8\xF0 ? ?!", u"Мир ? ?!"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EXIT({
+            setenv("LC_ALL", c.locale, 1);
+            char bytes[32] = {};
+            char16_t back[32] = {};
+            const u32 count = HostAnsiFromWide(bytes, sizeof bytes, c.wide);
+            const u32 units = HostAnsiToWide(back, 32, bytes);
+            std::exit(std::string(c.bytes) == bytes && count == std::strlen(c.bytes) && std::u16string(c.back) == back &&
+                      units == std::u16string(back).size() && HostAnsiFromWide(nullptr, 0, c.wide) == count ? 0 : 1);
+        }, testing::ExitedWithCode(0), "") << c.locale;
+    }
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "Host/HostFile.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+// A folder of the test's own that goes with it. Everything the program writes for its user lands below it.
+class TestFolder {
+public:
+    TestFolder() {
+        char name[] = "/tmp/tv-test-XXXXXX";
+        native = mkdtemp(name);
+        for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_RUNTIME_DIR", "TMPDIR"})
+            setenv(variable, native.c_str(), 1);
+    }
+    ~TestFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(native, ignored);
+    }
+    TestFolder(const TestFolder&) = delete;
+    TestFolder& operator=(const TestFolder&) = delete;
+
+    // As the program names it.
+    std::u16string Path(std::u16string_view name = {}) const {
+        std::u16string path = std::filesystem::path(native).u16string();
+        for (char16_t& c : path)
+            c = c == u'/' ? u'\\' : c;
+        return name.empty() ? path : path + u"\\" + std::u16string(name);
+    }
+
+    void Write(const std::string& name, const std::string& text) const {
+        std::filesystem::create_directories(std::filesystem::path(native + "/" + name).parent_path());
+        std::ofstream(native + "/" + name, std::ios::binary) << text;
+    }
+    std::string Read(const std::string& name) const {
+        std::ifstream file(native + "/" + name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    bool Has(const std::string& name) const { return std::filesystem::exists(native + "/" + name); }
+
+    std::string native;
+};
