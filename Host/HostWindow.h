@@ -1,33 +1,80 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// Windows, their messages and the monitors they lie on.
+// Windows, their messages and the monitors they lie on. The thread that makes the first window owns them all: it
+// makes windows and reads messages until the last one is gone. HostMessagePost, HostWindowShow and HostWindowDestroy
+// may be called from any thread.
 
+enum : u32 {                                          // HostMessage::kind        fields
+    HostMsgCreate = 1,                                // from inside HostWindowCreate
+    HostMsgDestroy = 2,                               // from inside HostWindowDestroy
+    HostMsgMove = 3,                                  // x, y: origin of the client area on the desktop
+    HostMsgSize = 5,                                  // x, y: size of the client area; value: HostSize...
+    HostMsgActivate = 6,                              // value 1 or 0
+    HostMsgFocusIn = 7,
+    HostMsgFocusOut = 8,
+    HostMsgPaint = 0xF,
+    HostMsgClose = 0x10,
+    HostMsgActivateApp = 0x1C,                        // value 1 or 0
+    HostMsgLanguage = 0x51,                           // another keyboard layout
+    HostMsgDisplayChange = 0x7E,
+    HostMsgKeyDown = 0x100,                           // value: virtual key; flags: HostKeyRepeated, HostKeyAlt
+    HostMsgKeyUp = 0x101,
+    HostMsgChar = 0x102,                              // value: one UTF-16 unit; flags: HostKeyRepeated, HostCharComposed
+    HostMsgSysChar = 0x106,                           // a letter or digit pressed with Alt
+    HostMsgImeEnd = 0x10E,                            // the composition was committed or dropped
+    HostMsgImeText = 0x10F,                           // text: the composition; x: caret; y: length of the selected part
+    HostMsgCommand = 0x112,                           // value: HostCommand...
+    HostMsgTimer = 0x113,
+    HostMsgMouseMove = 0x200,                         // x, y in client pixels; flags: HostMouseRelative
+    HostMsgButtonDown = 0x201,                        // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags 1: double click
+    HostMsgButtonUp = 0x202,
+    HostMsgWheel = 0x20A,                             // x, y; value: HostWheelNotch for each notch away from the user, signed
+    HostMsgCaptureLost = 0x215,
+    HostMsgMouseLeave = 0x2A3,
+    HostMsgUser = 0x8000,                             // from here on the program's own
+};
+enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
+enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
+enum : u32 { HostCommandMaximise = 0xF030, HostCommandKeyMenu = 0xF100 };      // KeyMenu: x is the key, 13 for Alt+Enter
+constexpr s32 HostWheelNotch = 120;
+
+// The text is valid until the next call that reads a message.
 struct HostMessage { HostWindow* window; u32 kind; s32 x, y; u32 value, flags; const char16_t* text; void* extra; };
 using HostWindowProc = bool (*)(const HostMessage& message, void* user);     // true: no default handling
+
 enum : u32 { HostStyleFrame = 1, HostStyleClose = 2, HostStyleMinimise = 4, HostStyleResize = 8, HostStyleTop = 0x10,
              HostStyleGpu = 0x20, HostStyleArrow = 0x40 };
 struct HostWindowDesc { const char* className; const char16_t* title; HostRect client; u32 style; HostWindowProc proc; void* user; };
-HostWindow* HostWindowCreate(const HostWindowDesc& desc);         // hidden
+HostWindow* HostWindowCreate(const HostWindowDesc& desc);         // hidden; null without a display
 void HostWindowDestroy(HostWindow* window);
 HostWindow* HostWindowFind(const char* className);    // among this process's windows
 HostWindow* HostWindowActive();
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
 void HostWindowSetStyle(HostWindow* window, u32 style);
+
+// What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads 0.
 void HostWindowSetClient(HostWindow* window, const HostRect& client);        // desktop pixels
-void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);
-bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);     // 0, 0 leaves it
+void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);    // insets: the frame's width on each side
+
+// Covers the monitor without switching its mode. The client area reads as the size given here, and pointer positions
+// are converted to it. 0, 0 leaves full screen.
+bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);
+
 enum class HostShow { Hide, Show, Minimise, Restore, Raise };
 void HostWindowShow(HostWindow* window, HostShow how);
-u32  HostWindowGetState(HostWindow* window);          // 1 visible, 2 minimised, 4 active, 8 always on top
+enum : u32 { HostStateVisible = 1, HostStateMinimised = 2, HostStateActive = 4, HostStateTop = 8 };
+u32  HostWindowGetState(HostWindow* window);
 void HostWindowSetTimer(HostWindow* window, u32 ms);  // 0 stops it
 void HostWindowCapture(HostWindow* windowOrNull);     // mouse capture
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height);    // 24 bits: blue, green, red; top row first
+
 bool HostMessagePeek();                               // whether a message waits
 bool HostMessageGet(HostMessage& out);                // waits; false: quit
 void HostMessageDispatch(const HostMessage& message); // window procedure, then default handling
 void HostMessagePost(const HostMessage& message);
 void HostMessageQuit();
+
 struct HostMonitor { HostRect bounds, work; u32 id, refresh; };
 bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out);  // null: the primary one
 bool HostDisplayPresent();
