@@ -1,8 +1,9 @@
 #pragma once
-#include "Host/HostThread.h"
+#include "Host/HostProcess.h"
 #include "Host/HostTypes.h"
 
 #include <atomic>
+#include <initializer_list>
 #include <string>
 #include <time.h>
 
@@ -41,3 +42,12 @@ u64  HostFileTimeFromUnix(const timespec& time);      // (HostClock)
 timespec HostFileTimeToUnix(u64 fileTime);
 std::string HostHomeFolder(const char* variable, const char* standard);    // an XDG folder, or standard below the home (HostFile)
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room
+
+using HostResolver = u32 (*)(const char* host, u32* ips, u32 room);
+extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (HostNet)
+
+struct HostSpawnFile { int here, there; };            // descriptors that the child gets beside an empty input
+HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments, std::initializer_list<HostSpawnFile> files);    // null: errno tells why
+std::string HostToolFind(const char* name);           // a program of the system's own folders, or empty (HostProcess)
+extern const char* HostToolFolders;                   // separated by colons; replaced by tests
+void HostTaskAdd(const HostTask* tasks);              // more than the program's own, for tests

@@ -1,0 +1,702 @@
+#include "Host/HostFault.h"
+#include "Host/HostInternal.h"
+#include "Host/HostMemory.h"
+
+#include <csetjmp>
+
+#include <elf.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <link.h>
+#include <linux/futex.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/procfs.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+// Everything below that a fault filter can reach uses system calls only: the fault may have come from inside the heap.
+
+namespace {
+
+constexpr size_t SIGNAL_STACK = 256 * 1024;
+constexpr u32 FILTER_SECONDS = 30;
+
+struct Guard {
+    HostFaultFilter filter;
+    Guard* outer;
+    sigjmp_buf leave;
+};
+
+thread_local Guard* t_guard = nullptr;
+thread_local bool t_filtering = false;
+thread_local u64 t_stackLow = 0, t_stackGuard = 0;    // where this thread's stack ends, and how far an overflow may reach
+std::atomic<HostFaultFilter> g_filter = nullptr;
+
+void ContextFrom(HostContext& out, const ucontext_t& from) {
+    const greg_t* r = from.uc_mcontext.gregs;
+    out = {};
+    out.ax = u64(r[REG_RAX]);
+    out.bx = u64(r[REG_RBX]);
+    out.cx = u64(r[REG_RCX]);
+    out.dx = u64(r[REG_RDX]);
+    out.si = u64(r[REG_RSI]);
+    out.di = u64(r[REG_RDI]);
+    out.ip = u64(r[REG_RIP]);
+    out.sp = u64(r[REG_RSP]);
+    out.bp = u64(r[REG_RBP]);
+    for (int i = 0; i < 8; ++i)
+        out.r[i] = u64(r[REG_R8 + i]);
+    out.flags = u32(r[REG_EFL]);
+    const u64 segments = u64(r[REG_CSGSFS]);
+    out.cs = u16(segments);
+    out.gs = u16(segments >> 16);
+    out.fs = u16(segments >> 32);
+    out.ss = u16(segments >> 48);
+}
+
+void ContextTo(ucontext_t& out, const HostContext& from) {
+    greg_t* r = out.uc_mcontext.gregs;
+    r[REG_RAX] = greg_t(from.ax);
+    r[REG_RBX] = greg_t(from.bx);
+    r[REG_RCX] = greg_t(from.cx);
+    r[REG_RDX] = greg_t(from.dx);
+    r[REG_RSI] = greg_t(from.si);
+    r[REG_RDI] = greg_t(from.di);
+    r[REG_RIP] = greg_t(from.ip);
+    r[REG_RSP] = greg_t(from.sp);
+    r[REG_RBP] = greg_t(from.bp);
+    for (int i = 0; i < 8; ++i)
+        r[REG_R8 + i] = greg_t(from.r[i]);
+    r[REG_EFL] = from.flags;
+}
+
+void Describe(HostFault& fault, int signal, const siginfo_t& info, const ucontext_t& context) {
+    ContextFrom(fault.context, context);
+    fault.address = 0;
+    fault.write = false;
+    switch (signal) {
+    case SIGSEGV:
+        fault.address = u64(info.si_addr);
+        fault.write = context.uc_mcontext.gregs[REG_ERR] & 2;
+        fault.code = fault.address < t_stackLow && fault.address + t_stackGuard >= t_stackLow ? HostFaultStack : HostFaultAccess;
+        break;
+    case SIGBUS:
+        fault.address = u64(info.si_addr);
+        fault.code = HostFaultBus;
+        break;
+    case SIGFPE:
+        fault.code = info.si_code == FPE_INTDIV || info.si_code == FPE_INTOVF ? HostFaultInteger : HostFaultFloat;
+        break;
+    case SIGTRAP:
+        --fault.context.ip;                           // the processor has stepped behind the instruction
+        fault.code = HostFaultBreakpoint;
+        break;
+    case SIGILL:
+        fault.code = HostFaultCode;
+        break;
+    default:
+        fault.code = HostFaultAbort;
+    }
+}
+
+void OnTimeUp(int) {
+    _exit(1);
+}
+
+s32 RunFilter(HostFaultFilter filter, HostFault& fault) {
+    const bool nested = t_filtering;
+    struct sigaction limit = {}, before;
+    if (!nested) {
+        limit.sa_handler = OnTimeUp;
+        sigaction(SIGALRM, &limit, &before);
+        alarm(FILTER_SECONDS);
+    }
+    // Only guards that the filter itself sets may catch a fault in it.
+    Guard* guards = t_guard;
+    t_guard = nullptr;
+    t_filtering = true;
+    const s32 answer = filter(fault);
+    t_filtering = nested;
+    t_guard = guards;
+    if (!nested) {
+        alarm(0);
+        sigaction(SIGALRM, &before, nullptr);
+    }
+    return answer;
+}
+
+void OnFault(int signal, siginfo_t* info, void* raw) {
+    const int error = errno;
+    ucontext_t& context = *static_cast<ucontext_t*>(raw);
+    HostFault fault;
+    Describe(fault, signal, *info, context);
+
+    for (Guard* guard = t_guard; guard; guard = guard->outer) {
+        const s32 answer = RunFilter(guard->filter, fault);
+        if (answer < 0) {
+            ContextTo(context, fault.context);
+            errno = error;
+            return;
+        }
+        if (answer > 0) {
+            t_guard = guard->outer;
+            siglongjmp(guard->leave, 1);
+        }
+    }
+    if (t_filtering)
+        _exit(1);
+    const HostFaultFilter last = g_filter;
+    if (last && RunFilter(last, fault) < 0) {
+        ContextTo(context, fault.context);
+        errno = error;
+        return;
+    }
+    struct sigaction standard = {};
+    standard.sa_handler = SIG_DFL;
+    sigaction(signal, &standard, nullptr);
+    raise(signal);
+}
+
+void CatchFaults() {
+    static const bool caught = [] {
+        struct sigaction action = {};
+        action.sa_sigaction = OnFault;
+        action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
+        for (const int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGABRT})
+            sigaction(signal, &action, nullptr);
+        return true;
+    }();
+    static_cast<void>(caught);
+}
+
+// The thread's signal stack, with a page in front that stops an overflow of its own.
+struct SignalStack {
+    void* pages = MAP_FAILED;
+    stack_t before = {};
+
+    ~SignalStack() {
+        if (pages == MAP_FAILED)
+            return;
+        sigaltstack(&before, nullptr);
+        munmap(pages, SIGNAL_STACK + 4096);
+    }
+};
+thread_local SignalStack t_signalStack;
+
+} // namespace
+
+void HostFaultPrepareThread() {
+    SignalStack& stack = t_signalStack;
+    if (stack.pages != MAP_FAILED)
+        return;
+    stack.pages = mmap(nullptr, SIGNAL_STACK + 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (stack.pages == MAP_FAILED)
+        return;
+    mprotect(stack.pages, 4096, PROT_NONE);
+    stack_t mine = {};
+    mine.ss_sp = static_cast<u8*>(stack.pages) + 4096;
+    mine.ss_size = SIGNAL_STACK;
+    sigaltstack(&mine, &stack.before);
+
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0)
+        return;
+    void* low = nullptr;
+    size_t size = 0, guard = 0;
+    pthread_attr_getstack(&attributes, &low, &size);
+    pthread_attr_getguardsize(&attributes, &guard);
+    pthread_attr_destroy(&attributes);
+    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free.
+    t_stackGuard = getpid() == gettid() ? 1024 * 1024 : guard;
+    t_stackLow = u64(low) + (getpid() == gettid() ? 64 * 1024 : 0);
+}
+
+void HostFaultSetFilter(HostFaultFilter filter) {
+    g_filter = filter;
+    CatchFaults();
+}
+
+bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter) {
+    CatchFaults();
+    Guard guard;
+    guard.filter = filter;
+    guard.outer = t_guard;
+    const bool filtering = t_filtering;
+    if (sigsetjmp(guard.leave, 1) != 0) {
+        t_filtering = filtering;
+        return false;
+    }
+    t_guard = &guard;
+    body(argument);
+    t_guard = guard.outer;
+    return true;
+}
+
+[[gnu::noinline]] void HostContextCapture(HostContext& out) {
+    ucontext_t context;
+    getcontext(&context);
+    ContextFrom(out, context);
+    const u64* frame = static_cast<const u64*>(__builtin_frame_address(0));
+    out.ip = u64(__builtin_return_address(0));
+    out.bp = frame[0];
+    out.sp = u64(frame + 2);
+    asm("mov %%cs, %0; mov %%ss, %1" : "=r"(out.cs), "=r"(out.ss));
+}
+
+// Stopping other threads: a real-time signal runs Park on the thread, which copies its registers into its slot and
+// sleeps there until the slot is let go.
+namespace {
+
+enum class Parked : u32 { Free, Asked, Here, LetGo, GivenUp };
+
+struct Slot {
+    std::atomic<u32> state = u32(Parked::Free);
+    std::atomic<pid_t> thread = 0;
+    HostContext context;
+    u64 threadBase;                                   // fs, where the thread's own variables are
+};
+Slot g_slots[128];
+
+int ParkSignal() { return SIGRTMIN + 6; }
+
+void FutexWait(std::atomic<u32>& word, u32 value, const timespec* limit) {
+    syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, limit, nullptr, 0);
+}
+
+void FutexWake(std::atomic<u32>& word) {
+    syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+}
+
+u64 ThreadBase() {
+    u64 base = 0;
+    asm("mov %%fs:0, %0" : "=r"(base));               // the first word there points to itself
+    return base;
+}
+
+void OnPark(int, siginfo_t*, void* raw) {
+    const int error = errno;
+    const pid_t self = pid_t(syscall(SYS_gettid));
+    for (Slot& slot : g_slots) {
+        if (slot.thread != self)
+            continue;
+        u32 state = u32(Parked::Asked);
+        ContextFrom(slot.context, *static_cast<const ucontext_t*>(raw));
+        slot.threadBase = ThreadBase();
+        if (slot.state.compare_exchange_strong(state, u32(Parked::Here))) {
+            FutexWake(slot.state);
+            while (slot.state == u32(Parked::Here))
+                FutexWait(slot.state, u32(Parked::Here), nullptr);
+        }
+        slot.thread = 0;
+        slot.state = u32(Parked::Free);
+        break;
+    }
+    errno = error;
+}
+
+Slot* AskToPark(pid_t thread) {
+    for (Slot& slot : g_slots) {
+        u32 state = u32(Parked::Free);
+        if (!slot.state.compare_exchange_strong(state, u32(Parked::Asked)))
+            continue;
+        slot.thread = thread;
+        struct sigaction action = {};
+        action.sa_sigaction = OnPark;
+        action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART;
+        sigaction(ParkSignal(), &action, nullptr);
+        if (syscall(SYS_tgkill, getpid(), thread, ParkSignal()) == 0)
+            return &slot;
+        slot.thread = 0;
+        slot.state = u32(Parked::Free);
+        return nullptr;
+    }
+    return nullptr;
+}
+
+// Waits until the thread stands still. When it doesn't in time, it only frees the slot if it comes later.
+bool AwaitParked(Slot& slot, u32 ms) {
+    timespec now, end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    const u64 last = u64(end.tv_sec) * 1000 + u64(end.tv_nsec) / 1000000 + ms;
+    while (slot.state == u32(Parked::Asked)) {
+        clock_gettime(CLOCK_MONOTONIC, &now);
+        const u64 ago = u64(now.tv_sec) * 1000 + u64(now.tv_nsec) / 1000000;
+        if (ago >= last)
+            break;
+        const timespec step = {0, 5000000};
+        FutexWait(slot.state, u32(Parked::Asked), &step);
+    }
+    u32 state = u32(Parked::Asked);
+    return !slot.state.compare_exchange_strong(state, u32(Parked::GivenUp));
+}
+
+void LetGo(Slot& slot) {
+    slot.state = u32(Parked::LetGo);
+    FutexWake(slot.state);
+}
+
+} // namespace
+
+bool HostThreadSuspend(HostWaitable* thread, HostContext& out) {
+    const s32 id = HostThreadNativeId(thread);
+    Slot* slot = id ? AskToPark(id) : nullptr;
+    if (!slot || !AwaitParked(*slot, 100))
+        return false;
+    out = slot->context;
+    return true;
+}
+
+void HostThreadResume(HostWaitable* thread) {
+    const s32 id = HostThreadNativeId(thread);
+    for (Slot& slot : g_slots) {
+        if (id && slot.thread == id && slot.state == u32(Parked::Here))
+            LetGo(slot);
+    }
+}
+
+namespace {
+
+extern "C" const char __executable_start, __etext;
+
+// Whether the bytes in front of an address are a call, so that it can be a return address.
+bool FollowsCall(u64 address) {
+    if (address < 16 || !HostMemoryReadable(reinterpret_cast<const void*>(address - 7), 7))
+        return false;
+    const u8* end = reinterpret_cast<const u8*>(address);
+    const auto indirect = [end](int length) { return end[-length] == 0xFF && (end[1 - length] & 0x38) == 0x10; };
+    return end[-5] == 0xE8 || indirect(2) || indirect(3) || indirect(6) || indirect(7);
+}
+
+} // namespace
+
+u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 room) {
+    u64 ip = from.ip, bp = from.bp, lowest = from.sp;
+    u32 count = 0;
+    // The system's libraries keep no frame pointers. A fault in one of their small functions, such as memcpy, has its
+    // return address on top of the stack.
+    const bool foreign = ip < u64(&__executable_start) || ip >= u64(&__etext);
+    if (foreign && room && HostMemoryReadable(reinterpret_cast<const void*>(from.sp), 8)) {
+        const u64 back = *reinterpret_cast<const u64*>(from.sp);
+        if (FollowsCall(back)) {
+            out[count++] = {ip, from.sp, back, {}};
+            ip = back;
+        }
+    }
+    while (count < room) {
+        HostFrame& frame = out[count++];
+        frame = {ip, bp, 0, {}};
+        if (bp < lowest || bp % 8 || !HostMemoryReadable(reinterpret_cast<const void*>(bp), 48))
+            break;
+        const u64* words = reinterpret_cast<const u64*>(bp);
+        frame.back = words[1];
+        for (int i = 0; i < 4; ++i)
+            frame.arguments[i] = words[2 + i];
+        if (!frame.back)
+            break;
+        ip = frame.back;
+        lowest = bp + 16;
+        bp = words[0];
+    }
+    return count;
+}
+
+namespace {
+
+// A path as the system takes it, without the heap and so without matching letter case.
+void PlainPath(char (&out)[1024], const char16_t* path) {
+    size_t n = 0;
+    if (path[0] && path[1] == u':')
+        path += 2;
+    for (; *path && n + 4 < sizeof out; ++path) {
+        u32 c = *path == u'\\' ? u'/' : *path;
+        if (c >= 0xD800 && c < 0xDC00 && path[1] >= 0xDC00 && path[1] < 0xE000)
+            c = 0x10000 + ((c - 0xD800) << 10) + (*++path - 0xDC00u);
+        if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that is not UTF-8
+            out[n++] = char(c - 0xDC00);
+        } else if (c < 0x80) {
+            out[n++] = char(c);
+        } else if (c < 0x800) {
+            out[n++] = char(0xC0 | c >> 6);
+            out[n++] = char(0x80 | (c & 0x3F));
+        } else {
+            if (c >= 0x10000)
+                out[n++] = char(0xF0 | c >> 18);
+            out[n++] = char(c >= 0x10000 ? 0x80 | (c >> 12 & 0x3F) : 0xE0 | c >> 12);
+            out[n++] = char(0x80 | (c >> 6 & 0x3F));
+            out[n++] = char(0x80 | (c & 0x3F));
+        }
+    }
+    out[n] = 0;
+}
+
+int OpenPrivate(const char16_t* path, int flags) {
+    char native[1024];
+    PlainPath(native, path);
+    const int fd = open(native, O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | flags, 0600);
+    if (fd >= 0)
+        fchmod(fd, 0600);                             // also a file that was there before
+    return fd;
+}
+
+bool WriteAll(int fd, const void* data, size_t size) {
+    for (size_t done = 0; done < size;) {
+        const ssize_t count = write(fd, static_cast<const u8*>(data) + done, size - done);
+        if (count < 0 && errno != EINTR)
+            return false;
+        done += count > 0 ? size_t(count) : 0;
+    }
+    return true;
+}
+
+} // namespace
+
+bool HostReportAppend(const char16_t* path, const void* data, size_t size) {
+    const int fd = OpenPrivate(path, O_APPEND);
+    const bool written = fd >= 0 && WriteAll(fd, data, size);
+    if (fd >= 0)
+        close(fd);
+    return written;
+}
+
+// The dump: an ELF core with notes (threads, the auxiliary vector that tells where the program lies) and pieces of
+// memory (stacks, what the faulting registers and stack point to, and the loader's list of libraries).
+namespace {
+
+constexpr u64 PAGE = 4096;
+constexpr u32 MAX_PIECES = 2000, MAX_DUMP_THREADS = 64;
+constexpr u64 MAX_STACK = 1024 * 1024;
+constexpr u64 AROUND = 512;                           // bytes kept on each side of an address
+
+struct Piece { u64 from, to; };
+
+struct DumpThread { pid_t id; HostContext context; u64 base; };
+
+struct Dump {
+    Piece pieces[MAX_PIECES];
+    u32 pieceCount;
+    DumpThread threads[MAX_DUMP_THREADS];
+    u32 threadCount;
+    Slot* slots[MAX_DUMP_THREADS];
+    u8  notes[64 * 1024];
+    size_t noteSize;
+    u8  text[64 * 1024];
+
+    void AddPiece(u64 from, u64 to) {
+        if (pieceCount < MAX_PIECES && from < to && from >= PAGE)
+            pieces[pieceCount++] = {from & ~(PAGE - 1), (to + PAGE - 1) & ~(PAGE - 1)};
+    }
+
+    void AddNote(u32 type, const void* data, size_t size) {
+        static constexpr char OWNER[8] = "CORE";
+        const Elf64_Nhdr head = {5, u32(size), type};
+        const size_t whole = sizeof head + 8 + (size + 3) / 4 * 4;
+        if (noteSize + whole > sizeof notes)
+            return;
+        std::memcpy(notes + noteSize, &head, sizeof head);
+        std::memcpy(notes + noteSize + sizeof head, OWNER, 8);
+        std::memcpy(notes + noteSize + sizeof head + 8, data, size);
+        noteSize += whole;
+    }
+
+    void AddThreadNote(const DumpThread& thread, int signal) {
+        elf_prstatus status = {};
+        status.pr_pid = thread.id;
+        status.pr_cursig = short(signal);
+        status.pr_info.si_signo = signal;
+        user_regs_struct r = {};
+        const HostContext& c = thread.context;
+        r.rax = c.ax, r.rbx = c.bx, r.rcx = c.cx, r.rdx = c.dx, r.rsi = c.si, r.rdi = c.di, r.rip = c.ip;
+        r.rsp = c.sp, r.rbp = c.bp, r.r8 = c.r[0], r.r9 = c.r[1], r.r10 = c.r[2], r.r11 = c.r[3], r.r12 = c.r[4];
+        r.r13 = c.r[5], r.r14 = c.r[6], r.r15 = c.r[7], r.eflags = c.flags, r.cs = c.cs, r.ss = c.ss;
+        r.fs_base = thread.base, r.orig_rax = ~0ull;
+        static_assert(sizeof r == sizeof status.pr_reg);
+        std::memcpy(&status.pr_reg, &r, sizeof r);
+        AddNote(NT_PRSTATUS, &status, sizeof status);
+    }
+
+    void AddFileNote(u32 type, const char* path) {
+        const int fd = open(path, O_RDONLY | O_CLOEXEC);
+        const ssize_t size = fd >= 0 ? read(fd, text, sizeof text) : 0;
+        if (fd >= 0)
+            close(fd);
+        if (size > 0)
+            AddNote(type, text, size_t(size));
+    }
+};
+
+// The stack from its pointer up to the end of its mapping, found by asking page after page.
+u64 StackEnd(u64 sp) {
+    u64 end = (sp | (PAGE - 1)) + 1;
+    while (end - sp < MAX_STACK && HostMemoryReadable(reinterpret_cast<const void*>(end), 1))
+        end += PAGE;
+    return end;
+}
+
+void StopOthers(Dump& dump) {
+    const int folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const pid_t self = pid_t(syscall(SYS_gettid));
+    struct Entry { u64 inode, offset; u16 size; u8 type; char name[1]; };
+    for (long size; folder >= 0 && (size = syscall(SYS_getdents64, folder, dump.text, sizeof dump.text)) > 0;) {
+        for (long at = 0; at < size;) {
+            const Entry* entry = reinterpret_cast<const Entry*>(dump.text + at);
+            at += entry->size;
+            pid_t id = 0;
+            for (const char* digit = entry->name; *digit >= '0' && *digit <= '9'; ++digit)
+                id = id * 10 + (*digit - '0');
+            if (!id || id == self || dump.threadCount == MAX_DUMP_THREADS)
+                continue;
+            if (Slot* slot = AskToPark(id)) {
+                dump.slots[dump.threadCount] = slot;
+                dump.threads[dump.threadCount++] = {id, {}, 0};
+            }
+        }
+    }
+    if (folder >= 0)
+        close(folder);
+    // All were asked before the first is waited for, so they stand still at about the same moment.
+    u32 kept = 0;
+    for (u32 i = 0; i < dump.threadCount; ++i) {
+        if (dump.slots[i] && !AwaitParked(*dump.slots[i], 100))
+            continue;
+        if (dump.slots[i]) {
+            dump.threads[i].context = dump.slots[i]->context;
+            dump.threads[i].base = dump.slots[i]->threadBase;
+        }
+        dump.slots[kept] = dump.slots[i];
+        dump.threads[kept++] = dump.threads[i];
+    }
+    dump.threadCount = kept;
+}
+
+void AddLibraries(Dump& dump) {
+    const r_debug* loader = &_r_debug;
+    dump.AddPiece(u64(loader), u64(loader + 1));
+    for (const ElfW(Dyn)* entry = _DYNAMIC; entry->d_tag != DT_NULL; ++entry)
+        dump.AddPiece(u64(entry), u64(entry + 1));
+    for (const link_map* map = loader->r_map; map; map = map->l_next) {
+        dump.AddPiece(u64(map), u64(map + 1));
+        dump.AddPiece(u64(map->l_name), u64(map->l_name) + 256);
+        dump.AddPiece(u64(map->l_ld), u64(map->l_ld) + 64 * sizeof *map->l_ld);
+    }
+}
+
+void MergePieces(Dump& dump) {
+    std::sort(dump.pieces, dump.pieces + dump.pieceCount, [](const Piece& a, const Piece& b) { return a.from < b.from; });
+    u32 kept = 0;
+    for (u32 i = 0; i < dump.pieceCount; ++i) {
+        if (kept && dump.pieces[i].from <= dump.pieces[kept - 1].to)
+            dump.pieces[kept - 1].to = std::max(dump.pieces[kept - 1].to, dump.pieces[i].to);
+        else
+            dump.pieces[kept++] = dump.pieces[i];
+    }
+    dump.pieceCount = kept;
+}
+
+bool WriteCore(int fd, Dump& dump) {
+    Elf64_Ehdr head = {};
+    std::memcpy(head.e_ident, ELFMAG, SELFMAG);
+    head.e_ident[EI_CLASS] = ELFCLASS64;
+    head.e_ident[EI_DATA] = ELFDATA2LSB;
+    head.e_ident[EI_VERSION] = EV_CURRENT;
+    head.e_type = ET_CORE;
+    head.e_machine = EM_X86_64;
+    head.e_version = EV_CURRENT;
+    head.e_phoff = sizeof head;
+    head.e_ehsize = sizeof head;
+    head.e_phentsize = sizeof(Elf64_Phdr);
+    head.e_phnum = u16(dump.pieceCount + 1);
+
+    const u64 notesAt = sizeof head + head.e_phnum * sizeof(Elf64_Phdr);
+    Elf64_Phdr notes = {};
+    notes.p_type = PT_NOTE;
+    notes.p_offset = notesAt;
+    notes.p_filesz = dump.noteSize;
+    if (!WriteAll(fd, &head, sizeof head) || !WriteAll(fd, &notes, sizeof notes))
+        return false;
+
+    const u64 memoryAt = (notesAt + dump.noteSize + PAGE - 1) & ~(PAGE - 1);
+    u64 at = memoryAt;
+    for (u32 i = 0; i < dump.pieceCount; ++i) {
+        Elf64_Phdr piece = {};
+        piece.p_type = PT_LOAD;
+        piece.p_flags = PF_R | PF_W;
+        piece.p_offset = at;
+        piece.p_vaddr = dump.pieces[i].from;
+        piece.p_filesz = piece.p_memsz = dump.pieces[i].to - dump.pieces[i].from;
+        piece.p_align = PAGE;
+        at += piece.p_filesz;
+        if (!WriteAll(fd, &piece, sizeof piece))
+            return false;
+    }
+    if (!WriteAll(fd, dump.notes, dump.noteSize) || ftruncate(fd, off_t(at)) != 0)
+        return false;
+    // A page that cannot be read stays a hole of zeros.
+    at = memoryAt;
+    for (u32 i = 0; i < dump.pieceCount; ++i) {
+        for (u64 page = dump.pieces[i].from; page < dump.pieces[i].to; page += PAGE, at += PAGE) {
+            const ssize_t count = pwrite(fd, reinterpret_cast<const void*>(page), PAGE, off_t(at));
+            if (count < 0 && errno != EFAULT)
+                return false;
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
+    void* pages = mmap(nullptr, sizeof(Dump), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    const int fd = pages == MAP_FAILED ? -1 : OpenPrivate(path, O_TRUNC);
+    if (fd < 0) {
+        if (pages != MAP_FAILED)
+            munmap(pages, sizeof(Dump));
+        return false;
+    }
+    Dump& dump = *static_cast<Dump*>(pages);
+    dump.threads[0] = {pid_t(syscall(SYS_gettid)), {}, ThreadBase()};
+    dump.threadCount = 1;
+    if (fault)
+        dump.threads[0].context = fault->context;
+    else
+        HostContextCapture(dump.threads[0].context);
+    StopOthers(dump);
+
+    dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // the first one is what gdb shows
+    elf_prpsinfo process = {};
+    process.pr_pid = getpid();
+    std::memcpy(process.pr_fname, "Tv", 2);
+    dump.AddNote(NT_PRPSINFO, &process, sizeof process);
+    dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
+    for (u32 i = 1; i < dump.threadCount; ++i)
+        dump.AddThreadNote(dump.threads[i], 0);
+
+    for (u32 i = 0; i < dump.threadCount; ++i) {
+        const u64 sp = dump.threads[i].context.sp;
+        dump.AddPiece(sp - 128, StackEnd(sp));        // with the red zone below the pointer
+        dump.AddPiece(dump.threads[i].base, dump.threads[i].base + PAGE);
+    }
+    AddLibraries(dump);
+    const HostContext& context = dump.threads[0].context;
+    for (const u64 value : {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
+        dump.AddPiece(value - AROUND, value + AROUND);
+    for (const u64 value : context.r)
+        dump.AddPiece(value - AROUND, value + AROUND);
+    const u64 stackEnd = StackEnd(context.sp);
+    for (u64 word = (context.sp + 7) & ~7ull; word < stackEnd && dump.pieceCount < MAX_PIECES; word += 8) {
+        const u64 value = *reinterpret_cast<const u64*>(word);
+        if (value >= 0x10000 && value < 1ull << 47 && (value < context.sp || value >= stackEnd) &&
+            HostMemoryReadable(reinterpret_cast<const void*>(value), 1))
+            dump.AddPiece(value - AROUND, value + AROUND);
+    }
+    MergePieces(dump);
+    const bool written = WriteCore(fd, dump) && fsync(fd) == 0;
+    close(fd);
+    for (u32 i = 1; i < dump.threadCount; ++i)
+        LetGo(*dump.slots[i]);
+    munmap(pages, sizeof(Dump));
+    return written;
+}

@@ -1,0 +1,358 @@
+#include "Host/HostNet.h"
+#include "Host/HostInternal.h"
+
+#include <deque>
+#include <thread>
+
+#include <arpa/inet.h>
+#include <errno.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <strings.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static_assert(sizeof(HostAddress) == 24);
+
+namespace {
+
+constexpr u32 MAX_IPS = 64;
+constexpr int SYN_RETRIES = 3;                        // 1 + 2 + 4 + 8 seconds until a connect gives up
+
+struct Watch {
+    u32  tag = 0;
+    int  fd = -1;
+    bool connecting = true;
+    bool closeTold = false;
+    std::atomic<bool> wantsWrite = false;             // a send was not taken whole
+};
+
+struct Message {
+    HostNetMessage fields;
+    u32 lookup;                                       // 0: no look-up
+    std::vector<u32> ips;
+};
+
+// Shared by the queue's owner, its sockets and its look-ups, which may end in any order.
+struct Queue {
+    int epoll = epoll_create1(EPOLL_CLOEXEC);
+    int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    std::mutex lock;
+    std::vector<Message> posted;                      // not yet put in order with the socket events
+    std::deque<Message> ready;
+    std::unordered_map<u64, std::shared_ptr<Watch>> watches;
+    u64 nextWatch = 1;                                // 0 stands for the wake-up descriptor
+    std::vector<u32> ips;                             // of the message that was handed out last
+
+    ~Queue() {
+        close(epoll);
+        close(wake);
+    }
+
+    void Post(Message&& message) {
+        {
+            std::lock_guard guard(lock);
+            posted.push_back(std::move(message));
+        }
+        eventfd_write(wake, 1);
+    }
+
+    void Tell(u32 kind, u32 tag) { ready.push_back({{kind, tag, 0, 0, nullptr}, 0, {}}); }
+
+    void Translate(Watch& watch, u32 events) {
+        const bool failed = events & (EPOLLERR | EPOLLHUP);
+        if (watch.connecting) {
+            watch.connecting = false;
+            Tell(HostNetConnect, watch.tag);
+            if (failed) {
+                watch.closeTold = true;               // a failed connect has no other end than its Connect
+                return;
+            }
+            Tell(HostNetWrite, watch.tag);
+        }
+        if (watch.closeTold)
+            return;
+        if (events & EPOLLIN)
+            Tell(HostNetRead, watch.tag);
+        if ((events & EPOLLOUT) && !failed && watch.wantsWrite.exchange(false))
+            Tell(HostNetWrite, watch.tag);
+        if (failed || (events & EPOLLRDHUP)) {
+            watch.closeTold = true;
+            Tell(HostNetClose, watch.tag);
+        }
+    }
+};
+
+struct Lookups {
+    std::mutex lock;
+    std::map<u32, std::weak_ptr<Queue>> pending;      // until its message is handed out or it is cancelled
+    u32 last = 0;
+};
+
+Lookups& AllLookups() {
+    static Lookups& lookups = *new Lookups;           // look-ups may still run while the process ends
+    return lookups;
+}
+
+bool TakeLookup(u32 id) {
+    std::lock_guard guard(AllLookups().lock);
+    return AllLookups().pending.erase(id) != 0;
+}
+
+u32 Resolve(const char* host, u32* ips, u32 room) {
+    addrinfo hints = {}, *found = nullptr;
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    if (getaddrinfo(host, nullptr, &hints, &found) != 0)
+        return 0;
+    u32 count = 0;
+    for (const addrinfo* entry = found; entry && count < room; entry = entry->ai_next)
+        ips[count++] = reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr.s_addr;
+    freeaddrinfo(found);
+    return count;
+}
+
+} // namespace
+
+std::atomic<HostResolver> HostLookupResolver = Resolve;
+
+struct HostNetQueue {
+    std::shared_ptr<Queue> shared = std::make_shared<Queue>();
+};
+
+struct HostSocket {
+    int fd = -1;
+    std::shared_ptr<Queue> queue;
+    std::shared_ptr<Watch> watch;
+    u64 watchId = 0;
+};
+
+HostNetQueue* HostNetQueueCreate() {
+    auto queue = std::make_unique<HostNetQueue>();
+    epoll_event event = {EPOLLIN | EPOLLET, {.u64 = 0}};
+    if (queue->shared->epoll < 0 || queue->shared->wake < 0 ||
+        epoll_ctl(queue->shared->epoll, EPOLL_CTL_ADD, queue->shared->wake, &event) != 0)
+        return nullptr;
+    return queue.release();
+}
+
+void HostNetQueueDestroy(HostNetQueue* queue) {
+    delete queue;
+}
+
+void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
+    Queue& queue = *handle->shared;
+    for (;;) {
+        {
+            std::unique_lock guard(queue.lock);
+            while (!queue.ready.empty()) {
+                Message message = std::move(queue.ready.front());
+                queue.ready.pop_front();
+                if (message.lookup && !TakeLookup(message.lookup))
+                    continue;
+                queue.ips = std::move(message.ips);
+                out = message.fields;
+                out.count = u32(queue.ips.size());
+                out.ips = queue.ips.data();
+                return;
+            }
+        }
+        epoll_event events[64];
+        const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
+        std::lock_guard guard(queue.lock);
+        for (int i = 0; i < count; ++i) {
+            if (events[i].data.u64 == 0) {
+                eventfd_t ignored;
+                eventfd_read(queue.wake, &ignored);
+                std::move(queue.posted.begin(), queue.posted.end(), std::back_inserter(queue.ready));
+                queue.posted.clear();
+            } else if (auto found = queue.watches.find(events[i].data.u64); found != queue.watches.end()) {
+                queue.Translate(*found->second, events[i].events);
+            }
+        }
+    }
+}
+
+void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value) {
+    queue->shared->Post({{kind, tag, value, 0, nullptr}, 0, {}});
+}
+
+HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking) {
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | (blocking ? 0 : SOCK_NONBLOCK), 0);
+    if (fd < 0)
+        return nullptr;
+    setsockopt(fd, IPPROTO_TCP, TCP_SYNCNT, &SYN_RETRIES, sizeof SYN_RETRIES);
+    if (sendBuffer)
+        setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
+    if (receiveBuffer)
+        setsockopt(fd, SOL_SOCKET, SO_RCVBUF, &receiveBuffer, sizeof receiveBuffer);
+    return new HostSocket{fd, {}, {}, 0};
+}
+
+void HostSocketWatch(HostSocket* socket, HostNetQueue* queue, u32 tag) {
+    socket->queue = queue->shared;
+    socket->watch = std::make_shared<Watch>();
+    socket->watch->tag = tag;
+    std::lock_guard guard(socket->queue->lock);
+    socket->watchId = socket->queue->nextWatch++;
+    socket->queue->watches[socket->watchId] = socket->watch;
+}
+
+s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = peer.port;
+    address.sin_addr.s_addr = peer.ip;
+    int result;
+    do {
+        result = connect(socket->fd, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    } while (result != 0 && errno == EINTR);
+    const s32 answer = result == 0 ? 0 : errno == EINPROGRESS ? HostNetWouldBlock : HostNetFailed;
+    if (!socket->queue)
+        return answer;
+    // Watched only from here on: a socket that has not begun to connect reads as hung up. Once its Connect can be
+    // read, the socket may be closed at any moment by the thread that reads it.
+    const std::shared_ptr<Queue> queue = socket->queue;
+    const u32 tag = socket->watch->tag;
+    epoll_event event = {EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, {.u64 = socket->watchId}};
+    if (answer == HostNetFailed || epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) != 0) {
+        queue->Post({{HostNetConnect, tag, 0, 0, nullptr}, 0, {}});
+        return HostNetFailed;
+    }
+    return answer;
+}
+
+s32 HostSocketSend(HostSocket* socket, const void* data, u32 size) {
+    u32 sent = 0;
+    bool asked = false;
+    while (sent < size) {
+        const ssize_t taken = send(socket->fd, static_cast<const u8*>(data) + sent, size - sent, MSG_NOSIGNAL);
+        if (taken >= 0) {
+            sent += u32(taken);
+        } else if (errno == EAGAIN || errno == EWOULDBLOCK) {
+            // Room that came between the refusal and the mark would not be told: try once more behind the mark.
+            if (asked || !socket->watch)
+                return sent ? s32(sent) : HostNetWouldBlock;
+            socket->watch->wantsWrite = asked = true;
+        } else if (errno != EINTR) {
+            return sent ? s32(sent) : HostNetFailed;
+        }
+    }
+    return s32(sent);
+}
+
+s32 HostSocketReceive(HostSocket* socket, void* data, u32 room) {
+    for (;;) {
+        const ssize_t count = recv(socket->fd, data, room, 0);
+        if (count >= 0)
+            return s32(count);
+        if (errno == EAGAIN || errno == EWOULDBLOCK)
+            return HostNetWouldBlock;
+        if (errno != EINTR)
+            return HostNetFailed;
+    }
+}
+
+bool HostSocketGetPeer(HostSocket* socket, HostAddress& out) {
+    out = {};
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (getsockopt(socket->fd, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+        return false;
+    sockaddr_in address = {};
+    size = sizeof address;
+    if (getpeername(socket->fd, reinterpret_cast<sockaddr*>(&address), &size) != 0)
+        return false;
+    out.family = AF_INET;
+    out.port = address.sin_port;
+    out.ip = address.sin_addr.s_addr;
+    return true;
+}
+
+void HostSocketSetNoDelay(HostSocket* socket, bool on) {
+    const int value = on;
+    setsockopt(socket->fd, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
+}
+
+void HostSocketShutdown(HostSocket* socket) {
+    shutdown(socket->fd, SHUT_RDWR);
+}
+
+void HostSocketClose(HostSocket* socket) {
+    if (!socket)
+        return;
+    if (socket->queue) {
+        std::lock_guard guard(socket->queue->lock);
+        socket->queue->watches.erase(socket->watchId);
+    }
+    close(socket->fd);
+    delete socket;
+}
+
+u32 HostLookupNow(const char* host, u32* ips, u32 room) {
+    static constexpr std::string_view LOCAL = ".localhost";
+    const std::string_view name = host;
+    if (room && name.size() > LOCAL.size() && strcasecmp(host + name.size() - LOCAL.size(), LOCAL.data()) == 0) {
+        ips[0] = htonl(INADDR_LOOPBACK);
+        return 1;
+    }
+    return HostLookupResolver.load()(host, ips, room);
+}
+
+u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
+    Lookups& lookups = AllLookups();
+    u32 id;
+    {
+        std::lock_guard guard(lookups.lock);
+        do {
+            id = ++lookups.last;
+        } while (id == 0 || lookups.pending.count(id));
+        lookups.pending[id] = queue->shared;
+    }
+    try {
+        std::thread([id, tag, name = std::string(host)] {
+            HostFaultPrepareThread();
+            u32 ips[MAX_IPS];
+            const u32 count = HostLookupNow(name.c_str(), ips, MAX_IPS);
+            std::shared_ptr<Queue> queue;
+            {
+                std::lock_guard guard(AllLookups().lock);
+                auto found = AllLookups().pending.find(id);
+                if (found == AllLookups().pending.end())
+                    return;
+                queue = found->second.lock();
+                if (!queue)
+                    AllLookups().pending.erase(found);
+            }
+            if (queue)
+                queue->Post({{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
+        }).detach();
+    } catch (const std::system_error&) {              // no more threads
+        TakeLookup(id);
+        return 0;
+    }
+    return id;
+}
+
+void HostLookupCancel(u32 lookup) {
+    TakeLookup(lookup);
+}
+
+u32 HostNetOwnAddresses(u32* ips, u32 room) {
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) != 0)
+        return 0;
+    u32 count = 0;
+    for (const ifaddrs* entry = interfaces; entry && count < room; entry = entry->ifa_next) {
+        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && (entry->ifa_flags & IFF_UP) &&
+            !(entry->ifa_flags & IFF_LOOPBACK))
+            ips[count++] = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr;
+    }
+    freeifaddrs(interfaces);
+    return count;
+}

@@ -1,0 +1,525 @@
+#include "Host/HostProcess.h"
+#include "Host/HostError.h"
+#include "Host/HostFile.h"
+#include "Host/HostInternal.h"
+#include "Host/HostMain.h"
+
+#include <dlfcn.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+extern char** environ;
+
+const char* HostToolFolders = "/usr/bin:/usr/sbin:/bin:/sbin";
+
+namespace {
+
+constexpr char16_t SEPARATORS[] = u" \"\t\r\n\x1A";
+constexpr char SELF[] = "/proc/self/exe";             // also when the program file was renamed or replaced
+
+// Reads a file of /proc, whose size is not known beforehand.
+std::string ReadWhole(const char* path) {
+    std::string text;
+    const int fd = open(path, O_RDONLY | O_CLOEXEC);
+    char part[4096];
+    for (ssize_t count; fd >= 0 && (count = read(fd, part, sizeof part)) > 0;)
+        text.append(part, size_t(count));
+    if (fd >= 0)
+        close(fd);
+    return text;
+}
+
+std::u16string MakeCommandLine() {
+    char16_t program[1024];
+    if (!HostPathGetProgram(program, u32(std::size(program))))
+        program[0] = 0;
+    std::u16string line = u"\"" + std::u16string(program) + u"\"";
+    const std::string arguments = ReadWhole("/proc/self/cmdline");
+    for (size_t at = arguments.find('\0') + 1; at != 0 && at < arguments.size(); at = arguments.find('\0', at) + 1) {
+        std::u16string word = HostTextFromUtf8(arguments.c_str() + at);
+        const bool quoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
+        std::erase(word, u'"');
+        line += quoted ? u" \"" + word + u"\"" : u" " + word;
+    }
+    return line;
+}
+
+const std::u16string& CommandLine() {
+    static const std::u16string& line = *new std::u16string(MakeCommandLine());
+    return line;
+}
+
+std::vector<std::string> SplitCommandLine(std::u16string_view line) {
+    std::vector<std::string> words;
+    for (size_t at = 0; at < line.size();) {
+        if (line[at] == u'"') {
+            const size_t end = std::min(line.find(u'"', at + 1), line.size());
+            words.push_back(HostTextToUtf8(std::u16string(line.substr(at + 1, end - at - 1)).c_str()));
+            at = end + 1;
+        } else if (std::u16string_view(SEPARATORS).find(line[at]) != std::u16string_view::npos) {
+            ++at;
+        } else {
+            const size_t end = std::min(line.find_first_of(SEPARATORS, at), line.size());
+            words.push_back(HostTextToUtf8(std::u16string(line.substr(at, end - at)).c_str()));
+            at = end;
+        }
+    }
+    return words;
+}
+
+// Children whose owner closed them while they ran. They are collected when the next one is started or closed.
+struct Orphans {
+    std::mutex lock;
+    std::vector<pid_t> pids;
+
+    void Collect() {
+        std::lock_guard guard(lock);
+        std::erase_if(pids, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
+    }
+    void Add(pid_t pid) {
+        std::lock_guard guard(lock);
+        pids.push_back(pid);
+    }
+};
+
+Orphans& AllOrphans() {
+    static Orphans& orphans = *new Orphans;
+    return orphans;
+}
+
+struct Process : HostWaitable {
+    pid_t pid = 0;
+    bool  ended = false;
+    bool  terminated = false;
+    u32   code = 0;
+
+    void Close() override {
+        u32 ignored;
+        if (!HostProcessExitCode(this, ignored))
+            AllOrphans().Add(pid);
+        close(fd);
+        delete this;
+    }
+};
+
+// What the network diagnostic asks for, and the tools that know it here. A shell text is a constant; the address
+// only ever becomes one argument.
+struct ToolCommand { std::string file; std::vector<std::string> arguments; };
+
+bool IsAddress(const std::string& word) {
+    return !word.empty() && word[0] != '-' &&
+           word.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-_") == word.npos;
+}
+
+bool FindTool(const std::vector<std::string>& words, ToolCommand& out) {
+    const std::string& name = words[0];
+    if (name == "ipconfig") {
+        const std::string ip = HostToolFind("ip");
+        if (!ip.empty())
+            out = {HostToolFind("sh"), {"sh", "-c", "\"$0\" address show; \"$0\" route show; cat /etc/resolv.conf", ip}};
+    } else if (name == "netstat") {
+        out = {HostToolFind("ss"), {"ss", "-tun"}};
+    } else if (name == "tracert" || name == "pathping") {
+        if (words.size() < 2 || !IsAddress(words.back()))
+            return true;
+        out = {HostToolFind("tracepath"), {"tracepath", "-n", words.back()}};
+        if (out.file.empty())
+            out = {HostToolFind("traceroute"), {"traceroute", "-n", "-w", "1", "-q", "3", words.back()}};
+    } else {
+        return false;
+    }
+    return true;
+}
+
+} // namespace
+
+const char16_t* HostCommandLine() {
+    return CommandLine().c_str();
+}
+
+void HostCommandLineHide() {
+    CommandLine();
+    // Fields 48 and 49 of the process's own record: where its argument text begins and ends.
+    const std::string record = ReadWhole("/proc/self/stat");
+    const size_t name = record.rfind(')');
+    if (name == record.npos)
+        return;
+    u64 fields[50] = {};
+    const char* at = record.c_str() + name + 3;       // behind the state letter, field 3
+    for (u32 field = 4; field < 50; ++field)
+        fields[field] = std::strtoull(at + (field == 4), const_cast<char**>(&at), 10);
+    char* begin = reinterpret_cast<char*>(fields[48]);
+    char* end = reinterpret_cast<char*>(fields[49]);
+    if (!begin || end <= begin)
+        return;
+    begin += std::strlen(begin) + 1;                  // the program's name stays
+    if (begin < end)
+        explicit_bzero(begin, size_t(end - begin));
+}
+
+std::string HostToolFind(const char* name) {
+    for (std::string_view folders = HostToolFolders; !folders.empty();) {
+        const size_t end = std::min(folders.find(':'), folders.size());
+        std::string path = std::string(folders.substr(0, end)) + "/" + name;
+        if (access(path.c_str(), X_OK) == 0)
+            return path;
+        folders.remove_prefix(std::min(end + 1, folders.size()));
+    }
+    return {};
+}
+
+HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments, std::initializer_list<HostSpawnFile> files) {
+    AllOrphans().Collect();
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawnattr_init(&attributes);
+    posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    for (const HostSpawnFile& passed : files)
+        posix_spawn_file_actions_adddup2(&actions, passed.here, passed.there);
+    // The child starts as from a shell: no signal blocked, none ignored.
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    pid_t pid = 0;
+    const int error = posix_spawn(&pid, file, &actions, &attributes, const_cast<char**>(arguments), environ);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&actions);
+    if (error) {
+        errno = error;
+        return nullptr;
+    }
+    auto process = std::make_unique<Process>();
+    process->pid = pid;
+    process->fd = int(syscall(SYS_pidfd_open, pid, 0));
+    if (process->fd < 0) {
+        const int reason = errno;
+        kill(pid, SIGKILL);
+        waitpid(pid, nullptr, 0);
+        errno = reason;
+        return nullptr;
+    }
+    fcntl(process->fd, F_SETFD, FD_CLOEXEC);
+    return process.release();
+}
+
+struct HostPipe {
+    int fd;
+};
+
+HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr) {
+    std::vector<std::string> words = SplitCommandLine(commandLine);
+    if (words.empty()) {
+        HostErrorSet(HostErrorNotFound);
+        return nullptr;
+    }
+    ToolCommand command;
+    if (!FindTool(words, command)) {
+        command.file = HostPathNative(HostTextFromUtf8(words[0].c_str()).c_str());
+        command.arguments = words;
+        command.arguments[0] = command.file;
+        struct stat info;
+        if (!command.file.empty() && stat(command.file.c_str(), &info) == 0 && S_ISREG(info.st_mode) &&
+            !(info.st_mode & S_IXUSR))
+            chmod(command.file.c_str(), (info.st_mode & 07777) | S_IXUSR);
+    }
+    if (command.file.empty()) {
+        HostErrorSet(HostErrorNotFound);
+        return nullptr;
+    }
+    std::vector<const char*> arguments;
+    for (const std::string& argument : command.arguments)
+        arguments.push_back(argument.c_str());
+    arguments.push_back(nullptr);
+
+    int out[2] = {-1, -1}, err[2] = {-1, -1};
+    HostWaitable* process = nullptr;
+    if (!outAndErr) {
+        process = HostProcessSpawn(command.file.c_str(), arguments.data(), {});
+    } else if (pipe2(out, O_CLOEXEC) == 0 && pipe2(err, O_CLOEXEC) == 0) {
+        process = HostProcessSpawn(command.file.c_str(), arguments.data(),
+                                   {{out[1], STDOUT_FILENO}, {err[1], STDERR_FILENO}});
+    }
+    const int error = errno;
+    if (outAndErr) {
+        close(out[1]);
+        close(err[1]);
+        if (process) {
+            outAndErr[0] = new HostPipe{out[0]};
+            outAndErr[1] = new HostPipe{err[0]};
+        } else {
+            close(out[0]);
+            close(err[0]);
+        }
+    }
+    if (!process)
+        HostErrorSet(HostErrorFromErrno(error));
+    return process;
+}
+
+bool HostProcessExitCode(HostWaitable* object, u32& code) {
+    Process* process = static_cast<Process*>(object);
+    int status = 0;
+    if (!process->ended && waitpid(process->pid, &status, WNOHANG) == process->pid) {
+        process->ended = true;
+        if (!process->terminated)
+            process->code = WIFEXITED(status) ? u32(WEXITSTATUS(status)) : 128u + u32(WTERMSIG(status));
+    }
+    if (process->ended)
+        code = process->code;
+    return process->ended;
+}
+
+void HostProcessTerminate(HostWaitable* object, u32 code) {
+    Process* process = static_cast<Process*>(object);
+    u32 ended;
+    if (HostProcessExitCode(process, ended))
+        return;
+    process->terminated = true;
+    process->code = code;
+    kill(process->pid, SIGKILL);
+}
+
+void HostProcessExit(u32 code) {
+    _exit(int(code));
+}
+
+u32 HostPipeRead(HostPipe* pipe, void* data, u32 room) {
+    ssize_t count;
+    do {
+        count = read(pipe->fd, data, room);
+    } while (count < 0 && errno == EINTR);
+    return count > 0 ? u32(count) : 0;
+}
+
+void HostPipeClose(HostPipe* pipe) {
+    if (pipe)
+        close(pipe->fd);
+    delete pipe;
+}
+
+std::string HostRunFolder() {
+    const auto variable = [](const char* name) { const char* text = getenv(name); return std::string(text ? text : ""); };
+    std::string folder = variable("XDG_RUNTIME_DIR");
+    if (!folder.empty()) {
+        folder += "/tolvane";
+    } else {
+        folder = variable("TMPDIR");
+        folder = (folder.empty() ? "/tmp" : folder) + "/tolvane-" + std::to_string(geteuid());
+    }
+    // Another user may have made a folder of this name in the shared temporary one.
+    struct stat info;
+    mkdir(folder.c_str(), 0700);
+    if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
+        return {};
+    std::string data = variable("XDG_DATA_HOME");
+    if (data.empty())
+        data = variable("HOME") + "/.local/share";
+    u64 hash = 0xCBF29CE484222325;                    // FNV-1a
+    for (const char letter : data)
+        hash = (hash ^ u8(letter)) * 0x100000001B3;
+    char name[20];
+    std::snprintf(name, sizeof name, "/%016llx", static_cast<unsigned long long>(hash));
+    folder += name;
+    mkdir(folder.c_str(), 0700);
+    return access(folder.c_str(), W_OK | X_OK) == 0 ? folder : std::string();
+}
+
+// The file's first byte tells whoever gets the lock next how it was left.
+struct HostNamedLock {
+    static constexpr char HELD = 'H', GIVEN_BACK = 'G';
+    int  fd;
+    bool owned;
+
+    HostLockState Take(int how) {
+        int result;
+        do {
+            result = flock(fd, how);
+        } while (result != 0 && errno == EINTR);
+        if (result != 0)
+            return errno == EWOULDBLOCK ? HostLockState::Busy : HostLockState::Failed;
+        char left = GIVEN_BACK;
+        owned = true;
+        const bool abandoned = pread(fd, &left, 1, 0) == 1 && left == HELD;
+        return pwrite(fd, &HELD, 1, 0) != 1 ? HostLockState::Failed
+             : abandoned ? HostLockState::Abandoned : HostLockState::Owned;
+    }
+};
+
+HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
+    state = HostLockState::Failed;
+    const std::string folder = HostRunFolder();
+    std::string file = name;
+    std::replace(file.begin(), file.end(), '/', '_');
+    const int fd = folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    if (fd < 0)
+        return nullptr;
+    auto lock = std::make_unique<HostNamedLock>(HostNamedLock{fd, false});
+    state = lock->Take(LOCK_EX | LOCK_NB);
+    if (state == HostLockState::Abandoned)
+        state = HostLockState::Owned;                 // nobody waited for it when its holder ended
+    if (state == HostLockState::Failed) {
+        HostNamedLockClose(lock.release(), false);
+        return nullptr;
+    }
+    return lock.release();
+}
+
+HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
+    if (lock->owned)
+        return HostLockState::Owned;
+    if (ms == HostForever)
+        return lock->Take(LOCK_EX);
+    constexpr u32 STEP = 10;
+    for (u32 left = ms;; left -= std::min(left, STEP)) {
+        const HostLockState state = lock->Take(LOCK_EX | LOCK_NB);
+        if (state != HostLockState::Busy || left == 0)
+            return state;
+        poll(nullptr, 0, int(std::min(left, STEP)));
+    }
+}
+
+void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
+    if (!lock)
+        return;
+    if (lock->owned && giveBack && pwrite(lock->fd, &HostNamedLock::GIVEN_BACK, 1, 0) != 1)
+        HostErrorSet(HostErrorOther);                 // the next holder takes the lock for abandoned
+    close(lock->fd);
+    delete lock;
+}
+
+HostLibrary* HostLibraryOpen(const char16_t* path) {
+    std::u16string wanted = path;
+    if (wanted.find_first_of(u"\\/") == wanted.npos) {
+        char16_t program[1024];
+        if (!HostPathGetProgram(program, u32(std::size(program))))
+            return nullptr;
+        const std::u16string folder = program;
+        wanted = folder.substr(0, folder.find_last_of(u'\\') + 1) + wanted;
+    }
+    const size_t name = wanted.find_last_of(u"\\/") + 1;
+    const size_t dot = wanted.find_last_of(u'.');
+    const std::u16string stem = dot != wanted.npos && dot >= name ? wanted.substr(0, dot) : wanted;
+    for (const std::u16string& candidate : {wanted, stem + u".so"}) {
+        const std::string native = HostPathNative(candidate.c_str());
+        if (void* library = native.empty() ? nullptr : dlopen(native.c_str(), RTLD_NOW | RTLD_LOCAL))
+            return static_cast<HostLibrary*>(library);
+    }
+    HostErrorSet(HostErrorNotFound);
+    return nullptr;
+}
+
+void* HostLibraryFind(HostLibrary* library, const char* name) {
+    return dlsym(library, name);
+}
+
+void HostLibraryClose(HostLibrary* library) {
+    if (library)
+        dlclose(library);
+}
+
+// A task's data travel in a memory file: one word for the result, then the data. Its seals tell it from any other
+// file, so that the option means nothing on a command line that a person wrote.
+namespace {
+
+constexpr char TASK_OPTION[] = "--host-task";
+constexpr int TASK_FILE = 3;
+constexpr int TASK_SEALS = F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
+
+const HostTask* g_moreTasks = nullptr;
+
+// Only system calls: also run by a fault filter.
+int MakeTaskFile(const void* data, u32 size) {
+    const int fd = memfd_create("task", MFD_CLOEXEC | MFD_ALLOW_SEALING);
+    if (fd < 0)
+        return -1;
+    const u32 result = HostTaskFailed;
+    bool written = write(fd, &result, sizeof result) == sizeof result;
+    for (u32 done = 0; written && done < size;) {
+        const ssize_t count = write(fd, static_cast<const u8*>(data) + done, size - done);
+        written = count > 0 || (count < 0 && errno == EINTR);
+        done += count > 0 ? u32(count) : 0;
+    }
+    if (!written || fcntl(fd, F_ADD_SEALS, TASK_SEALS) != 0) {
+        close(fd);
+        return -1;
+    }
+    return fd;
+}
+
+const HostTask* FindTask(const HostTask* tasks, const char* name) {
+    for (; tasks && tasks->name; ++tasks) {
+        if (std::strcmp(tasks->name, name) == 0)
+            return tasks;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void HostTaskAdd(const HostTask* tasks) {
+    g_moreTasks = tasks;
+}
+
+void HostMainRunTask(int argc, char** argv) {
+    if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 || fcntl(TASK_FILE, F_GET_SEALS) != TASK_SEALS)
+        return;
+    // A process that replaced itself in a fault filter passes on the signals that were blocked there.
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    fcntl(TASK_FILE, F_SETFD, FD_CLOEXEC);
+
+    const HostTask* task = FindTask(HostProgramTasks, argv[2]);
+    if (!task)
+        task = FindTask(g_moreTasks, argv[2]);
+    struct stat info;
+    if (!task || fstat(TASK_FILE, &info) != 0 || info.st_size < off_t(sizeof(u32)))
+        _exit(1);
+    std::vector<u8> data(size_t(info.st_size) - sizeof(u32));
+    if (pread(TASK_FILE, data.data(), data.size(), sizeof(u32)) != ssize_t(data.size()))
+        _exit(1);
+    const u32 result = task->proc(data.data(), u32(data.size()));
+    _exit(pwrite(TASK_FILE, &result, sizeof result, 0) == sizeof result ? int(result & 0xFF) : 1);
+}
+
+u32 HostTaskRun(const char* name, const void* data, u32 size) {
+    const int file = MakeTaskFile(data, size);
+    if (file < 0)
+        return HostTaskFailed;
+    const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
+    HostWaitable* process = HostProcessSpawn(SELF, arguments, {{file, TASK_FILE}});
+    u32 result = HostTaskFailed;
+    if (process) {
+        HostWait(&process, 1, HostForever);
+        if (pread(file, &result, sizeof result, 0) != sizeof result)
+            result = HostTaskFailed;
+        HostWaitableClose(process);
+    }
+    close(file);
+    return result;
+}
+
+void HostTaskReplace(const char* name, const void* data, u32 size) {
+    const int file = MakeTaskFile(data, size);
+    const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
+    if (file >= 0) {
+        // Everything but the task's file closes with the exec: windows, pointer grabs, sound, locks.
+        syscall(SYS_close_range, TASK_FILE, ~0u, 1u << 2 /* CLOSE_RANGE_CLOEXEC */);
+        if (file == TASK_FILE ? fcntl(file, F_SETFD, 0) == 0 : dup2(file, TASK_FILE) == TASK_FILE)
+            execve(SELF, const_cast<char**>(arguments), environ);
+    }
+    _exit(1);
+}
