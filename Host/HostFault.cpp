@@ -360,7 +360,7 @@ void HostThreadResume(HostWaitable* thread) {
 
 namespace {
 
-extern "C" const char __executable_start, __etext;
+extern "C" const char __executable_start, etext;
 
 // Whether the bytes in front of an address are a call, so that it can be a return address.
 bool FollowsCall(u64 address) {
@@ -378,7 +378,7 @@ u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 room) {
     u32 count = 0;
     // The system's libraries keep no frame pointers. A fault in one of their small functions, such as memcpy, has its
     // return address on top of the stack.
-    const bool foreign = ip < u64(&__executable_start) || ip >= u64(&__etext);
+    const bool foreign = ip < u64(&__executable_start) || ip >= u64(&etext);
     if (foreign && room && HostMemoryReadable(reinterpret_cast<const void*>(from.sp), 8)) {
         const u64 back = *reinterpret_cast<const u64*>(from.sp);
         if (FollowsCall(back)) {

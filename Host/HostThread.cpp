@@ -213,6 +213,3 @@ void HostSleep(u32 ms) {
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
 }
-
-// Until the fault module is there.
-[[gnu::weak]] void HostFaultPrepareThread() {}
