@@ -167,7 +167,8 @@ class TArray : public TBaseArray<T> {
     using Base::m_data;
 
 public:
-    constexpr explicit TArray(u32 chunk = 64) : m_chunk(chunk) { ASSERT(chunk > 0); }
+    constexpr TArray() = default;
+    constexpr explicit TArray(u32 chunk) : m_chunk(chunk) { ASSERT(chunk > 0); }
     TArray(std::initializer_list<T> elements) { AddMany(elements.begin(), elements.size()); }
     TArray(const TArray&) = default;
     TArray(TArray&&) noexcept = default;
@@ -282,7 +283,8 @@ class TFifo {
     static_assert(std::is_trivially_copyable_v<T>);
 
 public:
-    constexpr explicit TFifo(u32 chunk = 0) : m_chunk(chunk) {}
+    constexpr TFifo() = default;
+    constexpr explicit TFifo(u32 chunk) : m_chunk(chunk) {}
     TFifo(const TFifo&) = delete;
     TFifo& operator=(const TFifo&) = delete;
     ~TFifo() { MemFree(m_buffer); }
@@ -355,7 +357,7 @@ private:
     u32 m_alloc = 0;
     u32 m_count = 0;
     u32 m_front = 0;
-    u32 m_chunk;
+    u32 m_chunk = 0;    // 0: 64, from the first step on
 };
 
 // Cells stored in square tiles, tiles and their cells row by row.

@@ -29,7 +29,7 @@ public:
     constexpr FormatArg(std::nullptr_t) : FormatArg(static_cast<const void*>(nullptr)) {}
 
 private:
-    template <typename Out, typename Char> friend class Formatter;
+    template <typename Char> friend class Formatter;
 
     template <typename T, bool = std::is_enum_v<T>> struct IntegerOf { using Type = T; };
     template <typename T> struct IntegerOf<T, true> { using Type = std::underlying_type_t<T>; };

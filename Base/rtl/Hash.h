@@ -3,11 +3,12 @@
 #include "Base/rtl/List.h"
 #include "Base/rtl/Str.h"
 
+#include <array>
 #include <string>
 #include <string_view>
 
 // The byte hash of the hash tables; the compressor's match finders use the same table.
-extern const u32 HashByteTable[256];
+extern const std::array<u32, 256> HashByteTable;
 
 namespace HashValue {
     u32 FromBytes(const void* data, size_t size);
@@ -85,8 +86,9 @@ class THash {
     };
 
 public:
+    constexpr THash() = default;
     // Past bucketLimit the table no longer grows by itself.
-    constexpr explicit THash(u32 bucketLimit = 1024) : m_bucketLimit(bucketLimit) {}
+    constexpr explicit THash(u32 bucketLimit) : m_bucketLimit(bucketLimit) {}
 
     // A loop may remove or delete the element that it is at.
     Iterator<T> begin() { return Iterator<T>(m_nodes.begin()); }
@@ -174,5 +176,5 @@ private:
 
     NodeList           m_nodes;
     TBaseArray<Bucket> m_buckets;
-    u32                m_bucketLimit;
+    u32                m_bucketLimit = 1024;
 };

@@ -7,7 +7,8 @@ template <typename T>
 class TIdMgr {
 public:
     // Numbers below firstId are never given out: with 1, the usual case, 0 can stand for no object.
-    constexpr explicit TIdMgr(u32 firstId = 1) : m_firstId(firstId) {}
+    constexpr TIdMgr() = default;
+    constexpr explicit TIdMgr(u32 firstId) : m_firstId(firstId) {}
 
     u32 Add(T* object) {
         ASSERT(object != nullptr);
@@ -42,5 +43,5 @@ public:
 private:
     TArray<T*>  m_objects;
     TArray<u32> m_freeIds;
-    u32         m_firstId;
+    u32         m_firstId = 1;
 };

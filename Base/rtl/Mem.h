@@ -57,7 +57,8 @@ inline int MemCompare(const void* a, const void* b, size_t size) {
     return (order > 0) - (order < 0);
 }
 
-// What the heap is built on. Another layer can take its place, for instance one that records its blocks.
+// What the heap is built on. Another layer can take its place, for instance one that records its blocks: then
+// the program lists what is still allocated when it ends ("MemLeak.log") or runs out of memory ("MemErr.log").
 class ExeHeap {
 public:
     // Called with each live block; returns whether the walk's user still wants to be asked about more.
@@ -72,3 +73,4 @@ public:
 protected:
     ~ExeHeap() = default;
 };
+ExeHeap& MemSetHeap(ExeHeap& heap);    // the one before; it still owns what it has given out

@@ -109,6 +109,10 @@ size_t StrFromUtf8(char16_t* out, const char* text, size_t n);
 std::string StrToUtf8(const char16_t* text);
 std::u16string StrFromUtf8(const char* text);
 
+// One character: appends up to three bytes; takes one character's bytes, 0 at the text's end.
+size_t StrUtf8Put(char* out, char16_t c);
+char16_t StrUtf8Take(const char** cursor, const char* end = nullptr);
+
 const char16_t* ProductGetName();         // "Tolvane"
 const char16_t* ProductGetShortName();    // "Tv", the name of the program and archive files
 u32 ProductGetBuildId();                  // the build that the servers are told

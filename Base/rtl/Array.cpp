@@ -1,0 +1,73 @@
+#include "Base/rtl/Array.h"
+
+void* ArrayRealloc(void* block, size_t bytes) {
+    if (bytes == 0)
+        return nullptr;
+    if (block && MemRealloc(block, bytes, MEM_FLAG_IN_PLACE))
+        return block;
+    return MemAlloc(bytes);
+}
+
+size_t ArrayCalcGrowth(size_t request, size_t alloc, u32& chunk) {
+    size_t twice = 2 * alloc;
+    if (alloc == 0 || request >= std::max<size_t>(twice, chunk))
+        return request;
+    if (request < chunk)
+        return std::max(twice, request);
+    if (request >= alloc + chunk)
+        return (request + chunk - 1) / chunk * chunk;
+    if (request >= size_t(chunk) * 16)
+        chunk *= 2;
+    return alloc + chunk;
+}
+
+void TBitArray::Set(u32 bit, bool on) { SetBits(bit, 1, on); }
+
+void TBitArray::SetBytes(const void* source, size_t size) {
+    size_t words = (size + 3) / 4;
+    m_words.Clear();
+    m_words.SetCountZeroed(words);
+    MemCopy(m_words.Data(), source, size);
+    DropZeroWords();
+}
+
+void TBitArray::OrWith(const TBitArray& other) {
+    m_words.SetCountZeroed(other.m_words.Count());
+    for (u32 i = 0; i < other.m_words.Count(); ++i)
+        m_words[i] |= other.m_words[i];
+}
+
+s32 TBitArray::Find(u32 startWord, u32 firstMask, u32 invert) const {
+    for (u32 i = startWord; i < m_words.Count(); ++i, firstMask = ~0u)
+        if (u32 bits = (m_words[i] ^ invert) & firstMask)
+            return s32(i * 32 + u32(std::countr_zero(bits)));
+    return -1;
+}
+
+void TBitArray::SetBits(u32 position, u32 width, u32 value) {
+    ASSERT(width >= 1 && width <= 32);
+    ASSERT(width == 32 || value >> width == 0);
+    u32 first = position / 32;
+    u32 last = u32((u64(position) + width - 1) / 32);
+    m_words.SetCountZeroed(size_t(last) + 1);
+
+    u32 shift = position % 32;
+    u64 mask = (~u64(0) >> (64 - width)) << shift;
+    u64 field = u64(value) << shift;
+    m_words[first] = (m_words[first] & ~u32(mask)) | u32(field);
+    if (last != first)
+        m_words[last] = (m_words[last] & ~u32(mask >> 32)) | u32(field >> 32);
+    DropZeroWords();
+}
+
+u32 TBitArray::GetBits(u32 position, u32 width) const {
+    ASSERT(width >= 1 && width <= 32);
+    auto word = [&](size_t i) -> u64 { return i < m_words.Count() ? m_words[i] : 0; };
+    u64 bits = (word(position / 32) | word(size_t(position / 32) + 1) << 32) >> (position % 32);
+    return u32(bits & (~u64(0) >> (64 - width)));
+}
+
+void TBitArray::DropZeroWords() {
+    while (!m_words.IsEmpty() && m_words.Last() == 0)
+        m_words.Truncate(m_words.Count() - 1);
+}

@@ -1,0 +1,40 @@
+#include "Base/rtl/Crc.h"
+
+#include <array>
+#include <cstring>
+
+namespace {
+
+// TABLES[k][b]: what byte b does to the checksum when k more bytes follow it in the same step.
+constexpr auto TABLES = [] {
+    std::array<std::array<u32, 256>, 8> tables{};
+    for (u32 b = 0; b < 256; ++b) {
+        u32 crc = b;
+        for (int bit = 0; bit < 8; ++bit)
+            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+        tables[0][b] = crc;
+    }
+    for (u32 k = 1; k < 8; ++k)
+        for (u32 b = 0; b < 256; ++b)
+            tables[k][b] = tables[k - 1][b] >> 8 ^ tables[0][tables[k - 1][b] & 0xFF];
+    return tables;
+}();
+
+}
+
+u32 Crc32(u32 previous, const void* data, size_t size) {
+    ASSERT(data != nullptr || size == 0);
+    const u8* at = static_cast<const u8*>(data);
+    u32 crc = ~previous;
+    for (; size >= 8; at += 8, size -= 8) {
+        u32 low, high;
+        std::memcpy(&low, at, 4);
+        std::memcpy(&high, at + 4, 4);
+        low ^= crc;
+        crc = TABLES[7][low & 0xFF] ^ TABLES[6][low >> 8 & 0xFF] ^ TABLES[5][low >> 16 & 0xFF] ^ TABLES[4][low >> 24] ^
+              TABLES[3][high & 0xFF] ^ TABLES[2][high >> 8 & 0xFF] ^ TABLES[1][high >> 16 & 0xFF] ^ TABLES[0][high >> 24];
+    }
+    for (; size > 0; ++at, --size)
+        crc = TABLES[0][(crc ^ *at) & 0xFF] ^ crc >> 8;
+    return ~crc;
+}

@@ -1,0 +1,160 @@
+#include "Base/rtl/Math.h"
+
+#include <array>
+
+namespace {
+
+constexpr f32 SIGNED_LIMIT = 2'097'151.0f;
+constexpr f32 UNSIGNED_LIMIT = 4'194'303.0f;
+
+// What the tables hold is rounded to a float once, so that every machine has the same bits.
+std::array<u32, 256> MakeTable(f64 (*entry)(u32 index), u32 base) {
+    std::array<u32, 256> table;
+    for (u32 i = 0; i < 256; ++i)
+        table[i] = std::bit_cast<u32>(f32(entry(i))) - base;
+    return table;
+}
+
+// The upper end of one of 256 intervals: the exponent's lowest bit above seven bits of the fraction.
+f64 IntervalEnd(u32 index) { return (1 + ((index & 127) + 1) / 128.0) * (index >> 7 ? 1.0 : 0.5); }
+
+constexpr u32 HALF = 0x3F000000;
+
+template <typename V>
+bool NormalizeInPlace(V& v, f32 lengthSq) {
+    if (lengthSq == 0 && v == V{})
+        return false;
+    v *= 1 / std::sqrt(lengthSq);
+    return true;
+}
+
+f32 Cross(const Vec2& a, const Vec2& b) { return a.x * b.y - a.y * b.x; }
+
+}
+
+bool Vec2::Normalize() { return NormalizeInPlace(*this, Vec2LengthSq(*this)); }
+bool Vec3::Normalize() { return NormalizeInPlace(*this, Vec3LengthSq(*this)); }
+
+Vec2 Vec2Normalize(const Vec2& v) {
+    Vec2 unit = v;
+    unit.Normalize();
+    return unit;
+}
+
+Vec3 Vec3Normalize(const Vec3& v) {
+    Vec3 unit = v;
+    unit.Normalize();
+    return unit;
+}
+
+Vec3 Vec3NormalizeFast(const Vec3& v) { return v * MathFastRsqrt(Vec3LengthSq(v)); }
+
+s32 MathRoundI(f32 x) {
+    ASSERT(std::fabs(x) <= SIGNED_LIMIT);
+    return s32(std::nearbyint(x));
+}
+s32 MathCeilI(f32 x) {
+    ASSERT(std::fabs(x) <= SIGNED_LIMIT);
+    return s32(std::ceil(x));
+}
+s32 MathFloorI(f32 x) {
+    ASSERT(std::fabs(x) <= SIGNED_LIMIT);
+    return s32(std::floor(x));
+}
+f32 MathRoundF(f32 x) { return f32(MathRoundI(x)); }
+f32 MathCeilF(f32 x) { return f32(MathCeilI(x)); }
+f32 MathFloorF(f32 x) { return f32(MathFloorI(x)); }
+u32 MathRoundU(f32 x) {
+    ASSERT(x >= -0.5f && x <= UNSIGNED_LIMIT);
+    return u32(std::nearbyint(x));
+}
+u32 MathCeilU(f32 x) {
+    ASSERT(x >= -0.5f && x <= UNSIGNED_LIMIT);
+    return u32(std::ceil(x));
+}
+u32 MathFloorU(f32 x) {
+    ASSERT(x >= 0 && x <= UNSIGNED_LIMIT);
+    return u32(x);
+}
+
+f32 MathFastReciprocal(f32 x) {
+    static const auto table = MakeTable([](u32 i) { return 2 / (1 + (i + 0.5) / 256); }, 0x3F800000);
+    u32 bits = std::bit_cast<u32>(x);
+    return std::bit_cast<f32>(table[bits >> 15 & 0xFF] + 0x7E800001 - (bits & 0xFF800000));
+}
+
+f32 MathFastRsqrt(f32 x) {
+    static const auto table = MakeTable([](u32 i) { return 1 / std::sqrt(IntervalEnd(i)); }, HALF);
+    u32 bits = std::bit_cast<u32>(x);
+    return std::bit_cast<f32>(table[bits >> 16 & 0xFF] - (bits >> 24 << 23) + 0x5E800000);
+}
+
+f32 MathFastSqrt(f32 x) {
+    static const auto table = MakeTable([](u32 i) { return std::sqrt(IntervalEnd(i)); }, HALF);
+    u32 bits = std::bit_cast<u32>(x);
+    return std::bit_cast<f32>(table[bits >> 16 & 0xFF] + (((bits >> 24) + 63) << 23));
+}
+
+Plane MathPlaneFromPoints(const Vec3& a, const Vec3& b, const Vec3& c) {
+    Vec3 normal = Vec3Normalize(Vec3Cross(c - b, a - b));
+    return {normal, -Vec3Dot(normal, a)};
+}
+
+Vec3 MathClosestPointOnSegment(const Vec3& p, const Vec3& a, const Vec3& b) {
+    Vec3 ab = b - a;
+    f32 along = Vec3Dot(p - a, ab), lengthSq = Vec3LengthSq(ab);
+    if (along <= 0)
+        return a;
+    return along >= lengthSq ? b : a + ab * (along / lengthSq);
+}
+
+f32 MathDistSqPointSegment2d(const Vec2& p, const Vec2& a, const Vec2& b, f32* t) {
+    Vec2 ab = b - a;
+    f32 along = Vec2Dot(p - a, ab) / Vec2LengthSq(ab);
+    // A segment without a length gives no number here, and its end b.
+    along = along < 0 ? 0 : along <= 1 ? along : 1;
+    if (t)
+        *t = along;
+    return Vec2LengthSq(p - (a + ab * along));
+}
+
+bool MathSegmentsIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db) {
+    f32 den = Cross(da, db);
+    Vec2 ba = a - b;
+    f32 t = Cross(da, ba), s = Cross(db, ba);
+    if (den > 0)
+        return t >= 0 && t <= den && s >= 0 && s <= den;
+    return den < 0 && t <= 0 && t >= den && s <= 0 && s >= den;
+}
+
+bool MathLineIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db, f32* s, f32* t) {
+    f32 den = Cross(da, db);
+    if (den == 0)
+        return false;
+    Vec2 ba = a - b;
+    *s = Cross(db, ba) / den;
+    *t = Cross(da, ba) / den;
+    return true;
+}
+
+bool MathSegmentCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2) {
+    if (!MathLineCircleIntersect2d(circle, p, d, t1, t2))
+        return false;
+    auto inside = [](f32 t) { return t >= 0 && t <= 1; };
+    return inside(*t1) || inside(*t2) || (*t1 < 0 && *t2 > 1);
+}
+
+bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2) {
+    f32 a = Vec2LengthSq(d);
+    if (a == 0)
+        return false;
+    Vec2 e = p - Vec2{circle.x, circle.y};
+    f32 b = 2 * Vec2Dot(d, e);
+    f32 disc = b * b - 4 * a * (Vec2LengthSq(e) - circle.z * circle.z);
+    if (disc < 0)
+        return false;
+    f32 root = std::sqrt(disc);
+    *t1 = (-b - root) / (2 * a);
+    *t2 = (-b + root) / (2 * a);
+    return true;
+}

@@ -1,0 +1,147 @@
+#include "Base/rtl/Mem.h"
+
+#include "Base/rtl/Str.h"
+#include "Host/HostError.h"
+#include "Host/HostFile.h"
+#include "Host/HostMemory.h"
+#include "Host/HostThread.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+// The C library's heap. It keeps no record of its blocks, so a walk finds none.
+class ExeHeapCliRelease final : public ExeHeap {
+public:
+    void* ExeHeapAlloc(size_t size, u32 flags, const char* file, int line) override {
+        ASSERT(size <= MEM_SIZE_MAX);
+        void* block = flags & MEM_FLAG_ZERO ? std::calloc(size, 1) : std::malloc(size);
+        if (!block)
+            MemOutOfMemory(file, line);
+        return block;
+    }
+
+    void* ExeHeapRealloc(void* block, size_t size, u32 flags, const char* file, int line) override {
+        if (!block)
+            return ExeHeapAlloc(size, flags, file, line);
+        ASSERT(size > 0 && size <= MEM_SIZE_MAX);
+        if (flags & MEM_FLAG_IN_PLACE)
+            return HostHeapExpand(block, size);
+        void* moved = std::realloc(block, size);
+        if (!moved)
+            MemOutOfMemory(file, line);
+        return moved;
+    }
+
+    void ExeHeapFree(void* block) override { std::free(block); }
+    size_t ExeHeapSize(const void* block) override { return HostHeapSize(block); }
+    void ExeHeapWalk(BlockProc, void*) override {}
+};
+
+constinit ExeHeapCliRelease s_releaseHeap;
+constinit ExeHeap* s_heap = &s_releaseHeap;
+constinit std::atomic<bool> s_outOfMemory = false;
+constinit std::atomic<bool> s_leakReportDisabled = false;
+
+// Writes a line for each block into a file that exists only when there is one.
+struct BlockReport {
+    const char16_t* fileName;
+    bool            ask;    // also show each block in a message box, until the user has seen enough
+    bool            tried = false;
+    HostFile*       file = nullptr;
+    u64             offset = 0;
+
+    ~BlockReport() {
+        if (file)
+            HostFileClose(file);
+    }
+
+    void Run() { s_heap->ExeHeapWalk(WriteBlock, this); }
+
+    static bool WriteBlock(void* context, const void* block, size_t size, const char* source, int line) {
+        BlockReport& report = *static_cast<BlockReport*>(context);
+        report.Open();
+        const char* name = StrFindCharRev(source, '/');
+        char text[512];
+        u32 length = StrPrintf(text, std::size(text), "offset %p size %u %s:%d\r\n", block, size,
+                               name ? name + 1 : source, line);
+        if (report.file)
+            report.offset += HostFileWriteAt(report.file, report.offset, text, length);
+        return report.ask;
+    }
+
+    void Open() {
+        if (tried)
+            return;
+        tried = true;
+        file = HostFileOpen(fileName, HostFileWrite | HostFileCreate | HostFileReplace | HostFileShareRead);
+        if (!file)
+            HostDebugText("The heap's report cannot be written");
+    }
+};
+
+// Made first, so its destructor runs when every other static object has freed what it held.
+struct LeakReport {
+    ~LeakReport() {
+        if (!s_leakReportDisabled)
+            BlockReport{u"MemLeak.log", true}.Run();
+    }
+};
+__attribute__((init_priority(101))) LeakReport s_leakReport;
+
+}
+
+void* MemAlloc(size_t size, u32 flags, const char* file, int line) {
+    return s_heap->ExeHeapAlloc(size, flags, file, line);
+}
+
+void* MemRealloc(void* block, size_t size, u32 flags, const char* file, int line) {
+    return s_heap->ExeHeapRealloc(block, size, flags, file, line);
+}
+
+void* MemDup(const void* source, size_t size, u32 flags, const char* file, int line) {
+    void* block = MemAlloc(size, flags, file, line);
+    MemCopy(block, source, size);
+    return block;
+}
+
+void MemFree(void* block) {
+    if (block)
+        s_heap->ExeHeapFree(block);
+}
+
+size_t MemSize(const void* block) { return s_heap->ExeHeapSize(block); }
+
+void MemOutOfMemory(const char* file, int line) {
+    // A second thread that gets here while the first is reporting has nothing left to do.
+    if (s_outOfMemory.exchange(true))
+        HostThreadExit(1);
+    BlockReport{u"MemErr.log", false}.Run();
+    EdAssertFailed("Out of memory", file, line);
+}
+
+void MemDisableLeakReport() { s_leakReportDisabled = true; }
+
+ExeHeap& MemSetHeap(ExeHeap& heap) { return *std::exchange(s_heap, &heap); }
+
+void MemGetStatus(MemStatus* out) {
+    HostMemoryInfo info;
+    HostMemoryGetInfo(info);
+    auto megabytes = [](u64 bytes) { return u32(std::min<u64>(bytes >> 20, ~0u)); };
+    *out = {megabytes(info.physical), megabytes(info.physicalFree), megabytes(info.page),
+            megabytes(info.pageFree), megabytes(info.space),        megabytes(info.spaceFree),
+            info.load};
+}
+
+// Objects and standard containers live on the same heap. The address sanitizer brings its own operators, which
+// also notice a wrong delete.
+#ifndef __SANITIZE_ADDRESS__
+void* operator new(size_t size) { return MemAlloc(size, 0, "new", 0); }
+void* operator new[](size_t size) { return MemAlloc(size, 0, "new", 0); }
+void operator delete(void* block) noexcept { MemFree(block); }
+void operator delete[](void* block) noexcept { MemFree(block); }
+void operator delete(void* block, size_t) noexcept { MemFree(block); }
+void operator delete[](void* block, size_t) noexcept { MemFree(block); }
+#endif

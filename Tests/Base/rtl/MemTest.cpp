@@ -1,0 +1,80 @@
+#include "Base/rtl/Mem.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+TEST(Mem, ResizesKeepWhatWasThere) {
+    void* empty = MemAlloc(0);
+    EXPECT_NE(empty, nullptr);
+    MemFree(empty);
+    MemFree(nullptr);
+
+    u8* block = static_cast<u8*>(MemAlloc(100, MEM_FLAG_ZERO));
+    EXPECT_EQ(std::count(block, block + 100, 0), 100);
+    MemFill(block, 7, 100);
+    size_t large = 10'000'000;
+    EXPECT_EQ(MemRealloc(block, large, MEM_FLAG_IN_PLACE), nullptr);
+    EXPECT_EQ(std::count(block, block + 100, 7), 100);
+    block = static_cast<u8*>(MemRealloc(block, large));
+    EXPECT_EQ(std::count(block, block + 100, 7), 100);
+    EXPECT_GE(MemSize(block), large);
+    MemFree(block);
+
+    block = static_cast<u8*>(MemRealloc(nullptr, 8, MEM_FLAG_IN_PLACE | MEM_FLAG_ZERO));
+    ASSERT_NE(block, nullptr);
+    EXPECT_EQ(block[7], 0);
+    MemFree(block);
+}
+
+TEST(Mem, ComparesBytesUnsigned) {
+    EXPECT_EQ(MemCompare("a\x80", "a\x7F", 2), 1);
+    EXPECT_EQ(MemCompare("a\x7F", "a\x80", 2), -1);
+    EXPECT_EQ(MemCompare("a\x7F", "a\x80", 1), 0);
+}
+
+TEST(MemDeathTest, ATooLargeBlockIsAMistakeAndNotALackOfMemory) {
+    EXPECT_EXIT(MemAlloc(MEM_SIZE_MAX + 1), testing::ExitedWithCode(1), "MEM_SIZE_MAX");
+    void* block = MemAlloc(1);
+    EXPECT_EXIT(MemRealloc(block, size_t(1) << 33), testing::ExitedWithCode(1), "MEM_SIZE_MAX");
+    MemFree(block);
+}
+
+// Remembers its blocks, as a build that looks for leaks would.
+class RecordingHeap final : public ExeHeap {
+public:
+    explicit RecordingHeap(u32 blocks) : m_blocks(blocks) {}
+    void* ExeHeapAlloc(size_t size, u32, const char*, int) override { return std::malloc(size); }
+    void* ExeHeapRealloc(void* block, size_t size, u32, const char*, int) override { return std::realloc(block, size); }
+    void ExeHeapFree(void* block) override { std::free(block); }
+    size_t ExeHeapSize(const void*) override { return 0; }
+    void ExeHeapWalk(BlockProc proc, void* context) override {
+        for (u32 i = 0; i < m_blocks; ++i)
+            proc(context, reinterpret_cast<void*>(0xABCD0000 + i), 10 + i, "Game/Client/Party.cpp", 77);
+    }
+
+private:
+    u32 m_blocks;
+};
+
+TEST(MemDeathTest, RunningOutOfMemoryNamesTheCallerAndListsTheBlocks) {
+    std::filesystem::path folder = std::filesystem::temp_directory_path() / "MemDeathTest";
+    std::filesystem::create_directories(folder);
+    for (u32 blocks : {0, 2}) {
+        EXPECT_EXIT(
+            {
+                std::filesystem::current_path(folder);
+                static RecordingHeap heap(blocks);
+                MemSetHeap(heap);
+                MemOutOfMemory("Caller.cpp", 12);
+            },
+            testing::ExitedWithCode(1), "Caller.cpp.*12.*Out of memory");
+        std::ifstream file(folder / "MemErr.log", std::ios::binary);
+        EXPECT_EQ(file.is_open(), blocks > 0);
+        if (blocks == 0)
+            continue;
+        std::string text(std::istreambuf_iterator<char>(file), {});
+        EXPECT_EQ(text, "offset ABCD0000 size 10 Party.cpp:77\r\noffset ABCD0001 size 11 Party.cpp:77\r\n");
+    }
+    std::filesystem::remove_all(folder);
+}
