@@ -43,3 +43,8 @@ LogReader* LogReaderCreate(bool atHead);    // at the head all kept messages are
 void LogReaderDestroy(LogReader* reader);
 // The text stays valid until the reader goes on or is destroyed; null with LOG_END at the end.
 const char16_t* LogReaderNext(LogReader* reader, LogLevel* level);
+
+// For a crash report: shows all kept messages, oldest first, and allocates nothing. False when the log stayed locked
+// for that long, as it does when the crash happened inside it.
+using LogVisitor = void (*)(void* context, LogLevel level, const char16_t* text);
+bool LogVisitHistory(LogVisitor visit, void* context, u32 lockMs);

@@ -1,0 +1,277 @@
+#pragma once
+#include "Base/rtl/Pool.h"
+
+#include <utility>
+
+// An ordered set of elements, also of equal ones, in a B-tree whose nodes hold up to 16. The tree keeps copies;
+// they stay where they are until they are removed.
+//
+// Compare(key, element) is negative when the key comes first, 0 when both are equal and positive otherwise.
+template <typename T, int (*Compare)(const T&, const T&)>
+class TBTree {
+    static constexpr u32 MOST = 16;
+    static constexpr u32 LEAST = 8;    // in every node but the root
+
+    // children[i] holds what lies between elements[i - 1] and elements[i]; a leaf has none.
+    struct Node {
+        u32   count = 0;
+        Node* children[MOST + 1] = {};
+        T*    elements[MOST];
+    };
+
+public:
+    // Goes from the greatest element down to the smallest. The tree must not change meanwhile.
+    class Iterator {
+    public:
+        explicit Iterator(const TBTree& tree) : m_tree(tree) {
+            ++m_tree.m_iterators;
+            PushRightmost(m_tree.m_root);
+        }
+        Iterator(const Iterator&) = delete;
+        Iterator& operator=(const Iterator&) = delete;
+        ~Iterator() { --m_tree.m_iterators; }
+
+        // Null behind the smallest.
+        const T* Next() {
+            while (m_depth > 0) {
+                Frame& frame = m_frames[m_depth - 1];
+                if (frame.position == 0) {
+                    --m_depth;
+                    continue;
+                }
+                const T* element = frame.node->elements[--frame.position];
+                PushRightmost(frame.node->children[frame.position]);
+                return element;
+            }
+            return nullptr;
+        }
+
+    private:
+        struct Frame {
+            const Node* node;
+            u32         position;    // elements of the node that are still to come
+        };
+        // With nine children and more to a node, this is far more than memory holds.
+        static constexpr u32 DEPTH = 16;
+
+        void PushRightmost(const Node* node) {
+            for (; node; node = node->children[node->count]) {
+                ASSERT(m_depth < DEPTH);
+                m_frames[m_depth++] = {node, node->count};
+            }
+        }
+
+        const TBTree& m_tree;
+        Frame         m_frames[DEPTH];
+        u32           m_depth = 0;
+    };
+
+    TBTree() = default;
+    TBTree(const TBTree&) = delete;
+    TBTree& operator=(const TBTree&) = delete;
+    ~TBTree() { Clear(); }
+
+    bool IsEmpty() const { return m_root == nullptr; }
+
+    // Behind the equal ones that it meets.
+    void Insert(const T& element) {
+        ASSERT(m_iterators == 0);
+        Risen risen{m_spare.Alloc(element), nullptr};
+        if (m_root)
+            risen = InsertBelow(m_root, risen.element);
+        if (!risen.element)
+            return;
+        Node* root = new Node;
+        root->count = 1;
+        root->elements[0] = risen.element;
+        root->children[0] = m_root;
+        root->children[1] = risen.right;
+        m_root = root;
+    }
+
+    // One of the elements equal to the key; false when there is none.
+    bool Remove(const T& key) {
+        ASSERT(m_iterators == 0);
+        T* removed = m_root ? RemoveBelow(m_root, key) : nullptr;
+        if (!removed)
+            return false;
+        m_spare.Free(removed);
+        if (m_root->count == 0)
+            delete std::exchange(m_root, m_root->children[0]);
+        return true;
+    }
+
+    // Goes down the tree as `order` says, which is given one element after the other and answers as Compare does.
+    // It may remember what it was shown: of each node the first element, then the others from the last one on.
+    // The first element for which it answers 0, or null.
+    template <typename Order>
+    const T* Find(Order&& order) const {
+        for (const Node* node = m_root; node;) {
+            Place place = Search(*node, order);
+            if (place.found)
+                return node->elements[place.position - 1];
+            node = node->children[place.position];
+        }
+        return nullptr;
+    }
+
+    const T* Greatest() const {
+        const Node* node = m_root;
+        while (node && node->children[node->count])
+            node = node->children[node->count];
+        return node ? node->elements[node->count - 1] : nullptr;
+    }
+
+    void Clear() {
+        ASSERT(m_iterators == 0);
+        FreeNodes(std::exchange(m_root, nullptr));
+        m_spare.Destroy();
+    }
+
+private:
+    // The number of elements that come before the key, with the equal one if there is one.
+    struct Place {
+        u32  position;
+        bool found;
+    };
+    // What a full node hands up to its parent.
+    struct Risen {
+        T*    element;
+        Node* right;
+    };
+
+    template <typename Order>
+    static Place Search(const Node& node, Order&& order) {
+        int first = order(std::as_const(*node.elements[0]));
+        if (first < 0)
+            return {0, false};
+        for (u32 n = node.count; n > 1; --n)
+            if (int result = order(std::as_const(*node.elements[n - 1])); result >= 0)
+                return {n, result == 0};
+        return {1, first == 0};
+    }
+    static Place SearchKey(const Node& node, const T& key) {
+        return Search(node, [&](const T& element) { return Compare(key, element); });
+    }
+
+    static void InsertAt(Node& node, u32 position, const Risen& risen) {
+        std::move_backward(node.elements + position, node.elements + node.count, node.elements + node.count + 1);
+        std::move_backward(node.children + position + 1, node.children + node.count + 1,
+                           node.children + node.count + 2);
+        node.elements[position] = risen.element;
+        node.children[position + 1] = risen.right;
+        ++node.count;
+    }
+
+    // Takes the element and the child behind it out.
+    static T* RemoveAt(Node& node, u32 position) {
+        T* element = node.elements[position];
+        std::move(node.elements + position + 1, node.elements + node.count, node.elements + position);
+        std::move(node.children + position + 2, node.children + node.count + 1, node.children + position + 1);
+        --node.count;
+        return element;
+    }
+
+    Risen InsertBelow(Node* node, T* element) {
+        u32 position = SearchKey(*node, *element).position;
+        Node* child = node->children[position];
+        Risen risen = child ? InsertBelow(child, element) : Risen{element, nullptr};
+        if (!risen.element)
+            return risen;
+        if (node->count < MOST) {
+            InsertAt(*node, position, risen);
+            return {};
+        }
+
+        // Both halves end with 8 elements; the one between them rises.
+        u32 median = position > LEAST ? LEAST + 1 : LEAST;
+        Node* right = new Node;
+        right->count = MOST - median;
+        std::copy(node->elements + median, node->elements + MOST, right->elements);
+        std::copy(node->children + median + 1, node->children + MOST + 1, right->children + 1);
+        node->count = median;
+        if (position > LEAST)
+            InsertAt(*right, position - median, risen);
+        else
+            InsertAt(*node, position, risen);
+        right->children[0] = node->children[node->count];
+        return {node->elements[--node->count], right};
+    }
+
+    T* RemoveBelow(Node* node, const T& key) {
+        Place place = SearchKey(*node, key);
+        Node* child = node->children[place.position];
+        T* removed;
+        if (!place.found) {
+            removed = child ? RemoveBelow(child, key) : nullptr;
+        } else if (!child) {
+            return RemoveAt(*node, place.position - 1);
+        } else {
+            // The next greater element takes its place.
+            removed = std::exchange(node->elements[place.position - 1], RemoveSmallest(child));
+        }
+        if (removed)
+            Refill(*node, place.position);
+        return removed;
+    }
+
+    static T* RemoveSmallest(Node* node) {
+        if (!node->children[0])
+            return RemoveAt(*node, 0);
+        T* removed = RemoveSmallest(node->children[0]);
+        Refill(*node, 0);
+        return removed;
+    }
+
+    // A child that has become too small takes an element from a sibling or is joined with one.
+    static void Refill(Node& node, u32 position) {
+        if (node.children[position]->count >= LEAST)
+            return;
+        if (position > 0 && node.children[position - 1]->count > LEAST)
+            MoveRight(node, position - 1);
+        else if (position < node.count && node.children[position + 1]->count > LEAST)
+            MoveLeft(node, position);
+        else
+            Combine(node, position > 0 ? position - 1 : 0);
+    }
+
+    // Both move one element across the one that separates two children.
+    static void MoveRight(Node& node, u32 separator) {
+        Node& left = *node.children[separator];
+        Node& right = *node.children[separator + 1];
+        InsertAt(right, 0, {node.elements[separator], right.children[0]});
+        right.children[0] = left.children[left.count];
+        node.elements[separator] = left.elements[--left.count];
+    }
+    static void MoveLeft(Node& node, u32 separator) {
+        Node& left = *node.children[separator];
+        Node& right = *node.children[separator + 1];
+        InsertAt(left, left.count, {node.elements[separator], right.children[0]});
+        right.children[0] = right.children[1];
+        node.elements[separator] = RemoveAt(right, 0);
+    }
+
+    static void Combine(Node& node, u32 separator) {
+        Node& left = *node.children[separator];
+        Node* right = node.children[separator + 1];
+        InsertAt(left, left.count, {RemoveAt(node, separator), right->children[0]});
+        std::copy(right->elements, right->elements + right->count, left.elements + left.count);
+        std::copy(right->children + 1, right->children + right->count + 1, left.children + left.count + 1);
+        left.count += right->count;
+        delete right;
+    }
+
+    // The elements' memory goes with their pool.
+    static void FreeNodes(Node* node) {
+        if (!node)
+            return;
+        for (u32 i = 0; i <= node->count; ++i)
+            FreeNodes(node->children[i]);
+        delete node;
+    }
+    static_assert(std::is_trivially_destructible_v<T>);
+
+    Node*       m_root = nullptr;
+    TPool<T>    m_spare;
+    mutable u32 m_iterators = 0;
+};

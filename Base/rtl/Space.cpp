@@ -1,0 +1,87 @@
+#include "Base/rtl/Space.h"
+
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/PriQ.h"
+
+#include <mutex>
+
+namespace {
+
+constexpr size_t CACHED_SIZE = 65'536;    // larger blocks go back to the heap at once
+
+// Exists for every block, lent or free.
+struct SpaceBlock {
+    void*     data;
+    size_t    size;
+    CPriQNode freeLink;
+    THashLink hashLink;
+
+    ~SpaceBlock() { MemFree(data); }
+};
+
+bool IsLarger(const SpaceBlock& a, const SpaceBlock& b) { return a.size > b.size; }
+
+class SpaceCache {
+public:
+    // The workers are done by now: a block that is still lent was forgotten.
+    ~SpaceCache() {
+        for (SpaceBlock& block : m_blocks)
+            ASSERT(block.freeLink.IsQueued());
+        m_blocks.DeleteAll();
+    }
+
+    void* Alloc(size_t size) {
+        std::lock_guard guard(m_lock);
+        if (m_free.IsEmpty() || size > CACHED_SIZE)
+            return Add(new SpaceBlock{MemAlloc(size), size});
+
+        // The largest free block fits most requests as it is.
+        SpaceBlock* block = m_free.Pop();
+        if (block->size >= size)
+            return block->data;
+        m_blocks.Remove(block);
+        if (!MemRealloc(block->data, size, MEM_FLAG_IN_PLACE)) {
+            MemFree(block->data);
+            block->data = MemAlloc(size);
+        }
+        block->size = size;
+        return Add(block);
+    }
+
+    void Free(void* data) {
+        std::lock_guard guard(m_lock);
+        SpaceBlock* block = m_blocks.Find(data);
+        ASSERT(block != nullptr);
+        if (block->size <= CACHED_SIZE)
+            m_free.Push(block);
+        else
+            delete block;
+    }
+
+private:
+    void* Add(SpaceBlock* block) {
+        m_blocks.Add(block);
+        return block->data;
+    }
+
+    std::mutex                                                    m_lock;
+    THash<SpaceBlock, &SpaceBlock::data, &SpaceBlock::hashLink>   m_blocks;
+    TPriQ<SpaceBlock, &SpaceBlock::freeLink, IsLarger>            m_free;
+};
+
+SpaceCache& GetCache() {
+    static SpaceCache cache;
+    return cache;
+}
+
+}
+
+void* SpaceAlloc(size_t size, bool zero) {
+    ASSERT(size > 0);
+    void* data = GetCache().Alloc(size);
+    if (zero)
+        MemZero(data, size);
+    return data;
+}
+
+void SpaceFree(void* block) { GetCache().Free(block); }
