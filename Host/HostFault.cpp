@@ -668,7 +668,7 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
     dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // the first one is what gdb shows
     elf_prpsinfo process = {};
     process.pr_pid = getpid();
-    std::memcpy(process.pr_fname, "Tv", 2);
+    std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
     dump.AddNote(NT_PRPSINFO, &process, sizeof process);
     dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
     for (u32 i = 1; i < dump.threadCount; ++i)

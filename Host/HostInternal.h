@@ -51,3 +51,9 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments, s
 std::string HostToolFind(const char* name);           // a program of the system's own folders, or empty (HostProcess)
 extern const char* HostToolFolders;                   // separated by colons; replaced by tests
 void HostTaskAdd(const HostTask* tasks);              // more than the program's own, for tests
+extern const char* HostMachineHive;                   // the machine's settings file when tests replace it, else null (HostSettings)
+
+// The answer to another start of the program that looks for a running one. The window layer gives it with its first
+// window and null after the last; it runs on a thread of its own (HostShell).
+using HostWindowMatcher = bool (*)(const char* classPrefix, const char16_t* title);
+void HostShellListen(HostWindowMatcher answer);

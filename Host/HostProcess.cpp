@@ -324,11 +324,8 @@ std::string HostRunFolder() {
     mkdir(folder.c_str(), 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
-    std::string data = variable("XDG_DATA_HOME");
-    if (data.empty())
-        data = variable("HOME") + "/.local/share";
     u64 hash = 0xCBF29CE484222325;                    // FNV-1a
-    for (const char letter : data)
+    for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))
         hash = (hash ^ u8(letter)) * 0x100000001B3;
     char name[20];
     std::snprintf(name, sizeof name, "/%016llx", static_cast<unsigned long long>(hash));
@@ -438,7 +435,10 @@ constexpr char TASK_OPTION[] = "--host-task";
 constexpr int TASK_FILE = 3;
 constexpr int TASK_SEALS = F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
 
-const HostTask* g_moreTasks = nullptr;
+std::vector<const HostTask*>& MoreTasks() {
+    static std::vector<const HostTask*>& tables = *new std::vector<const HostTask*>;
+    return tables;
+}
 
 // Only system calls: also run by a fault filter.
 int MakeTaskFile(const void* data, u32 size) {
@@ -470,7 +470,7 @@ const HostTask* FindTask(const HostTask* tasks, const char* name) {
 } // namespace
 
 void HostTaskAdd(const HostTask* tasks) {
-    g_moreTasks = tasks;
+    MoreTasks().push_back(tasks);
 }
 
 void HostMainRunTask(int argc, char** argv) {
@@ -483,8 +483,8 @@ void HostMainRunTask(int argc, char** argv) {
     fcntl(TASK_FILE, F_SETFD, FD_CLOEXEC);
 
     const HostTask* task = FindTask(HostProgramTasks, argv[2]);
-    if (!task)
-        task = FindTask(g_moreTasks, argv[2]);
+    for (size_t i = 0; !task && i < MoreTasks().size(); ++i)
+        task = FindTask(MoreTasks()[i], argv[2]);
     struct stat info;
     if (!task || fstat(TASK_FILE, &info) != 0 || info.st_size < off_t(sizeof(u32)))
         _exit(1);

@@ -259,7 +259,11 @@ void RunLines(Module& module, Reader in, u16 version, bool wide) {
             for (; hit != end && hit->address < row.address; ++hit) {
                 if (hit->symbol->line)
                     continue;
-                const FileNames names = FindFile(module, in, last.file, version, wide);
+                FileNames names = FindFile(module, in, last.file, version, wide);
+                for (const char** part : {&names.folder, &names.name}) {
+                    while (std::strncmp(*part, "../", 3) == 0)        // from the build's folder to the sources
+                        *part += 3;
+                }
                 const size_t folder = names.name[0] == '/' ? 0 : std::strlen(names.folder);
                 std::snprintf(hit->symbol->file, sizeof hit->symbol->file, "%s%s%s", folder ? names.folder : "",
                               folder && names.folder[folder - 1] != '/' ? "/" : "", names.name);

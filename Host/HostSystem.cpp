@@ -1,0 +1,76 @@
+#include "Host/HostSystem.h"
+#include "Host/HostInternal.h"
+
+#include <cpuid.h>
+#include <errno.h>
+#include <pwd.h>
+#include <sys/random.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+#include <x86intrin.h>
+
+const HostSystem& HostSystemGet() {
+    static const HostSystem system = [] {
+        HostSystem made = {6, 0, 6002, 0x17720006, {}};
+        utsname name = {};
+        uname(&name);
+        HostTextCopy(made.text, u32(std::size(made.text)), HostTextFromUtf8((std::string(name.sysname) + " " + name.release).c_str()));
+        return made;
+    }();
+    return system;
+}
+
+u32 HostCpuCount() {
+    const long count = sysconf(_SC_NPROCESSORS_ONLN);
+    return count > 0 ? u32(count) : 1;
+}
+
+bool HostCpuId(u32 leaf, u32 out[4]) {
+    return __get_cpuid_count(leaf, 0, &out[0], &out[1], &out[2], &out[3]) != 0;
+}
+
+u64 HostCpuCycles() {
+    return __rdtsc();
+}
+
+s32 HostInternetProbe() {
+    return access("/proc/net/route", R_OK) == 0 ? 0 : -1;
+}
+
+s32 HostDvdProbe() {
+    std::unique_ptr<FILE, int (*)(FILE*)> info(std::fopen("/proc/sys/dev/cdrom/info", "re"), std::fclose);
+    s32 found = -1;
+    char line[512];
+    while (info && std::fgets(line, sizeof line, info.get())) {
+        const std::string_view text = line;
+        if (text.starts_with("Can read DVD:"))        // one column for each drive
+            found = text.find('1') != text.npos ? 1 : text.find('0') != text.npos ? 0 : -1;
+    }
+    return found;
+}
+
+bool HostUserName(char* out, u32 n) {
+    char room[4096];
+    passwd entry = {}, *found = nullptr;
+    if (getpwuid_r(geteuid(), &entry, room, sizeof room, &found) != 0 || !found)
+        return false;
+    std::snprintf(out, n, "%s", found->pw_name);
+    return true;
+}
+
+bool HostComputerName(char* out, u32 n) {
+    char name[256] = {};
+    if (gethostname(name, sizeof name - 1) != 0)
+        return false;
+    std::snprintf(out, n, "%s", name);
+    return true;
+}
+
+void HostRandomBytes(void* out, u32 size) {
+    for (u32 done = 0; done < size;) {
+        const ssize_t count = getrandom(static_cast<u8*>(out) + done, size - done, 0);
+        if (count < 0 && errno != EINTR)
+            FATAL("The system gives no random numbers");
+        done += count > 0 ? u32(count) : 0;
+    }
+}

@@ -1,0 +1,72 @@
+#include "Host/HostShell.h"
+#include "Host/HostInternal.h"
+#include "Host/HostTestSystem.h"
+#include "Tests/Host/TestFolder.h"
+
+namespace {
+
+u32 LookForOther(const void* data, u32) {
+    return HostWindowActivateOther("Quillmark", static_cast<const char16_t*>(data));
+}
+const HostTask TASKS[] = {{"LookForOther", LookForOther}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+
+} // namespace
+
+TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
+    TestFolder folder;
+    folder.Write("xdg-open", "#!/bin/sh\nprintf '%s|' \"$@\" >>\"$HOME/opened\"\n");
+    std::filesystem::permissions(folder.native + "/xdg-open", std::filesystem::perms::owner_all);
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", (folder.native + ":" + path).c_str(), 1);
+    folder.Write("Tolvane/NetworkDiag.log", "");
+    folder.Write("Tolvane/evil.desktop", "");
+
+    EXPECT_FALSE(HostShellOpen("file:///etc/passwd"));
+    EXPECT_FALSE(HostShellOpen("/bin/true"));
+    EXPECT_FALSE(HostShellOpenFile(folder.Path(u"Tolvane\\evil.desktop").c_str()));
+    const std::string address = "https://example.test/?a=$(id)&b=1 2", log = folder.native + "/Tolvane/NetworkDiag.log";
+    EXPECT_TRUE(HostShellOpen(address.c_str()));
+    for (int i = 0; i < 500 && folder.Read("opened") != address + "|"; ++i)
+        HostSleep(10);
+    EXPECT_TRUE(HostShellOpenFile(folder.Path(u"Tolvane\\NetworkDiag.log").c_str()));
+    for (int i = 0; i < 500 && folder.Read("opened") != address + "|" + log + "|"; ++i)
+        HostSleep(10);
+    EXPECT_EQ(folder.Read("opened"), address + "|" + log + "|");
+    setenv("PATH", path.c_str(), 1);
+}
+
+TEST(HostShell, MenuEntriesNameTheProgram) {
+    TestFolder folder;
+    const std::string program = folder.native + "/100% \"Tv\"";
+    ASSERT_TRUE(HostGameListAdd(folder.Path(u"100% \"Tv\"").c_str(), u"Tolvane"));
+    const std::string entry = folder.Read("applications/tolvane.desktop");
+    EXPECT_NE(entry.find("Exec=\"" + folder.native + "/100%% \\\\\"Tv\\\\\"\" -uninstall\n"), entry.npos) << entry;
+    HostGameListRemove();
+    EXPECT_FALSE(folder.Has("applications/tolvane.desktop"));
+
+    ASSERT_TRUE(HostLinkWrite(folder.Path(u"Help.url").c_str(), u"https://example.test/hc", nullptr));
+    EXPECT_EQ(folder.Read("Help.url"), "[Desktop Entry]\nName=Help\nType=Link\nURL=https://example.test/hc\n");
+}
+
+TEST(HostShell, ASecondStartFindsTheRunningOne) {
+    TestFolder folder;
+    const auto look = [](const std::u16string& title) { return HostTaskRun("LookForOther", title.c_str(), u32(title.size() + 1) * 2); };
+    EXPECT_EQ(look(u"Tolvane"), 0u);
+    HostShellListen([](const char* classPrefix, const char16_t* title) {
+        return std::string(classPrefix) == "Quillmark" && std::u16string(title) == u"Tolvane";
+    });
+    EXPECT_EQ(look(u"Tolvane"), 1u);
+    EXPECT_EQ(look(u"Other"), 0u);
+    EXPECT_FALSE(HostWindowActivateOther("Quillmark", u"Tolvane"));       // itself doesn't count
+    HostShellListen(nullptr);
+    EXPECT_EQ(look(u"Tolvane"), 0u);
+}
+
+TEST(HostShell, FolderChoiceBeginsAtHomeAndRoot) {
+    TestFolder folder;
+    HostPlace places[32];
+    ASSERT_GE(HostShellPlaces(places, 32), 2u);
+    EXPECT_EQ(std::u16string(places[0].path), folder.Path());
+    EXPECT_EQ(std::u16string(places[1].path), u"\\");
+}

@@ -1,0 +1,60 @@
+#pragma once
+#include "Host/HostNet.h"
+
+#include <string>
+#include <utility>
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+// The far end of a connection that a test's server accepted.
+class TestPeer {
+public:
+    explicit TestPeer(int fd) : m_fd(fd) {}
+    TestPeer(TestPeer&& other) : m_fd(std::exchange(other.m_fd, -1)) {}
+    ~TestPeer() { Close(); }
+
+    void Send(const std::string& text) const { send(m_fd, text.data(), text.size(), MSG_NOSIGNAL); }
+    std::string Receive(size_t size) const {          // fewer when the client closes first
+        std::string text(size, 0);
+        size_t got = 0;
+        for (ssize_t count; got < size && (count = recv(m_fd, text.data() + got, size - got, 0)) > 0;)
+            got += size_t(count);
+        text.resize(got);
+        return text;
+    }
+    void Close() {
+        if (m_fd >= 0)
+            close(std::exchange(m_fd, -1));
+    }
+
+private:
+    int m_fd;
+};
+
+// Listens on a free port of this machine.
+class TestServer {
+public:
+    TestServer() : m_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        bind(m_fd, reinterpret_cast<sockaddr*>(&address), size);
+        listen(m_fd, 64);
+        getsockname(m_fd, reinterpret_cast<sockaddr*>(&address), &size);
+        m_address = {AF_INET, address.sin_port, address.sin_addr.s_addr, {}};
+    }
+    ~TestServer() { close(m_fd); }
+    TestServer(const TestServer&) = delete;
+    TestServer& operator=(const TestServer&) = delete;
+
+    const HostAddress& Address() const { return m_address; }
+    TestPeer Accept() const { return TestPeer(accept4(m_fd, nullptr, nullptr, SOCK_CLOEXEC)); }
+
+private:
+    int m_fd;
+    HostAddress m_address;
+};
