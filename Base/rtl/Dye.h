@@ -1,0 +1,16 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <span>
+
+struct DyeColor {
+    u8 red, green, blue;
+    bool operator==(const DyeColor&) const = default;
+};
+DyeColor DyeMixColors(std::span<const DyeColor> colors);
+
+// All in 0 to 1.
+struct ColorRgb { f32 red, green, blue; };
+struct ColorHsl { f32 hue, saturation, lightness; };
+ColorRgb ColorHslToRgb(const ColorHsl& color);
+ColorHsl ColorRgbToHsl(const ColorRgb& color);

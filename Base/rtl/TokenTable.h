@@ -1,0 +1,30 @@
+#pragma once
+#include "Base/rtl/Array.h"
+
+// A fixed set of words with a number each, such as chat commands or markup tags. Words ignore the case of A to Z.
+class TokenTable {
+public:
+    struct Token {
+        const char16_t* name;    // must outlive the table
+        s32             value;
+    };
+    static constexpr s32 NONE = -1;
+
+    void Init(std::span<const Token> tokens);
+
+    bool Find(const char16_t* word, s32* value) const;
+    // A word at the cursor, which moves past it; what follows may continue the word.
+    bool MatchPrefix(const char16_t** cursor, s32* value) const;
+
+private:
+    struct Slot {
+        const char16_t* name;
+        s32             value;
+        u32             hash;
+        u32             length;
+    };
+    const Slot* Probe(const char16_t* text, bool whole) const;
+
+    TBaseArray<Slot> m_slots;
+    u32              m_keyLength = 0;    // of the shortest word; only so much is hashed
+};
