@@ -1,0 +1,158 @@
+#include "Host/HostIme.h"
+
+#include "Host/HostInternal.h"
+#include "Host/HostWindowState.h"
+
+namespace {
+
+// An input method that is told to stop may still commit what it had; it comes within this time.
+constexpr u64 kLateCommitMs = 200;
+
+struct State {
+    HostWindow*    composing = nullptr;
+    std::string    text;                  // the composition
+    std::string    ended;                 // a composition that the program ended
+    u64            endedUntil = 0;
+    SDL_Rect       caret = {};
+    bool           on = false;
+};
+
+State& Ime() {
+    static State& state = *new State;     // lives until the process ends
+    return state;
+}
+
+bool IsDriver(const char* name) {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, name) == 0;
+}
+
+void Switch(bool on) {
+    if (on) {
+        SDL_StartTextInput();
+        SDL_SetTextInputRect(&Ime().caret);
+    } else {
+        SDL_StopTextInput();
+        // There the system's own translation of keys stays available without an input method; elsewhere HostInput
+        // makes the characters.
+        if (IsDriver("wayland"))
+            SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
+    }
+    Ime().on = on;
+}
+
+void End(HostWindow* window) {
+    Ime().composing = nullptr;
+    Ime().text.clear();
+    HostMessageQueue(window, HostMsgImeEnd);
+}
+
+void QueueText(HostWindow* window, const char* text) {
+    for (char16_t unit : HostTextFromUtf8(text))
+        HostMessageQueue(window, HostMsgChar, 0, 0, unit, HostCharComposed);
+}
+
+void Stop(bool commit) {
+    HostWindow* window = Ime().composing;
+    if (!window)
+        return;
+    Ime().ended = Ime().text;
+    Ime().endedUntil = HostNowMs() + kLateCommitMs;
+    End(window);
+    if (commit)
+        QueueText(window, Ime().ended.c_str());
+    Switch(false);                        // makes the input method forget the composition
+    Switch(window->ime);
+}
+
+// The number of UTF-16 units in the first characters of a text.
+s32 UnitsOf(const char* text, s32 characters) {
+    s32 units = 0;
+    for (; *text && characters > 0; ++text) {
+        u8 byte = u8(*text);
+        if ((byte & 0xC0) == 0x80)
+            continue;
+        --characters;
+        units += byte >= 0xF0 ? 2 : 1;
+    }
+    return units;
+}
+
+}  // namespace
+
+void HostImeBegin() {
+    Switch(false);                        // SDL starts with text input on
+}
+
+void HostImeFocus(HostWindow* window) {
+    bool on = window && window->ime;
+    if (Ime().composing && Ime().composing != window)
+        Stop(false);
+    if (on != Ime().on)
+        Switch(on);
+}
+
+void HostImeForget(HostWindow* window) {
+    if (Ime().composing == window) {
+        Ime().composing = nullptr;
+        Ime().text.clear();
+    }
+}
+
+void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length) {
+    if (!*text) {
+        if (Ime().composing)
+            End(Ime().composing);
+        return;
+    }
+    Ime().composing = window;
+    Ime().text = text;
+    s32 caret = UnitsOf(text, start);
+    HostMessageQueue(window, HostMsgImeText, caret, UnitsOf(text, start + length) - caret, 0, 0, HostTextFromUtf8(text).c_str());
+}
+
+bool HostImeCommit(HostWindow* window, const char* text) {
+    if (!Ime().ended.empty() && HostNowMs() < Ime().endedUntil && Ime().ended == text) {
+        Ime().ended.clear();
+        return true;
+    }
+    if (!Ime().composing)
+        return false;
+    End(Ime().composing);
+    QueueText(window, text);
+    return true;
+}
+
+void HostImeEnable(HostWindow* window, bool on) {
+    window->ime = on;
+    if (window != HostWindowFocus() || on == Ime().on)
+        return;
+    if (!on)
+        Stop(false);
+    if (on != Ime().on)
+        Switch(on);
+}
+
+void HostImeSetRect(const HostRect& caret) {
+    HostWindow* window = HostWindowFocus();
+    if (!window)
+        return;
+    HostRect picture = HostWindowPicture(window);
+    f32 scaleX = 1, scaleY = 1;
+    if (window->fullScreen) {
+        scaleX = f32(picture.right - picture.left) / f32(window->client.right - window->client.left);
+        scaleY = f32(picture.bottom - picture.top) / f32(window->client.bottom - window->client.top);
+    }
+    Ime().caret = {picture.left + s32(f32(caret.left) * scaleX), picture.top + s32(f32(caret.top) * scaleY),
+                   s32(f32(caret.right - caret.left) * scaleX), s32(f32(caret.bottom - caret.top) * scaleY)};
+    if (Ime().on)
+        SDL_SetTextInputRect(&Ime().caret);
+}
+
+void HostImeCancel() {
+    Stop(false);
+}
+
+void HostImeComplete() {
+    Stop(true);
+}

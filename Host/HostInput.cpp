@@ -1,0 +1,568 @@
+#include "Host/HostInput.h"
+
+#include "Host/HostInternal.h"
+#include "Host/HostWindowState.h"
+
+#include <SDL.h>
+#include <X11/XKBlib.h>
+#include <X11/Xlib.h>
+#include <X11/keysym.h>
+#include <xkbcommon/xkbcommon-compose.h>
+#include <xkbcommon/xkbcommon.h>
+
+#include <clocale>
+#include <csignal>
+#include <cwctype>
+#include <dlfcn.h>
+
+namespace {
+
+struct Key {
+    SDL_Scancode scancode;
+    u32          virtualKey;
+    u8           serverKey;               // the X server's key code
+};
+
+constexpr Key kKeys[] = {
+    {SDL_SCANCODE_ESCAPE, HostVkEscape, 9}, {SDL_SCANCODE_1, '1', 10}, {SDL_SCANCODE_2, '2', 11}, {SDL_SCANCODE_3, '3', 12},
+    {SDL_SCANCODE_4, '4', 13}, {SDL_SCANCODE_5, '5', 14}, {SDL_SCANCODE_6, '6', 15}, {SDL_SCANCODE_7, '7', 16},
+    {SDL_SCANCODE_8, '8', 17}, {SDL_SCANCODE_9, '9', 18}, {SDL_SCANCODE_0, '0', 19}, {SDL_SCANCODE_MINUS, 0xBD, 20},
+    {SDL_SCANCODE_EQUALS, 0xBB, 21}, {SDL_SCANCODE_BACKSPACE, HostVkBackspace, 22}, {SDL_SCANCODE_TAB, HostVkTab, 23},
+    {SDL_SCANCODE_Q, 'Q', 24}, {SDL_SCANCODE_W, 'W', 25}, {SDL_SCANCODE_E, 'E', 26}, {SDL_SCANCODE_R, 'R', 27},
+    {SDL_SCANCODE_T, 'T', 28}, {SDL_SCANCODE_Y, 'Y', 29}, {SDL_SCANCODE_U, 'U', 30}, {SDL_SCANCODE_I, 'I', 31},
+    {SDL_SCANCODE_O, 'O', 32}, {SDL_SCANCODE_P, 'P', 33}, {SDL_SCANCODE_LEFTBRACKET, 0xDB, 34},
+    {SDL_SCANCODE_RIGHTBRACKET, 0xDD, 35}, {SDL_SCANCODE_RETURN, HostVkEnter, 36}, {SDL_SCANCODE_LCTRL, HostVkCtrl, 37},
+    {SDL_SCANCODE_A, 'A', 38}, {SDL_SCANCODE_S, 'S', 39}, {SDL_SCANCODE_D, 'D', 40}, {SDL_SCANCODE_F, 'F', 41},
+    {SDL_SCANCODE_G, 'G', 42}, {SDL_SCANCODE_H, 'H', 43}, {SDL_SCANCODE_J, 'J', 44}, {SDL_SCANCODE_K, 'K', 45},
+    {SDL_SCANCODE_L, 'L', 46}, {SDL_SCANCODE_SEMICOLON, 0xBA, 47}, {SDL_SCANCODE_APOSTROPHE, 0xDE, 48},
+    {SDL_SCANCODE_GRAVE, 0xC0, 49}, {SDL_SCANCODE_LSHIFT, HostVkShift, 50}, {SDL_SCANCODE_BACKSLASH, 0xDC, 51},
+    {SDL_SCANCODE_Z, 'Z', 52}, {SDL_SCANCODE_X, 'X', 53}, {SDL_SCANCODE_C, 'C', 54}, {SDL_SCANCODE_V, 'V', 55},
+    {SDL_SCANCODE_B, 'B', 56}, {SDL_SCANCODE_N, 'N', 57}, {SDL_SCANCODE_M, 'M', 58}, {SDL_SCANCODE_COMMA, 0xBC, 59},
+    {SDL_SCANCODE_PERIOD, 0xBE, 60}, {SDL_SCANCODE_SLASH, 0xBF, 61}, {SDL_SCANCODE_RSHIFT, HostVkShift, 62},
+    {SDL_SCANCODE_KP_MULTIPLY, 0x6A, 63}, {SDL_SCANCODE_LALT, HostVkAlt, 64}, {SDL_SCANCODE_SPACE, HostVkSpace, 65},
+    {SDL_SCANCODE_CAPSLOCK, HostVkCapsLock, 66}, {SDL_SCANCODE_F1, 0x70, 67}, {SDL_SCANCODE_F2, 0x71, 68},
+    {SDL_SCANCODE_F3, 0x72, 69}, {SDL_SCANCODE_F4, 0x73, 70}, {SDL_SCANCODE_F5, 0x74, 71}, {SDL_SCANCODE_F6, 0x75, 72},
+    {SDL_SCANCODE_F7, 0x76, 73}, {SDL_SCANCODE_F8, 0x77, 74}, {SDL_SCANCODE_F9, 0x78, 75}, {SDL_SCANCODE_F10, 0x79, 76},
+    {SDL_SCANCODE_NUMLOCKCLEAR, 0x80000090, 77}, {SDL_SCANCODE_KP_7, 0x67, 79}, {SDL_SCANCODE_KP_8, 0x68, 80},
+    {SDL_SCANCODE_KP_9, 0x69, 81}, {SDL_SCANCODE_KP_MINUS, 0x6D, 82}, {SDL_SCANCODE_KP_4, 0x64, 83},
+    {SDL_SCANCODE_KP_5, 0x65, 84}, {SDL_SCANCODE_KP_6, 0x66, 85}, {SDL_SCANCODE_KP_PLUS, 0x6B, 86},
+    {SDL_SCANCODE_KP_1, 0x61, 87}, {SDL_SCANCODE_KP_2, 0x62, 88}, {SDL_SCANCODE_KP_3, 0x63, 89}, {SDL_SCANCODE_KP_0, 0x60, 90},
+    {SDL_SCANCODE_KP_PERIOD, 0x6E, 91}, {SDL_SCANCODE_F11, 0x7A, 95}, {SDL_SCANCODE_F12, 0x7B, 96},
+    {SDL_SCANCODE_INTERNATIONAL2, 0x15, 101}, {SDL_SCANCODE_KP_ENTER, 0x8000000D, 104},
+    {SDL_SCANCODE_RCTRL, 0x80000011, 105}, {SDL_SCANCODE_KP_DIVIDE, 0x6F, 106},
+    {SDL_SCANCODE_PRINTSCREEN, HostVkPrintScreen, 107}, {SDL_SCANCODE_RALT, 0x80000012, 108}, {SDL_SCANCODE_HOME, HostVkHome, 110},
+    {SDL_SCANCODE_UP, HostVkUp, 111}, {SDL_SCANCODE_PAGEUP, HostVkPageUp, 112}, {SDL_SCANCODE_LEFT, HostVkLeft, 113},
+    {SDL_SCANCODE_RIGHT, HostVkRight, 114}, {SDL_SCANCODE_END, HostVkEnd, 115}, {SDL_SCANCODE_DOWN, HostVkDown, 116},
+    {SDL_SCANCODE_PAGEDOWN, HostVkPageDown, 117}, {SDL_SCANCODE_INSERT, HostVkInsert, 118},
+    {SDL_SCANCODE_DELETE, HostVkDelete, 119}, {SDL_SCANCODE_LANG1, 0x15, 130}, {SDL_SCANCODE_LANG2, 0x19, 131},
+    {SDL_SCANCODE_LANG5, 0x19, 0},
+};
+constexpr u32 kKeyCount = u32(std::size(kKeys));
+
+// What Shift makes of the keys of a US keyboard, for when no system tells.
+constexpr char kUsPlain[] = "1234567890-=[]\\;'`,./";
+constexpr char kUsShift[] = "!@#$%^&*()_+{}|:\"~<>?";
+
+constexpr u32 kReportKeys[] = {'D', 'L', HostVkAlt, HostVkShift, HostVkCtrl};
+
+std::atomic<bool> s_held[kKeyCount];                  // by the events of the program's windows
+std::atomic<u32>  s_reportKeys;                       // bits: asked for by signal and not read yet
+
+const Key* FindScancode(SDL_Scancode scancode) {
+    for (const Key& key : kKeys)
+        if (key.scancode == scancode)
+            return &key;
+    return nullptr;
+}
+
+const Key* FindVirtualKey(u32 virtualKey) {
+    for (const Key& key : kKeys)
+        if (key.virtualKey == virtualKey)
+            return &key;
+    return nullptr;
+}
+
+// The X server's keyboard, read through a connection of its own, so that it answers while no window exists and while
+// the thread of the windows hangs. Also makes characters of keys when no input method may see them.
+class KeyServer {
+public:
+    bool IsDown(u8 serverKey) {
+        std::lock_guard guard(m_lock);
+        char keys[32] = {};
+        if (!Open())
+            return false;
+        m_queryKeymap(m_display, keys);
+        return keys[serverKey / 8] >> (serverKey % 8) & 1;
+    }
+
+    bool IsCapsLocked() {
+        std::lock_guard guard(m_lock);
+        XkbStateRec state = {};
+        return Open() && m_getState(m_display, XkbUseCoreKbd, &state) == Success && state.locked_mods & LockMask;
+    }
+
+    // Whether the right Alt key gives the third character of each key instead.
+    bool IsRightAltGr() {
+        std::lock_guard guard(m_lock);
+        return Open() && m_keyToSymbol(m_display, 108, 0, 0) == XK_ISO_Level3_Shift;
+    }
+
+    bool IsThere() {
+        std::lock_guard guard(m_lock);
+        return Open();
+    }
+
+    // The character that the key types; dead keys and the compose key join with what follows.
+    std::string Type(u8 serverKey, u32 sdlModifiers) {
+        std::lock_guard guard(m_lock);
+        XkbStateRec state = {};
+        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
+            return {};
+        u32 modifiers = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CAPS ? LockMask : 0) |
+                        (sdlModifiers & KMOD_NUM ? Mod2Mask : 0) | (sdlModifiers & KMOD_RALT ? Mod5Mask : 0);
+        unsigned used = 0;
+        KeySym symbol = NoSymbol;
+        if (!m_lookup(m_display, serverKey, XkbBuildCoreState(modifiers, state.group), &used, &symbol))
+            return {};
+        if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
+            xkb_compose_status status = xkb_compose_state_get_status(m_compose);
+            if (status == XKB_COMPOSE_COMPOSING || status == XKB_COMPOSE_CANCELLED)
+                return {};
+            if (status == XKB_COMPOSE_COMPOSED) {
+                char text[64] = {};
+                xkb_compose_state_get_utf8(m_compose, text, sizeof(text));
+                return text;
+            }
+        }
+        char text[8] = {};
+        if (xkb_keysym_to_utf8(u32(symbol), text, sizeof(text)) <= 0 || u8(text[0]) < ' ' || text[0] == 127)
+            return {};
+        return text;
+    }
+
+    // The next question sees the present layout.
+    void Close() {
+        std::lock_guard guard(m_lock);
+        if (m_display)
+            m_closeDisplay(m_display);
+        m_display = nullptr;
+        m_refused = false;
+    }
+
+private:
+    bool Open() {
+        if (m_display)
+            return true;
+        // The same choice as for the windows: X11 unless the environment wants another driver.
+        const char* driver = std::getenv("SDL_VIDEODRIVER");
+        const char* display = std::getenv("DISPLAY");
+        if (m_refused || !display || !*display || (driver && *driver && !std::strstr(driver, "x11")))
+            return false;
+        m_refused = !Load() || !(m_display = m_openDisplay(nullptr));
+        return m_display != nullptr;
+    }
+
+    bool Load() {
+        if (m_openDisplay)
+            return true;
+        void* library = dlopen("libX11.so.6", RTLD_NOW);
+        if (!library)
+            return false;
+        m_closeDisplay = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+        m_queryKeymap = reinterpret_cast<decltype(&XQueryKeymap)>(dlsym(library, "XQueryKeymap"));
+        m_getState = reinterpret_cast<decltype(&XkbGetState)>(dlsym(library, "XkbGetState"));
+        m_lookup = reinterpret_cast<decltype(&XkbLookupKeySym)>(dlsym(library, "XkbLookupKeySym"));
+        m_keyToSymbol = reinterpret_cast<decltype(&XkbKeycodeToKeysym)>(dlsym(library, "XkbKeycodeToKeysym"));
+        auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+        if (!m_closeDisplay || !m_queryKeymap || !m_getState || !m_lookup || !m_keyToSymbol)
+            return false;
+        LoadCompose();
+        m_openDisplay = open;
+        return open != nullptr;
+    }
+
+    void LoadCompose() {
+        const char* locale = std::getenv("LC_ALL");
+        for (const char* name : {"LC_CTYPE", "LANG"})
+            if (!locale || !*locale)
+                locale = std::getenv(name);
+        xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
+        if (!context)
+            return;
+        xkb_compose_table* table =
+            xkb_compose_table_new_from_locale(context, locale && *locale ? locale : "C", XKB_COMPOSE_COMPILE_NO_FLAGS);
+        if (table)
+            m_compose = xkb_compose_state_new(table, XKB_COMPOSE_STATE_NO_FLAGS);
+        xkb_compose_table_unref(table);
+        xkb_context_unref(context);
+    }
+
+    std::mutex                    m_lock;
+    Display*                      m_display = nullptr;
+    bool                          m_refused = false;
+    xkb_compose_state*            m_compose = nullptr;
+    decltype(&XOpenDisplay)       m_openDisplay = nullptr;
+    decltype(&XCloseDisplay)      m_closeDisplay = nullptr;
+    decltype(&XQueryKeymap)       m_queryKeymap = nullptr;
+    decltype(&XkbGetState)        m_getState = nullptr;
+    decltype(&XkbLookupKeySym)    m_lookup = nullptr;
+    decltype(&XkbKeycodeToKeysym) m_keyToSymbol = nullptr;
+};
+
+// The owner's own.
+struct State {
+    bool           video = false;
+    u32            modifiers = 0;                     // SDL's, as of the last key event
+    bool           typing = false;                    // the last event was a key that may type a character
+    bool           repeated = false;
+    bool           altGrSeen = false;                 // the right Alt key has typed something
+    HostWindow*    over = nullptr;                    // the pointer is in it
+    HostWindow*    clip = nullptr;
+    bool           pointer = true;
+    std::u16string clipboard;                         // what the program put there last
+    std::vector<HostCursor*> cursors;
+};
+
+State& S() {
+    static State& state = *new State;                 // lives until the process ends
+    return state;
+}
+
+KeyServer& Server() {
+    static KeyServer& server = *new KeyServer;
+    return server;
+}
+
+bool OnX11() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, "x11") == 0;
+}
+
+bool IsAltGr(u32 modifiers) {
+    return modifiers & KMOD_RALT && (OnX11() ? Server().IsRightAltGr() : S().altGrSeen);
+}
+
+// Alt, without Ctrl and not as the key for third characters.
+bool IsAlt(u32 modifiers) {
+    return !(modifiers & KMOD_CTRL) && (modifiers & KMOD_LALT || (modifiers & KMOD_RALT && !IsAltGr(modifiers)));
+}
+
+char16_t ToUpper(char16_t c) {
+    static locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return locale ? char16_t(towupper_l(c, locale)) : c;
+}
+
+char16_t ToLower(char16_t c) {
+    return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c;
+}
+
+// The key's character without Shift; 0 when it types none.
+char16_t PlainChar(const Key& key) {
+    static constexpr struct { u32 virtualKey; char16_t c; } kMarks[] = {
+        {0xC0, '`'}, {0xBD, '-'}, {0xBB, '='}, {0xDB, '['}, {0xDD, ']'}, {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','},
+        {0xBE, '.'}, {0xBF, '/'}, {0x6A, '*'}, {0x6B, '+'}, {0x6D, '-'}, {0x6F, '/'}};
+    if (S().video) {
+        SDL_Keycode code = SDL_GetKeyFromScancode(key.scancode);
+        if (code >= ' ' && code < 0x10000 && code != SDLK_DELETE)
+            return char16_t(code);
+    } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
+        return ToLower(char16_t(key.virtualKey));
+    }
+    for (const auto& mark : kMarks)
+        if (mark.virtualKey == key.virtualKey && (!S().video || mark.virtualKey < 0x70))
+            return mark.c;
+    return key.virtualKey == HostVkSpace ? u' ' : u'\0';
+}
+
+// The character of a key with Shift and Caps Lock, where neither the window system nor the X server tells it.
+std::u16string TypeAlone(const Key& key, u32 modifiers) {
+    char16_t c = ToLower(PlainChar(key));
+    if (!c)
+        return {};
+    bool shift = modifiers & KMOD_SHIFT;
+    if (ToUpper(c) != c)
+        return {shift != bool(modifiers & KMOD_CAPS) ? ToUpper(c) : c};
+    if (const char* mark = c < 128 && shift ? std::strchr(kUsPlain, c) : nullptr)
+        return {char16_t(kUsShift[mark - kUsPlain])};
+    return {c};
+}
+
+void QueueTyped(HostWindow* window, std::u16string_view text, u32 flags) {
+    for (char16_t unit : text)
+        HostMessageQueue(window, HostMsgChar, 0, 0, unit, flags);
+}
+
+// The characters that belong to a key press, except those that the window system sends by itself.
+void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
+    constexpr u32 kKeypadEnter = 0x8000000D;
+    u32 repeated = flags & HostKeyRepeated;
+    if (modifiers & (KMOD_CTRL | KMOD_GUI))
+        return;
+    if (flags & HostKeyAlt) {
+        char16_t c = ToLower(PlainChar(key));
+        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))
+            HostMessageQueue(window, HostMsgSysChar, 0, 0, c, repeated);
+        return;
+    }
+    switch (key.virtualKey) {
+    case HostVkTab:
+    case HostVkEnter:
+    case HostVkEscape:
+    case HostVkBackspace:
+    case kKeypadEnter:
+        HostMessageQueue(window, HostMsgChar, 0, 0, key.virtualKey & 0xFF, repeated);
+        return;
+    }
+    if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
+        return;
+    if (OnX11() && Server().IsThere())
+        QueueTyped(window, HostTextFromUtf8(Server().Type(key.serverKey, modifiers).c_str()), repeated);
+    else
+        QueueTyped(window, TypeAlone(key, modifiers), repeated);
+}
+
+void OnReportSignal(int) {
+    s_reportKeys = (1 << std::size(kReportKeys)) - 1;
+}
+
+}  // namespace
+
+struct HostCursor {
+    u32              width, height;
+    s32              hotX, hotY;
+    std::vector<u32> pixels;
+    SDL_Cursor*      made = nullptr;                  // lives as long as SDL's video
+};
+
+namespace {
+
+SDL_Cursor* MakeCursor(HostCursor* cursor) {
+    if (cursor->made)
+        return cursor->made;
+    SDL_Surface* surface = SDL_CreateRGBSurfaceWithFormatFrom(cursor->pixels.data(), s32(cursor->width), s32(cursor->height), 32,
+                                                              s32(cursor->width * 4), SDL_PIXELFORMAT_ARGB8888);
+    if (surface)
+        cursor->made = SDL_CreateColorCursor(surface, cursor->hotX, cursor->hotY);
+    SDL_FreeSurface(surface);
+    return cursor->made;
+}
+
+void ShowCursor() {
+    State& s = S();
+    if (!s.video)
+        return;
+    SDL_Cursor* cursor = SDL_GetDefaultCursor();
+    bool visible = true;
+    if (s.over) {
+        if (s.over->cursor)
+            cursor = MakeCursor(s.over->cursor);
+        else
+            visible = s.over->style & HostStyleArrow;
+    }
+    if (cursor)
+        SDL_SetCursor(cursor);
+    SDL_ShowCursor(visible && s.pointer ? SDL_ENABLE : SDL_DISABLE);
+}
+
+}  // namespace
+
+u32 HostClipboardGet(char16_t* out, u32 n) {
+    std::u16string text = S().clipboard;
+    if (S().video) {
+        char* utf8 = SDL_GetClipboardText();
+        text = HostTextFromUtf8(utf8 ? utf8 : "");
+        SDL_free(utf8);
+    }
+    HostTextCopy(out, n, text);
+    return u32(text.size());
+}
+
+bool HostClipboardSet(const char16_t* text) {
+    S().clipboard = text;
+    return !S().video || SDL_SetClipboardText(HostTextToUtf8(text).c_str()) == 0;
+}
+
+void HostInputBegin() {
+    State& s = S();
+    s.video = true;
+    // The system forgot the text with the program's last window.
+    if (!s.clipboard.empty() && !SDL_HasClipboardText())
+        SDL_SetClipboardText(HostTextToUtf8(s.clipboard.c_str()).c_str());
+}
+
+void HostInputEnd() {
+    State& s = S();
+    if (!s.clipboard.empty()) {
+        char* now = SDL_GetClipboardText();
+        if (HostTextFromUtf8(now ? now : "") != s.clipboard)
+            s.clipboard.clear();                      // another program's text has replaced it
+        SDL_free(now);
+    }
+    for (HostCursor* cursor : s.cursors) {
+        if (cursor->made)
+            SDL_FreeCursor(cursor->made);
+        cursor->made = nullptr;
+    }
+    s.video = false;
+    s.over = s.clip = nullptr;
+    HostKeysReset();
+}
+
+HostCursor* HostCursorCreate(u32 width, u32 height, const u32* argb, s32 hotX, s32 hotY) {
+    auto cursor = std::make_unique<HostCursor>();
+    *cursor = {width, height, hotX, hotY, {argb, argb + size_t(width) * height}};
+    for (u32& pixel : cursor->pixels)
+        pixel = pixel >> 31 ? pixel | 0xFF000000 : 0;
+    S().cursors.push_back(cursor.get());
+    return cursor.release();
+}
+
+void HostCursorDestroy(HostCursor* cursor) {
+    if (!cursor)
+        return;
+    State& s = S();
+    std::erase(s.cursors, cursor);
+    HostWindowsForgetCursor(cursor);
+    ShowCursor();
+    if (cursor->made)
+        SDL_FreeCursor(cursor->made);
+    delete cursor;
+}
+
+void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull) {
+    window->cursor = cursorOrNull;
+    if (window == S().over)
+        ShowCursor();
+}
+
+void HostPointerShow(bool on) {
+    S().pointer = on;
+    ShowCursor();
+}
+
+void HostCursorEnter(HostWindow* window) {
+    S().over = window;
+    ShowCursor();
+}
+
+void HostPointerClip(HostWindow* windowOrNull) {
+    State& s = S();
+    if (s.clip && s.clip != windowOrNull) {
+        SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
+        SDL_SetWindowMouseGrab(s.clip->sdl, SDL_FALSE);
+    }
+    s.clip = windowOrNull;
+    HostPointerUpdate();
+}
+
+void HostPointerUpdate() {
+    HostWindow* window = S().clip;
+    if (!window)
+        return;
+    HostRect picture = HostWindowPicture(window);
+    SDL_Rect rect = {picture.left, picture.top, picture.right - picture.left, picture.bottom - picture.top};
+    SDL_SetWindowMouseRect(window->sdl, &rect);
+    SDL_SetWindowMouseGrab(window->sdl, SDL_TRUE);
+}
+
+void HostPointerForget(HostWindow* window) {
+    State& s = S();
+    if (s.clip == window)
+        HostPointerClip(nullptr);
+    if (s.over == window)
+        HostCursorEnter(nullptr);
+}
+
+bool HostPointerBeginRelative() {
+    return S().video && SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+}
+
+void HostPointerEndRelative() {
+    if (S().video)
+        SDL_SetRelativeMouseMode(SDL_FALSE);
+}
+
+void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
+    State& s = S();
+    static constexpr Key kOther = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
+    const Key* known = FindScancode(event.keysym.scancode);
+    const Key& key = known ? *known : kOther;
+    bool down = event.type == SDL_KEYDOWN;
+    if (known)
+        s_held[known - kKeys] = down;
+    s.modifiers = event.keysym.mod;
+    s.typing = down;
+    s.repeated = event.repeat;
+    if (!window || (down && key.virtualKey == HostVkPrintScreen))
+        return;
+    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
+    HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
+    if (down)
+        TypeKey(key, window, s.modifiers, flags);
+}
+
+void HostKeyTyped(const char* text, HostWindow* window) {
+    State& s = S();
+    std::u16string typed = HostTextFromUtf8(text);
+    if (!s.typing) {
+        QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
+        return;
+    }
+    if (s.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
+        return;
+    if (s.modifiers & KMOD_RALT && !IsAltGr(s.modifiers)) {
+        // With a plain Alt key this is the key's own character, which went out as a SysChar.
+        bool own = false;
+        for (u32 i = 0; i < kKeyCount; ++i)
+            own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(kKeys[i])) == ToUpper(typed[0]));
+        if (own || OnX11())
+            return;
+        s.altGrSeen = true;
+    }
+    QueueTyped(window, typed, s.repeated ? u32(HostKeyRepeated) : 0);
+}
+
+void HostKeysReset() {
+    Server().Close();
+    S().altGrSeen = false;
+    if (!S().video)
+        for (std::atomic<bool>& held : s_held)
+            held = false;
+}
+
+bool HostKeyIsDown(u32 virtualKey) {
+    static const bool listening = [] {
+        struct sigaction action = {};
+        action.sa_handler = OnReportSignal;
+        action.sa_flags = SA_RESTART;
+        return sigaction(SIGUSR1, &action, nullptr) == 0;
+    }();
+    (void)listening;
+    for (u32 i = 0; i < std::size(kReportKeys); ++i)
+        if (kReportKeys[i] == virtualKey && s_reportKeys.fetch_and(~(1u << i)) >> i & 1)
+            return true;
+    for (u32 i = 0; i < kKeyCount; ++i) {
+        bool either = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
+        if ((either ? kKeys[i].virtualKey & 0xFF : kKeys[i].virtualKey) != virtualKey)
+            continue;
+        if (s_held[i] || Server().IsDown(kKeys[i].serverKey))
+            return true;
+    }
+    return false;
+}
+
+bool HostKeyIsToggled(u32 virtualKey) {
+    if (virtualKey != HostVkCapsLock)
+        return false;
+    return S().video && !OnX11() ? S().modifiers & KMOD_CAPS : Server().IsCapsLocked();
+}
+
+char16_t HostKeyToChar(u32 virtualKey) {
+    const Key* key = FindVirtualKey(virtualKey);
+    return key ? ToUpper(PlainChar(*key)) : u'\0';
+}
+
+void HostKeyPress(u32 virtualKey) {
+    if (HostWindow* window = HostWindowFocus())
+        HostMessageQueue(window, HostMsgKeyDown, 0, 0, virtualKey);
+}

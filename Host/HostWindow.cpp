@@ -1,0 +1,875 @@
+#include "Host/HostWindow.h"
+
+#include "Host/Direct3D/HostD3d.h"
+#include "Host/HostIcon.h"
+#include "Host/HostInternal.h"
+#include "Host/HostWindowState.h"
+
+#include <SDL.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <thread>
+
+// The renderer's stand-in may be missing from a build.
+__attribute__((weak)) void HostD3dWindowAttributes();
+__attribute__((weak)) void HostD3dWindowGone(HostWindow* window);
+__attribute__((weak)) HostRect HostD3dPresentRect(HostWindow* window);
+
+namespace {
+
+// A window manager answers a change that the program made within this time; what it says meanwhile is compared only
+// at the end, so that an echo of older values never comes back as the user's wish.
+constexpr u64 kSettleMs = 200;
+
+// How long a call from another thread waits for the owner before it does the work itself.
+constexpr auto kOwnerPatience = std::chrono::milliseconds(500);
+
+// The longest sleep without looking at signals.
+constexpr s32 kLongestWaitMs = 250;
+
+struct Queued {
+    HostMessage    message;
+    std::u16string text;
+};
+
+struct Request {
+    enum { Waiting, Taken, Done } state = Waiting;
+    std::function<void()> work;
+};
+
+struct State {
+    std::recursive_mutex video;           // held while video starts and stops, and by those who only have a quick look
+
+    // Guarded by the lock; only the owner changes the list of windows.
+    std::mutex                           lock;
+    std::condition_variable              changed;
+    std::deque<Queued>                   queue;
+    std::vector<HostWindow*>             windows;
+    std::deque<std::shared_ptr<Request>> requests;
+    u32                                  videoUsers = 0;
+    std::thread::id                      owner;
+    bool                                 quit = false;
+
+    // The owner's own.
+    std::u16string text;                  // of the message read last
+    HostWindow*    focus = nullptr;       // as the program was told
+    HostWindow*    newFocus = nullptr;    // as the window system says
+    HostWindow*    capture = nullptr;
+    HostWindow*    pointerIn = nullptr;
+    s32            wheelRest = 0;         // thousandths of a wheel step not reported yet
+};
+
+State& S() {
+    static State& state = *new State;     // lives until the process ends: destructors may still use it
+    return state;
+}
+
+bool IsOwner() {
+    return S().videoUsers && S().owner == std::this_thread::get_id();
+}
+
+bool IsWindow(HostWindow* window) {
+    std::lock_guard guard(S().lock);
+    return std::find(S().windows.begin(), S().windows.end(), window) != S().windows.end();
+}
+
+HostWindow* WindowOf(u32 sdlId) {
+    for (HostWindow* window : S().windows)
+        if (SDL_GetWindowID(window->sdl) == sdlId)
+            return window;
+    return nullptr;
+}
+
+// Wakes the owner from its wait.
+void Wake() {
+    SDL_Event event = {};
+    event.type = SDL_USEREVENT;
+    if (SDL_WasInit(SDL_INIT_EVENTS))
+        SDL_PushEvent(&event);
+    S().changed.notify_all();
+}
+
+void OnOwner(std::function<void()> work) {
+    State& s = S();
+    std::unique_lock guard(s.lock);
+    if (!s.videoUsers || s.owner == std::this_thread::get_id()) {
+        guard.unlock();
+        work();
+        return;
+    }
+    auto request = std::make_shared<Request>();
+    request->work = std::move(work);
+    s.requests.push_back(request);
+    guard.unlock();
+    Wake();
+    guard.lock();
+    if (!s.changed.wait_for(guard, kOwnerPatience, [&] { return request->state != Request::Waiting; })) {
+        request->state = Request::Taken;
+        guard.unlock();
+        request->work();
+        return;
+    }
+    s.changed.wait(guard, [&] { return request->state == Request::Done; });
+}
+
+void RunRequests() {
+    State& s = S();
+    std::unique_lock guard(s.lock);
+    while (!s.requests.empty()) {
+        std::shared_ptr<Request> request = s.requests.front();
+        s.requests.pop_front();
+        if (request->state != Request::Waiting)
+            continue;
+        request->state = Request::Taken;
+        guard.unlock();
+        request->work();
+        guard.lock();
+        request->state = Request::Done;
+        s.changed.notify_all();
+    }
+}
+
+// Calls the window's procedure from inside the call that caused the message.
+bool Send(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0) {
+    HostMessage message = {window, kind, x, y, value, flags, nullptr, nullptr};
+    return window->proc && window->proc(message, window->user);
+}
+
+bool IsQueued(HostWindow* window, u32 kind) {
+    std::lock_guard guard(S().lock);
+    for (const Queued& queued : S().queue)
+        if (queued.message.window == window && queued.message.kind == kind)
+            return true;
+    return false;
+}
+
+void QueuePaint(HostWindow* window) {
+    if (!IsQueued(window, HostMsgPaint))
+        HostMessageQueue(window, HostMsgPaint);
+}
+
+// Moves of the pointer that nobody has read yet become one.
+void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
+    {
+        std::lock_guard guard(S().lock);
+        if (!S().queue.empty()) {
+            HostMessage& last = S().queue.back().message;
+            if (last.window == window && last.kind == HostMsgMouseMove && last.flags == flags) {
+                last.x = flags & HostMouseRelative ? last.x + x : x;
+                last.y = flags & HostMouseRelative ? last.y + y : y;
+                return;
+            }
+        }
+    }
+    HostMessageQueue(window, HostMsgMouseMove, x, y, 0, flags);
+}
+
+bool CanPlaceWindows() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, "wayland") != 0;
+}
+
+HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
+    return {x, y, x + width, y + height};
+}
+
+s32 Width(const HostRect& rect) { return rect.right - rect.left; }
+s32 Height(const HostRect& rect) { return rect.bottom - rect.top; }
+
+HostRect ReadGeometry(HostWindow* window) {
+    int x = 0, y = 0, width = 0, height = 0;
+    if (CanPlaceWindows())
+        SDL_GetWindowPosition(window->sdl, &x, &y);
+    SDL_GetWindowSize(window->sdl, &width, &height);
+    return MakeRect(x, y, width, height);
+}
+
+// The program's own change: told from inside the call, and not again when the window system repeats it.
+void SetGeometry(HostWindow* window, const HostRect& client) {
+    HostRect before = window->client;
+    window->client = client;
+    window->settled = HostNowMs() + kSettleMs;
+    if (client.left != before.left || client.top != before.top)
+        Send(window, HostMsgMove, client.left, client.top);
+    if (!IsWindow(window))
+        return;
+    if (Width(client) != Width(before) || Height(client) != Height(before))
+        Send(window, HostMsgSize, Width(client), Height(client), HostSizeNormal);
+}
+
+void SettleGeometry(HostWindow* window) {
+    if (!window->moved || window->fullScreen || window->minimised || HostNowMs() < window->settled)
+        return;
+    window->moved = false;
+    HostRect before = window->client, now = window->seen;
+    window->client = now;
+    if (now.left != before.left || now.top != before.top)
+        HostMessageQueue(window, HostMsgMove, now.left, now.top);
+    if (Width(now) != Width(before) || Height(now) != Height(before)) {
+        HostMessageQueue(window, HostMsgSize, Width(now), Height(now), HostSizeNormal);
+        QueuePaint(window);
+    }
+    HostPointerUpdate();
+}
+
+// Tells where the keyboard went. Events come window by window, the messages only when it is clear whether another
+// window of the program took over.
+void SettleFocus() {
+    State& s = S();
+    if (s.focus == s.newFocus)
+        return;
+    HostWindow* from = s.focus;
+    HostWindow* to = s.newFocus;
+    s.focus = to;
+    if (from) {
+        HostMessageQueue(from, HostMsgActivate, 0, 0, 0);
+        if (!to)
+            HostMessageQueue(from, HostMsgActivateApp, 0, 0, 0);
+        HostMessageQueue(from, HostMsgFocusOut);
+        if (s.capture == from) {
+            s.capture = nullptr;
+            HostMessageQueue(from, HostMsgCaptureLost);
+        }
+    }
+    if (to) {
+        if (!from)
+            HostMessageQueue(to, HostMsgActivateApp, 0, 0, 1);
+        HostMessageQueue(to, HostMsgActivate, 0, 0, 1);
+        HostMessageQueue(to, HostMsgFocusIn);
+    }
+    HostImeFocus(to);
+}
+
+void ToClient(HostWindow* window, s32& x, s32& y) {
+    if (!window->fullScreen)
+        return;
+    HostRect picture = HostWindowPicture(window);
+    s32 width = Width(window->client), height = Height(window->client);
+    x = std::clamp((x - picture.left) * width / std::max(Width(picture), 1), 0, width - 1);
+    y = std::clamp((y - picture.top) * height / std::max(Height(picture), 1), 0, height - 1);
+}
+
+void TranslateWindow(const SDL_WindowEvent& event) {
+    State& s = S();
+    HostWindow* window = WindowOf(event.windowID);
+    if (!window)
+        return;
+    switch (event.event) {
+    case SDL_WINDOWEVENT_SHOWN:
+    case SDL_WINDOWEVENT_EXPOSED:
+        QueuePaint(window);
+        break;
+    case SDL_WINDOWEVENT_MOVED:
+        if (CanPlaceWindows()) {
+            window->seen = MakeRect(event.data1, event.data2, Width(window->seen), Height(window->seen));
+            window->moved = true;
+        }
+        break;
+    case SDL_WINDOWEVENT_RESIZED:
+    case SDL_WINDOWEVENT_SIZE_CHANGED:
+        window->seen = MakeRect(window->seen.left, window->seen.top, event.data1, event.data2);
+        window->moved = true;
+        break;
+    case SDL_WINDOWEVENT_MINIMIZED:
+        if (!window->minimised) {
+            window->minimised = true;
+            HostMessageQueue(window, HostMsgSize, 0, 0, HostSizeMinimised);
+        }
+        break;
+    case SDL_WINDOWEVENT_MAXIMIZED:
+        // The program decides what a maximised window is; the window itself goes back.
+        SDL_RestoreWindow(window->sdl);
+        window->settled = HostNowMs() + kSettleMs;
+        HostMessageQueue(window, HostMsgCommand, 0, 0, HostCommandMaximise);
+        break;
+    case SDL_WINDOWEVENT_RESTORED:
+        if (window->minimised) {
+            window->minimised = false;
+            HostMessageQueue(window, HostMsgSize, Width(window->client), Height(window->client), HostSizeNormal);
+            QueuePaint(window);
+        }
+        break;
+    case SDL_WINDOWEVENT_ENTER:
+        s.pointerIn = window;
+        HostCursorEnter(window);
+        break;
+    case SDL_WINDOWEVENT_LEAVE:
+        if (s.pointerIn == window) {
+            s.pointerIn = nullptr;
+            HostCursorEnter(nullptr);
+        }
+        HostMessageQueue(window, HostMsgMouseLeave);
+        break;
+    case SDL_WINDOWEVENT_FOCUS_GAINED:
+        s.newFocus = window;
+        break;
+    case SDL_WINDOWEVENT_FOCUS_LOST:
+        if (s.newFocus == window)
+            s.newFocus = nullptr;
+        break;
+    case SDL_WINDOWEVENT_CLOSE:
+        HostMessageQueue(window, HostMsgClose);
+        break;
+    }
+}
+
+void TranslateButton(const SDL_MouseButtonEvent& event) {
+    HostWindow* window = WindowOf(event.windowID);
+    static constexpr u8 kButtons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1, SDL_BUTTON_X2};
+    const u8* button = std::find(std::begin(kButtons), std::end(kButtons), event.button);
+    if (!window || button == std::end(kButtons))
+        return;
+    s32 x = event.x, y = event.y;
+    ToClient(window, x, y);
+    bool down = event.type == SDL_MOUSEBUTTONDOWN;
+    u32 value = u32(button - kButtons);
+    HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
+                     down && event.clicks && event.clicks % 2 == 0);
+}
+
+void TranslateWheel(const SDL_MouseWheelEvent& event) {
+    HostWindow* window = WindowOf(event.windowID);
+    if (!window)
+        return;
+    // A smooth wheel sends fractions of a notch; what doesn't make a whole step waits for the next ones.
+    State& s = S();
+    f32 notches = event.preciseY != 0 ? event.preciseY : f32(event.y);
+    s.wheelRest += s32(std::lround(notches * f32(HostWheelNotch) * 1000));
+    s32 value = s.wheelRest / 1000;
+    s.wheelRest %= 1000;
+    s32 x = event.mouseX, y = event.mouseY;
+    ToClient(window, x, y);
+    if (value)
+        HostMessageQueue(window, HostMsgWheel, x, y, u32(value));
+}
+
+void TranslateText(const SDL_TextInputEvent& event) {
+    HostWindow* window = WindowOf(event.windowID);
+    if (window && !HostImeCommit(window, event.text))
+        HostKeyTyped(event.text, window);
+}
+
+void Translate(const SDL_Event& event) {
+    if (event.type != SDL_WINDOWEVENT)
+        SettleFocus();
+    switch (event.type) {
+    case SDL_QUIT:
+        HostMessageQuit();
+        break;
+    case SDL_WINDOWEVENT:
+        TranslateWindow(event.window);
+        break;
+    case SDL_DISPLAYEVENT:
+        for (HostWindow* window : S().windows)
+            if (!IsQueued(window, HostMsgDisplayChange))
+                HostMessageQueue(window, HostMsgDisplayChange);
+        break;
+    case SDL_KEYMAPCHANGED:
+        HostKeysReset();
+        if (S().focus)
+            HostMessageQueue(S().focus, HostMsgLanguage);
+        break;
+    case SDL_KEYDOWN:
+    case SDL_KEYUP:
+        HostKeyEvent(event.key, WindowOf(event.key.windowID));
+        break;
+    case SDL_TEXTINPUT:
+        TranslateText(event.text);
+        break;
+    case SDL_TEXTEDITING:
+        if (HostWindow* window = WindowOf(event.edit.windowID))
+            HostImeEditing(window, event.edit.text, event.edit.start, event.edit.length);
+        break;
+    case SDL_TEXTEDITING_EXT:
+        if (HostWindow* window = WindowOf(event.editExt.windowID))
+            HostImeEditing(window, event.editExt.text ? event.editExt.text : "", event.editExt.start, event.editExt.length);
+        SDL_free(event.editExt.text);
+        break;
+    case SDL_MOUSEMOTION:
+        if (HostWindow* window = WindowOf(event.motion.windowID)) {
+            if (SDL_GetRelativeMouseMode()) {
+                QueueMove(window, event.motion.xrel, event.motion.yrel, HostMouseRelative);
+            } else {
+                s32 x = event.motion.x, y = event.motion.y;
+                ToClient(window, x, y);
+                QueueMove(window, x, y, 0);
+            }
+        }
+        break;
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP:
+        TranslateButton(event.button);
+        break;
+    case SDL_MOUSEWHEEL:
+        TranslateWheel(event.wheel);
+        break;
+    }
+}
+
+// Brings everything that happened into the queue.
+void Collect() {
+    State& s = S();
+    if (!IsOwner())
+        return;
+    RunRequests();
+    if (!IsOwner())
+        return;                           // a request destroyed the last window
+    SDL_PumpEvents();
+    SDL_Event event;
+    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)
+        Translate(event);
+    SettleFocus();
+    u64 now = HostNowMs();
+    for (HostWindow* window : s.windows) {
+        SettleGeometry(window);
+        if (window->timer && now >= window->timerDue) {
+            window->timerDue = now + window->timer;
+            if (!IsQueued(window, HostMsgTimer))
+                HostMessageQueue(window, HostMsgTimer);
+        }
+    }
+}
+
+s32 TimeToNextWork() {
+    u64 now = HostNowMs();
+    u64 next = now + kLongestWaitMs;
+    for (HostWindow* window : S().windows) {
+        if (window->timer)
+            next = std::min(next, window->timerDue);
+        if (window->moved && !window->fullScreen && !window->minimised)
+            next = std::min(next, window->settled);
+    }
+    return next > now ? s32(next - now) : 0;
+}
+
+void Wait() {
+    State& s = S();
+    if (IsOwner()) {
+        if (s32 ms = TimeToNextWork())
+            SDL_WaitEventTimeout(nullptr, ms);
+        return;
+    }
+    std::unique_lock guard(s.lock);
+    s.changed.wait_for(guard, std::chrono::milliseconds(kLongestWaitMs), [&] { return !s.queue.empty() || s.quit; });
+}
+
+u32 SdlFlags(u32 style) {
+    u32 flags = 0;
+    if (!(style & HostStyleFrame))
+        flags |= SDL_WINDOW_BORDERLESS;
+    if (style & HostStyleResize)
+        flags |= SDL_WINDOW_RESIZABLE;
+    if (style & HostStyleTop)
+        flags |= SDL_WINDOW_ALWAYS_ON_TOP;
+    if (style & HostStyleGpu)
+        flags |= SDL_WINDOW_OPENGL;
+    return flags;
+}
+
+void SetIcon(SDL_Window* window) {
+    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u32*>(HostIconPixels()), HostIconSize, HostIconSize,
+                                                           32, HostIconSize * 4, SDL_PIXELFORMAT_ARGB8888);
+    if (icon)
+        SDL_SetWindowIcon(window, icon);
+    SDL_FreeSurface(icon);
+}
+
+void DestroyNow(HostWindow* window) {
+    if (!IsWindow(window))
+        return;
+    State& s = S();
+    Send(window, HostMsgDestroy);
+    if (!IsWindow(window))
+        return;                           // destroyed once more from inside
+    if (window->style & HostStyleGpu && HostD3dWindowGone)
+        HostD3dWindowGone(window);
+    if (s.capture == window)
+        HostWindowCapture(nullptr);
+    if (s.pointerIn == window) {
+        s.pointerIn = nullptr;
+        HostCursorEnter(nullptr);
+    }
+    HostPointerForget(window);
+    HostImeForget(window);
+    SDL_DestroyWindow(window->sdl);
+    if (s.focus == window)
+        s.focus = nullptr;
+    if (s.newFocus == window)
+        s.newFocus = nullptr;
+    {
+        std::lock_guard guard(s.lock);
+        std::erase(s.windows, window);
+        std::erase_if(s.queue, [&](const Queued& queued) { return queued.message.window == window; });
+    }
+    delete window;
+    HostVideoStop();
+}
+
+void ShowNow(HostWindow* window, HostShow how) {
+    if (!IsWindow(window))
+        return;
+    switch (how) {
+    case HostShow::Hide:
+        window->shown = false;
+        SDL_HideWindow(window->sdl);
+        break;
+    case HostShow::Show:
+        if (!window->shown) {
+            window->shown = true;
+            window->settled = HostNowMs() + kSettleMs;
+            SDL_ShowWindow(window->sdl);
+        }
+        break;
+    case HostShow::Minimise:
+        SDL_MinimizeWindow(window->sdl);
+        break;
+    case HostShow::Restore:
+        SDL_RestoreWindow(window->sdl);
+        break;
+    case HostShow::Raise:
+        SDL_RaiseWindow(window->sdl);
+        break;
+    }
+}
+
+}  // namespace
+
+u64 HostNowMs() {
+    using namespace std::chrono;
+    return u64(duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
+}
+
+bool HostVideoStart() {
+    State& s = S();
+    std::lock_guard gate(s.video);
+    {
+        std::lock_guard guard(s.lock);
+        if (s.videoUsers) {
+            ++s.videoUsers;
+            return true;
+        }
+    }
+    // Each is a wish that the environment can override. Without one of these two there is no display: SDL's other
+    // drivers would draw into nothing or take over the console.
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
+    SDL_SetHint(SDL_HINT_APP_NAME, "Tolvane");
+    SDL_SetHint("SDL_VIDEO_X11_WMCLASS", "tolvane");
+    SDL_SetHint("SDL_VIDEO_WAYLAND_WMCLASS", "tolvane");
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+    SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");      // dialogs need no OpenGL
+    SDL_SetHint(SDL_HINT_IME_SHOW_UI, "1");
+    SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        return false;
+    HostInputBegin();
+    HostImeBegin();
+    std::lock_guard guard(s.lock);
+    s.videoUsers = 1;
+    s.owner = std::this_thread::get_id();
+    return true;
+}
+
+void HostVideoStop() {
+    State& s = S();
+    std::lock_guard gate(s.video);
+    {
+        std::lock_guard guard(s.lock);
+        if (--s.videoUsers)
+            return;
+        s.owner = {};
+    }
+    HostInputEnd();
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+SDL_Window* HostWindowSdl(HostWindow* window) {
+    return window->sdl;
+}
+
+HostWindow* HostWindowFocus() {
+    return S().focus;
+}
+
+void HostWindowsForgetCursor(HostCursor* cursor) {
+    for (HostWindow* window : S().windows)
+        if (window->cursor == cursor)
+            window->cursor = nullptr;
+}
+
+HostRect HostWindowPicture(HostWindow* window) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window->sdl, &width, &height);
+    HostRect picture = {};
+    if (window->fullScreen && window->style & HostStyleGpu && HostD3dPresentRect)
+        picture = HostD3dPresentRect(window);
+    return picture.right > picture.left && picture.bottom > picture.top ? picture : MakeRect(0, 0, width, height);
+}
+
+HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
+    if (!HostVideoStart())
+        return nullptr;
+    if (desc.style & HostStyleGpu && HostD3dWindowAttributes)
+        HostD3dWindowAttributes();
+    auto window = std::make_unique<HostWindow>();
+    window->className = desc.className ? desc.className : "";
+    window->style = desc.style;
+    window->proc = desc.proc;
+    window->user = desc.user;
+    window->sdl = SDL_CreateWindow(HostTextToUtf8(desc.title ? desc.title : u"").c_str(), desc.client.left, desc.client.top,
+                                   std::max(Width(desc.client), 1), std::max(Height(desc.client), 1),
+                                   SdlFlags(desc.style) | SDL_WINDOW_HIDDEN);
+    if (!window->sdl) {
+        HostVideoStop();
+        return nullptr;
+    }
+    SetIcon(window->sdl);
+    window->client = window->seen = ReadGeometry(window.get());
+    {
+        std::lock_guard guard(S().lock);
+        S().windows.push_back(window.get());
+    }
+    HostWindow* made = window.release();
+    Send(made, HostMsgCreate);
+    return IsWindow(made) ? made : nullptr;
+}
+
+void HostWindowDestroy(HostWindow* window) {
+    if (window)
+        OnOwner([window] { DestroyNow(window); });
+}
+
+void HostWindowShow(HostWindow* window, HostShow how) {
+    OnOwner([window, how] { ShowNow(window, how); });
+}
+
+HostWindow* HostWindowFind(const char* className) {
+    std::lock_guard guard(S().lock);
+    for (HostWindow* window : S().windows)
+        if (window->className == className)
+            return window;
+    return nullptr;
+}
+
+HostWindow* HostWindowActive() {
+    return S().focus;
+}
+
+void HostWindowSetTitle(HostWindow* window, const char16_t* title) {
+    SDL_SetWindowTitle(window->sdl, HostTextToUtf8(title).c_str());
+}
+
+void HostWindowSetStyle(HostWindow* window, u32 style) {
+    u32 changed = window->style ^ style;
+    window->style = (style & ~HostStyleGpu) | (window->style & HostStyleGpu);
+    window->settled = HostNowMs() + kSettleMs;
+    if (changed & HostStyleFrame)
+        SDL_SetWindowBordered(window->sdl, SDL_bool((style & HostStyleFrame) != 0));
+    if (changed & HostStyleResize)
+        SDL_SetWindowResizable(window->sdl, SDL_bool((style & HostStyleResize) != 0));
+    if (changed & HostStyleTop)
+        SDL_SetWindowAlwaysOnTop(window->sdl, SDL_bool((style & HostStyleTop) != 0));
+}
+
+void HostWindowSetClient(HostWindow* window, const HostRect& client) {
+    s32 width = std::max(Width(client), 1), height = std::max(Height(client), 1);
+    HostRect to = CanPlaceWindows() ? MakeRect(client.left, client.top, width, height) : MakeRect(0, 0, width, height);
+    if (window->fullScreen) {
+        window->windowed = to;            // where it will return to
+        return;
+    }
+    window->settled = HostNowMs() + kSettleMs;
+    if (width != Width(window->client) || height != Height(window->client))
+        SDL_SetWindowSize(window->sdl, width, height);
+    if (to.left != window->client.left || to.top != window->client.top)
+        SDL_SetWindowPosition(window->sdl, to.left, to.top);
+    // The window manager may have decided otherwise; then the program hears of it when things have settled.
+    window->seen = ReadGeometry(window);
+    window->moved = true;
+    SetGeometry(window, to);
+}
+
+void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets) {
+    client = window->client;
+    insets = {};
+    if (!window->fullScreen)
+        SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
+}
+
+bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
+    if (!width || !height) {
+        if (!window->fullScreen)
+            return true;
+        if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
+            return false;
+        window->fullScreen = false;
+        HostRect back = window->windowed;
+        SDL_SetWindowSize(window->sdl, Width(back), Height(back));
+        if (CanPlaceWindows())
+            SDL_SetWindowPosition(window->sdl, back.left, back.top);
+        window->seen = ReadGeometry(window);
+        window->moved = true;
+        SetGeometry(window, back);
+        HostPointerUpdate();
+        return true;
+    }
+    HostMonitor monitor = {};
+    HostMonitorGet(window, monitor);
+    if (!window->fullScreen) {
+        HostRect before = window->client;
+        if (SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) != 0)
+            return false;
+        window->windowed = before;
+        window->fullScreen = true;
+    }
+    SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
+    HostPointerUpdate();
+    return true;
+}
+
+u32 HostWindowGetState(HostWindow* window) {
+    u32 state = 0;
+    if (window->shown)
+        state |= HostStateVisible;
+    if (window->minimised)
+        state |= HostStateMinimised;
+    if (window == S().focus)
+        state |= HostStateActive;
+    if (window->style & HostStyleTop)
+        state |= HostStateTop;
+    return state;
+}
+
+void HostWindowSetTimer(HostWindow* window, u32 ms) {
+    window->timer = ms;
+    window->timerDue = HostNowMs() + ms;
+}
+
+void HostWindowCapture(HostWindow* windowOrNull) {
+    State& s = S();
+    HostWindow* before = s.capture;
+    if (before == windowOrNull)
+        return;
+    s.capture = windowOrNull;
+    SDL_CaptureMouse(SDL_bool(windowOrNull != nullptr));
+    if (before && windowOrNull)
+        Send(before, HostMsgCaptureLost);
+}
+
+void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {
+    // SDL may paint through an OpenGL context of its own.
+    SDL_Window* glWindow = SDL_GL_GetCurrentWindow();
+    SDL_GLContext gl = SDL_GL_GetCurrentContext();
+    SDL_Surface* to = SDL_GetWindowSurface(window->sdl);
+    SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24, s32(width * 3),
+                                                           SDL_PIXELFORMAT_BGR24);
+    if (to && from) {
+        SDL_BlitSurface(from, nullptr, to, nullptr);
+        SDL_UpdateWindowSurface(window->sdl);
+    }
+    SDL_FreeSurface(from);
+    if (SDL_GL_GetCurrentContext() != gl)
+        SDL_GL_MakeCurrent(glWindow, gl);
+}
+
+void HostMessageQueue(HostWindow* window, u32 kind, s32 x, s32 y, u32 value, u32 flags, const char16_t* text) {
+    std::lock_guard guard(S().lock);
+    S().queue.push_back({{window, kind, x, y, value, flags, text, nullptr}, text ? text : u""});
+}
+
+void HostMessagePost(const HostMessage& message) {
+    {
+        std::lock_guard guard(S().lock);
+        S().queue.push_back({message, message.text ? message.text : u""});
+    }
+    if (!IsOwner())
+        Wake();
+}
+
+void HostMessageQuit() {
+    {
+        std::lock_guard guard(S().lock);
+        S().quit = true;
+    }
+    if (!IsOwner())
+        Wake();
+}
+
+bool HostMessagePeek() {
+    Collect();
+    std::lock_guard guard(S().lock);
+    return !S().queue.empty() || S().quit;
+}
+
+bool HostMessageGet(HostMessage& out) {
+    State& s = S();
+    while (true) {
+        Collect();
+        {
+            std::lock_guard guard(s.lock);
+            if (!s.queue.empty()) {
+                Queued next = std::move(s.queue.front());
+                s.queue.pop_front();
+                s.text = std::move(next.text);
+                out = next.message;
+                if (out.text)
+                    out.text = s.text.c_str();
+                return true;
+            }
+            if (s.quit) {
+                s.quit = false;
+                out = {};
+                return false;
+            }
+        }
+        Wait();
+    }
+}
+
+void HostMessageDispatch(const HostMessage& message) {
+    HostWindow* window = message.window;
+    if (!window || !IsWindow(window))
+        return;
+    if (window->proc && window->proc(message, window->user))
+        return;
+    if (!IsWindow(window))
+        return;
+    if (message.kind == HostMsgClose && window->style & HostStyleClose) {
+        HostWindowDestroy(window);
+    } else if (message.kind == HostMsgKeyDown && message.flags & HostKeyAlt && !(message.flags & HostKeyRepeated)) {
+        constexpr u32 kF4 = 0x73, kEnter = 0xD;
+        if (message.value == kF4)
+            HostMessageDispatch({window, HostMsgClose});
+        else if (message.value == kEnter)
+            HostMessageDispatch({window, HostMsgCommand, kEnter, 0, HostCommandKeyMenu});
+    }
+}
+
+bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
+    std::lock_guard gate(S().video);
+    if (!HostVideoStart())
+        return false;
+    s32 index = windowOrNull ? std::max(SDL_GetWindowDisplayIndex(windowOrNull->sdl), 0) : 0;
+    SDL_Rect bounds = {}, work = {};
+    SDL_DisplayMode mode = {};
+    bool found = SDL_GetDisplayBounds(index, &bounds) == 0;
+    if (found && SDL_GetDisplayUsableBounds(index, &work) != 0)
+        work = bounds;
+    SDL_GetDesktopDisplayMode(index, &mode);
+    if (found)
+        out = {MakeRect(bounds.x, bounds.y, bounds.w, bounds.h), MakeRect(work.x, work.y, work.w, work.h), u32(index) + 1,
+               u32(mode.refresh_rate)};
+    HostVideoStop();
+    return found;
+}
+
+bool HostDisplayPresent() {
+    std::lock_guard gate(S().video);
+    if (!HostVideoStart())
+        return false;
+    HostVideoStop();
+    return true;
+}

@@ -1,0 +1,58 @@
+#pragma once
+#include "Host/HostIme.h"
+#include "Host/HostInput.h"
+#include "Host/HostWindow.h"
+
+#include <SDL.h>
+
+#include <string>
+
+// What HostWindow, HostInput and HostIme share. Everything here belongs to the thread that owns the windows.
+
+struct HostWindow {
+    SDL_Window*    sdl = nullptr;
+    std::string    className;
+    u32            style = 0;
+    HostWindowProc proc = nullptr;
+    void*          user = nullptr;
+
+    HostRect client = {};             // as the program was told
+    HostRect seen = {};               // as the window system last told
+    HostRect windowed = {};           // client before full screen
+    bool     moved = false;           // seen is new
+    u64      settled = 0;             // until then changes may be the echo of what the program set
+    bool     shown = false, minimised = false, fullScreen = false;
+
+    u32 timer = 0;
+    u64 timerDue = 0;
+
+    HostCursor* cursor = nullptr;
+    bool        ime = false;
+};
+
+u64 HostNowMs();
+
+// Puts a message of the window system behind those that wait. The text, if any, is copied.
+void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0,
+                      const char16_t* text = nullptr);
+
+HostWindow* HostWindowFocus();                                    // has the keyboard
+void HostWindowsForgetCursor(HostCursor* cursor);
+HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
+
+// HostInput
+void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
+void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
+void HostKeysReset();                                             // another layout, or video has ended
+void HostCursorEnter(HostWindow* window);                         // the pointer is over this window, or over none
+void HostPointerUpdate();                                         // the geometry of the window that holds the pointer changed
+void HostPointerForget(HostWindow* window);                       // it is destroyed
+void HostInputBegin();                                            // video has started
+void HostInputEnd();                                              // video ends
+
+// HostIme
+void HostImeBegin();                                              // video has started
+void HostImeFocus(HostWindow* window);                            // the keyboard went to this window, or to none
+void HostImeForget(HostWindow* window);
+void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length);
+bool HostImeCommit(HostWindow* window, const char* text);         // true: it came from an input method, and is dealt with
