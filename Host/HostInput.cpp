@@ -530,6 +530,11 @@ void HostKeysReset() {
             held = false;
 }
 
+SDL_Scancode HostKeyScancode(u32 virtualKey) {
+    const Key* key = FindVirtualKey(virtualKey);
+    return key ? key->scancode : SDL_SCANCODE_UNKNOWN;
+}
+
 bool HostKeyIsDown(u32 virtualKey) {
     static const bool listening = [] {
         struct sigaction action = {};

@@ -43,6 +43,7 @@ HostRect HostWindowPicture(HostWindow* window);                   // the window'
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
+SDL_Scancode HostKeyScancode(u32 virtualKey);
 void HostKeysReset();                                             // another layout, or video has ended
 void HostCursorEnter(HostWindow* window);                         // the pointer is over this window, or over none
 void HostPointerUpdate();                                         // the geometry of the window that holds the pointer changed

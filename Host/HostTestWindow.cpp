@@ -1,0 +1,104 @@
+#include "Host/HostTestWindow.h"
+
+#include "Host/HostInternal.h"
+#include "Host/HostWindowState.h"
+
+namespace {
+
+u32 s_modifiers;
+
+SDL_Event MakeEvent(u32 type, HostWindow* window) {
+    SDL_Event event = {};
+    event.type = type;
+    event.window.windowID = SDL_GetWindowID(HostWindowSdl(window));
+    return event;
+}
+
+}  // namespace
+
+void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
+    SDL_Event event = MakeEvent(down ? SDL_KEYDOWN : SDL_KEYUP, window);
+    event.key.state = down;
+    event.key.repeat = repeated;
+    event.key.keysym.scancode = HostKeyScancode(virtualKey);
+    event.key.keysym.sym = SDL_GetKeyFromScancode(event.key.keysym.scancode);
+    static constexpr struct { SDL_Scancode key; u32 modifier; bool toggles; } kModifiers[] = {
+        {SDL_SCANCODE_LSHIFT, KMOD_LSHIFT, false}, {SDL_SCANCODE_LCTRL, KMOD_LCTRL, false}, {SDL_SCANCODE_LALT, KMOD_LALT, false},
+        {SDL_SCANCODE_RCTRL, KMOD_RCTRL, false}, {SDL_SCANCODE_RALT, KMOD_RALT, false}, {SDL_SCANCODE_CAPSLOCK, KMOD_CAPS, true}};
+    for (const auto& modifier : kModifiers) {
+        if (modifier.key != event.key.keysym.scancode)
+            continue;
+        if (modifier.toggles)
+            s_modifiers ^= down ? modifier.modifier : 0;
+        else
+            s_modifiers = down ? s_modifiers | modifier.modifier : s_modifiers & ~modifier.modifier;
+    }
+    event.key.keysym.mod = u16(s_modifiers);
+    SDL_PushEvent(&event);
+}
+
+void HostTestText(HostWindow* window, const char* text) {
+    SDL_Event event = MakeEvent(SDL_TEXTINPUT, window);
+    SDL_strlcpy(event.text.text, text, sizeof(event.text.text));
+    SDL_PushEvent(&event);
+}
+
+void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length) {
+    SDL_Event event = MakeEvent(SDL_TEXTEDITING_EXT, window);
+    event.editExt.text = SDL_strdup(text);
+    event.editExt.start = start;
+    event.editExt.length = length;
+    SDL_PushEvent(&event);
+}
+
+void HostTestMouse(HostWindow* window, s32 x, s32 y) {
+    SDL_Event event = MakeEvent(SDL_MOUSEMOTION, window);
+    event.motion.x = x;
+    event.motion.y = y;
+    SDL_PushEvent(&event);
+}
+
+void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks) {
+    static constexpr u8 kButtons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1, SDL_BUTTON_X2};
+    SDL_Event event = MakeEvent(down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP, window);
+    event.button.button = kButtons[button];
+    event.button.state = down;
+    event.button.clicks = u8(clicks);
+    event.button.x = x;
+    event.button.y = y;
+    SDL_PushEvent(&event);
+}
+
+void HostTestWheel(HostWindow* window, f32 notches) {
+    SDL_Event event = MakeEvent(SDL_MOUSEWHEEL, window);
+    event.wheel.preciseY = notches;
+    event.wheel.y = s32(notches);
+    SDL_PushEvent(&event);
+}
+
+void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
+    static constexpr u8 kEvents[] = {
+        SDL_WINDOWEVENT_FOCUS_GAINED, SDL_WINDOWEVENT_FOCUS_LOST, SDL_WINDOWEVENT_RESIZED, SDL_WINDOWEVENT_MOVED,
+        SDL_WINDOWEVENT_CLOSE, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_MAXIMIZED, SDL_WINDOWEVENT_RESTORED,
+        SDL_WINDOWEVENT_EXPOSED, SDL_WINDOWEVENT_LEAVE};
+    SDL_Event made = MakeEvent(SDL_WINDOWEVENT, window);
+    made.window.event = kEvents[u32(event)];
+    made.window.data1 = x;
+    made.window.data2 = y;
+    SDL_PushEvent(&made);
+}
+
+HostTestPicture HostTestPixels(HostWindow* window) {
+    HostTestPicture picture;
+    SDL_Surface* surface = SDL_GetWindowSurface(HostWindowSdl(window));
+    if (!surface)
+        return picture;
+    picture.width = u32(surface->w);
+    picture.height = u32(surface->h);
+    picture.pixels.resize(size_t(picture.width) * picture.height);
+    SDL_ConvertPixels(surface->w, surface->h, surface->format->format, surface->pixels, surface->pitch,
+                      SDL_PIXELFORMAT_ARGB8888, picture.pixels.data(), surface->w * 4);
+    for (u32& pixel : picture.pixels)
+        pixel |= 0xFF000000;
+    return picture;
+}

@@ -1,0 +1,18 @@
+#pragma once
+#include "Host/HostWindow.h"
+
+// For tests: what a window system would send. Everything goes through SDL, so the whole translation is exercised.
+
+void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated = false);
+void HostTestText(HostWindow* window, const char* text);
+void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
+void HostTestMouse(HostWindow* window, s32 x, s32 y);
+void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks = 1);
+void HostTestWheel(HostWindow* window, f32 notches);
+
+enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maximise, Restore, Expose, Leave };
+void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x = 0, s32 y = 0);
+
+// What was painted last: alpha, red, green, blue from the highest byte down, top row first.
+struct HostTestPicture { u32 width = 0, height = 0; std::vector<u32> pixels; };
+HostTestPicture HostTestPixels(HostWindow* window);

@@ -1,0 +1,263 @@
+#include "Host/HostIme.h"
+#include "Host/HostInput.h"
+#include "Host/HostTestWindow.h"
+#include "Tests/Host/TestDesk.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+}  // namespace
+
+TEST(HostWindow, KeysBecomeVirtualKeysAndCharacters) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    struct { std::vector<u32> held; u32 key; bool repeated; std::vector<std::string> messages; } cases[] = {
+        {{}, 'A', false, {"down 41", "char 61"}},
+        {{}, 'A', true, {"down 41 /1", "char 61 /1"}},
+        {{HostVkShift}, 'A', false, {"down 41", "char 41"}},
+        {{HostVkShift}, '1', false, {"down 31", "char 21"}},
+        {{HostVkShift}, 0xBA, false, {"down ba", "char 3a"}},
+        {{HostVkCtrl}, 'A', false, {"down 41"}},
+        {{HostVkAlt}, 'A', false, {"down 41 /2", "syschar 61"}},
+        {{HostVkAlt}, HostVkLeft, false, {"down 80000025 /2"}},
+        {{HostVkCtrl, HostVkAlt}, 'A', false, {"down 41"}},
+        {{}, HostVkEnter, false, {"down d", "char d"}},
+        {{}, 0x8000000D, false, {"down 8000000d", "char d"}},
+        {{}, HostVkBackspace, false, {"down 8", "char 8"}},
+        {{}, HostVkUp, false, {"down 80000026"}},
+        {{}, 0x61, false, {"down 61"}},
+        {{}, HostVkPrintScreen, false, {}},
+        {{}, HostVkUnknown, false, {"down ff"}},
+    };
+    for (const auto& c : cases) {
+        for (u32 key : c.held)
+            HostTestKey(window, key, true);
+        desk.Read();
+        HostTestKey(window, c.key, true, c.repeated);
+        EXPECT_EQ(desk.Read(), c.messages) << std::hex << c.key;
+        HostTestKey(window, c.key, false);
+        for (u32 key : c.held)
+            HostTestKey(window, key, false);
+        desk.Read();
+    }
+    HostTestKey(window, HostVkCapsLock, true);
+    HostTestKey(window, 'B', true);
+    EXPECT_THAT(desk.Read(), ElementsAre("down 14", "down 42", "char 42"));
+    EXPECT_TRUE(HostKeyIsToggled(HostVkCapsLock));
+    EXPECT_TRUE(HostKeyIsDown('B'));
+    HostTestKey(window, HostVkCapsLock, true);
+    HostTestKey(window, 'B', false);
+    HostTestKey(window, HostVkPrintScreen, false);
+    EXPECT_THAT(desk.Read(), ElementsAre("down 14", "up 42", "up 2c"));
+    EXPECT_FALSE(HostKeyIsDown('B'));
+}
+
+TEST(HostWindow, ComposedTextIsShownThenCommitted) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostImeEnable(window, true);
+    HostTestKey(window, 'K', true);
+    HostTestText(window, "k");
+    EXPECT_THAT(desk.Read(), ElementsAre("down 4b", "char 6b")) << "plain typing";
+    HostTestKey(window, 'K', false);
+    desk.Read();
+
+    // The second character is outside the first 65,536: two units.
+    HostTestEditing(window, "\u304b\U00020BB7\u3093", 2, 1);
+    EXPECT_THAT(desk.Read(), ElementsAre("compose 3,1 \u304b\U00020BB7\u3093"));
+    HostTestText(window, "\u9999");
+    HostTestEditing(window, "", 0, 0);
+    EXPECT_THAT(desk.Read(), ElementsAre("composed", "char 9999 /4"));
+
+    HostTestEditing(window, "ab", 2, 0);
+    HostTestEditing(window, "", 0, 0);
+    EXPECT_THAT(desk.Read(), ElementsAre("compose 2,0 ab", "composed")) << "dropped by the user";
+
+    HostTestEditing(window, "ab", 2, 0);
+    desk.Read();
+    HostImeComplete();
+    HostTestText(window, "ab");
+    EXPECT_THAT(desk.Read(), ElementsAre("composed", "char 61 /4", "char 62 /4")) << "committed once";
+
+    HostTestEditing(window, "ab", 2, 0);
+    desk.Read();
+    HostImeCancel();
+    HostTestText(window, "ab");
+    EXPECT_THAT(desk.Read(), ElementsAre("composed")) << "an input method that commits what was dropped";
+}
+
+TEST(HostWindow, PointerMessages) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostTestMouse(window, 5, 6);
+    HostTestMouse(window, 7, 8);
+    HostTestButton(window, 7, 8, 2, true);
+    HostTestButton(window, 7, 8, 2, false);
+    HostTestButton(window, 7, 8, 2, true, 2);
+    HostTestButton(window, 7, 8, 4, true, 3);
+    HostTestWheel(window, -1);
+    HostTestWheel(window, 0.5f);
+    HostTestWindow(window, HostTestEvent::Leave);
+    EXPECT_THAT(desk.Read(), ElementsAre("mouse 7,8", "press 2 7,8", "release 2 7,8", "press 2 7,8 /1", "press 4 7,8",
+                                         "wheel -120", "wheel 60", "leave"));
+}
+
+TEST(HostWindow, GeometrySetByTheProgramIsToldOnceAndAtOnce) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostWindowSetClient(window, {100, 50, 900, 650});
+    EXPECT_THAT(desk.Sent(), ElementsAre("move 100,50", "size 800,600 0"));
+    HostWindowSetClient(window, {100, 50, 740, 530});
+    EXPECT_THAT(desk.Sent(), ElementsAre("size 640,480 0"));
+    HostTestWindow(window, HostTestEvent::Size, 800, 600);        // a late echo, then the right one
+    HostTestWindow(window, HostTestEvent::Size, 640, 480);
+    EXPECT_THAT(desk.ReadFor(300), IsEmpty());
+
+    HostTestWindow(window, HostTestEvent::Size, 700, 500);
+    HostTestWindow(window, HostTestEvent::Move, 1930, 10);
+    EXPECT_THAT(desk.Read(), ElementsAre("move 1930,10", "size 700,500 0", "paint"));
+    HostRect client, insets;
+    HostWindowGetClient(window, client, insets);
+    EXPECT_EQ(client.left, 1930);
+    EXPECT_EQ(client.bottom, 510);
+
+    HostTestWindow(window, HostTestEvent::Minimise);
+    HostTestWindow(window, HostTestEvent::Restore);
+    HostTestWindow(window, HostTestEvent::Maximise);
+    EXPECT_THAT(desk.Read(), ElementsAre("size 0,0 1", "size 700,500 0", "paint", "command f030,0"));
+}
+
+TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostWindowSetClient(window, {100, 50, 740, 530});
+    desk.Sent();
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 512, 384));       // half the dummy's monitor of 1024 x 768
+    EXPECT_THAT(desk.Sent(), ElementsAre("move 0,0", "size 512,384 0"));
+    desk.ReadFor(250);
+    HostTestMouse(window, 1000, 300);
+    EXPECT_THAT(desk.Read(), ElementsAre("mouse 500,150"));
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
+    EXPECT_THAT(desk.Sent(), ElementsAre("move 100,50", "size 640,480 0"));
+    EXPECT_THAT(desk.ReadFor(250), IsEmpty());
+}
+
+TEST(HostWindow, FocusMovesBetweenWindowsOfTheProgram) {
+    TestDesk desk("dummy");
+    HostWindow* first = desk.Open("First");
+    HostWindow* second = desk.Open("Second");
+    HostTestWindow(second, HostTestEvent::FocusOut);
+    desk.Read();
+    HostTestWindow(first, HostTestEvent::FocusIn);
+    EXPECT_THAT(desk.Read(), ElementsAre("First app 1", "First active 1", "First focus in"));
+    HostTestWindow(first, HostTestEvent::FocusOut);
+    HostTestWindow(second, HostTestEvent::FocusIn);
+    EXPECT_THAT(desk.Read(), ElementsAre("First active 0", "First focus out", "Second active 1", "Second focus in"));
+    EXPECT_EQ(HostWindowActive(), second);
+    HostTestWindow(second, HostTestEvent::FocusOut);
+    EXPECT_THAT(desk.Read(), ElementsAre("Second active 0", "Second app 0", "Second focus out"));
+    EXPECT_EQ(HostWindowFind("Second"), second);
+    EXPECT_EQ(HostWindowFind("Third"), nullptr);
+}
+
+TEST(HostWindow, DefaultHandling) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostTestKey(window, HostVkAlt, true);
+    desk.Read();
+    HostTestKey(window, HostVkEnter, true);
+    EXPECT_THAT(desk.Read(), ElementsAre("down d /2", "command f100,13"));
+    HostTestKey(window, 0x73, true);
+    EXPECT_THAT(desk.Read(), ElementsAre("down 73 /2", "close")) << "Alt+F4; the window has no close box";
+    HostTestKey(window, HostVkAlt, false);
+    HostWindowSetStyle(window, HostStyleFrame | HostStyleClose);
+    HostTestWindow(window, HostTestEvent::Close);
+    EXPECT_THAT(desk.Read(), ElementsAre("up 12", "close", "destroy"));
+    EXPECT_EQ(HostWindowFind("Test"), nullptr);
+    desk.windows.clear();
+}
+
+TEST(HostWindow, TimersPostsAndTheEnd) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostWindowSetTimer(window, 20);
+    HostMessage message = {};
+    ASSERT_TRUE(HostMessageGet(message));
+    EXPECT_EQ(message.kind, HostMsgTimer);
+    HostWindowSetTimer(window, 0);
+
+    // Posts from elsewhere wake the reader, and the text goes with them.
+    std::thread poster([window] {
+        std::u16string text = u"text";
+        HostMessagePost({window, HostMsgUser, 1, 2, 3, 4, text.c_str(), window});
+        HostMessageQuit();
+    });
+    ASSERT_TRUE(HostMessageGet(message));
+    EXPECT_EQ(message.kind, HostMsgUser);
+    EXPECT_STREQ(reinterpret_cast<const wchar_t*>(std::u32string(message.text, message.text + 5).c_str()), L"text");
+    EXPECT_EQ(message.extra, window);
+    EXPECT_FALSE(HostMessageGet(message));
+    poster.join();
+
+    std::raise(SIGTERM);
+    EXPECT_FALSE(HostMessageGet(message));
+}
+
+TEST(HostWindow, OtherThreadsMayDestroyWindows) {
+    TestDesk desk("dummy");
+    HostWindow* answered = desk.Open("Answered");
+    HostWindow* hung = desk.Open("Hung");
+    std::atomic<bool> done = false;
+    std::thread helped([&] {
+        HostWindowDestroy(answered);
+        done = true;
+    });
+    while (!done)
+        desk.Read();
+    helped.join();
+    std::thread([&] { HostWindowDestroy(hung); }).join();     // nobody reads messages: the caller does it
+    EXPECT_EQ(HostWindowFind("Answered"), nullptr);
+    EXPECT_EQ(HostWindowFind("Hung"), nullptr);
+    desk.windows.clear();
+}
+
+TEST(HostWindow, PaintsAndHasAClipboard) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    HostWindowSetClient(window, {0, 0, 4, 2});
+    const u8 pixels[4 * 2 * 3] = {1, 2, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 8, 7};
+    HostWindowPaint(window, pixels, 4, 2);
+    HostTestPicture picture = HostTestPixels(window);
+    ASSERT_EQ(picture.pixels.size(), 8u);
+    EXPECT_EQ(picture.pixels[0], 0xFF030201);
+    EXPECT_EQ(picture.pixels[4], 0xFF070809);
+
+    ASSERT_TRUE(HostClipboardSet(u"\u00e4\u6f22\r\n"));
+    desk.Close();
+    desk.Open();
+    char16_t text[3];
+    EXPECT_EQ(HostClipboardGet(text, 3), 4u) << "lives longer than the windows";
+    EXPECT_EQ(std::u16string(text), u"\u00e4\u6f22");
+}
+
+TEST(HostInput, ASignalHoldsTheReportKeys) {
+    EXPECT_FALSE(HostKeyIsDown('D'));
+    std::raise(SIGUSR1);
+    for (u32 key : {u32('D'), u32('L'), u32(HostVkAlt), u32(HostVkShift), u32(HostVkCtrl)}) {
+        EXPECT_TRUE(HostKeyIsDown(key));
+        EXPECT_FALSE(HostKeyIsDown(key)) << "once";
+    }
+}
+
+TEST(HostInput, KeysHaveTheirUsCharactersWithoutAWindow) {
+    EXPECT_EQ(HostKeyToChar('Z'), u'Z');
+    EXPECT_EQ(HostKeyToChar(0xC0), u'`');
+    EXPECT_EQ(HostKeyToChar(0x6A), u'*');
+    EXPECT_EQ(HostKeyToChar(HostVkLeft), u'\0');
+}

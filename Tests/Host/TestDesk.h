@@ -1,0 +1,118 @@
+#pragma once
+#include "Host/HostInternal.h"
+#include "Host/HostTestWindow.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <thread>
+#include <vector>
+
+// Opens windows on the named SDL video driver and writes down what arrives, each message as a line.
+class TestDesk {
+public:
+    explicit TestDesk(const char* driver) {
+        if (const char* before = std::getenv("SDL_VIDEODRIVER"))
+            m_driver = before;
+        setenv("SDL_VIDEODRIVER", driver, 1);
+    }
+    ~TestDesk() {
+        Close();
+        if (m_driver)
+            setenv("SDL_VIDEODRIVER", m_driver->c_str(), 1);
+        else
+            unsetenv("SDL_VIDEODRIVER");
+    }
+
+    // A shown window that has the keyboard and whose first messages were read.
+    HostWindow* Open(const char* className = "Test", u32 style = HostStyleFrame | HostStyleResize) {
+        HostWindow* window = HostWindowCreate({className, u"Test", {10, 20, 330, 260}, style, OnMessage, this});
+        EXPECT_NE(window, nullptr);
+        windows.push_back(window);
+        m_named = windows.size() > 1;
+        HostWindowShow(window, HostShow::Show);
+        HostTestWindow(window, HostTestEvent::FocusIn);
+        Read();
+        return window;
+    }
+    void Close() {
+        for (HostWindow* window : windows)
+            HostWindowDestroy(window);
+        windows.clear();
+    }
+
+    // What waits now, dispatched.
+    std::vector<std::string> Read() {
+        m_lines.clear();
+        HostMessage message = {};
+        while (HostMessagePeek() && HostMessageGet(message))
+            HostMessageDispatch(message);
+        return std::move(m_lines);
+    }
+    std::vector<std::string> ReadFor(u32 ms) {
+        std::vector<std::string> lines;
+        auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+        do {
+            for (std::string& line : Read())
+                lines.push_back(std::move(line));
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        } while (std::chrono::steady_clock::now() < end);
+        return lines;
+    }
+    // What came from inside calls since the last read.
+    std::vector<std::string> Sent() { return std::exchange(m_lines, {}); }
+
+    std::vector<HostWindow*> windows;
+
+private:
+    static std::string Describe(const HostMessage& m) {
+        std::ostringstream line;
+        auto point = [&]() -> std::ostream& { return line << std::dec << m.x << ',' << m.y; };
+        auto name = [&](const char* text) -> std::ostream& { return line << text << std::hex; };
+        switch (m.kind) {
+        case HostMsgCreate: name("create"); break;
+        case HostMsgDestroy: name("destroy"); break;
+        case HostMsgMove: name("move "), point(); break;
+        case HostMsgSize: name("size "), point() << ' ' << m.value; break;
+        case HostMsgActivate: name("active ") << m.value; break;
+        case HostMsgActivateApp: name("app ") << m.value; break;
+        case HostMsgFocusIn: name("focus in"); break;
+        case HostMsgFocusOut: name("focus out"); break;
+        case HostMsgPaint: name("paint"); break;
+        case HostMsgClose: name("close"); break;
+        case HostMsgKeyDown: name("down ") << m.value; break;
+        case HostMsgKeyUp: name("up ") << m.value; break;
+        case HostMsgChar: name("char ") << m.value; break;
+        case HostMsgSysChar: name("syschar ") << m.value; break;
+        case HostMsgImeText: name("compose "), point() << ' ' << HostTextToUtf8(m.text); break;
+        case HostMsgImeEnd: name("composed"); break;
+        case HostMsgCommand: name("command ") << m.value << ',' << std::dec << m.x; break;
+        case HostMsgMouseMove: name("mouse "), point(); break;
+        case HostMsgButtonDown: name("press ") << m.value << ' ', point(); break;
+        case HostMsgButtonUp: name("release ") << m.value << ' ', point(); break;
+        case HostMsgWheel: name("wheel ") << std::dec << s32(m.value); break;
+        case HostMsgMouseLeave: name("leave"); break;
+        default: name("message ") << m.kind; break;
+        }
+        if (m.flags)
+            line << " /" << std::hex << m.flags;
+        return line.str();
+    }
+
+    static bool OnMessage(const HostMessage& message, void* user) {
+        auto* desk = static_cast<TestDesk*>(user);
+        std::string line = Describe(message);
+        if (desk->m_named)
+            line = (HostWindowFind("First") == message.window ? "First " : "Second ") + line;
+        desk->m_lines.push_back(line);
+        return false;
+    }
+
+    std::optional<std::string> m_driver;
+    std::vector<std::string>   m_lines;
+    bool                       m_named = false;
+};
