@@ -9,6 +9,3 @@ u32 CharToLowerAscii(u32 c);
 
 // The index of the Unicode block among those that names may use, or -1.
 s32 CharRangeIndex(u32 c);
-
-// Bit k: an ideograph that language k uses. 0 for everything else.
-u8 CharCjkFlags(u32 c);

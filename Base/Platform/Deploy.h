@@ -1,0 +1,22 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// What differs between one set of servers and another. The built-in values are those of the practice servers; the
+// settings store can hold others, the user's before the machine's. None of them is a secret.
+
+enum class Deploy : u32 {
+    ServerDomain,      // the last two words of every server's name
+    ServerTopLevel,
+    UpdateKey,         // the public key that downloaded programs are signed for; empty: none is run
+    ExchangeBlock,     // 136 bytes for the key exchange with the auth and game servers
+    MixConstants,      // ten numbers
+    PaymentKey,
+    WebScheme,         // of the pages that the program opens
+    WebHost,
+    PhoneHost,         // empty: no payment by phone
+    MailRelay,         // for crash reports; empty: none is mailed
+    Count,
+};
+
+// Read once. Bytes are written in hexadecimal.
+const char16_t* DeployGet(Deploy value);

@@ -1,0 +1,17 @@
+#include "Base/rtl/MusicCue.h"
+
+// The mode that the sound engine takes, and a value that its music scripts compare and test bit by bit.
+static constexpr struct {
+    u32 mode, selector;
+} CUES[MusicCueCount] = {
+    {4, 0x3060A72D}, {4, 0x30000644}, {4, 0xDEC204ED}, {4, 0x301455B5}, {4, 0x8F9F524F}, {4, 0x38971ACC},
+    {4, 0x38AD32DA}, {4, 0x746F4345}, {4, 0x8F7126FE}, {4, 0x9CF5CEBB}, {4, 0x30028B4E}, {4, 0xF87CE8BA},
+    {4, 0x36E8942E}, {4, 0x30034C44}, {4, 0x30079165}, {4, 0x300BD686}, {4, 0x36F128D3}, {4, 0x3FC40204},
+    {4, 0x4896DB35}, {4, 0x5169B466}, {4, 0x5A3C8D97}, {4, 0x5443E1CD}, {0, 0x3000074B},
+};
+
+void MusicCueGet(u32 index, u32* mode, u32* selector) {
+    ASSERT(index < MusicCueCount);
+    *mode = CUES[index].mode;
+    *selector = CUES[index].selector;
+}

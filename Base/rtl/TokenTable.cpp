@@ -1,0 +1,53 @@
+#include "Base/rtl/TokenTable.h"
+
+#include "Base/rtl/Str.h"
+
+#include <bit>
+
+void TokenTable::Init(std::span<const Token> tokens) {
+    ASSERT(!tokens.empty());
+    m_keyLength = ~0u;
+    for (const Token& token : tokens)
+        m_keyLength = std::min(m_keyLength, u32(StrLenW(token.name)));
+    ASSERT(m_keyLength > 0);
+
+    m_slots.Destroy();
+    size_t size = std::bit_ceil(tokens.size() * 2);
+    m_slots.Reallocate(size, size);
+    std::fill(m_slots.begin(), m_slots.end(), Slot{});
+    for (const Token& token : tokens) {
+        u32 hash = StrHashIW(token.name, m_keyLength);
+        u32 slot = hash;
+        while (m_slots[slot & (size - 1)].name)
+            ++slot;
+        m_slots[slot & (size - 1)] = {token.name, token.value, hash, u32(StrLenW(token.name))};
+    }
+}
+
+// Words that begin alike lie one behind the other; the one inserted first wins.
+const TokenTable::Slot* TokenTable::Probe(const char16_t* text, bool whole) const {
+    if (m_slots.IsEmpty())
+        return nullptr;
+    u32 mask = m_slots.Count() - 1;
+    u32 hash = StrHashIW(text, m_keyLength);
+    for (u32 i = hash; m_slots[i & mask].name; ++i) {
+        const Slot& slot = m_slots[i & mask];
+        if (slot.hash == hash && StrCompareNIW(slot.name, text, whole ? STR_ALL : slot.length) == 0)
+            return &slot;
+    }
+    return nullptr;
+}
+
+bool TokenTable::Find(const char16_t* word, s32* value) const {
+    const Slot* slot = Probe(word, true);
+    *value = slot ? slot->value : NONE;
+    return slot;
+}
+
+bool TokenTable::MatchPrefix(const char16_t** cursor, s32* value) const {
+    const Slot* slot = Probe(*cursor, false);
+    *value = slot ? slot->value : NONE;
+    if (slot)
+        *cursor += slot->length;
+    return slot;
+}
