@@ -1,7 +1,6 @@
 #pragma once
-#include "Base/rtl/Types.h"
-
-template <typename T> class TArray;
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Handle.h"
 
 // SHA-1. The digest is the five state words, least significant byte first: the published digest with
 // every group of four bytes reversed. That is how the servers compare them. flags is 0.
@@ -11,7 +10,7 @@ void CptHashBytes(u32 flags, void* digest, u32 size, const void* data);
 
 // Cipher keys, closed with HandleClose. kind is 1, RC4. Enciphering and deciphering are the same call,
 // and each call goes on in the key stream where the last one ended.
-using HCryptKey = struct HandleRecord*;
+using HCryptKey = THandle<class CCryptKey>*;
 constexpr u32 CptKeyRc4 = 1;
 HCryptKey CptKeyCreate(u32 kind, u32 length, const void* key);
 void CptCrypt(HCryptKey key, TArray<u8>& out, u32 length, const void* input);
