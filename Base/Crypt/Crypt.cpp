@@ -1,0 +1,94 @@
+#include "Base/Crypt/Crypt.h"
+#include "Base/Crypt/Rc4.h"
+#include "Base/Crypt/Sha1.h"
+
+#include <bit>
+#include <cstring>
+
+void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* const* data) {
+    ASSERT(flags == 0 && digest);
+    u32 state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
+    u8 block[64];
+    u64 total = 0;
+    for (u32 i = 0; i < pieces; ++i) {
+        auto bytes = static_cast<const u8*>(data[i]);
+        size_t size = sizes[i];
+        ASSERT(bytes || !size);
+        if (!size)
+            continue;
+        u32 held = total % 64;
+        total += size;
+        if (held) {
+            size_t part = std::min<size_t>(64 - held, size);
+            std::memcpy(block + held, bytes, part);
+            if (held + part < 64)
+                continue;
+            Sha1Blocks(state, block, 1);
+            bytes += part;
+            size -= part;
+        }
+        Sha1Blocks(state, bytes, size / 64);
+        if (size % 64)
+            std::memcpy(block, bytes + size / 64 * 64, size % 64);
+    }
+
+    // A single 1 bit, zeros, and the number of bits at the end of the last block.
+    u32 held = total % 64;
+    u8 end[128] = {};
+    std::memcpy(end, block, held);
+    end[held] = 0x80;
+    u32 endSize = held < 56 ? 64 : 128;
+    u64 bits = __builtin_bswap64(total * 8);
+    std::memcpy(end + endSize - 8, &bits, 8);
+    Sha1Blocks(state, end, endSize / 64);
+    std::memcpy(digest, state, CptDigestSize);
+}
+
+void CptHashBytes(u32 flags, void* digest, u32 size, const void* data) {
+    CptHash(flags, digest, 1, &size, &data);
+}
+
+class CCryptKey final : public CRefObject {
+public:
+    CCryptKey(const void* key, u32 length) : cipher(key, length) {}
+    Rc4 cipher;
+};
+
+static constexpr u32 KeyAccess = HandleKey("cryp");
+
+HCryptKey CptKeyCreate(u32 kind, u32 length, const void* key) {
+    ASSERT(kind == CptKeyRc4);
+    return HandleCreate(new CCryptKey(key, length), "HCryptKey", KeyAccess);
+}
+
+void CptCrypt(HCryptKey key, TArray<u8>& out, u32 length, const void* input) {
+    CCryptKey* object = HandleGet(key, KeyAccess);
+    ASSERT(object && (input || !length));
+    out.SetCount(length);
+    object->cipher.Apply(out.Data(), input, length);
+}
+
+void CptKeyDerive(u32 kind, u32 length, const void* data, TArray<u8>& out) {
+    ASSERT(kind == CptKeyRc4 && length && data);
+    auto bytes = static_cast<const u8*>(data);
+    u8 folded[20];
+    for (u32 i = 0; i < 20; ++i)
+        folded[i] = bytes[i % length];
+    for (u32 i = 20; i < length; ++i)
+        folded[i % 20] ^= bytes[i];
+
+    // Whoever enciphers data for the client mixes with the same numbers: the fractions of the square roots of the
+    // first eight primes.
+    u32 w[5];
+    std::memcpy(w, folded, 20);
+    w[0] += std::rotl(w[4], 5) + (w[1] ^ w[2] ^ w[3]) + 0x6A09E667;
+    w[1] += std::rotl(w[0], 7) + (w[2] ^ 0xBB67AE85);
+    w[2] += std::rotl(w[1], 11) + (w[3] ^ 0x3C6EF372);
+    w[3] += std::rotl(w[2], 13) + (w[4] ^ 0xA54FF53A);
+    w[4] += std::rotl(w[3], 17) + (w[0] ^ 0x510E527F);
+    w[0] ^= std::rotl(w[4], 19) + 0x9B05688C;
+    w[1] ^= std::rotl(w[0], 23) + 0x1F83D9AB;
+    w[2] ^= std::rotl(w[1], 29) + 0x5BE0CD19;
+    out.SetCount(sizeof w);
+    std::memcpy(out.Data(), w, sizeof w);
+}
