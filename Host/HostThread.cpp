@@ -8,6 +8,8 @@
 #include <poll.h>
 #include <pthread.h>
 #include <sched.h>
+#include <signal.h>
+#include <signal.h>
 #include <sys/eventfd.h>
 #include <time.h>
 #include <unistd.h>
@@ -212,4 +214,25 @@ void HostSleep(u32 ms) {
     const timespec end = TimeSpec(HostClockCounter() + u64(ms) * 1'000'000);
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
+}
+
+HostWaitable* HostInterrupt() {
+    static HostWaitable* const interrupt = HostEventCreate(false, false);
+    static constinit std::atomic<bool> taken{false};
+    if (!interrupt || taken.exchange(true))
+        return interrupt;
+    struct sigaction action = {};
+    action.sa_handler = [](int) {
+        const int error = errno;
+        HostEventSet(interrupt);
+        errno = error;
+    };
+    action.sa_flags = SA_RESTART | int(SA_RESETHAND);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction before;
+        sigaction(signal, nullptr, &before);
+        if (before.sa_handler != SIG_IGN)           // a program in the background leaves Ctrl+C alone
+            sigaction(signal, &action, nullptr);
+    }
+    return interrupt;
 }

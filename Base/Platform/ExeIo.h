@@ -7,6 +7,12 @@ void ExeRun();              // the main thread: wakes the workers and sleeps unt
 void ExeQuit();             // any thread, also before ExeRun
 void ExeSleep(u32 ms);
 void ExeIoStart();          // starts the workers when they don't run yet; what needs them calls it by itself
+
+// Ends every thread of the platform layer, for good. Whoever starts a thread first has it registered for the exit; the
+// program calls it itself when its work is done, while everything that the threads use is still there.
+void ExeIoShutdown();
+void ExeIoShutdownAtExit();
+
 u32  ExeIoGetCounter(u32 index);    // 0 to 16
 
 enum : u32 { ExeIoThreadsRunning = 1, ExeIoThreadsStarted = 2, ExeIoLookupsPending = 14, ExeIoLookupsStarted = 15 };

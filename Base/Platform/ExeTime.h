@@ -2,11 +2,9 @@
 #include "Base/rtl/Types.h"
 
 // The 32-bit millisecond clock. It wraps within a minute of every start, so that nobody can rely on its value:
-// compare times by their signed difference.
+// compare times by their signed difference (TimeBefore in Base/rtl/PriQ.h).
 u32 ExeTimeGetMs();
 u64 ExeTimeGetFileTime();       // UTC, 100 ns units since 1601-01-01
-
-inline bool ExeTimeIsBefore(u32 a, u32 b) { return s32(a - b) < 0; }
 
 // The same clock, corrected with the performance counter. Each user has one of its own.
 struct ExeClock {
@@ -17,3 +15,4 @@ struct ExeClock {
 };
 void ExeClockInit(ExeClock& clock);
 u32  ExeClockRead(ExeClock& clock);     // never smaller than the reading before
+u32  ExeClockStep(ExeClock& clock, u64 count, u32 nowMs);      // the same from given readings

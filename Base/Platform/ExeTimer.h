@@ -26,3 +26,8 @@ using ExePollProc = u32 (*)(u32 nowMs, u32 worker);
 constexpr u32 ExePollIdle = 0xFFFFFFFF;
 void ExePollAdd(ExePollProc proc);
 void ExePollRemove(ExePollProc proc);       // a pass that is under way may still call it once
+void ExePollWake();                         // something is due earlier than the last answer said
+
+// One pass over the poll callbacks, by a worker: the smallest answer.
+u32  ExePollRun(u32 nowMs, u32 worker);
+void ExeTimerShutdown(u32 timeoutMs);       // the program's exit

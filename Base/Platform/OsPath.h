@@ -45,7 +45,11 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
 
 enum : u32 { OsPathWhole = 1, OsPathReportExisting = 2, OsPathSystemErrors = 4, OsPathIsOfFile = 8 };
 enum : u32 { OsPathOk = 0, OsPathFailed = 1, OsPathDenied = 2, OsPathFileInTheWay = 3, OsPathExists = 4 };
-// OsPathWhole creates every missing folder on the way, and removes the parents too as long as they are empty.
-// OsPathIsOfFile: the path names a file, its folder is meant.
-u32  OsCreateDirectoryPath(const char16_t* path, u32 flags);
-void OsRemoveDirectoryPath(const char16_t* path, u32 flags);
+// OsPathWhole: every missing folder on the way too. OsPathIsOfFile: the path names a file, its folder is meant.
+// created counts the folders that were not there before.
+u32  OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created = nullptr);
+// Removes the folder when it is empty, and with OsPathWhole its parents too as long as they are; at most levels of them,
+// so that whoever takes back a creation leaves alone what was there before.
+void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels);
+
+void OsFileAllowEveryone(const char16_t* path);     // a program file becomes runnable; who may write stays as it is

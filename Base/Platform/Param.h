@@ -16,9 +16,10 @@ enum ParamString : u32 {
 };
 enum ParamInt : u32 { ParamPort = 49, ParamFps = 51, ParamIntFirst = 49, ParamIntEnd = 53 };
 
-void ParamInit();
+void ParamInit();                               // from the process's command line, once
+void ParamParse(const char16_t* text);          // from another one
 bool ParamGetFlag(u32 index);
 void ParamSetFlag(u32 index, bool on);
 const char16_t* ParamGetString(u32 index);      // empty when not given
 u32  ParamGetInt(u32 index);                    // 0 when not given
-void ParamWipePassword();
+void ParamWipePassword();                       // so that no crash dump holds it

@@ -1,0 +1,48 @@
+#pragma once
+#include "Base/rtl/Handle.h"
+
+// A command-line parser that is told its options by a table.
+//
+// "-word" and "/word" set a switch, "-word+" and "-word-" set it on and off. "-word=value", "-word:value", "-wordvalue"
+// and "-word value" give a value. Words may run together, and a word may leave out what it shares with the one before
+// ("-nosoundui" is "-nosound -noui"). "@file" stands for the text of that file.
+
+using HCmdParser = THandle<class CCmdParser>*;
+
+enum CmdType : u32 {
+    CmdNamed = 0,               // else a positional argument:
+    CmdOptional = 1,
+    CmdRequired = 2,
+
+    CmdSwitch = 0x0000,
+    CmdFloat = 0x0100,
+    CmdSigned = 0x0200,
+    CmdString = 0x0300,
+    CmdUnsigned = 0x0400,
+
+    CmdDefaultOn = 0x20000,
+    CmdCaseSensitive = 0x1000000,
+};
+
+struct CmdDefinition {
+    u32 type;
+    const char16_t* word;       // null for a positional argument
+    u32 id;
+};
+
+enum class CmdError : u32 { InvalidArgument, InvalidFile, InvalidValue, TooFewArguments, TooManyArguments };
+
+struct CmdProcs {
+    void (*error)(const char16_t* message, CmdError error, const char16_t* argument, const char16_t* value, void* user) = nullptr;
+    bool (*extraArgument)(const char16_t* argument, void* user) = nullptr;      // false: too many
+    void* user = nullptr;
+};
+
+HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count);        // closed with HandleClose
+// Stops at the first word that fails; what came before it holds. A null text is the process's own command line.
+bool CmdParse(HCmdParser parser, const CmdProcs& procs, const char16_t* text);
+bool CmdGetSwitch(HCmdParser parser, u32 id);
+u32  CmdGetUnsigned(HCmdParser parser, u32 id);
+s32  CmdGetSigned(HCmdParser parser, u32 id);
+f32  CmdGetFloat(HCmdParser parser, u32 id);
+const char16_t* CmdGetString(HCmdParser parser, u32 id);

@@ -1,0 +1,137 @@
+#include "Base/Platform/ExeThread.h"
+#include "Base/Platform/EdError.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/Log.h"
+#include "Host/HostError.h"
+#include "Host/HostInput.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+// Lives as long as the process: threads that did not end in time may still use it.
+struct Threads {
+    std::recursive_mutex lock;          // also held while the list is reported
+    std::vector<ExeThreadRecord*> list;
+
+    std::mutex watchdogLock;
+    HostWaitable* watchdog = nullptr;
+    HostWaitable* watchdogWake = nullptr;
+    std::atomic<u32> watchdogMode{0};
+    std::atomic<bool> watchdogEnds{false};
+
+    void Report() {
+        const std::lock_guard locked(lock);
+        EdDeadlockReport(list);
+    }
+};
+
+Threads& GetThreads() {
+    static Threads* const threads = new Threads;
+    return *threads;
+}
+
+u32 RunNamedThread(void* argument) {
+    // Also leaves the list when the procedure ends the thread by HostThreadExit.
+    struct Running {
+        std::unique_ptr<ExeThreadRecord> record;
+        ~Running() {
+            {
+                const std::lock_guard locked(GetThreads().lock);
+                std::erase(GetThreads().list, record.get());
+            }
+            ExeIoCount(ExeIoThreadsRunning, -1);
+        }
+    } running{std::unique_ptr<ExeThreadRecord>(static_cast<ExeThreadRecord*>(argument))};
+    return running.record->proc(*running.record);
+}
+
+bool IsKeyChordDown() {
+    constexpr u32 shift = 0x10, control = 0x11, alt = 0x12;
+    for (const u32 key : {u32('D'), u32('L'), alt, shift, control}) {
+        if (!HostKeyIsDown(key))
+            return false;
+    }
+    return true;
+}
+
+u32 RunWatchdog(void*) {
+    Threads& threads = GetThreads();
+    for (;;) {
+        HostWait(&threads.watchdogWake, 1, 5000);
+        if (threads.watchdogEnds)
+            return 0;
+        if ((threads.watchdogMode & ExeWatchdogKeyChord) && IsKeyChordDown())
+            threads.Report();
+    }
+}
+
+} // namespace
+
+HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_t* name) {
+    ASSERT(proc && name);
+    ExeIoShutdownAtExit();
+    auto record = std::make_unique<ExeThreadRecord>(ExeThreadRecord{proc, nullptr, parameter, {}});
+    StrCopyW(record->name, name, std::size(record->name));
+    HostWaitable* handle = record->handle = HostThreadCreate(RunNamedThread, record.get(), name);
+    if (!handle) {
+        LogPrintf(LOG_ERROR, "%s (%u)", __FILE_NAME__, HostErrorGet());
+        FATAL("A thread could not be started");
+    }
+    ExeIoCount(ExeIoThreadsStarted, 1);
+    ExeIoCount(ExeIoThreadsRunning, 1);
+    {
+        const std::lock_guard locked(GetThreads().lock);
+        GetThreads().list.push_back(record.release());
+    }
+    HostThreadStart(handle);
+    return handle;
+}
+
+void ExeThreadEnum(void (*visit)(std::span<ExeThreadRecord* const> threads)) {
+    const std::lock_guard locked(GetThreads().lock);
+    visit(GetThreads().list);
+}
+
+void ExeWatchdogStart(u32 set, u32 clear) {
+    Threads& threads = GetThreads();
+    threads.watchdogMode |= set;
+    threads.watchdogMode &= ~clear;
+    const std::lock_guard locked(threads.watchdogLock);
+    if (!set || threads.watchdog)
+        return;
+    ExeIoShutdownAtExit();
+    threads.watchdogEnds = false;
+    threads.watchdogWake = HostEventCreate(false, false);
+    ASSERT(threads.watchdogWake);
+    // Not a named thread: it watches over their list.
+    threads.watchdog = HostThreadCreate(RunWatchdog, nullptr, u"Watchdog");
+    ASSERT(threads.watchdog);
+    HostThreadStart(threads.watchdog);
+}
+
+void ExeThreadShutdown(u32 timeoutMs) {
+    Threads& threads = GetThreads();
+    {
+        const std::lock_guard locked(threads.watchdogLock);
+        if (threads.watchdog) {
+            threads.watchdogEnds = true;
+            HostEventSet(threads.watchdogWake);
+            HostWait(&threads.watchdog, 1, timeoutMs);
+            HostWaitableClose(threads.watchdog);
+            HostWaitableClose(threads.watchdogWake);
+            threads.watchdog = threads.watchdogWake = nullptr;
+        }
+    }
+    constexpr u32 stepMs = 10, steps = 1000;
+    for (u32 i = 0; i < steps && ExeIoGetCounter(ExeIoThreadsRunning); ++i)
+        ExeSleep(stepMs);
+    const std::lock_guard locked(threads.lock);
+    if (!threads.list.empty()) {
+        LogPrintf(LOG_ERROR, "Deadlock on shutdown");
+        threads.Report();
+    }
+}

@@ -1,0 +1,224 @@
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/W9xThread.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostDialog.h"
+#include "Host/HostError.h"
+#include "Host/HostFile.h"
+#include "Host/HostProcess.h"
+
+#include <atomic>
+#include <cstring>
+#include <memory>
+
+// An open file lives until its owner has closed it and its last queued request is done.
+class W9xFileObject {
+public:
+    W9xFileObject(HostFile* file, ExeIoNotifyProc notify, void* user) : m_file(file), m_notify(notify), m_user(user) {}
+
+    void AddRef() { ++m_references; }
+    void Release() {
+        if (--m_references == 0)
+            delete this;
+    }
+
+    u32 Read(void* data, u64 offset, u32 size) {
+        const u32 count = HostFileReadAt(m_file, offset, data, size);
+        const u32 error = count < size && HostErrorGet() ? ExeIoLastError() : ExeIoOk;
+        std::memset(static_cast<u8*>(data) + count, 0, size - count);
+        return Keep(error);
+    }
+
+    u32 Write(const void* data, u64 offset, u32 size) {
+        if (HostFileWriteAt(m_file, offset, data, size) == size)
+            return ExeIoOk;
+        if (HostErrorGet() == HostErrorDiskFull) {
+            HostMessageBox(u"Disk full!", u"Error", true, false);
+            MemDisableLeakReport();
+            HostProcessExit(1);
+        }
+        return Keep(ExeIoLastError());
+    }
+
+    u32 Flush(u64 truncateAt) {
+        const bool cut = truncateAt == ExeIoKeepSize || HostFileSetSize(m_file, truncateAt);
+        return cut && HostFileFlush(m_file) ? ExeIoOk : Keep(ExeIoLastError());
+    }
+
+    void Truncate(u64 size) {
+        if (!HostFileSetSize(m_file, size))
+            Keep(ExeIoLastError());
+    }
+
+    void Notify(ExeIoRequest request, const ExeIoNotification& note) { m_notify(this, request, note, m_user); }
+    void SetTime(u64 writeTime) { HostFileSetTime(m_file, writeTime); }
+    u32  FirstError() const { return m_firstError; }
+
+private:
+    ~W9xFileObject() { HostFileClose(m_file); }
+
+    u32 Keep(u32 error) {
+        u32 none = ExeIoOk;
+        if (error)
+            m_firstError.compare_exchange_strong(none, error);
+        return error;
+    }
+
+    HostFile* m_file;
+    ExeIoNotifyProc m_notify;
+    void* m_user;
+    std::atomic<u32> m_references{1};
+    std::atomic<u32> m_firstError{ExeIoOk};
+};
+
+namespace {
+
+class Request final : public ExeJob {
+public:
+    Request(W9xFileObject& file, ExeIoRequest kind, bool notify, const ExeIoNotification& note)
+        : ExeJob(&file), m_file(file), m_kind(kind), m_notify(notify), m_note(note) {
+        m_file.AddRef();
+    }
+    ~Request() override { m_file.Release(); }
+
+    void Run() override {
+        switch (m_kind) {
+        case ExeIoRequest::Read:   m_note.result = m_file.Read(m_note.data, m_note.offset, m_note.size); break;
+        case ExeIoRequest::Write:  m_note.result = m_file.Write(m_note.data, m_note.offset, m_note.size); break;
+        case ExeIoRequest::Flush:  m_note.result = m_file.Flush(m_note.offset); break;
+        case ExeIoRequest::Notice: break;
+        }
+        m_note.key = Key();
+        if (m_notify)
+            m_file.Notify(m_kind, m_note);
+    }
+
+private:
+    W9xFileObject& m_file;
+    ExeIoRequest m_kind;
+    bool m_notify;
+    ExeIoNotification m_note;
+};
+
+u32 Queue(W9xFileObject* file, ExeIoRequest kind, bool notify, void* parameter, u64 offset = 0, void* data = nullptr,
+          u32 size = 0) {
+    return ExeQueueJob(new Request(*file, kind, notify, {parameter, 0, ExeIoOk, offset, data, size}));
+}
+
+bool IsFullPath(const char16_t* path) {
+    char16_t full[OsPathMax];
+    return OsPathGetFull(full, path, OsPathMax) && StrCompareNIW(full, path) == 0;
+}
+
+} // namespace
+
+u32 ExeIoLastError() {
+    switch (const u32 error = HostErrorGet()) {
+    case HostErrorNone:           return ExeIoOk;
+    case HostErrorNotFound:       return ExeIoNotFound;
+    case HostErrorPathNotFound:
+    case HostErrorBadNetworkPath:
+    case HostErrorBadName:        return ExeIoBadPath;
+    case HostErrorAccessDenied:
+    case HostErrorFileExists:
+    case HostErrorAlreadyExists:  return ExeIoDenied;
+    case HostErrorSharing:        return ExeIoSharing;
+    default:
+        LogPrintf(LOG_PERF, "Unexpected Win32 error [%#x]", error);
+        return ExeIoBadPath;
+    }
+}
+
+W9xFileObject* ExeIoFileOpen(const char16_t* path, ExeIoNotifyProc notify, u32& result, u32 flags, void* user,
+                             u64* size, u64* writeTime) {
+    ASSERT(path && notify && IsFullPath(path));
+    const bool mustWrite = flags & ExeIoOpenWrite;
+    ASSERT(!mustWrite || !(flags & ExeIoOpenReadOnly));
+    ExeIoStart();
+
+    HostFile* file = nullptr;
+    result = ExeIoSharing;
+    if (!(flags & ExeIoOpenReadOnly)) {
+        const bool create = mustWrite && !(flags & ExeIoOpenExisting);
+        file = HostFileOpen(path, HostFileRead | HostFileWrite | (create ? HostFileCreate | HostFilePrivate : 0));
+        result = file ? u32(ExeIoOk) : ExeIoLastError();
+    }
+    if (!file && mustWrite)
+        return nullptr;
+    if (!file)
+        file = HostFileOpen(path, HostFileRead | HostFileShareRead);
+    if (!file) {
+        result = ExeIoLastError();
+        return nullptr;
+    }
+
+    HostFileInfo info;
+    if (!HostFileGetInfo(file, info)) {
+        result = ExeIoLastError();
+        HostFileClose(file);
+        return nullptr;
+    }
+    constexpr u32 notOnDisk = 0x10;
+    if (info.attributes & notOnDisk) {
+        result = ExeIoNotFound;
+        HostFileClose(file);
+        return nullptr;
+    }
+    if (size)
+        *size = info.size;
+    if (writeTime)
+        *writeTime = info.writeTime;
+    return new W9xFileObject(file, notify, user);
+}
+
+void ExeIoFileClose(W9xFileObject* file, u64 truncateAt) {
+    ASSERT(file);
+    if (truncateAt != ExeIoKeepSize)
+        file->Truncate(truncateAt);
+    file->Release();
+}
+
+u32 ExeIoFileRead(W9xFileObject* file, void* data, u64 offset, u32 size, u32 flags, void* parameter) {
+    ASSERT(file && data && size);
+    if (flags & ExeIoSynchronous)
+        return file->Read(data, offset, size);
+    return Queue(file, ExeIoRequest::Read, flags & ExeIoNotify, parameter, offset, data, size);
+}
+
+u32 ExeIoFileWrite(W9xFileObject* file, const void* data, u64 offset, u32 size, u32 flags, void* parameter) {
+    ASSERT(file && data && size);
+    if (flags & ExeIoSynchronous)
+        return file->Write(data, offset, size);
+    return Queue(file, ExeIoRequest::Write, flags & ExeIoNotify, parameter, offset, const_cast<void*>(data), size);
+}
+
+u32 ExeIoFileFlush(W9xFileObject* file, bool notify, u64 truncateAt, void* parameter) {
+    ASSERT(file);
+    return Queue(file, ExeIoRequest::Flush, notify, parameter, truncateAt);
+}
+
+u32 ExeIoFileNotify(W9xFileObject* file, bool notify, void* parameter) {
+    ASSERT(file);
+    return Queue(file, ExeIoRequest::Notice, notify, parameter);
+}
+
+bool ExeIoFileWait(W9xFileObject* file, u32 key, u32 timeoutMs) {
+    ASSERT(file);
+    return ExeWaitJob(key, timeoutMs);
+}
+
+bool ExeIoFileDelete(const char16_t* path) {
+    return OsDeleteFile(path);
+}
+
+u32 ExeIoFileError(W9xFileObject* file) {
+    ASSERT(file);
+    return file->FirstError();
+}
+
+void ExeIoFileSetTime(W9xFileObject* file, u64 writeTime) {
+    ASSERT(file);
+    file->SetTime(writeTime);
+}

@@ -1,0 +1,196 @@
+#include "Base/Platform/W9xThread.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeThread.h"
+#include "Base/Platform/ExeTimer.h"
+#include "Engine/Frame/Evt.h"
+#include "Host/HostMain.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+
+// Two workers share the poll callbacks and the queued jobs. One of them at a time polls; while the callbacks keep
+// asking to be called again at once it does nothing else, and the jobs are the other one's.
+struct W9xPool {
+    static constexpr u32 workerCount = 2;
+    enum class State { Idle, Running, Stopped };
+
+    std::mutex lock;                            // of everything below but the events and the poller's role
+    std::condition_variable jobDone;
+    TList<ExeJob, &ExeJob::link> pending, running;
+    u32 lastKey = 0;
+    State state = State::Idle;
+    HostWaitable* workers[workerCount] = {};
+
+    HostWaitable* stop = HostEventCreate(true, false);
+    HostWaitable* work = HostEventCreate(false, false);
+    HostWaitable* quit = HostEventCreate(true, false);
+    std::atomic<bool> hasPoller{false};
+
+    W9xPool() { ASSERT(stop && work && quit); }
+
+    u32 Add(ExeJob* job) {
+        const std::lock_guard locked(lock);
+        ASSERT(state != State::Stopped);
+        if (++lastKey == 0)
+            lastKey = 1;
+        job->m_key = lastKey;
+        pending.AddTail(job);
+        return lastKey;
+    }
+
+    // The first job whose owner has none running.
+    ExeJob* Take() {
+        const std::lock_guard locked(lock);
+        for (ExeJob& job : pending) {
+            bool ownerIsBusy = false;
+            for (const ExeJob& other : running)
+                ownerIsBusy |= other.m_owner == job.m_owner;
+            if (!ownerIsBusy) {
+                running.AddTail(&job);
+                return &job;
+            }
+        }
+        return nullptr;
+    }
+
+    // Returns whether more is waiting, perhaps only for the end of this one.
+    bool Finish(ExeJob* job) {
+        const std::lock_guard locked(lock);
+        delete job;
+        jobDone.notify_all();
+        return !pending.IsEmpty();
+    }
+
+    bool Has(u32 key) const {
+        for (const auto* list : {&pending, &running}) {
+            for (const ExeJob& job : *list) {
+                if (job.m_key == key)
+                    return true;
+            }
+        }
+        return false;
+    }
+
+    bool HasPending() {
+        const std::lock_guard locked(lock);
+        return !pending.IsEmpty();
+    }
+
+    void Work(u32 worker);
+};
+
+// Lives as long as the process: threads that did not end in time may still use it.
+static W9xPool& Pool() {
+    static W9xPool* const pool = new W9xPool;
+    return *pool;
+}
+
+void W9xPool::Work(u32 worker) {
+    ExeClock clock;
+    ExeClockInit(clock);
+    bool isPoller = false;
+    for (;;) {
+        u32 timeoutMs = HostForever;
+        const bool wasPoller = isPoller;
+        if (!isPoller)
+            isPoller = !hasPoller.exchange(true);
+        if (isPoller) {
+            timeoutMs = ExePollRun(ExeClockRead(clock), worker);
+            if (timeoutMs) {
+                isPoller = false;
+                hasPoller = false;
+            } else if (!wasPoller && HasPending()) {
+                HostEventSet(work);             // this worker may have been woken for the job that it now leaves
+            }
+        }
+        if (!isPoller) {
+            if (ExeJob* job = Take()) {
+                if (timeoutMs != ExePollIdle)
+                    HostEventSet(work);         // the other one polls meanwhile
+                job->Run();
+                if (Finish(job))
+                    HostEventSet(work);
+                timeoutMs = 0;
+            }
+        }
+        HostWaitable* const signals[] = {stop, work};
+        if (HostWait(signals, timeoutMs ? 2 : 1, timeoutMs) == 0)
+            break;
+    }
+    if (isPoller)
+        hasPoller = false;
+}
+
+void W9xThreadStart() {
+    W9xPool& pool = Pool();
+    {
+        const std::lock_guard locked(pool.lock);
+        if (pool.state != W9xPool::State::Idle)
+            return;
+        pool.state = W9xPool::State::Running;
+    }
+    for (uintptr_t i = 0; i < W9xPool::workerCount; ++i) {
+        pool.workers[i] = ExeThreadCreate([](ExeThreadRecord& thread) -> u32 {
+            Pool().Work(u32(reinterpret_cast<uintptr_t>(thread.parameter)));
+            return 0;
+        }, reinterpret_cast<void*>(i + 1), u"W9xWorker");
+    }
+}
+
+void W9xThreadStop(u32 timeoutMs) {
+    W9xPool& pool = Pool();
+    {
+        std::unique_lock locked(pool.lock);
+        pool.jobDone.wait(locked, [&] { return pool.pending.IsEmpty() && pool.running.IsEmpty(); });
+        pool.state = W9xPool::State::Stopped;
+    }
+    HostEventSet(pool.stop);
+    for (u32 i = W9xPool::workerCount; i-- > 0;) {
+        if (pool.workers[i])
+            HostWait(&pool.workers[i], 1, timeoutMs);
+        HostWaitableClose(pool.workers[i]);
+        pool.workers[i] = nullptr;
+    }
+}
+
+u32 ExeQueueJob(ExeJob* job) {
+    const u32 key = Pool().Add(job);
+    HostEventSet(Pool().work);
+    return key;
+}
+
+bool ExeWaitJob(u32 key, u32 timeoutMs) {
+    W9xPool& pool = Pool();
+    std::unique_lock locked(pool.lock);
+    const auto isDone = [&] { return !pool.Has(key); };
+    if (timeoutMs != HostForever)
+        return pool.jobDone.wait_for(locked, std::chrono::milliseconds(timeoutMs), isDone);
+    pool.jobDone.wait(locked, isDone);
+    return true;
+}
+
+void ExePollWake() {
+    HostEventSet(Pool().work);
+}
+
+void ExeQuit() {
+    HostEventSet(Pool().quit);
+}
+
+void ExeRun() {
+    W9xPool& pool = Pool();
+    {
+        const std::lock_guard locked(pool.lock);
+        if (pool.state == W9xPool::State::Idle)
+            return;                             // nothing runs that could ever ask for the quit
+    }
+    HostEventSet(pool.work);
+    HostWaitable* const signals[] = {pool.quit, HostInterrupt()};
+    while (HostWait(signals, 2, HostForever) == 1)
+        EvtRequestQuit();
+}
+
+void ExeSleep(u32 ms) {
+    HostSleep(ms);
+}

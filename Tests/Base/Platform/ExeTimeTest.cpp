@@ -1,0 +1,31 @@
+#include "Base/Platform/ExeTime.h"
+#include "Base/rtl/PriQ.h"
+#include "Host/HostThread.h"
+
+#include <gtest/gtest.h>
+
+TEST(ExeTime, TheFirstReadingsLieRightBeforeAWrap) {
+    const u32 first = ExeTimeGetMs();
+    HostSleep(5);
+    EXPECT_TRUE(TimeBefore(first, ExeTimeGetMs()));
+    EXPECT_NEAR(f64(ExeTimeGetMs() - first), 5, 4);
+    // At most a minute later the high half has wrapped; either way it is one of these.
+    const u32 high = first >> 16;
+    EXPECT_TRUE(high == 0x7FFF || high == 0x8000 || high == 0xFFFF || high == 0) << high;
+}
+
+TEST(ExeTime, ThePreciseClockFollowsTheMillisecondClockOverAJumpButNeverBack) {
+    constexpr u64 perMs = 1'000'000;
+    ExeClock clock = {1'000'000'000, 0, 0xFFFFFFF0, 0xFFFFFFF0};
+    struct { u64 counterMs; u32 clockMs, reads; } steps[] = {
+        {10, 0xFFFFFFF0 + 12, 0xFFFFFFF0 + 10},         // they agree: the counter's time
+        {110, 0xFFFFFFF0 + 10, 0xFFFFFFF0 + 110},       // by the last ms of the tolerance
+        {2000, 0xFFFFFFF0 + 1990, 0xFFFFFFF0 + 2000},
+        {2500, 0xFFFFFFF0 + 5000, 0xFFFFFFF0 + 5000},   // the counter stood still
+        {2600, 0xFFFFFFF0 + 4000, 0xFFFFFFF0 + 5000},   // the clock went back: wait for it
+        {2650, 0xFFFFFFF0 + 4100, 0xFFFFFFF0 + 5000},
+        {2700, 0xFFFFFFF0 + 5040, 0xFFFFFFF0 + 5050},
+    };
+    for (const auto& step : steps)
+        EXPECT_EQ(ExeClockStep(clock, step.counterMs * perMs, step.clockMs), step.reads) << step.counterMs;
+}
