@@ -3,11 +3,9 @@
 #include "Base/rtl/Math.h"
 #include "Engine/Image/ImgFmt.h"
 
-class CGrIdObject;
-
 using HGrDevice = THandle<class CGrDevice>*;
 // Geosets and every kind of dynamic geometry; the functions of one kind check what they get.
-using HGrGeometry = THandle<CGrIdObject>*;
+using HGrGeometry = THandle<class CGrGeometry>*;
 using HGrGeoset = HGrGeometry;
 using HGrDynaset = HGrGeometry;
 using HGrCloth = HGrGeometry;

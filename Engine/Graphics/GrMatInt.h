@@ -1,0 +1,98 @@
+#pragma once
+#include "Engine/Graphics/GrId.h"
+#include "Engine/Graphics/GrInternal.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrShare.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrTexInt.h"
+
+#include <vector>
+
+// The flags word of a material definition.
+enum GrMaterialFlags : u32 {
+    GR_MAT_NO_DEPTH_TEST = 0x80,
+    GR_MAT_NO_DEPTH_WRITE = 0x100,
+    GR_MAT_BUMP = 0x4000,
+    GR_MAT_CONSTANT = 0x20000,                    // reads the model's colour
+    GR_MAT_NO_CONSTANT = 0x40000,
+    GR_MAT_LIT = 0x80000,                         // reads the vertex colour, which lights give
+    GR_MAT_CAMERA_VECTORS = 0x100000,
+    GR_MAT_MIXED_BLENDS = 0x400000,               // translucent passes that cannot share one blend
+    GR_MAT_TRANSLUCENT = 0x4000000,
+    GR_MAT_NOT_REPLACING = 0x8000000,             // does not begin with an opaque pass
+    GR_MAT_PROGRAMS = 0x10000000,
+    GR_MAT_VERTEX_PROGRAMS = 0x20000000,
+    GR_MAT_EXTRA_PASSES = 0x40000000,
+    GR_MAT_FROM_USER = 0x3381B9FE,                // what a creation call can ask for, and what equal definitions share
+};
+
+// The textures of a material.
+class CIGrTextureSet final : public CGrIdObject, public GrShared<CIGrTextureSet> {
+public:
+    explicit CIGrTextureSet(std::vector<GrRef<CIGrTexture>> textures);
+
+    size_t HashOf() const;
+    bool Equals(const CIGrTextureSet& other) const { return textures == other.textures; }
+    const std::vector<u32>& GetIds();             // of the textures' present data
+    u32  GetCubeMask() const;                     // bit i: texture i is a cube
+    bool IsReady();
+    void RegisterOnce();
+
+    const std::vector<GrRef<CIGrTexture>> textures;
+
+private:
+    std::vector<u32> m_ids;
+    u32  m_generation = 0;
+    bool m_hasIds = false;
+    bool m_isReady = false;                       // once ready, always ready
+};
+
+// What is done with the textures.
+class CIGrMaterialDef : public CGrIdObject {
+public:
+    virtual bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) = 0;
+    virtual u32  GetConstant(u32 index) { return 0xFFFFFFFF; }      // which textures this shader level needs
+    virtual bool IsFileBased() const { return false; }
+
+    u32 flags = 0;
+    u32 texArrayCount = 0;
+    u32 transformCount = 0;
+
+protected:
+    void CountSources(s32 texArray, s32 transform);
+};
+
+class CIGrMaterial final : public CRefObject, public GrShared<CIGrMaterial> {
+public:
+    CIGrMaterial(GrRef<CIGrTextureSet> textureSet, GrRef<CIGrMaterialDef> definition, u32 userFlags, u32 sortOrder);
+
+    size_t HashOf() const;
+    bool Equals(const CIGrMaterial& other) const;
+    void Resolve();                               // reads the material's file, if that is still to be done
+
+    GrRef<CIGrTextureSet>  textureSet;
+    GrRef<CIGrMaterialDef> definition;
+    u32  userFlags;
+    u32  sortOrder;
+    bool isValid = true;
+    bool isResolved;
+
+private:
+    const CIGrMaterialDef* m_created;             // the definition that it was shared by
+};
+
+u32 GrMaterialMapFlags(u32 userFlags, u32 sortOrder);
+GrRef<CIGrTextureSet> GrMaterialMakeTextureSet(std::vector<GrRef<CIGrTexture>> textures);
+HGrMaterial GrMaterialWrap(const GrRef<CIGrMaterial>& material);
+
+// A material without a handle, for use inside the renderer.
+GrRef<CIGrMaterial> GrMaterialCreateObject(std::vector<GrRef<CIGrTexture>> textures, const u32* ops,
+                                           const u32* layerFlags, const s32* texArrays, const s32* transforms,
+                                           u32 flags, u32 sortOrder);
+
+// Fills in what GrStagePack leaves open: sources, coordinates and transforms by layer.
+struct GrLayerSources { const s32 *texArrays, *transforms, *textures; u32 count; };
+void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerSources& layers);
+
+// Reads the material data of a file-based definition.
+void GrMaterialResolveData(CIGrMaterial& material);

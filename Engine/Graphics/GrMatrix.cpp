@@ -1,0 +1,197 @@
+#include "Engine/Graphics/GrMatrix.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+// Squared row lengths within this of 1 (or of each other) count as equal.
+constexpr f32 SCALE_TOLERANCE = 0.01f;
+
+f32 LengthSq(const f32* row) {
+    return f32(f64(row[0]) * row[0] + f64(row[1]) * row[1] + f64(row[2]) * row[2]);
+}
+
+bool Differs(f32 a, f32 b) {
+    return std::fabs(a - b) > SCALE_TOLERANCE;
+}
+
+// out = a * b on plain rows; the fourth row of both is (0, 0, 0, 1).
+void MultiplyRows(f32 (&out)[3][4], const f32* const a[3], const f32* const b[3]) {
+    for (int r = 0; r < 3; ++r) {
+        for (int c = 0; c < 4; ++c) {
+            f64 sum = f64(a[r][0]) * b[0][c] + f64(a[r][1]) * b[1][c] + f64(a[r][2]) * b[2][c];
+            out[r][c] = f32(c == 3 ? sum + a[r][3] : sum);
+        }
+    }
+}
+
+}  // namespace
+
+Vec3 GrMatrix34::TransformVector(const Vec3& v) const {
+    return {m[0][0] * v.x + m[0][1] * v.y + m[0][2] * v.z,
+            m[1][0] * v.x + m[1][1] * v.y + m[1][2] * v.z,
+            m[2][0] * v.x + m[2][1] * v.y + m[2][2] * v.z};
+}
+
+Vec3 GrMatrix34::TransformPoint(const Vec3& p) const {
+    Vec3 out = TransformVector(p);
+    return {out.x + m[0][3], out.y + m[1][3], out.z + m[2][3]};
+}
+
+void GrMatrixIdentity(GrMatrix34& m) {
+    m = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+}
+
+GrMatrix34& GrMatrixMultiply(GrMatrix34& out, const GrMatrix34& a, const GrMatrix34& b) {
+    const f32* const rowsA[3] = {a.m[0], a.m[1], a.m[2]};
+    const f32* const rowsB[3] = {b.m[0], b.m[1], b.m[2]};
+    MultiplyRows(out.m, rowsA, rowsB);
+    out.flags = a.flags | b.flags;
+    return out;
+}
+
+void GrMatrixMultiplyRows(GrMatrix34& out, const GrMatrix34& src, const GrRow& row0, const GrRow& row1,
+                          const GrRow& row2, u32 flags) {
+    const f32* const rowsA[3] = {src.m[0], src.m[1], src.m[2]};
+    const f32* const rowsB[3] = {row0, row1, row2};
+    MultiplyRows(out.m, rowsA, rowsB);
+    out.flags = src.flags | flags;
+}
+
+void GrMatrixPreMultiplyRows(GrMatrix34& out, const GrRow& row0, const GrRow& row1, const GrRow& row2, u32 flags,
+                             const GrMatrix34& src) {
+    const f32* const rowsA[3] = {row0, row1, row2};
+    const f32* const rowsB[3] = {src.m[0], src.m[1], src.m[2]};
+    MultiplyRows(out.m, rowsA, rowsB);
+    out.flags = flags | src.flags;
+}
+
+void GrMatrixTranslate(GrMatrix34& out, const GrMatrix34& src, const Vec3& v) {
+    out = src;
+    for (auto& row : out.m)
+        row[3] = f32(f64(row[0]) * v.x + f64(row[1]) * v.y + f64(row[2]) * v.z + row[3]);
+}
+
+void GrMatrixPreTranslate(GrMatrix34& out, const Vec3& v, const GrMatrix34& src) {
+    out = src;
+    out.m[0][3] += v.x;
+    out.m[1][3] += v.y;
+    out.m[2][3] += v.z;
+}
+
+void GrMatrixInvert(GrMatrix34& matrix) {
+    const GrMatrix34 old = matrix;
+    const auto& m = old.m;
+    auto cofactor = [&m](int r0, int c0, int r1, int c1) {
+        return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
+    };
+    f64 det = cofactor(0, 0, 1, 1) * m[2][2] - cofactor(0, 0, 2, 1) * m[1][2] + cofactor(1, 0, 2, 1) * m[0][2];
+    if (!(det > 1e-8)) {
+        std::memset(matrix.m, 0, sizeof(matrix.m));
+        return;
+    }
+
+    f32 scale = f32(1.0 / det);
+    matrix.m[0][0] = f32(cofactor(1, 1, 2, 2) * scale);
+    matrix.m[0][1] = f32(-cofactor(0, 1, 2, 2) * scale);
+    matrix.m[0][2] = f32(cofactor(0, 1, 1, 2) * scale);
+    matrix.m[1][0] = f32(-cofactor(1, 0, 2, 2) * scale);
+    matrix.m[1][1] = f32(cofactor(0, 0, 2, 2) * scale);
+    matrix.m[1][2] = f32(-cofactor(0, 0, 1, 2) * scale);
+    matrix.m[2][0] = f32(cofactor(1, 0, 2, 1) * scale);
+    matrix.m[2][1] = f32(-cofactor(0, 0, 2, 1) * scale);
+    matrix.m[2][2] = f32(cofactor(0, 0, 1, 1) * scale);
+    for (auto& row : matrix.m)
+        row[3] = f32(-(f64(row[0]) * m[0][3] + f64(row[1]) * m[1][3] + f64(row[2]) * m[2][3]));
+}
+
+void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
+    ASSERT(!(matrix.flags & (GR_MATRIX_NON_UNIFORM | GR_MATRIX_PERSPECTIVE)));
+    const GrMatrix34 old = matrix;
+    f32 scale = 1 / LengthSq(old.m[0]);
+    for (int r = 0; r < 3; ++r) {
+        f64 translation = 0;
+        for (int c = 0; c < 3; ++c) {
+            matrix.m[r][c] = old.m[c][r] * scale;
+            translation += f64(old.m[c][r]) * old.m[c][3];
+        }
+        matrix.m[r][3] = f32(-translation) * scale;
+    }
+}
+
+f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
+    if (!(m.flags & GR_MATRIX_SCALED))
+        return 1;
+    f32 square = LengthSq(m.m[0]);
+    if (m.flags & GR_MATRIX_NON_UNIFORM)
+        square = std::max({square, LengthSq(m.m[1]), LengthSq(m.m[2])});
+    return MathFastSqrt(square);
+}
+
+void GrMatrixStrip(GrMatrix34& m, u32 parts) {
+    if (parts & GR_STRIP_ROTATION) {
+        for (int r = 0; r < 3; ++r) {
+            f32 length = parts & GR_STRIP_SCALE ? 1 : MathFastSqrt(LengthSq(m.m[r]));
+            for (int c = 0; c < 3; ++c)
+                m.m[r][c] = r == c ? length : 0;
+        }
+    } else if (parts & GR_STRIP_SCALE) {
+        for (auto& row : m.m) {
+            f32 factor = MathFastRsqrt(LengthSq(row));
+            for (int c = 0; c < 3; ++c)
+                row[c] *= factor;
+        }
+    }
+    if (parts & GR_STRIP_TRANSLATION) {
+        for (auto& row : m.m)
+            row[3] = 0;
+    }
+    if (parts & GR_STRIP_SCALE)
+        m.flags &= ~u32(GR_MATRIX_SCALED | GR_MATRIX_NON_UNIFORM);
+    if (parts & GR_STRIP_ROTATION)
+        m.flags &= ~u32(GR_MATRIX_ROTATED);
+}
+
+void GrMatrixSetRows(GrMatrix34& out, const GrRow& row0, const GrRow& row1, const GrRow& row2) {
+    std::memcpy(out.m[0], row0, sizeof(GrRow));
+    std::memcpy(out.m[1], row1, sizeof(GrRow));
+    std::memcpy(out.m[2], row2, sizeof(GrRow));
+
+    out.flags = 0;
+    if (row0[1] != 0 || row0[2] != 0 || row1[0] != 0 || row1[2] != 0 || row2[0] != 0 || row2[1] != 0)
+        out.flags = GR_MATRIX_ROTATED;
+    f32 s0 = LengthSq(row0), s1 = LengthSq(row1), s2 = LengthSq(row2);
+    if (Differs(s0, 1) || Differs(s1, 1) || Differs(s2, 1)) {
+        out.flags |= GR_MATRIX_SCALED;
+        if (Differs(s0, s1) || Differs(s0, s2))
+            out.flags |= GR_MATRIX_NON_UNIFORM;
+    }
+}
+
+void GrMatrixSet2d(GrMatrix34& out, const f32 (&a)[3], const f32 (&b)[3]) {
+    out = {{{a[0], a[1], 0, a[2]}, {b[0], b[1], 0, b[2]}, {0, 0, 1, 0}}, 0};
+    if (a[1] != 0 || b[0] != 0)
+        out.flags = GR_MATRIX_ROTATED;
+    f32 s0 = a[0] * a[0] + a[1] * a[1], s1 = b[0] * b[0] + b[1] * b[1];
+    if (Differs(s0, 1) || Differs(s1, 1)) {
+        out.flags |= GR_MATRIX_SCALED;
+        if (Differs(s0, s1))
+            out.flags |= GR_MATRIX_NON_UNIFORM;
+    }
+}
+
+void GrMatrixLookDirection(GrMatrix34& out, const Vec3& eye, const Vec3& forward, const Vec3& up) {
+    Vec3 side = Vec3Normalize(Vec3Cross(up, forward));
+    Vec3 upright = Vec3Normalize(Vec3Cross(forward, side));
+    const Vec3 axes[3] = {side, upright, forward};
+    for (int r = 0; r < 3; ++r) {
+        const Vec3& axis = axes[r];
+        out.m[r][0] = axis.x;
+        out.m[r][1] = axis.y;
+        out.m[r][2] = axis.z;
+        out.m[r][3] = -Vec3Dot(axis, eye);
+    }
+    out.flags = GR_MATRIX_ROTATED;
+}

@@ -1,0 +1,69 @@
+#pragma once
+#include "Engine/Graphics/GrGeoInt.h"
+#include "Engine/Graphics/GrInternal.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/DdiPackets.h"
+
+#include <memory>
+
+class CGrModel final : public CGrIdObject {
+public:
+    // The matrices of one list of groups; parts with equal lists share them.
+    struct TransformEntry {
+        std::vector<u32> groupMatrixCounts, matrixIndices;
+        std::vector<GrMatrix34> matrices;         // one for each group
+    };
+
+    struct Part {
+        CGrGeometry*  geometry = nullptr;         // these two hold references
+        CIGrMaterial* material = nullptr;
+        GrColor       color = 0xFFFFFFFF;
+        bool          enabled = true;
+        u32           transform = 0;              // index of its entry
+        std::vector<DdiConstantOverride> overrides;
+    };
+
+    explicit CGrModel(u32 partCount);
+    ~CGrModel() override;
+
+    void SetGeometry(Part& part, CGrGeometry* geometry);
+    void SetMaterial(Part& part, CIGrMaterial* material);
+    void SetSnapshot(CGrSnapshot* newSnapshot);
+    void SetLightZone(CGrLightZone* zone);
+    Part& At(u32 part) {
+        ASSERT(part < parts.size());
+        return parts[part];
+    }
+
+    // Brings entries and bounds up to date with slots and geometry.
+    void Update();
+    const GrBounds& GetBounds() { return Update(), m_bounds; }
+    const GrBounds& GetPartBounds(u32 part) { return Update(), m_partBounds[part]; }
+    const TransformEntry& GetEntry(u32 index) {
+        Update();
+        ASSERT(index < m_entries.size());
+        return m_entries[index];
+    }
+
+    std::vector<Part> parts;
+    std::vector<GrMatrix34> transforms, texTransforms, bumpTransforms;
+    u32  layer = 0;
+    u32  debugId = 0;
+    u32  holds = 0;                               // draw lists that keep the model
+    CGrSnapshot*  snapshot = nullptr;             // these two hold references
+    CGrLightZone* lightZone = nullptr;
+    bool dirty = true;
+
+private:
+    u32 FindEntry(const CGrGeometry& geometry);
+
+    std::vector<TransformEntry> m_entries;
+    std::vector<GrBounds> m_partBounds;
+    GrBounds m_bounds{};
+};
+
+CGrModel* GrModelGet(HGrModel handle);
+// One sphere for each part in the world, with a radius of 0 where there is nothing.
+void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out);
+const std::vector<GrMatrix34>& GrModelGetPartMatrices(CGrModel* model, u32 part);
+const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot);
