@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Image/ImgBlt.h"
+#include "Engine/Image/ImgBltRect.h"
 #include "Engine/Image/ImgMem.h"
 
 // Images as the rest of the client uses them: made, loaded, converted and saved. No state; any thread may call.

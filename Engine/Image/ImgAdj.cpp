@@ -1,0 +1,167 @@
+#include "Engine/Image/ImgAdj.h"
+
+#include "Engine/Image/ImgDxt.h"
+#include "Engine/Image/ImgPixel.h"
+#include "Engine/Image/ImgPrec.h"
+
+#include <algorithm>
+#include <cmath>
+#include <type_traits>
+
+namespace {
+
+// The matrix with 16 bits behind the point.
+struct Fixed {
+    s64 m[3][4];
+
+    explicit Fixed(const ImgAdjMatrix& matrix) {
+        constexpr f32 limit = 1e9f;
+        for (u32 row = 0; row < 3; ++row) {
+            for (u32 column = 0; column < 4; ++column) {
+                ASSERT(std::isfinite(matrix.m[row][column]));
+                m[row][column] = static_cast<s64>(std::clamp(matrix.m[row][column], -limit, limit) * 65536);
+            }
+        }
+    }
+
+    // Alpha is handed through.
+    u32 Apply(u32 argb) const {
+        const s64 blue = argb & 0xFF;
+        const s64 green = argb >> 8 & 0xFF;
+        const s64 red = argb >> 16 & 0xFF;
+        u32 result = argb & 0xFF000000;
+        for (u32 row = 0; row < 3; ++row) {
+            const s64 sum = m[row][0] * blue + m[row][1] * green + m[row][2] * red + m[row][3];
+            result |= static_cast<u32>(std::clamp<s64>(sum, 0, 0xFFFFFF) >> 16) << (8 * row);
+        }
+        return result;
+    }
+};
+
+template <typename Pixel> void AdjustPixels(u8* pixels, const ImgSize& size, const Fixed& matrix) {
+    using Word = typename Pixel::Word;
+    u8* const end = pixels + size_t(size.width) * size.height * sizeof(Word);
+    for (; pixels != end; pixels += sizeof(Word)) {
+        Word word;
+        std::memcpy(&word, pixels, sizeof word);
+        word = static_cast<Word>(Pixel::Narrow(matrix.Apply(Pixel::Widen(u32(word)))));
+        std::memcpy(pixels, &word, sizeof word);
+    }
+}
+
+void Adjust888(u8* pixels, const ImgSize& size, const Fixed& matrix) {
+    u8* const end = pixels + size_t(size.width) * size.height * 3;
+    for (; pixels != end; pixels += 3) {
+        const u32 color = matrix.Apply(u32(pixels[2]) << 16 | u32(pixels[1]) << 8 | pixels[0]);
+        std::memcpy(pixels, &color, 3);
+    }
+}
+
+// Adjusts the two colours of each block. When they change their order, the indices follow.
+void AdjustBlocks(u8* pixels, const ImgSize& size, const Fixed& matrix, u32 words, bool mayHaveThreeColors) {
+    u32* block = reinterpret_cast<u32*>(pixels) + words - 2;
+    const size_t blocks = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
+    for (size_t i = 0; i < blocks; ++i, block += words) {
+        const u32 old0 = block[0] & 0xFFFF;
+        const u32 old1 = block[0] >> 16;
+        const bool threeColors = mayHaveThreeColors && old0 <= old1;
+        u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
+        u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
+        const bool isSwapped = threeColors ? c0 > c1 : c0 < c1;
+        if (isSwapped)
+            std::swap(c0, c1);
+        block[0] = c0 | c1 << 16;
+        if (c0 == c1 && !threeColors)
+            block[1] = 0;  // an equal pair means three colours, and index 3 a hole
+        else if (isSwapped)
+            block[1] ^= threeColors ? ~(block[1] >> 1) & 0x55555555 : 0x55555555;
+    }
+}
+
+void AdjustIntensityBlocks(u8* pixels, const ImgSize& size, const Fixed& matrix) {
+    u32* block = reinterpret_cast<u32*>(pixels);
+    const size_t blocks = (size_t(size.width) + 3) / 4 * ((size_t(size.height) + 3) / 4);
+    for (size_t i = 0; i < blocks; ++i, block += 4) {
+        u32 texels[16];
+        DxtDecodeBlock(texels, block, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
+        for (u32& texel : texels)
+            texel = matrix.Apply(texel);
+        u32 words;
+        DxtEncodeBlock(block, words, texels, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY);
+    }
+}
+
+void AdjustLevel(u8* pixels, ImgFormat format, const ImgSize& size, const Fixed& matrix) {
+    switch (format) {
+    case IMG_ARGB_8888:
+    case IMG_XRGB_8888: return AdjustPixels<ImgArgb8888>(pixels, size, matrix);
+    case IMG_ARGB_4444: return AdjustPixels<ImgArgb4444>(pixels, size, matrix);
+    case IMG_ARGB_1555: return AdjustPixels<ImgArgb1555>(pixels, size, matrix);
+    case IMG_RGB_888: return Adjust888(pixels, size, matrix);
+    case IMG_RGB_565: return AdjustPixels<ImgRgb565>(pixels, size, matrix);
+    case IMG_RGB_555: return AdjustPixels<ImgRgb555>(pixels, size, matrix);
+    case IMG_AL_88: return AdjustPixels<ImgAl88>(pixels, size, matrix);
+    case IMG_AL_44: return AdjustPixels<ImgAl44>(pixels, size, matrix);
+    case IMG_AL_8:
+    case IMG_L_8: return AdjustPixels<ImgL8>(pixels, size, matrix);
+    case IMG_DXT1: return AdjustBlocks(pixels, size, matrix, 2, true);
+    case IMG_DXT2:
+    case IMG_DXT3:
+    case IMG_DXT4:
+    case IMG_DXT5: return AdjustBlocks(pixels, size, matrix, 4, false);
+    case IMG_DXTL: return AdjustIntensityBlocks(pixels, size, matrix);
+    default: FATAL("This format has no colours to adjust");
+    }
+}
+
+}  // namespace
+
+void ImgAdjMatrixIdentity(ImgAdjMatrix& matrix) {
+    matrix = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+}
+
+void ImgAdjMatrixConcat(const ImgAdjMatrix& next, ImgAdjMatrix& matrix) {
+    const ImgAdjMatrix old = matrix;
+    for (u32 row = 0; row < 3; ++row) {
+        for (u32 column = 0; column < 4; ++column) {
+            f32 sum = column == 3 ? next.m[row][3] : 0;
+            for (u32 i = 0; i < 3; ++i)
+                sum += next.m[row][i] * old.m[i][column];
+            matrix.m[row][column] = sum;
+        }
+    }
+}
+
+void ImgAdjBrightnessContrast(ImgAdjMatrix& matrix, f32 brightness, f32 contrast) {
+    ImgAdjChannelBrightness(matrix, brightness, brightness, brightness, contrast);
+}
+
+void ImgAdjChannelBrightness(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red, f32 contrast) {
+    const auto offset = [&](f32 brightness) { return (2 * brightness + 1 - contrast) * 128; };
+    ImgAdjMatrixConcat({{{contrast, 0, 0, offset(blue)}, {0, contrast, 0, offset(green)}, {0, 0, contrast, offset(red)}}},
+                       matrix);
+}
+
+void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {
+    ImgAdjMatrixConcat({{{blue, 0, 0, 0}, {0, green, 0, 0}, {0, 0, red, 0}}}, matrix);
+}
+
+void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value) {
+    // Two axes of chroma and the axis of grey.
+    constexpr ImgAdjMatrix toChroma = {
+        {{0.707107f, 0, -0.707107f, 0}, {-0.408248f, 0.816497f, -0.408248f, 0}, {0.57735f, 0.57735f, 0.57735f, 0}}};
+    constexpr ImgAdjMatrix fromChroma = {
+        {{0.707107f, -0.408248f, 0.57735f, 0}, {0, 0.816497f, 0.57735f, 0}, {-0.707107f, -0.408248f, 0.57735f, 0}}};
+    const f32 cosine = saturation * std::cos(angle);
+    const f32 sine = saturation * std::sin(angle);
+    ImgAdjMatrixConcat(toChroma, matrix);
+    ImgAdjMatrixConcat({{{cosine, sine, 0, 0}, {-sine, cosine, 0, 0}, {0, 0, value, 0}}}, matrix);
+    ImgAdjMatrixConcat(fromChroma, matrix);
+}
+
+void ImgAdjApply(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, const ImgAdjMatrix& matrix) {
+    ASSERT(levelCount != 0);
+    const Fixed fixed(matrix);
+    for (u32 level = 0; level < levelCount; ++level)
+        AdjustLevel(levels[level], format, ImgCalcLevelSize(size, level), fixed);
+}

@@ -1,0 +1,191 @@
+#include "Engine/Image/ImgBltRect.h"
+
+#include "Engine/Image/ImgBlt.h"
+#include "Engine/Image/ImgMip.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+// A start coordinate on its way down the levels: halving an odd one leaves a fraction of a block.
+struct Start {
+    u32 whole = 0;
+    u32 numerator = 0;
+    u32 denominator = 1;
+
+    void Halve() {
+        if (whole & 1)
+            numerator += denominator;
+        if (numerator != 0)
+            denominator *= 2;
+        whole >>= 1;
+    }
+    // The first whole block at or behind the exact position, and the way to it.
+    u32 Inner() const { return whole + (numerator != 0); }
+    u64 Gap() const { return numerator ? denominator - numerator : 0; }
+};
+
+// One axis of the copy, in blocks of each image.
+struct Axis {
+    Start dst, src;
+    u32   dstShift, srcShift;  // log2 of the block sides
+    u32   innerEnd;            // of the target, rounded down and up
+    u32   outerEnd;
+
+    u32 dstInner = 0;
+    u32 srcInner = 0;
+
+    // Where copying starts on this level, so that both images start with a whole block.
+    void FindInner() {
+        dstInner = dst.Inner();
+        srcInner = src.Inner();
+        const u64 both = u64(dst.denominator) * src.denominator;
+        const u64 dstGap = dst.Gap() * src.denominator;
+        const u64 srcGap = src.Gap() * dst.denominator;
+        if (srcShift < dstShift)
+            srcInner += static_cast<u32>(((dstGap << (dstShift - srcShift)) - srcGap) / both);
+        else if (dstShift < srcShift)
+            dstInner += static_cast<u32>(((srcGap << (srcShift - dstShift)) - dstGap) / both);
+    }
+
+    void Halve() {
+        dst.Halve();
+        src.Halve();
+        innerEnd >>= 1;
+        outerEnd = (outerEnd + 1) >> 1;
+    }
+
+    // Do the pixels of both images still fall on one another?
+    bool IsInPhase() const {
+        const u64 both = u64(dst.denominator) * src.denominator;
+        const u64 dstPart = u64(dst.numerator) * src.denominator;
+        const u64 srcPart = u64(src.numerator) * dst.denominator;
+        const auto areEqual = [&](u32 dstBy, u32 srcBy) { return (dstPart << dstBy) % both == (srcPart << srcBy) % both; };
+        if (!areEqual(dstShift, srcShift))
+            return false;
+        // Nor may the larger blocks start inside each other's.
+        const u32 smaller = std::min(dstShift, srcShift);
+        return areEqual(dstShift - smaller, srcShift - smaller);
+    }
+};
+
+u32 Log2(u32 powerOfTwo) {
+    return static_cast<u32>(std::countr_zero(powerOfTwo));
+}
+
+bool IsAligned(const ImgRect& rect, const ImgSize& block) {
+    return (rect.left | rect.right) % block.width == 0 && (rect.top | rect.bottom) % block.height == 0;
+}
+
+void CheckImage(const ImgSize& size, const ImgSize& block) {
+    ASSERT(std::has_single_bit(size.width) && std::has_single_bit(size.height));
+    ASSERT(size.width % block.width == 0 && size.height % block.height == 0);
+}
+
+u32 BlockBytes(ImgFormat format) {
+    const ImgSize block = ImgFmtGetBlockSize(format);
+    return block.width * block.height * ImgFmtGetBitsPerPixel(format) / 8;
+}
+
+}  // namespace
+
+void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const ImgSize& dstPoint,
+                const ImgSize& dstSize, const u32* dstPitches, const u8* const* srcLevels, const u32* srcPalette,
+                ImgFormat srcFormat, const ImgRect& srcRect, const ImgSize& srcSize, const u32* srcPitches, u32 levels,
+                u32 variant, u32* passes) {
+    const ImgSize dstBlock = ImgFmtGetBlockSize(dstFormat);
+    const ImgSize srcBlock = ImgFmtGetBlockSize(srcFormat);
+    CheckImage(dstSize, dstBlock);
+    CheckImage(srcSize, srcBlock);
+    ASSERT(dstPoint.width <= dstSize.width && dstPoint.height <= dstSize.height);
+    ASSERT(srcRect.left <= srcRect.right && srcRect.right <= srcSize.width);
+    ASSERT(srcRect.top <= srcRect.bottom && srcRect.bottom <= srcSize.height);
+    ASSERT(!(variant & IMG_BLT_COLOR_ONLY) || !(variant & IMG_BLT_ALPHA_ONLY));
+    ASSERT(!(variant & IMG_BLT_ALPHA_ONLY) || (ImgFmtGetFlags(dstFormat) & IMG_FMT_COLOR));
+    ASSERT(!(variant & IMG_BLT_COLOR_ONLY) || (ImgFmtGetFlags(dstFormat) & IMG_FMT_ALPHA));
+    ASSERT(levels >= 1 && levels <= IMG_MAX_LEVELS);
+
+    const ImgRect dstRect = {
+        dstPoint.width, dstPoint.height,
+        dstPoint.width + std::min(srcRect.right - srcRect.left, dstSize.width - dstPoint.width),
+        dstPoint.height + std::min(srcRect.bottom - srcRect.top, dstSize.height - dstPoint.height)};
+    ASSERT(dstRect.left < dstRect.right && dstRect.top < dstRect.bottom);
+    ASSERT(IsAligned(dstRect, dstBlock));
+    ASSERT(IsAligned(srcRect, srcBlock));
+
+    const ImgBltRoute route(dstPalette, dstFormat, srcPalette, srcFormat, variant,
+                            {dstRect.right - dstRect.left, dstRect.bottom - dstRect.top});
+    if (passes)
+        *passes = route.Passes();
+
+    u32 dstPacked[IMG_MAX_LEVELS];
+    u32 srcPacked[IMG_MAX_LEVELS];
+    if (!dstPitches) {
+        ImgCalcPitches(dstFormat, dstSize.width, levels, dstPacked);
+        dstPitches = dstPacked;
+    }
+    if (!srcPitches) {
+        ImgCalcPitches(srcFormat, srcSize.width, levels, srcPacked);
+        srcPitches = srcPacked;
+    }
+
+    Axis x{{dstRect.left / dstBlock.width}, {srcRect.left / srcBlock.width}, Log2(dstBlock.width), Log2(srcBlock.width),
+           dstRect.right / dstBlock.width, dstRect.right / dstBlock.width};
+    Axis y{{dstRect.top / dstBlock.height}, {srcRect.top / srcBlock.height}, Log2(dstBlock.height),
+           Log2(srcBlock.height), dstRect.bottom / dstBlock.height, dstRect.bottom / dstBlock.height};
+
+    // As long as whole blocks of the source fall on whole blocks of the target, they are copied, and only the
+    // rim is built from the level above.
+    const auto rebuild = [&](const ImgRect& blocks, u32 level) {
+        if (blocks.left < blocks.right && blocks.top < blocks.bottom)
+            ImgBltRebuildRect(dstLevels, dstFormat, dstSize, dstPitches, blocks, level);
+    };
+    u32 level = 0;
+    while (level < levels) {
+        x.FindInner();
+        y.FindInner();
+        if (x.innerEnd <= x.dstInner || y.innerEnd <= y.dstInner)
+            break;
+        ASSERT(dstLevels[level] && srcLevels[level]);
+        const ImgSize pixels = {(x.innerEnd - x.dstInner) * dstBlock.width, (y.innerEnd - y.dstInner) * dstBlock.height};
+        u8* dst = dstLevels[level] + size_t(x.dstInner) * BlockBytes(dstFormat) + size_t(y.dstInner) * dstPitches[level];
+        const u8* src =
+            srcLevels[level] + size_t(x.srcInner) * BlockBytes(srcFormat) + size_t(y.srcInner) * srcPitches[level];
+        route.Blit(dst, dstPitches[level], src, srcPitches[level], pixels);
+        if (level > 0) {
+            rebuild({x.dst.whole, y.dst.whole, x.outerEnd, y.dstInner}, level);
+            rebuild({x.dst.whole, y.innerEnd, x.outerEnd, y.outerEnd}, level);
+            rebuild({x.dst.whole, y.dstInner, x.dstInner, y.innerEnd}, level);
+            rebuild({x.innerEnd, y.dstInner, x.outerEnd, y.innerEnd}, level);
+        }
+        ++level;
+        x.Halve();
+        y.Halve();
+        if (x.innerEnd <= x.dst.whole || y.innerEnd <= y.dst.whole || !x.IsInPhase() || !y.IsInPhase())
+            break;
+    }
+
+    for (; level < levels; ++level) {
+        rebuild({x.dst.whole, y.dst.whole, x.outerEnd, y.outerEnd}, level);
+        x.Halve();
+        y.Halve();
+    }
+}
+
+void ImgBltRebuildRect(u8* const* levels, ImgFormat format, const ImgSize& size, const u32* pitches,
+                       const ImgRect& blocks, u32 level) {
+    ASSERT(std::has_single_bit(size.width) && std::has_single_bit(size.height));
+    ASSERT(blocks.left < blocks.right && blocks.top < blocks.bottom);
+    ASSERT(level >= 1);
+
+    const size_t blockBytes = BlockBytes(format);
+    const ImgSize block = ImgFmtGetBlockSize(format);
+    const ImgSize parentSize = ImgCalcLevelSize(size, level - 1);
+    const ImgSize region = {std::min(2 * (blocks.right - blocks.left) * block.width, parentSize.width),
+                            std::min(2 * (blocks.bottom - blocks.top) * block.height, parentSize.height)};
+    u8* const parent = levels[level - 1] + 2 * (blocks.left * blockBytes + size_t(blocks.top) * pitches[level - 1]);
+    u8* const child = levels[level] + blocks.left * blockBytes + size_t(blocks.top) * pitches[level];
+    u8* const pair[2] = {parent, child};
+    ImgMipGenerate(pair, format, region, pitches + level - 1, 1, 2);
+}

@@ -1,0 +1,132 @@
+#include "Engine/Image/ImgPal.h"
+
+#include "Base/rtl/Mem.h"
+#include "Engine/Image/ImgPixel.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+// The colour cube is cut into cells that overlap by half: cell c covers the values 16c to 16c + 31 of a
+// channel. A colour is compared only with the entries of the cell whose middle it is nearest to.
+constexpr u32 CELLS = 15;
+
+struct Node {
+    u8  entry;
+    s32 next;
+};
+
+u32 Distance(u32 a, u32 b) {
+    u32 sum = 0;
+    for (u32 shift = 0; shift < 24; shift += 8) {
+        const s32 difference = s32(a >> shift & 0xFF) - s32(b >> shift & 0xFF);
+        sum += static_cast<u32>(difference * difference);
+    }
+    return sum;
+}
+
+bool IsOpaque(u32 color) {
+    return color >> 24 >= 128;
+}
+
+u32 CellNumber(u32 red, u32 green, u32 blue) {
+    return (red * CELLS + green) * CELLS + blue;
+}
+
+u32 NearestCell(u32 value) {
+    return ((value + 8) >> 4) - (value > 7) - (value > 247);
+}
+
+class Grid {
+public:
+    explicit Grid(const u32* palette) : m_palette(palette) {
+        std::fill_n(m_first, std::size(m_first), -1);
+        for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i) {
+            if (IsOpaque(palette[i]))
+                AddToCells(static_cast<u8>(i));
+        }
+        for (u32 red = 0; red < CELLS; ++red)
+            for (u32 green = 0; green < CELLS; ++green)
+                for (u32 blue = 0; blue < CELLS; ++blue)
+                    FillEmpty(red, green, blue);
+    }
+
+    u8 FindNearest(u32 color) const {
+        const u32 cell = CellNumber(NearestCell(color >> 16 & 0xFF), NearestCell(color >> 8 & 0xFF),
+                                    NearestCell(color & 0xFF));
+        u32 nearest = ~0u;
+        u8 entry = 0;
+        // Entries come in descending order, so of equal ones the lowest stays.
+        for (s32 i = m_first[cell]; i >= 0; i = m_nodes[i].next) {
+            const u32 distance = Distance(color, m_palette[m_nodes[i].entry]);
+            if (distance <= nearest) {
+                nearest = distance;
+                entry = m_nodes[i].entry;
+            }
+        }
+        return entry;
+    }
+
+private:
+    void Add(u32 cell, u8 entry) {
+        m_nodes.push_back({entry, m_first[cell]});
+        m_first[cell] = static_cast<s32>(m_nodes.size()) - 1;
+    }
+
+    void AddToCells(u8 entry) {
+        const auto low = [&](u32 shift) { return std::max(m_palette[entry] >> shift >> 4 & 15, 1u) - 1; };
+        const auto high = [&](u32 shift) { return std::min(m_palette[entry] >> shift >> 4 & 15, CELLS - 1); };
+        for (u32 red = low(16); red <= high(16); ++red)
+            for (u32 green = low(8); green <= high(8); ++green)
+                for (u32 blue = low(0); blue <= high(0); ++blue)
+                    Add(CellNumber(red, green, blue), entry);
+    }
+
+    void FillEmpty(u32 red, u32 green, u32 blue) {
+        const u32 cell = CellNumber(red, green, blue);
+        if (m_first[cell] >= 0)
+            return;
+        const u32 center = (16 * red + 16) << 16 | (16 * green + 16) << 8 | (16 * blue + 16);
+        u32 nearest = ~0u;
+        u8 entry = 0;
+        for (u32 i = 0; i < IMG_PALETTE_SIZE; ++i) {
+            const u32 distance = IsOpaque(m_palette[i]) ? Distance(center, m_palette[i]) : ~0u;
+            if (distance != ~0u && distance <= nearest) {
+                nearest = distance;
+                entry = static_cast<u8>(i);
+            }
+        }
+        Add(cell, entry);
+    }
+
+    const u32*        m_palette;
+    s32               m_first[CELLS * CELLS * CELLS];
+    std::vector<Node> m_nodes;
+};
+
+}  // namespace
+
+ImgPalLookup ImgPalBuildInverse(const u32* palette) {
+    const auto lookup = static_cast<ImgPalLookup>(MemAlloc(IMG_LOOKUP_SIZE));
+    const u32* clearest =
+        std::min_element(palette, palette + IMG_PALETTE_SIZE, [](u32 a, u32 b) { return a >> 24 < b >> 24; });
+    lookup[IMG_LOOKUP_TRANSPARENT] = static_cast<u8>(clearest - palette);
+    if (std::none_of(palette, palette + IMG_PALETTE_SIZE, IsOpaque)) {
+        std::fill_n(lookup, IMG_LOOKUP_TRANSPARENT, lookup[IMG_LOOKUP_TRANSPARENT]);
+        return lookup;
+    }
+    const Grid grid(palette);
+    for (u32 color = 0; color < IMG_LOOKUP_TRANSPARENT; ++color)
+        lookup[color] = grid.FindNearest(ImgRgb565::Widen(color));
+    return lookup;
+}
+
+void ImgPalFreeInverse(ImgPalLookup lookup) {
+    ASSERT(lookup);
+    MemFree(lookup);
+}
+
+bool ImgPalHasAlpha(const u32* palette) {
+    return std::any_of(palette, palette + IMG_PALETTE_SIZE, [](u32 color) { return color >> 24 != 0xFF; });
+}
