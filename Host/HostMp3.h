@@ -1,7 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// MP3 decoding.
+// MP3 decoding, frame by frame: 1,152 samples for each channel, 576 below 32,000 Hz, as 16-bit PCM at the file's own
+// rate and channels. Nothing is trimmed: an encoder's information frame counts as sound. Tags are passed over. The data
+// is read in place and must outlive the object, which serves one thread.
 
 struct HostMp3;
 

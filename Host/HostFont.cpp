@@ -1,0 +1,248 @@
+#include "Host/HostFont.h"
+
+#include <fontconfig/fontconfig.h>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_OUTLINE_H
+#include FT_SYNTHESIS_H
+
+#include <mutex>
+#include <unordered_map>
+
+namespace {
+
+// FreeType and fontconfig are asked by one thread at a time.
+std::mutex& Lock() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
+}
+
+FT_Library Library() {
+    static FT_Library library = [] {
+        FT_Library made = nullptr;
+        return FT_Init_FreeType(&made) ? nullptr : made;
+    }();
+    return library;
+}
+
+struct Face {
+    FT_Face face = nullptr;
+    bool    embolden = false;
+};
+
+struct Glyph {
+    s32 advance = 0;
+    s32 left = 0, top = 0;                // of the bitmap, from the pen position, upwards
+    s32 width = 0, height = 0;
+    std::vector<u8> coverage;
+};
+
+// The next character; a lone half of a pair stands for itself.
+char32_t Next(const char16_t*& text, const char16_t* end) {
+    char32_t c = *text++;
+    if (c >= 0xD800 && c < 0xDC00 && text < end && *text >= 0xDC00 && *text < 0xE000)
+        c = 0x10000 + ((c - 0xD800) << 10) + (*text++ - 0xDC00u);
+    return c;
+}
+
+}  // namespace
+
+struct HostFont {
+    FcFontSet*        candidates = nullptr;           // the face asked for first, then those that stand in
+    std::vector<Face> faces;                          // for each candidate, opened when needed
+    s32               request = 0;                    // as HostFontCreate got it
+    s32               height = 0, ascent = 0;
+    s32               underlineTop = 0, underlineHeight = 0;     // 0: none
+    std::unordered_map<char32_t, Glyph> glyphs;
+
+    FT_Face Open(s32 candidate) {
+        Face& face = faces[size_t(candidate)];
+        if (face.face)
+            return face.face;
+        FcChar8* file = nullptr;
+        int index = 0;
+        FcBool embolden = FcFalse;
+        FcPattern* pattern = candidates->fonts[candidate];
+        FcPatternGetInteger(pattern, FC_INDEX, 0, &index);
+        FcPatternGetBool(pattern, FC_EMBOLDEN, 0, &embolden);
+        if (FcPatternGetString(pattern, FC_FILE, 0, &file) != FcResultMatch ||
+            FT_New_Face(Library(), reinterpret_cast<const char*>(file), index, &face.face))
+            return nullptr;
+        // Stand-ins get the size of the first face's characters.
+        FT_Size_RequestRec size = {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, std::abs(request) * 64, 0, 0};
+        if (request > 0) {
+            size.type = FT_SIZE_REQUEST_TYPE_REAL_DIM;
+            if (candidate && faces[0].face) {
+                size.type = FT_SIZE_REQUEST_TYPE_NOMINAL;
+                size.height = FT_MulFix(faces[0].face->units_per_EM, faces[0].face->size->metrics.y_scale);
+            }
+        }
+        if (FT_Request_Size(face.face, &size)) {
+            FT_Done_Face(face.face);
+            face.face = nullptr;
+        }
+        face.embolden = embolden;
+        return face.face;
+    }
+
+    s32 FindCandidate(char32_t c) {
+        for (s32 i = 0; i < candidates->nfont; ++i) {
+            FcCharSet* characters = nullptr;
+            if (FcPatternGetCharSet(candidates->fonts[i], FC_CHARSET, 0, &characters) == FcResultMatch &&
+                FcCharSetHasChar(characters, c) && Open(i))
+                return i;
+        }
+        return 0;
+    }
+
+    const Glyph& Get(char32_t c) {
+        auto [found, isNew] = glyphs.try_emplace(c);
+        Glyph& glyph = found->second;
+        if (!isNew || c < ' ' || faces.empty())
+            return glyph;
+        s32 candidate = FindCandidate(c);
+        FT_Face face = Open(candidate);
+        if (!face || FT_Load_Char(face, c, FT_LOAD_TARGET_LIGHT))
+            return glyph;
+        FT_GlyphSlot slot = face->glyph;
+        if (faces[size_t(candidate)].embolden)
+            FT_GlyphSlot_Embolden(slot);
+        glyph.advance = s32(slot->advance.x + 32) >> 6;
+        if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || slot->bitmap.pixel_mode != FT_PIXEL_MODE_GRAY)
+            return glyph;
+        glyph.left = slot->bitmap_left;
+        glyph.top = slot->bitmap_top;
+        glyph.width = s32(slot->bitmap.width);
+        glyph.height = s32(slot->bitmap.rows);
+        for (s32 row = 0; row < glyph.height; ++row) {
+            const u8* from = slot->bitmap.buffer + row * slot->bitmap.pitch;
+            glyph.coverage.insert(glyph.coverage.end(), from, from + glyph.width);
+        }
+        return glyph;
+    }
+
+    ~HostFont() {
+        for (const Face& face : faces)
+            if (face.face)
+                FT_Done_Face(face.face);
+        if (candidates)
+            FcFontSetDestroy(candidates);
+    }
+};
+
+namespace {
+
+FcFontSet* FindFaces(const char* family, bool bold) {
+    std::string_view asked = family ? family : "";
+    FcPattern* pattern = FcPatternCreate();
+    auto add = [&](const char* name) { FcPatternAddString(pattern, FC_FAMILY, reinterpret_cast<const FcChar8*>(name)); };
+    if (asked == "Verdana")
+        add("Verdana");
+    add(asked == "Courier New" ? "monospace" : "sans-serif");
+    FcPatternAddInteger(pattern, FC_WEIGHT, bold ? FC_WEIGHT_BOLD : FC_WEIGHT_NORMAL);
+    FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
+    FcPatternAddBool(pattern, FC_COLOR, FcFalse);
+    FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
+    FcDefaultSubstitute(pattern);
+    FcResult result = FcResultNoMatch;
+    FcFontSet* sorted = FcFontSort(nullptr, pattern, FcTrue, nullptr, &result);
+    FcFontSet* faces = FcFontSetCreate();
+    for (s32 i = 0; sorted && i < sorted->nfont; ++i) {
+        FcBool scalable = FcFalse, colour = FcFalse;
+        FcPatternGetBool(sorted->fonts[i], FC_SCALABLE, 0, &scalable);
+        FcPatternGetBool(sorted->fonts[i], FC_COLOR, 0, &colour);
+        if (scalable && !colour)
+            FcFontSetAdd(faces, FcFontRenderPrepare(nullptr, pattern, sorted->fonts[i]));
+    }
+    if (sorted)
+        FcFontSetDestroy(sorted);
+    FcPatternDestroy(pattern);
+    return faces;
+}
+
+void Blend(HostSurface& to, s32 x, s32 y, u32 rgb, u32 coverage) {
+    u8* pixel = to.pixels + size_t(y) * to.pitch + size_t(x) * to.pixelBytes;
+    for (u32 channel = 0; channel < 3; ++channel) {
+        u32 colour = rgb >> (8 * channel) & 0xFF;
+        pixel[channel] = u8((colour * coverage + pixel[channel] * (255 - coverage) + 127) / 255);
+    }
+}
+
+}  // namespace
+
+HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline) {
+    std::lock_guard guard(Lock());
+    auto font = std::make_unique<HostFont>();
+    font->request = height ? height : -12;
+    font->candidates = FindFaces(family, bold);
+    font->faces.resize(size_t(font->candidates->nfont));
+    FT_Face face = font->candidates->nfont ? font->Open(0) : nullptr;
+    if (!face) {
+        font->faces.clear();
+        font->height = std::abs(font->request);
+        return font.release();
+    }
+    const FT_Size_Metrics& metrics = face->size->metrics;
+    auto pixels = [&](s32 units) { return s32(FT_MulFix(units, metrics.y_scale) + 32) >> 6; };
+    font->ascent = pixels(face->ascender);
+    font->height = height > 0 ? height : font->ascent + pixels(-face->descender);
+    if (underline) {
+        font->underlineHeight = std::max(pixels(face->underline_thickness), 1);
+        font->underlineTop = std::min(font->ascent + std::max(pixels(-face->underline_position), 1),
+                                      font->height - font->underlineHeight);
+    }
+    return font.release();
+}
+
+void HostFontDestroy(HostFont* font) {
+    std::lock_guard guard(Lock());
+    delete font;
+}
+
+u32 HostFontHeight(HostFont* font) {
+    return u32(font->height);
+}
+
+u32 HostFontWidth(HostFont* font, const char16_t* text, u32 count) {
+    std::lock_guard guard(Lock());
+    s32 width = 0;
+    for (const char16_t* end = text + count; text < end;)
+        width += font->Get(Next(text, end)).advance;
+    return u32(width);
+}
+
+u32 HostFontFit(HostFont* font, const char16_t* text, u32 count, u32 width) {
+    std::lock_guard guard(Lock());
+    const char16_t* at = text;
+    s32 used = 0;
+    for (const char16_t* end = text + count; at < end;) {
+        const char16_t* next = at;
+        used += font->Get(Next(next, end)).advance;
+        if (used > s32(width))
+            break;
+        at = next;
+    }
+    return u32(at - text);
+}
+
+void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text, u32 count) {
+    std::lock_guard guard(Lock());
+    HostRect inside = {0, 0, s32(to.width), s32(to.height)};
+    if (clip)
+        inside = {std::max(clip->left, 0), std::max(clip->top, 0), std::min(clip->right, inside.right),
+                  std::min(clip->bottom, inside.bottom)};
+    s32 pen = x;
+    for (const char16_t* end = text + count; text < end;) {
+        const Glyph& glyph = font->Get(Next(text, end));
+        s32 left = pen + glyph.left, top = y + font->ascent - glyph.top;
+        for (s32 row = std::max(top, inside.top); row < std::min(top + glyph.height, inside.bottom); ++row)
+            for (s32 column = std::max(left, inside.left); column < std::min(left + glyph.width, inside.right); ++column)
+                if (u8 coverage = glyph.coverage[size_t((row - top) * glyph.width + column - left)])
+                    Blend(to, column, row, rgb, coverage);
+        pen += glyph.advance;
+    }
+    for (s32 row = 0; row < font->underlineHeight; ++row)
+        for (s32 column = std::max(x, inside.left); column < std::min(pen, inside.right); ++column)
+            if (s32 line = y + font->underlineTop + row; line >= inside.top && line < inside.bottom)
+                Blend(to, column, line, rgb, 255);
+}
