@@ -1,12 +1,18 @@
+#include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/EdError.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeSocket.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/MainServices.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 #include "Host/HostFile.h"
 #include "Host/HostInput.h"
@@ -52,3 +58,62 @@ ABSENT void EdDeadlockReport(std::span<ExeThreadRecord* const>) {}
 ABSENT void EvtRequestQuit() { ExeQuit(); }
 ABSENT void ExeAddrLookupStop(u32) {}
 ABSENT void ExeSocketStop() {}
+
+ABSENT void EdErrorSetDialogText(u32, const char*) {}
+ABSENT void OsUrlSetLanguage(u32) {}
+ABSENT bool OsPatchIsCopy(const char16_t*) { return false; }
+ABSENT void OsPatchInstall(const void*, u32, const char16_t*, bool) {}
+ABSENT void InInstallInit(const char* const (&)[InStringCount], const u8 (&)[16]) {}
+ABSENT bool InGetInstallPath(char16_t* out, u32) {
+    *out = 0;
+    return false;
+}
+ABSENT bool InVerifyGameAccess() { return true; }
+ABSENT bool InInstallCheckElevation() { return true; }
+ABSENT void InUninstall() {}
+ABSENT s32  InGetTerritory() { return 0; }
+ABSENT void InSetTerritory(u32) {}
+ABSENT void InGetDocumentsFolder(char16_t* out, u32 n) {
+    GetPersonalDir(out, n);
+    StrAppendW(out, u"\\Tolvane", n);
+}
+
+ABSENT void PrLoad() {}
+ABSENT void PrFlushOnShutdown() {}
+ABSENT u32  PrGetFlag(u32) { return 0; }
+ABSENT s32  PrGetInt(u32) { return 0; }
+ABSENT s32  PrGetEnum(u32) { return 0; }
+ABSENT const char16_t* PrGetString(u32) { return u""; }
+
+ABSENT const char* ConstTxtEmbGetText(u32) { return ""; }
+ABSENT const u32*  ConstTxtEmbGetSecurityTable() { return nullptr; }
+ABSENT void TextSetStringTable(u32, const u32*) {}
+ABSENT void DnEnable(bool) {}
+ABSENT bool DnStartup() { return true; }
+ABSENT bool DnRun(bool, bool, bool, bool) { return true; }
+ABSENT void DnSplashClose() {}
+ABSENT void DnShutdown() {}
+ABSENT DnChoice DnChoiceDialog(const char16_t*, bool, const char16_t*) { return DnChoice::Reinstall; }
+ABSENT u32  FcGetClientPort() { return 6112; }
+ABSENT void GcSetAuthServer(const char16_t*) {}
+ABSENT bool GcNetStart(u32) { return true; }
+ABSENT void GcNetStop() {}
+ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
+ABSENT void DiagRunDialog(const char16_t*) {}
+ABSENT void ModelSetKeepCache(bool) {}
+ABSENT void ModelSuppressImpostors(bool) {}
+ABSENT void ModelForceFullDetail(bool) {}
+ABSENT void ModelFlushCaches() {}
+ABSENT void CompositeInitialize(u32) {}
+ABSENT void CompositeShutdown() {}
+ABSENT void AgRemoveAll(bool) {}
+ABSENT bool UiStart(const MainCliStartRecord&) { return true; }
+ABSENT void UiStop() {}
+ABSENT void UiCreateRoot() {}
+ABSENT void SndSetDeviceChoice(u32) {}
+ABSENT void SndSetParam(u32, u32) {}
+ABSENT void SndSetCategoryFile(u32) {}
+ABSENT void SndLoadEnvironmentFile(u32) {}
+ABSENT void SndInit(u32) {}
+ABSENT void SndShutdown() {}
+ABSENT void SndSetAppActive(bool) {}

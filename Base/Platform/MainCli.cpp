@@ -1,7 +1,270 @@
+#include "Base/Platform/MainCli.h"
+#include "Base/Platform/EdCrashDialog.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeThread.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/MainServices.h"
+#include "Base/Platform/OsLocale.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Host/HostError.h"
+#include "Host/HostInput.h"
 #include "Host/HostMain.h"
+
+#include <cstring>
 
 const HostTask HostProgramTasks[] = {{}};
 
+// Numbers of the built-in texts.
+static constexpr u32 firstInstallerText = 27, firstCrashText = 42;
+
+static constexpr u8 s_applicationId[16] = {0x5E, 0x1B, 0xC4, 0x72, 0x0A, 0x9D, 0x3F, 0x4C,
+                                           0xA1, 0x67, 0xE8, 0x25, 0xD0, 0x93, 0x4B, 0xF6};
+
+static constexpr u32 idleFrameRate = 60, highestFrameRate = 400;
+
+static LogReader* s_logReader = nullptr;
+static bool s_isPatcherStarted = false;
+static bool s_isActive = false;
+
+// A developer's console sees what goes wrong; the player's crash report takes its lines from the log reader.
+static void PrintErrors(LogLevel level, const char16_t* text) {
+    if (level >= LOG_ERROR)
+        HostDebugText(StrToUtf8(text).c_str());
+}
+
+static void CopyOption(char16_t* out, size_t n, u32 option, const char16_t* preference) {
+    const char16_t* given = ParamGetString(option);
+    StrCopyW(out, *given ? given : preference, n);
+}
+
+static bool AreModifiersHeld() {
+    constexpr u32 shift = 0x10, control = 0x11, alt = 0x12;
+    return HostKeyIsDown(alt) && HostKeyIsDown(control) && HostKeyIsDown(shift);
+}
+
+void MainCliFillStartRecord(MainCliStartRecord& out) {
+    out = {};
+    out.soundEax = PrGetFlag(PrFlagSoundEax);
+    out.soundOptimizeStereo = PrGetFlag(PrFlagSoundOptimizeStereo);
+    CopyOption(out.email, std::size(out.email), ParamEmail, PrGetString(PrStringEmail));
+    out.modifiersHeld = AreModifiersHeld();
+    out.postProcess = PrGetFlag(PrFlagPostProcess);
+    out.soundGlobalFocus = PrGetFlag(PrFlagSoundGlobalFocus);
+    out.soundHardware3d = PrGetFlag(PrFlagSoundHardware3d);
+    CopyOption(out.password, std::size(out.password), ParamPassword, u"");
+    CopyOption(out.character, std::size(out.character), ParamCharacter, PrGetString(PrStringSecurityCharacterName));
+    out.reflections = u32(PrGetEnum(PrEnumReflections));
+    out.shadowQuality = u32(PrGetEnum(PrEnumShadowQuality));
+    out.terrainQuality = u32(PrGetEnum(PrEnumTerrainQuality));
+    out.textureLod = u32(PrGetInt(PrIntTextureLod));
+    out.noLod = PrGetFlag(PrFlagNoLod);
+    out.volumeMusic = u32(PrGetInt(PrIntVolMusic));
+    out.volumeBackground = u32(PrGetInt(PrIntVolBackground));
+    out.volumeDialog = u32(PrGetInt(PrIntVolDialog));
+    out.volumeEffect = u32(PrGetInt(PrIntVolEffect));
+    out.volumeUi = u32(PrGetInt(PrIntVolUi));
+    out.soundQuality = u32(PrGetInt(PrIntSoundQuality));
+}
+
+void MainCliSetActive(u32 active) {
+    if ((active != 0) == s_isActive)
+        return;
+    s_isActive = active != 0;
+    SndSetAppActive(s_isActive);
+    const u32 wanted = ParamGetInt(ParamFps);
+    EvtSetFrameRate(!s_isActive ? idleFrameRate : wanted && wanted <= highestFrameRate ? wanted : highestFrameRate);
+}
+
+static void MainCliOnActivate(const EvtDispatchInfo&, const void* data) {
+    if (GrDevGetProfile(nullptr) == 0)
+        MainCliSetActive(*static_cast<const u32*>(data));
+}
+
+static void MainCliOnFocusGained(const EvtDispatchInfo&, const void*) {
+    MainCliSetActive(1);
+}
+
+static void MainCliOnFocusLost(const EvtDispatchInfo&, const void*) {
+    MainCliSetActive(0);
+}
+
+static void MainCliOnShutdownEvent(const EvtDispatchInfo&, const void*) {
+    PrFlushOnShutdown();
+    UiStop();
+    AgRemoveAll(true);
+    GcNetStop();
+    CompositeShutdown();
+    ModelFlushCaches();
+    SndShutdown();
+}
+
+static void SeedRandom() {
+    const u64 time = TimeGetFileTime();
+    const u32 low = u32(time), high = u32(time >> 32);
+    RandomSeed(HashU32(u32(time >> 10) ^ ~low), HashU32(~high ^ low));
+}
+
+// The first option that is given decides.
+static void ChooseSoundOutput() {
+    constexpr u32 unchanged = ~0u;
+    static const struct { ParamFlag option; u32 parameter, choice; } table[] = {
+        {ParamNoSound, 0, 4},
+        {ParamMute, 0, 3},
+        {ParamDsound, 0, 2},
+        {ParamSndAsio, 0x30027BEA, 1},
+        {ParamSndWinMm, 0x30311CD0, 1},
+        {ParamSndFastBuf, 0x636FFF0F, unchanged},
+    };
+    for (const auto& row : table) {
+        if (!ParamGetFlag(row.option))
+            continue;
+        if (row.parameter)
+            SndSetParam(row.parameter, 1);
+        if (row.choice != unchanged)
+            SndSetDeviceChoice(row.choice);
+        return;
+    }
+}
+
+static void WipePassword(const MainCliStartRecord& record) {
+    explicit_bzero(const_cast<char16_t*>(record.password), sizeof record.password);
+}
+
+// The first event of the first context, on a worker thread.
+static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
+    const auto* start = static_cast<const EvtStart*>(data);
+    ASSERT(start->size == sizeof(MainCliStartRecord));
+    const auto& record = *static_cast<const MainCliStartRecord*>(start->Record());
+
+    EvtSetHandler(EvtTypeShutdown, MainCliOnShutdownEvent, 0);
+    EvtSetHandler(EvtTypeActivate, MainCliOnActivate, 0);
+    EvtSetHandler(EvtTypeFocusGained, MainCliOnFocusGained, 0);
+    EvtSetHandler(EvtTypeFocusLost, MainCliOnFocusLost, 0);
+    EvtSetFrameRate(idleFrameRate);
+    SeedRandom();
+
+    constexpr u32 stringCount = 100'298;
+    TextSetStringTable(stringCount, ConstTxtEmbGetSecurityTable());
+    ModelSetKeepCache(true);
+    if (EvtIsPlayback())
+        ModelSuppressImpostors(true);
+
+    constexpr s32 lastTerritory = 6;
+    if (InGetTerritory() < 0 || InGetTerritory() > lastTerritory)
+        InSetTerritory(u32(PrGetInt(PrIntTerritory)));
+
+    const bool repair = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
+    if (!DnRun(!MainInstIsInstalledCopy(), ParamGetFlag(ParamImage), repair, ParamGetFlag(ParamFqdn))) {
+        EvtRequestQuit();
+        return;
+    }
+    constexpr u32 compositeFile = 13290, soundCategoryFile = 175192, soundEnvironmentFile = 175191;
+    CompositeInitialize(compositeFile);
+    if (!GcNetStart(FcGetClientPort())) {
+        EvtRequestQuit();
+        return;
+    }
+    const bool hasUi = UiStart(record);
+    WipePassword(record);
+    ParamWipePassword();
+    if (!hasUi)
+        return;
+
+    ChooseSoundOutput();
+    SndSetCategoryFile(soundCategoryFile);
+    SndLoadEnvironmentFile(soundEnvironmentFile);
+    SndInit(0);
+    UiCreateRoot();
+    if (ParamGetFlag(ParamLodFull)) {
+        ModelForceFullDetail(true);
+        ModelSuppressImpostors(true);
+    }
+    DnSplashClose();
+}
+
+static void InitInstaller() {
+    const char* texts[InStringCount];
+    for (u32 i = 0; i < InStringCount; ++i)
+        texts[i] = ConstTxtEmbGetText(firstInstallerText + i);
+    InInstallInit(texts, s_applicationId);
+}
+
+static void RunNetworkDiagnostic(const char16_t* folder) {
+    char16_t path[OsPathMax];
+    PathJoin(path, folder, DiagGetLogName(), OsPathMax);
+    DiagRunDialog(path);
+}
+
+// False when there is nothing to run: the main thread then goes through the normal end at once.
+static bool Prepare() {
+    OsSetCurrentDirToProgramDir();
+    OsUrlSetLanguage(OsGetUserLanguage());
+    for (u32 i = 0; i < EdErrorDialogTexts; ++i)
+        EdErrorSetDialogText(i, ConstTxtEmbGetText(firstCrashText + i));
+    s_logReader = LogReaderCreate(false);
+    LogAddHandler(PrintErrors);
+    ExeWatchdogStart(ExeWatchdogKeyChord, 0);
+
+    ParamInit();
+    HostCommandLineHide();
+    if (ParamGetFlag(ParamExit))
+        return false;
+
+    InitInstaller();
+    char16_t folder[OsPathMax];
+    InGetDocumentsFolder(folder, OsPathMax);
+    ExeSetDataFolder(folder);
+    if (ParamGetFlag(ParamDiag)) {
+        RunNetworkDiagnostic(folder);
+        return false;
+    }
+    if (!MainInstCheckLocation(nullptr))
+        return false;
+    if (*ParamGetString(ParamAuthSrv))
+        GcSetAuthServer(ParamGetString(ParamAuthSrv));
+
+    s_isPatcherStarted = true;
+    DnEnable(true);
+    return DnStartup();
+}
+
+void MainCliStart() {
+    if (!Prepare()) {
+        EvtRequestQuit();
+        return;
+    }
+    PrLoad();
+    MainCliStartRecord record;
+    MainCliFillStartRecord(record);
+    EvtRunThread(MainCliStartProc, sizeof record, &record, nullptr);
+    WipePassword(record);
+}
+
+void MainCliShutdown() {
+    if (s_isPatcherStarted)
+        DnShutdown();
+    s_isPatcherStarted = false;
+    LogRemoveHandler(PrintErrors);
+    if (s_logReader)
+        LogReaderDestroy(s_logReader);
+    s_logReader = nullptr;
+}
+
 int HostProgramMain() {
+    MainCliStart();
+    ExeRun();
+    MainCliShutdown();
+    ExeIoShutdown();
     return 0;
 }

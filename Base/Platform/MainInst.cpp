@@ -1,0 +1,58 @@
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/MainServices.h"
+#include "Base/Platform/OsPatch.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/Param.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+
+static bool s_isInstalledCopy = false;
+
+static bool HasArchiveBeside() {
+    char16_t path[OsPathMax];
+    PathGetProgramDir(path, OsPathMax);
+    PathJoin(path, path, ProductGetShortName(), OsPathMax);
+    PathSetExt(path, path, u".dat", OsPathMax);
+    return OsPathIsFile(path);
+}
+
+bool MainInstIsInstalledCopy() {
+    return s_isInstalledCopy;
+}
+
+bool MainInstCheckLocation(const char16_t* arguments) {
+    char16_t installed[OsPathMax], running[OsPathMax];
+    const bool isInstalled = InGetInstallPath(installed, OsPathMax);
+    if (!InVerifyGameAccess())
+        return false;
+    if (!isInstalled)
+        return true;
+
+    const bool uninstall = ParamGetFlag(ParamUninstall);
+    OsGetExePath(running, OsPathMax);
+    if (OsPatchIsCopy(running))
+        return true;
+    if (!uninstall && (StrCompareNIW(running, installed) == 0 || HasArchiveBeside())) {
+        s_isInstalledCopy = true;
+        return true;
+    }
+    if (!InInstallCheckElevation())
+        return false;
+
+    switch (DnChoiceDialog(installed, uninstall, arguments)) {
+    case DnChoice::Run:
+        if (!OsPathIsFile(installed))
+            return true;
+        OsPatchInstall(nullptr, 0, installed, arguments != nullptr);
+        return false;
+    case DnChoice::Reinstall:
+        s_isInstalledCopy = false;
+        return true;
+    case DnChoice::Uninstall:
+        InUninstall();
+        return false;
+    case DnChoice::Closed:
+        return false;
+    }
+    FATAL("The install-location dialog gave an unknown answer");
+}

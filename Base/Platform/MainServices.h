@@ -1,0 +1,44 @@
+#pragma once
+#include "Base/Platform/MainCli.h"
+
+// What the start asks of modules that are still being built; until then they answer as absent. Each line moves to its
+// module's own header with the module.
+
+const char* ConstTxtEmbGetText(u32 id);                     // the built-in texts, in the 8-bit code page
+const u32*  ConstTxtEmbGetSecurityTable();
+void TextSetStringTable(u32 count, const u32* securityTable);
+
+void DnEnable(bool on);
+bool DnStartup();
+bool DnRun(bool install, bool fullDownload, bool repair, bool fullNames);
+void DnSplashClose();
+void DnShutdown();
+enum class DnChoice { Run, Reinstall, Uninstall, Closed };
+DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);
+
+u32  FcGetClientPort();
+void GcSetAuthServer(const char16_t* address);              // the only one from now on; a text that is none changes nothing
+bool GcNetStart(u32 port);
+void GcNetStop();
+const char16_t* DiagGetLogName();
+void DiagRunDialog(const char16_t* logPath);
+
+void ModelSetKeepCache(bool on);
+void ModelSuppressImpostors(bool on);
+void ModelForceFullDetail(bool on);
+void ModelFlushCaches();
+void CompositeInitialize(u32 fileId);
+void CompositeShutdown();
+void AgRemoveAll(bool withPasses);
+
+bool UiStart(const MainCliStartRecord& record);
+void UiStop();
+void UiCreateRoot();
+
+void SndSetDeviceChoice(u32 choice);
+void SndSetParam(u32 key, u32 value);
+void SndSetCategoryFile(u32 fileId);
+void SndLoadEnvironmentFile(u32 fileId);
+void SndInit(u32 seed);
+void SndShutdown();
+void SndSetAppActive(bool active);
