@@ -3,6 +3,7 @@
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeSocket.h"
+#include "Base/Platform/ExeTimer.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/MainServices.h"
 #include "Base/Platform/OsPatch.h"
@@ -11,6 +12,8 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
@@ -18,7 +21,9 @@
 #include "Host/HostInput.h"
 #include "Host/HostSystem.h"
 
+#include <atomic>
 #include <cstdio>
+#include <cstring>
 
 // Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
 
@@ -55,7 +60,16 @@ ABSENT bool HostComputerName(char*, u32) { return false; }
 ABSENT void HostRandomBytes(void*, u32) {}
 ABSENT u32  HostMessageBox(const char16_t*, const char16_t*, bool, bool) { return 1; }
 ABSENT void EdDeadlockReport(std::span<ExeThreadRecord* const>) {}
-ABSENT void EvtRequestQuit() { ExeQuit(); }
+ABSENT void PathJoin(char16_t* out, const char16_t* dir, const char16_t* name, size_t n) {
+    OsPathMake(out, u32(n), nullptr, std::u16string(dir).c_str(), name, nullptr);
+}
+ABSENT void PathSetExt(char16_t* out, const char16_t* path, const char16_t* ext, size_t n) {
+    const std::u16string whole(path, OsPathFindExtension(path));
+    OsPathMake(out, u32(n), nullptr, nullptr, whole.c_str(), ext);
+}
+ABSENT u64  TimeGetFileTime() { return ExeTimeGetFileTime(); }
+ABSENT void RandomSeed(u32, u32) {}
+ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 ABSENT void ExeAddrLookupStop(u32) {}
 ABSENT void ExeSocketStop() {}
 
@@ -117,3 +131,47 @@ ABSENT void SndLoadEnvironmentFile(u32) {}
 ABSENT void SndInit(u32) {}
 ABSENT void SndShutdown() {}
 ABSENT void SndSetAppActive(bool) {}
+
+// One context that gets its start and, after the quit, its shutdown.
+namespace {
+struct OneContext {
+    EvtHandler mainProcedure;
+    EvtHandler shutdown;
+    std::vector<u8> start;
+};
+OneContext s_context;
+std::atomic<bool> s_quits{false};
+
+u32 RunContext(u32, u32) {
+    if (EvtHandler start = std::exchange(s_context.mainProcedure, nullptr))
+        start({}, s_context.start.data());
+    if (!s_quits)
+        return ExePollIdle;
+    if (s_context.shutdown)
+        s_context.shutdown({}, nullptr);
+    ExePollRemove(RunContext);
+    ExeQuit();
+    return ExePollIdle;
+}
+} // namespace
+
+ABSENT void EvtRunThread(EvtHandler mainProcedure, u32 startSize, const void* startRecord, const char16_t*) {
+    const EvtStart start = {{}, 0, startSize};
+    s_context = {mainProcedure, nullptr, std::vector<u8>(sizeof start + startSize)};
+    std::memcpy(s_context.start.data(), &start, sizeof start);
+    std::memcpy(s_context.start.data() + sizeof start, startRecord, startSize);
+    ExePollAdd(RunContext);
+}
+ABSENT void EvtRequestQuit() {
+    s_quits = true;
+    if (s_context.start.empty())
+        ExeQuit();
+    else
+        ExePollWake();
+}
+ABSENT void EvtSetHandler(u32 type, EvtHandler handler, s32) {
+    if (type == EvtTypeShutdown)
+        s_context.shutdown = handler;
+}
+ABSENT void EvtSetFrameRate(u32) {}
+ABSENT bool EvtIsPlayback() { return false; }
