@@ -10,10 +10,7 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
-#include "Base/rtl/Log.h"
-#include "Base/rtl/Path.h"
-#include "Base/rtl/Random.h"
-#include "Base/rtl/Time.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
@@ -22,7 +19,6 @@
 #include "Host/HostSystem.h"
 
 #include <atomic>
-#include <cstdio>
 #include <cstring>
 
 // Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
@@ -39,40 +35,17 @@ ABSENT bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out) {
     HostFileClose(file);
     return file != nullptr;
 }
-ABSENT void PathGetDir(char16_t* out, const char16_t* path, size_t n) {
-    char16_t drive[OsPathPartMax], directory[OsPathPartMax];
-    OsPathSplit(path, drive, directory, nullptr, nullptr);
-    OsPathMake(out, u32(n), drive, directory, nullptr, nullptr);
-}
-ABSENT void PathGetProgramDir(char16_t* out, size_t n) {
-    OsGetExePath(out, u32(n));
-    PathGetDir(out, std::u16string(out).c_str(), n);
-}
-ABSENT void LogVPrintf(LogLevel, const char* format, FormatArgs arguments) {
-    std::fprintf(stderr, "%s\n", StrVFormat(format, arguments).c_str());
-}
-ABSENT void LogVPrintfW(LogLevel, const char16_t* format, FormatArgs arguments) {
-    std::fprintf(stderr, "%s\n", StrToUtf8(StrVFormatW(format, arguments).c_str()).c_str());
-}
 ABSENT bool HostKeyIsDown(u32) { return false; }
 ABSENT bool HostUserName(char*, u32) { return false; }
 ABSENT bool HostComputerName(char*, u32) { return false; }
 ABSENT void HostRandomBytes(void*, u32) {}
 ABSENT u32  HostMessageBox(const char16_t*, const char16_t*, bool, bool) { return 1; }
 ABSENT void EdDeadlockReport(std::span<ExeThreadRecord* const>) {}
-ABSENT void PathJoin(char16_t* out, const char16_t* dir, const char16_t* name, size_t n) {
-    OsPathMake(out, u32(n), nullptr, std::u16string(dir).c_str(), name, nullptr);
-}
-ABSENT void PathSetExt(char16_t* out, const char16_t* path, const char16_t* ext, size_t n) {
-    const std::u16string whole(path, OsPathFindExtension(path));
-    OsPathMake(out, u32(n), nullptr, nullptr, whole.c_str(), ext);
-}
-ABSENT u64  TimeGetFileTime() { return ExeTimeGetFileTime(); }
-ABSENT void RandomSeed(u32, u32) {}
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 ABSENT void ExeAddrLookupStop(u32) {}
 ABSENT void ExeSocketStop() {}
 
+ABSENT void EdLowerTopmostWindow() {}
 ABSENT void EdErrorSetDialogText(u32, const char*) {}
 ABSENT void OsUrlSetLanguage(u32) {}
 ABSENT bool OsPatchIsCopy(const char16_t*) { return false; }

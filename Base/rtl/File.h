@@ -6,6 +6,8 @@
 // characters from U+0100 up is a numbered file of the default archive, the third character a stream of it; no path
 // begins like that. Opening flags and error numbers are those of ExeFile.h.
 
+constexpr u32 FileExactSize = 4;    // a written file on disk is cut at once, not when it is closed
+
 struct FileStreamName {
     char16_t text[4];
     operator const char16_t*() const { return text; }

@@ -1,6 +1,8 @@
 #include "Base/rtl/Mem.h"
 
-#include "Base/rtl/Str.h"
+#include "Base/Platform/EdError.h"
+#include "Base/rtl/Log.h"
+#include "Host/HostDialog.h"
 #include "Host/HostError.h"
 #include "Host/HostFile.h"
 #include "Host/HostMemory.h"
@@ -69,6 +71,8 @@ struct BlockReport {
                                name ? name + 1 : source, line);
         if (report.file)
             report.offset += HostFileWriteAt(report.file, report.offset, text, length);
+        if (report.ask)
+            report.ask = HostMessageBox(StrFromUtf8(text).c_str(), u"Memory error", true, true) == 1;
         return report.ask;
     }
 
@@ -76,9 +80,11 @@ struct BlockReport {
         if (tried)
             return;
         tried = true;
+        if (ask)
+            EdLowerTopmostWindow();
         file = HostFileOpen(fileName, HostFileWrite | HostFileCreate | HostFileReplace | HostFileShareRead);
         if (!file)
-            HostDebugText("The heap's report cannot be written");
+            LogPrintf(LOG_ERROR, "Unable to create file '%S' (%u)", fileName, HostErrorGet());
     }
 };
 
