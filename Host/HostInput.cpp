@@ -373,7 +373,8 @@ u32 HostClipboardGet(char16_t* out, u32 n) {
         text = HostTextFromUtf8(utf8 ? utf8 : "");
         SDL_free(utf8);
     }
-    HostTextCopy(out, n, text);
+    if (n)
+        HostTextCopy(out, n, text);
     return u32(text.size());
 }
 

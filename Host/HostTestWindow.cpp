@@ -1,5 +1,6 @@
 #include "Host/HostTestWindow.h"
 
+#include "Host/HostDialogAnswers.h"
 #include "Host/HostInternal.h"
 #include "Host/HostWindowState.h"
 
@@ -101,4 +102,20 @@ HostTestPicture HostTestPixels(HostWindow* window) {
     for (u32& pixel : picture.pixels)
         pixel |= 0xFF000000;
     return picture;
+}
+
+void HostTestOnDialog(std::function<void(HostDialog*)> callback) {
+    HostDialogAnswers().opened = std::move(callback);
+}
+
+void HostTestCommand(HostDialog* dialog, u32 id) {
+    HostDialogCommand(dialog, id);
+}
+
+HostWindow* HostTestDialogWindow(HostDialog* dialog) {
+    return HostDialogWindow(dialog);
+}
+
+void HostTestOnBox(std::function<u32(const char16_t* text, const char16_t* caption)> callback) {
+    HostDialogAnswers().box = std::move(callback);
 }

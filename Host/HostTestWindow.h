@@ -1,5 +1,8 @@
 #pragma once
+#include "Host/HostDialog.h"
 #include "Host/HostWindow.h"
+
+#include <functional>
 
 // For tests: what a window system would send. Everything goes through SDL, so the whole translation is exercised.
 
@@ -16,3 +19,9 @@ void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x = 0, s32 y = 
 // What was painted last: alpha, red, green, blue from the highest byte down, top row first.
 struct HostTestPicture { u32 width = 0, height = 0; std::vector<u32> pixels; };
 HostTestPicture HostTestPixels(HostWindow* window);
+
+// The callback comes after every dialog's Open and may give commands; dialogs then run even in batch runs.
+void HostTestOnDialog(std::function<void(HostDialog*)> callback);
+void HostTestCommand(HostDialog* dialog, u32 id);
+HostWindow* HostTestDialogWindow(HostDialog* dialog);
+void HostTestOnBox(std::function<u32(const char16_t* text, const char16_t* caption)> callback);     // answers message boxes

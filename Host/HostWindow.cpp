@@ -594,6 +594,11 @@ HostWindow* HostWindowFocus() {
     return S().focus;
 }
 
+bool HostMayOpenWindow() {
+    std::lock_guard guard(S().lock);
+    return !S().videoUsers || S().owner == std::this_thread::get_id();
+}
+
 void HostWindowsForgetCursor(HostCursor* cursor) {
     for (HostWindow* window : S().windows)
         if (window->cursor == cursor)

@@ -37,6 +37,7 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
                       const char16_t* text = nullptr);
 
 HostWindow* HostWindowFocus();                                    // has the keyboard
+bool HostMayOpenWindow();                                         // no other thread owns the windows
 void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 

@@ -1,0 +1,79 @@
+#include "Host/HostCanvas.h"
+
+HostCanvas::HostCanvas(s32 width, s32 height, u32 rgb)
+    : m_pixels(size_t(width) * size_t(height) * 3), m_width(width), m_height(height), m_clip{0, 0, width, height} {
+    Fill(m_clip, rgb);
+}
+
+void HostCanvas::SetClip(const HostRect& rect) {
+    m_clip = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, m_width), std::min(rect.bottom, m_height)};
+}
+
+void HostCanvas::Fill(const HostRect& rect, u32 rgb) {
+    for (s32 y = std::max(rect.top, m_clip.top); y < std::min(rect.bottom, m_clip.bottom); ++y)
+        for (s32 x = std::max(rect.left, m_clip.left); x < std::min(rect.right, m_clip.right); ++x)
+            for (u32 channel = 0; channel < 3; ++channel)
+                m_pixels[(size_t(y) * size_t(m_width) + size_t(x)) * 3 + channel] = u8(rgb >> (8 * channel));
+}
+
+void HostCanvas::Blend(s32 x, s32 y, u32 rgb, f32 part) {
+    if (part <= 0)
+        return;
+    u8* pixel = &m_pixels[(size_t(y) * size_t(m_width) + size_t(x)) * 3];
+    for (u32 channel = 0; channel < 3; ++channel) {
+        f32 colour = f32(rgb >> (8 * channel) & 0xFF);
+        pixel[channel] = u8(f32(pixel[channel]) + (colour - f32(pixel[channel])) * std::min(part, 1.0f) + 0.5f);
+    }
+}
+
+void HostCanvas::Box(const HostRect& rect, f32 radius, u32 rgb, u32 line) {
+    // The distance from the outline decides how much of a pixel belongs to the line and to the inside.
+    f32 halfWidth = f32(rect.right - rect.left) / 2, halfHeight = f32(rect.bottom - rect.top) / 2;
+    f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
+    for (s32 y = std::max(rect.top, m_clip.top); y < std::min(rect.bottom, m_clip.bottom); ++y) {
+        for (s32 x = std::max(rect.left, m_clip.left); x < std::min(rect.right, m_clip.right); ++x) {
+            f32 aside = std::fabs(f32(x) + 0.5f - centreX) - halfWidth + radius;
+            f32 above = std::fabs(f32(y) + 0.5f - centreY) - halfHeight + radius;
+            f32 corner = std::hypot(std::max(aside, 0.0f), std::max(above, 0.0f));
+            f32 distance = corner + std::min(std::max(aside, above), 0.0f) - radius;
+            Blend(x, y, line, 0.5f - distance);
+            Blend(x, y, rgb, -0.5f - distance);
+        }
+    }
+}
+
+void HostCanvas::Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16string_view text, Align align) {
+    HostRect before = m_clip;
+    SetClip({std::max(rect.left, m_clip.left), std::max(rect.top, m_clip.top), std::min(rect.right, m_clip.right),
+             std::min(rect.bottom, m_clip.bottom)});
+    s32 x = rect.left;
+    if (align == Centre)
+        x += std::max((rect.right - rect.left - s32(HostFontWidth(font, text.data(), u32(text.size())))) / 2, 0);
+    TextAt(x, (rect.top + rect.bottom - s32(HostFontHeight(font))) / 2, font, rgb, text);
+    m_clip = before;
+}
+
+void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_view text) {
+    HostSurface surface = Surface();
+    HostFontDraw(surface, font, x, y, &m_clip, rgb, text.data(), u32(text.size()));
+}
+
+std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width) {
+    std::vector<std::u16string_view> lines;
+    size_t at = 0;
+    do {
+        size_t end = std::min(text.find(u'\n', at), text.size());
+        while (true) {
+            size_t fits = at + HostFontFit(font, text.data() + at, u32(end - at), u32(std::max(width, 1)));
+            if (fits >= end)
+                break;
+            size_t blank = text.rfind(u' ', fits);
+            size_t cut = blank == text.npos || blank < at ? std::max(fits, at + 1) : blank + 1;
+            lines.push_back(text.substr(at, cut - at));
+            at = cut;
+        }
+        lines.push_back(text.substr(at, end - at));
+        at = end + 1;
+    } while (at <= text.size());
+    return lines;
+}

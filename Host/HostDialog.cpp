@@ -1,0 +1,798 @@
+#include "Host/HostDialog.h"
+
+#include "Host/HostDialogAnswers.h"
+#include "Host/HostDialogLook.h"
+#include "Host/HostError.h"
+#include "Host/HostIme.h"
+#include "Host/HostInput.h"
+#include "Host/HostInternal.h"
+#include "Host/HostProcess.h"
+#include "Host/HostTextBox.h"
+#include "Host/HostWindowState.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr u32 kOk = 1, kCancel = 2;
+constexpr u32 kPosted = HostMsgUser + 1;
+constexpr s32 kTreeIndent = 16;
+
+struct TreeItem {
+    u32            parent;
+    std::u16string text;
+    void*          user;
+    bool           hasChildren, open = false;
+};
+
+struct TreeRow { u32 item; s32 depth; };
+
+struct Control {
+    HostControlKind kind;
+    u32             id;
+    HostRect        rect;
+    std::u16string  text;                 // without the "&"
+    size_t          mark = std::u16string::npos;      // the underlined letter
+    bool            shown, enabled = true, ticked = false;
+    HostFont*       font;
+    std::unique_ptr<HostTextBox> box;     // of an edit
+    std::vector<TreeItem> items;          // of a tree; item n is items[n - 1]
+    u32             chosen = 0;
+    s32             top = 0;
+
+    bool IsButton() const { return kind == HostControlKind::Button || kind == HostControlKind::DefaultButton; }
+    bool TakesFocus() const { return shown && enabled && kind != HostControlKind::Text; }
+    bool IsTyped() const { return kind == HostControlKind::Edit || kind == HostControlKind::EditLines; }
+    bool HasLines() const { return kind == HostControlKind::EditLines || kind == HostControlKind::ReadLines; }
+};
+
+struct Units { s32 x, y; };               // pixels for 4 and 8 dialog units
+
+bool Contains(const HostRect& rect, s32 x, s32 y) {
+    return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
+}
+
+std::mutex& LiveLock() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
+}
+
+std::vector<HostDialog*>& Live() {
+    static std::vector<HostDialog*>& dialogs = *new std::vector<HostDialog*>;
+    return dialogs;
+}
+
+// The largest face whose letters are on average no wider than the dialog unit assumes.
+HostFont* MakeFont(const Units& units) {
+    static constexpr char16_t kLetters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    for (s32 height = units.y;; --height) {
+        HostFont* font = HostFontCreate("MS Shell Dlg", -height, false, false);
+        if (height <= 10 || HostFontWidth(font, kLetters, 52) <= u32(52 * units.x + 26))
+            return font;
+        HostFontDestroy(font);
+    }
+}
+
+}  // namespace
+
+struct HostDialog {
+    HostWindow*          window = nullptr;
+    HostDialogProc       proc = nullptr;
+    void*                user = nullptr;
+    HostFont*            font = nullptr;
+    std::vector<Control> controls;
+    Control*             focus = nullptr;
+    Control*             pressed = nullptr;
+    Control*             over = nullptr;
+    bool                 ended = false, dirty = true, shift = false, ctrl = false, isError = false, hasSign = false;
+    s32                  result = 0;
+
+    Control* Find(u32 id) {
+        for (Control& control : controls)
+            if (control.id == id)
+                return &control;
+        return nullptr;
+    }
+
+    void Tell(HostDialogEvent event, u32 a = 0, u32 b = 0) {
+        if (proc)
+            proc(this, event, a, b, user);
+    }
+
+    void SetLabel(Control& control, std::u16string_view text) {
+        if (control.box) {
+            control.box->SetText(text);
+            return;
+        }
+        control.text.clear();
+        control.mark = control.text.npos;
+        for (size_t i = 0; i < text.size(); ++i) {
+            if (text[i] == '&' && i + 1 < text.size()) {
+                if (text[++i] != '&' && control.mark == control.text.npos)
+                    control.mark = control.text.size();
+            }
+            if (text[i] != '\r')
+                control.text += text[i];
+        }
+    }
+
+    void Focus(Control* control) {
+        focus = control;
+        HostImeEnable(window, control && control->IsTyped());
+        dirty = true;
+    }
+
+    void MoveFocus(s32 direction) {
+        s32 count = s32(controls.size());
+        s32 at = focus ? s32(focus - controls.data()) : direction > 0 ? -1 : count;
+        for (s32 i = 0; i < count; ++i) {
+            at = (at + direction + count) % count;
+            if (controls[size_t(at)].TakesFocus()) {
+                Focus(&controls[size_t(at)]);
+                if (focus->kind == HostControlKind::Edit)
+                    focus->box->SelectAll();
+                return;
+            }
+        }
+    }
+
+    void Command(Control& control) {
+        if (!control.shown || !control.enabled)
+            return;
+        if (control.kind == HostControlKind::CheckBox)
+            control.ticked = !control.ticked;
+        dirty = true;
+        Tell(HostDialogEvent::Command, control.id);
+    }
+
+    // Alt and a letter.
+    void PressMark(char16_t letter) {
+        auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
+        for (size_t i = 0; i < controls.size(); ++i) {
+            Control& control = controls[i];
+            if (!control.shown || control.mark >= control.text.size() || lower(control.text[control.mark]) != lower(letter))
+                continue;
+            if (control.kind == HostControlKind::Text) {
+                focus = &control;
+                MoveFocus(1);
+            } else {
+                Command(control);
+            }
+            return;
+        }
+    }
+
+    std::vector<TreeRow> Rows(const Control& tree) const {
+        std::vector<TreeRow> rows;
+        auto add = [&](auto& self, u32 parent, s32 depth) -> void {
+            for (u32 item = 1; item <= tree.items.size(); ++item) {
+                if (tree.items[item - 1].parent != parent)
+                    continue;
+                rows.push_back({item, depth});
+                if (tree.items[item - 1].open)
+                    self(self, item, depth + 1);
+            }
+        };
+        add(add, 0, 0);
+        return rows;
+    }
+
+    s32 RowHeight(const Control& tree) const { return s32(HostFontHeight(tree.font)) + 4; }
+    s32 RowsShown(const Control& tree) const { return std::max((tree.rect.bottom - tree.rect.top - 6) / RowHeight(tree), 1); }
+
+    void Open(Control& tree, u32 item, bool open) {
+        auto hasChild = [&] {
+            return std::any_of(tree.items.begin(), tree.items.end(), [&](const TreeItem& i) { return i.parent == item; });
+        };
+        if (open && !hasChild()) {
+            Tell(HostDialogEvent::TreeExpand, tree.id, item);
+            tree.items[item - 1].hasChildren = hasChild();
+        }
+        tree.items[item - 1].open = open && tree.items[item - 1].hasChildren;
+        dirty = true;
+    }
+
+    void Choose(Control& tree, const std::vector<TreeRow>& rows, s32 row) {
+        row = std::clamp(row, 0, s32(rows.size()) - 1);
+        tree.top = std::clamp(tree.top, std::max(row - RowsShown(tree) + 1, 0), row);
+        dirty = true;
+        if (tree.chosen == rows[size_t(row)].item)
+            return;
+        tree.chosen = rows[size_t(row)].item;
+        Tell(HostDialogEvent::TreeSelect, tree.id, tree.chosen);
+    }
+
+    void TreeKey(Control& tree, u32 key) {
+        std::vector<TreeRow> rows = Rows(tree);
+        if (rows.empty())
+            return;
+        s32 row = 0;
+        while (row + 1 < s32(rows.size()) && rows[size_t(row)].item != tree.chosen)
+            ++row;
+        if (!tree.chosen) {
+            Choose(tree, rows, 0);
+            return;
+        }
+        TreeItem& item = tree.items[tree.chosen - 1];
+        switch (key) {
+        case HostVkUp: Choose(tree, rows, row - 1); break;
+        case HostVkDown: Choose(tree, rows, row + 1); break;
+        case HostVkPageUp: Choose(tree, rows, row - RowsShown(tree)); break;
+        case HostVkPageDown: Choose(tree, rows, row + RowsShown(tree)); break;
+        case HostVkHome: Choose(tree, rows, 0); break;
+        case HostVkEnd: Choose(tree, rows, s32(rows.size()) - 1); break;
+        case HostVkRight:
+            if (item.hasChildren && !item.open)
+                Open(tree, tree.chosen, true);
+            else if (item.open)
+                Choose(tree, rows, row + 1);
+            break;
+        case HostVkLeft:
+            if (item.open) {
+                Open(tree, tree.chosen, false);
+            } else if (item.parent) {
+                auto parent = std::find_if(rows.begin(), rows.end(), [&](const TreeRow& r) { return r.item == item.parent; });
+                Choose(tree, rows, s32(parent - rows.begin()));
+            }
+            break;
+        }
+    }
+
+    void TreePress(Control& tree, s32 x, s32 y, bool twice) {
+        std::vector<TreeRow> rows = Rows(tree);
+        s32 row = tree.top + (y - 3) / RowHeight(tree);
+        if (row < 0 || row >= s32(rows.size()))
+            return;
+        u32 item = rows[size_t(row)].item;
+        s32 sign = 4 + rows[size_t(row)].depth * kTreeIndent;
+        bool onSign = x >= sign && x < sign + kTreeIndent;
+        if (!onSign)
+            Choose(tree, rows, row);
+        if ((onSign || twice) && tree.items[item - 1].hasChildren)
+            Open(tree, item, !tree.items[item - 1].open);
+    }
+
+    Control* At(s32 x, s32 y) {
+        for (Control& control : controls)
+            if (control.TakesFocus() && Contains(control.rect, x, y))
+                return &control;
+        return nullptr;
+    }
+
+    void Press(const HostMessage& message) {
+        pressed = message.value == 0 ? At(message.x, message.y) : nullptr;
+        if (!pressed)
+            return;
+        HostWindowCapture(window);
+        Focus(pressed);
+        s32 x = message.x - pressed->rect.left, y = message.y - pressed->rect.top;
+        if (pressed->box) {
+            pressed->box->Press(x, y, shift);
+            if (message.flags & 1)
+                pressed->box->PressTwice();
+        } else if (pressed->kind == HostControlKind::Tree) {
+            TreePress(*pressed, x, y, message.flags & 1);
+        }
+    }
+
+    void Release(const HostMessage& message) {
+        HostWindowCapture(nullptr);
+        Control* control = std::exchange(pressed, nullptr);
+        dirty = true;
+        if (control && control->box)
+            control->box->Release();
+        else if (control && control->kind != HostControlKind::Tree && Contains(control->rect, message.x, message.y))
+            Command(*control);
+    }
+
+    void Move(const HostMessage& message) {
+        Control* now = At(message.x, message.y);
+        dirty = dirty || now != over || pressed;
+        over = now;
+        if (pressed && pressed->box)
+            pressed->box->Drag(message.x - pressed->rect.left, message.y - pressed->rect.top);
+    }
+
+    void Wheel(const HostMessage& message) {
+        Control* control = over ? over : focus;
+        s32 rows = -s32(message.value) * 3 / HostWheelNotch;
+        if (control && control->box && control->HasLines())
+            control->box->Scroll(rows);
+        else if (control && control->kind == HostControlKind::Tree)
+            control->top = std::clamp(control->top + rows, 0, std::max(s32(Rows(*control).size()) - RowsShown(*control), 0));
+        dirty = true;
+    }
+
+    void Key(const HostMessage& message) {
+        u32 key = message.value;
+        dirty = true;
+        if (message.flags & HostKeyAlt)
+            return;
+        bool inLines = focus && focus->kind == HostControlKind::EditLines;
+        if (key == HostVkTab) {
+            MoveFocus(shift ? -1 : 1);
+        } else if (key == HostVkEscape) {
+            Tell(HostDialogEvent::Command, kCancel);
+        } else if (key == HostVkSpace && focus && (focus->IsButton() || focus->kind == HostControlKind::CheckBox)) {
+            Command(*focus);
+        } else if ((key & 0xFF) == HostVkEnter && !inLines) {
+            if (focus && focus->IsButton()) {
+                Command(*focus);
+                return;
+            }
+            for (Control& control : controls) {
+                if (control.kind == HostControlKind::DefaultButton) {
+                    Command(control);
+                    return;
+                }
+            }
+        } else if (focus && focus->box) {
+            focus->box->Key(key, shift, ctrl);
+        } else if (focus && focus->kind == HostControlKind::Tree) {
+            TreeKey(*focus, key);
+        } else if (key == HostVkLeft || key == HostVkUp) {
+            MoveFocus(-1);
+        } else if (key == HostVkRight || key == HostVkDown) {
+            MoveFocus(1);
+        }
+    }
+
+    void Type(const HostMessage& message) {
+        bool typed = message.value >= ' ' || (message.value == '\r' && focus && focus->HasLines());
+        if (focus && focus->box && typed && message.value != 127)
+            focus->box->Type(char16_t(message.value));
+        dirty = true;
+    }
+
+    // Wraps the label at blanks; a text that needs more room than it has gets a smaller face.
+    void DrawLabel(HostCanvas& canvas, const Control& control, const HostRect& rect, u32 colour) {
+        HostFont* face = control.font;
+        s32 width = rect.right - rect.left, height = rect.bottom - rect.top;
+        std::vector<std::u16string_view> lines = HostTextWrap(face, control.text, width);
+        std::unique_ptr<HostFont, void (*)(HostFont*)> smaller(nullptr, HostFontDestroy);
+        for (s32 size = 10; size >= 8 && s32(lines.size() * HostFontHeight(face)) > height + 3; --size) {
+            smaller.reset(HostFontCreate("MS Shell Dlg", -size, false, false));
+            face = smaller.get();
+            lines = HostTextWrap(face, control.text, width);
+        }
+        s32 y = rect.top;
+        for (std::u16string_view line : lines) {
+            canvas.TextAt(rect.left, y, face, colour, line);
+            y += s32(HostFontHeight(face));
+        }
+    }
+
+    void DrawMark(HostCanvas& canvas, const Control& control, const HostRect& text, u32 colour) {
+        if (control.mark >= control.text.size())
+            return;
+        u32 before = HostFontWidth(control.font, control.text.data(), u32(control.mark));
+        u32 width = HostFontWidth(control.font, control.text.data() + control.mark, 1);
+        s32 y = (text.top + text.bottom + s32(HostFontHeight(control.font))) / 2 - 1;
+        canvas.Fill({text.left + s32(before), y, text.left + s32(before + width), y + 1}, colour);
+    }
+
+    void DrawButton(HostCanvas& canvas, const Control& control) {
+        bool down = pressed == &control && over == &control, isDefault = control.kind == HostControlKind::DefaultButton;
+        u32 fill = down ? HostLookButtonDown : over == &control ? HostLookButtonOver : HostLookButton;
+        u32 colour = HostLookText, line = focus == &control ? HostLookAccent : HostLookLine;
+        if (!control.enabled) {
+            fill = HostLookQuiet;
+            colour = HostLookFaint;
+        } else if (isDefault) {
+            fill = down ? HostLookAccentDark : over == &control ? HostLookAccentLight : HostLookAccent;
+            colour = HostLookOnAccent;
+            line = HostLookAccentDark;
+        }
+        canvas.Box(control.rect, HostLookRadius, fill, line);
+        HostRect inside = {control.rect.left + 2, control.rect.top + 2, control.rect.right - 2, control.rect.bottom - 2};
+        if (focus == &control)
+            canvas.Box(inside, HostLookRadius - 2, fill, isDefault ? HostLookOnAccent : HostLookAccent);
+        s32 width = s32(HostFontWidth(control.font, control.text.data(), u32(control.text.size())));
+        HostRect text = inside;
+        text.left = std::max((inside.left + inside.right - width) / 2, inside.left + 2);
+        canvas.Text(text, control.font, colour, control.text);
+        DrawMark(canvas, control, text, colour);
+    }
+
+    void DrawCheckBox(HostCanvas& canvas, const Control& control) {
+        constexpr s32 kSize = 13;
+        s32 top = (control.rect.top + control.rect.bottom - kSize) / 2, left = control.rect.left;
+        u32 line = focus == &control || over == &control ? HostLookAccent : HostLookLine;
+        bool filled = control.ticked && control.enabled;
+        canvas.Box({left, top, left + kSize, top + kSize}, 3, filled ? HostLookAccent : HostLookField, filled ? HostLookAccentDark : line);
+        for (s32 i = 0; control.ticked && i < 7; ++i) {
+            // A tick: three steps down, four up.
+            s32 x = left + 3 + i, y = top + (i < 3 ? 5 + i : 9 - i);
+            canvas.Fill({x, y, x + 1, y + 3}, control.enabled ? HostLookOnAccent : HostLookFaint);
+        }
+        HostRect text = {left + kSize + 6, control.rect.top, control.rect.right, control.rect.bottom};
+        u32 colour = control.enabled ? HostLookText : HostLookFaint;
+        canvas.Text(text, control.font, colour, control.text);
+        DrawMark(canvas, control, text, colour);
+    }
+
+    void DrawTree(HostCanvas& canvas, const Control& tree) {
+        const HostRect& rect = tree.rect;
+        canvas.Box(rect, HostLookRadius, HostLookField, focus == &tree ? HostLookAccent : HostLookLine);
+        std::vector<TreeRow> rows = Rows(tree);
+        canvas.SetClip({rect.left + 2, rect.top + 2, rect.right - 2, rect.bottom - 2});
+        s32 y = rect.top + 3, height = RowHeight(tree);
+        for (size_t i = size_t(tree.top); i < rows.size() && y < rect.bottom; ++i, y += height) {
+            const TreeItem& item = tree.items[rows[i].item - 1];
+            s32 x = rect.left + 4 + rows[i].depth * kTreeIndent;
+            if (item.hasChildren) {
+                // A triangle that points to the right, or down when the item is open.
+                for (s32 step = 0; step < 4; ++step) {
+                    s32 middleX = x + 6, middleY = y + height / 2;
+                    HostRect bar = item.open ? HostRect{middleX - 3 + step, middleY - 2 + step, middleX + 4 - step, middleY - 1 + step}
+                                             : HostRect{middleX - 2 + step, middleY - 3 + step, middleX - 1 + step, middleY + 4 - step};
+                    canvas.Fill(bar, HostLookText);
+                }
+            }
+            // A folder.
+            s32 icon = x + kTreeIndent, top = y + (height - 11) / 2;
+            canvas.Fill({icon, top, icon + 6, top + 3}, 0xC99A3E);
+            canvas.Fill({icon, top + 2, icon + 14, top + 11}, 0xE3B75C);
+            canvas.Fill({icon, top + 10, icon + 14, top + 11}, 0xC99A3E);
+            s32 text = icon + 19, width = s32(HostFontWidth(tree.font, item.text.data(), u32(item.text.size())));
+            bool isChosen = rows[i].item == tree.chosen;
+            if (isChosen)
+                canvas.Box({text - 3, y, text + width + 4, y + height}, 3, HostLookAccent, HostLookAccent);
+            canvas.Text({text, y, rect.right, y + height}, tree.font, isChosen ? HostLookOnAccent : HostLookText, item.text);
+        }
+        canvas.ClearClip();
+        HostBarDraw(canvas, rect, tree.top, RowsShown(tree), s32(rows.size()));
+    }
+
+    void DrawSign(HostCanvas& canvas) {
+        constexpr s32 kLeft = 16, kTop = 16, kSize = 32;
+        u32 colour = isError ? HostLookError : HostLookAccent;
+        canvas.Box({kLeft, kTop, kLeft + kSize, kTop + kSize}, kSize / 2, colour, colour);
+        canvas.Fill({kLeft + 14, kTop + (isError ? 7 : 13), kLeft + 18, kTop + (isError ? 20 : 25)}, HostLookOnAccent);
+        s32 dot = kTop + (isError ? 22 : 7);
+        canvas.Fill({kLeft + 14, dot, kLeft + 18, dot + 4}, HostLookOnAccent);
+    }
+
+    void Draw() {
+        dirty = false;
+        HostRect client, insets;
+        HostWindowGetClient(window, client, insets);
+        HostCanvas canvas(client.right - client.left, client.bottom - client.top, HostLookBack);
+        if (hasSign)
+            DrawSign(canvas);
+        for (Control& control : controls) {
+            if (!control.shown)
+                continue;
+            if (control.box)
+                control.box->Draw(canvas, control.rect, focus == &control, control.enabled);
+            else if (control.kind == HostControlKind::Text)
+                DrawLabel(canvas, control, control.rect, HostLookText);
+            else if (control.kind == HostControlKind::CheckBox)
+                DrawCheckBox(canvas, control);
+            else if (control.kind == HostControlKind::Tree)
+                DrawTree(canvas, control);
+            else
+                DrawButton(canvas, control);
+        }
+        if (focus && focus->IsTyped())
+            HostImeSetRect(focus->box->CaretRect());
+        HostWindowPaint(window, canvas.Pixels(), canvas.Width(), canvas.Height());
+    }
+
+    bool Handle(const HostMessage& message) {
+        switch (message.kind) {
+        case HostMsgPaint: dirty = true; break;
+        case HostMsgClose: Tell(HostDialogEvent::Close); break;
+        case HostMsgTimer: Tell(HostDialogEvent::Timer); break;
+        case kPosted: Tell(HostDialogEvent::Posted, message.value, message.flags); break;
+        case HostMsgMouseMove: Move(message); break;
+        case HostMsgButtonDown: Press(message); break;
+        case HostMsgButtonUp: Release(message); break;
+        case HostMsgWheel: Wheel(message); break;
+        case HostMsgChar: Type(message); break;
+        case HostMsgSysChar: PressMark(char16_t(message.value)); break;
+        case HostMsgMouseLeave:
+            over = nullptr;
+            dirty = true;
+            break;
+        case HostMsgFocusOut:
+            shift = ctrl = false;
+            break;
+        case HostMsgKeyDown:
+        case HostMsgKeyUp: {
+            bool down = message.kind == HostMsgKeyDown;
+            if (message.value == HostVkShift)
+                shift = down;
+            else if ((message.value & 0xFF) == HostVkCtrl)
+                ctrl = down;
+            else if (down)
+                Key(message);
+            break;
+        }
+        case HostMsgImeText:
+        case HostMsgImeEnd:
+            if (focus && focus->box)
+                focus->box->Compose(message.kind == HostMsgImeText ? message.text : u"");
+            dirty = true;
+            break;
+        default:
+            return false;
+        }
+        return message.kind == HostMsgClose;
+    }
+
+    // The command of a control, as if the player had used it.
+    void Answer(u32 id) {
+        if (Control* control = Find(id))
+            Command(*control);
+    }
+
+    s32 Run() {
+        Tell(HostDialogEvent::Open);
+        if (!focus)
+            MoveFocus(1);
+        if (HostDialogAnswers().opened)
+            HostDialogAnswers().opened(this);
+        HostWindowShow(window, HostShow::Show);
+        HostWindowShow(window, HostShow::Raise);
+        while (!ended) {
+            if (dirty && !HostMessagePeek())
+                Draw();
+            HostMessage message = {};
+            if (!HostMessageGet(message)) {
+                HostMessageQuit();                    // for the loop behind this one
+                return -1;
+            }
+            // The other windows of the thread live on, but take no orders.
+            bool isOrder = (message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar) || message.kind == HostMsgClose ||
+                           (message.kind >= HostMsgMouseMove && message.kind <= HostMsgWheel);
+            if (message.window == window || !isOrder)
+                HostMessageDispatch(message);
+            else if (message.kind == HostMsgButtonDown)
+                HostWindowShow(window, HostShow::Raise);
+        }
+        return result;
+    }
+};
+
+namespace {
+
+// Dialogs wait for a person. Batch runs have none, unless a test answers.
+bool MayShow() {
+    return (!std::getenv("HOST_BATCH") || HostDialogAnswers().opened) && HostDisplayPresent();
+}
+
+s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
+    HostDialog dialog;
+    dialog.proc = desc.proc;
+    dialog.user = desc.user;
+    s32 width = desc.width * units.x / 4, height = desc.height * units.y / 8;
+    HostMonitor monitor = {};
+    HostMonitorGet(HostWindowActive(), monitor);
+    s32 left = std::max((monitor.work.left + monitor.work.right - width) / 2, monitor.work.left);
+    s32 top = std::max((monitor.work.top + monitor.work.bottom - height) / 2, monitor.work.top);
+    HostWindowProc proc = [](const HostMessage& message, void* user) { return static_cast<HostDialog*>(user)->Handle(message); };
+    dialog.window = HostWindowCreate({"Quillmark_Dialog", desc.title, {left, top, left + width, top + height},
+                                      HostStyleFrame | HostStyleClose | HostStyleArrow | (desc.top ? u32(HostStyleTop) : 0), proc, &dialog});
+    if (!dialog.window)
+        return -1;
+    std::unique_ptr<HostFont, void (*)(HostFont*)> font(MakeFont(units), HostFontDestroy);
+    dialog.font = font.get();
+    dialog.controls.reserve(desc.count);
+    for (const HostControl& from : std::span(desc.controls, desc.count)) {
+        Control& control = dialog.controls.emplace_back();
+        control.kind = from.kind;
+        control.id = from.id;
+        control.rect = {from.x * units.x / 4, from.y * units.y / 8, (from.x + from.width) * units.x / 4,
+                        (from.y + from.height) * units.y / 8};
+        control.shown = !from.hidden;
+        control.font = dialog.font;
+        if (control.HasLines() || control.kind == HostControlKind::Edit) {
+            control.box = std::make_unique<HostTextBox>(control.HasLines(), control.kind == HostControlKind::ReadLines);
+            control.box->SetFont(dialog.font);
+        }
+        dialog.SetLabel(control, from.text ? from.text : u"");
+    }
+    if (prepare)
+        prepare(dialog);
+    {
+        std::lock_guard guard(LiveLock());
+        Live().push_back(&dialog);
+    }
+    s32 result = dialog.Run();
+    {
+        std::lock_guard guard(LiveLock());
+        std::erase(Live(), &dialog);
+    }
+    dialog.Tell(HostDialogEvent::Destroy);
+    HostWindowDestroy(dialog.window);
+    return result;
+}
+
+}  // namespace
+
+s32 HostDialogRun(const HostDialogDesc& desc) {
+    if (!MayShow())
+        return -1;
+    return Run(desc, desc.points > 8 ? Units{8, 18} : Units{6, 13}, nullptr);
+}
+
+void HostDialogEnd(HostDialog* dialog, s32 result) {
+    dialog->result = result;
+    dialog->ended = true;
+}
+
+void HostDialogPost(HostDialog* dialog, u32 a, u32 b) {
+    std::lock_guard guard(LiveLock());
+    if (std::find(Live().begin(), Live().end(), dialog) != Live().end())
+        HostMessagePost({dialog->window, kPosted, 0, 0, a, b, nullptr, nullptr});
+}
+
+void HostDialogSetText(HostDialog* dialog, u32 id, const char16_t* text) {
+    if (!id)
+        HostWindowSetTitle(dialog->window, text);
+    else if (Control* control = dialog->Find(id))
+        dialog->SetLabel(*control, text);
+    dialog->dirty = true;
+}
+
+u32 HostDialogGetText(HostDialog* dialog, u32 id, char16_t* out, u32 n) {
+    const Control* control = dialog->Find(id);
+    std::u16string text = !control ? std::u16string() : control->box ? control->box->GetText() : control->text;
+    if (n)
+        HostTextCopy(out, n, text);
+    return u32(text.size());
+}
+
+void HostDialogSetState(HostDialog* dialog, u32 id, bool shown, bool enabled) {
+    Control* control = dialog->Find(id);
+    if (!control)
+        return;
+    control->shown = shown;
+    control->enabled = enabled;
+    if (dialog->focus == control && !control->TakesFocus())
+        dialog->MoveFocus(1);
+    dialog->dirty = true;
+}
+
+void HostDialogSetTicked(HostDialog* dialog, u32 id, bool on) {
+    if (Control* control = dialog->Find(id))
+        control->ticked = on;
+    dialog->dirty = true;
+}
+
+bool HostDialogGetTicked(HostDialog* dialog, u32 id) {
+    const Control* control = dialog->Find(id);
+    return control && control->ticked;
+}
+
+void HostDialogSetFocus(HostDialog* dialog, u32 id) {
+    if (Control* control = dialog->Find(id))
+        dialog->Focus(control);
+}
+
+void HostDialogSetLimit(HostDialog* dialog, u32 id, u32 characters) {
+    if (Control* control = dialog->Find(id); control && control->box)
+        control->box->SetLimit(characters);
+}
+
+void HostDialogSetFont(HostDialog* dialog, u32 id, HostFont* font) {
+    Control* control = dialog->Find(id);
+    if (!control)
+        return;
+    control->font = font;
+    if (control->box)
+        control->box->SetFont(font);
+    dialog->dirty = true;
+}
+
+void HostDialogSetTimer(HostDialog* dialog, u32 ms) {
+    HostWindowSetTimer(dialog->window, ms);
+}
+
+void HostDialogGrow(HostDialog* dialog, s32 pixels) {
+    HostRect client, insets;
+    HostWindowGetClient(dialog->window, client, insets);
+    HostWindowSetClient(dialog->window, {client.left, client.top - pixels, client.right, client.bottom + pixels});
+    dialog->dirty = true;
+}
+
+u32 HostTreeAdd(HostDialog* dialog, u32 id, u32 parent, const char16_t* text, void* user, bool hasChildren) {
+    Control* tree = dialog->Find(id);
+    if (!tree)
+        return 0;
+    tree->items.push_back({parent, text, user, hasChildren});
+    dialog->dirty = true;
+    return u32(tree->items.size());
+}
+
+void* HostTreeUser(HostDialog* dialog, u32 id, u32 item) {
+    const Control* tree = dialog->Find(id);
+    return tree && item && item <= tree->items.size() ? tree->items[item - 1].user : nullptr;
+}
+
+HostDialogAnswerer& HostDialogAnswers() {
+    static HostDialogAnswerer& answers = *new HostDialogAnswerer;
+    return answers;
+}
+
+void HostDialogCommand(HostDialog* dialog, u32 id) {
+    dialog->Answer(id);
+}
+
+HostWindow* HostDialogWindow(HostDialog* dialog) {
+    return dialog->window;
+}
+
+namespace {
+
+constexpr char kBoxTask[] = "HostMessageBox";
+
+u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool withCancel) {
+    constexpr s32 kMargin = 16, kSign = 32 + kMargin, kTextWidth = 400, kButtonWidth = 84, kButtonHeight = 26;
+    // Laid out in pixels: one dialog unit is one.
+    constexpr Units kPixels = {4, 8};
+    std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false), HostFontDestroy);
+    std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, kTextWidth);
+    u32 textWidth = 0;
+    for (std::u16string_view line : lines)
+        textWidth = std::max(textWidth, HostFontWidth(font.get(), line.data(), u32(line.size())));
+    s32 textHeight = s32(lines.size() * HostFontHeight(font.get()));
+    s32 width = std::max(2 * kMargin + kSign + s32(textWidth), 300);
+    s32 top = kMargin + std::max(textHeight, 32) + kMargin;
+    // A short text stands beside the middle of the sign.
+    s32 textTop = kMargin + std::max((32 - textHeight) / 2, 0);
+    s32 cancel = width - kMargin - kButtonWidth, ok = withCancel ? cancel - kButtonWidth - 8 : cancel;
+    std::u16string label;
+    for (char16_t c : text)
+        label += c == '&' ? u"&&" : std::u16string(1, c);
+    HostControl controls[] = {
+        {HostControlKind::Text, 10, kMargin + kSign, textTop, s32(textWidth) + 1, textHeight, label.c_str(), false},
+        {HostControlKind::DefaultButton, kOk, ok, top, kButtonWidth, kButtonHeight, u"OK", false},
+        {HostControlKind::Button, kCancel, cancel, top, kButtonWidth, kButtonHeight, u"Cancel", !withCancel}};
+    HostDialogProc proc = [](HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
+        if (event == HostDialogEvent::Command || event == HostDialogEvent::Close)
+            HostDialogEnd(dialog, event == HostDialogEvent::Command && id == kOk ? s32(kOk) : *static_cast<s32*>(user));
+    };
+    s32 closed = withCancel ? kCancel : kOk;
+    HostDialogDesc desc = {caption, width, top + kButtonHeight + kMargin, 0, true, controls, 3, proc, &closed};
+    s32 result = Run(desc, kPixels, [&](HostDialog& dialog) {
+        dialog.hasSign = true;
+        dialog.isError = error;
+        for (Control& control : dialog.controls)
+            control.font = font.get();
+    });
+    return result < 0 ? kOk : u32(result);
+}
+
+// The box of another thread, in a process of its own: two flags, the caption and the text.
+u32 ShowBoxTask(const void* data, u32 size) {
+    std::u16string all(static_cast<const char16_t*>(data), size / 2);
+    size_t end = all.find(u'\0');
+    if (end == all.npos || end < 2)
+        return kOk;
+    std::u16string caption = all.substr(2, end - 2);
+    return HostMessageBox(all.c_str() + end + 1, caption.c_str(), all[0] == '1', all[1] == '1');
+}
+
+const HostTask kTasks[] = {{kBoxTask, ShowBoxTask}, {}};
+const bool s_added = (HostTaskAdd(kTasks), true);
+
+}  // namespace
+
+u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bool withCancel) {
+    if (HostDialogAnswers().box)
+        return HostDialogAnswers().box(text, caption);
+    if (!MayShow()) {
+        HostDebugText(HostTextToUtf8(text).c_str());
+        return kOk;
+    }
+    if (HostMayOpenWindow())
+        return ShowBox(text, caption, error, withCancel);
+    std::u16string all = {error ? u'1' : u'0', withCancel ? u'1' : u'0'};
+    all += caption;
+    all += u'\0';
+    all += text;
+    u32 answer = HostTaskRun(kBoxTask, all.c_str(), u32(all.size() + 1) * 2);
+    return answer == kCancel ? kCancel : kOk;
+}
