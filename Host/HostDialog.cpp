@@ -359,6 +359,11 @@ struct HostDialog {
         for (std::u16string_view line : lines) {
             canvas.TextAt(rect.left, y, face, colour, line);
             y += s32(HostFontHeight(face));
+            size_t begin = size_t(line.data() - control.text.data());
+            if (control.mark >= begin && control.mark < begin + line.size()) {
+                s32 x = rect.left + s32(HostFontWidth(face, line.data(), u32(control.mark - begin)));
+                canvas.Fill({x, y - 1, x + s32(HostFontWidth(face, &control.text[control.mark], 1)), y}, colour);
+            }
         }
     }
 

@@ -1,0 +1,8 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <string>
+
+// Writes "pictures/NAME.png" beside the test program, for a person to look at. Pixels are 0xAARRGGBB, top row first;
+// alpha is left out.
+void SavePicture(const std::string& name, u32 width, u32 height, const u32* pixels);
