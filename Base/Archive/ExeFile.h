@@ -1,7 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
-
-template <typename T> class TArray;
+#include "Base/Archive/Archive.h"
 
 // Files on disk and streams of an archive, loaded whole and kept while somebody holds them. One lock serves
 // the whole layer; any thread may call. Errors are the numbers of ExeIoLastError and 6: not an archive.
@@ -16,7 +14,7 @@ enum : u32 {
 };
 constexpr u32 ExeFileErrorNoArchive = 6;
 
-using ExeFileProgressProc = void (*)(u32 step, u32 total);
+using ExeFileProgressProc = ArchiveProgressProc;
 
 LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress);
@@ -50,15 +48,6 @@ bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
 bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
 void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 
-struct ArchiveStreamInfo {
-    u64 offset;
-    u32 size;                                   // stored bytes and, once more, those of the trailer
-    u8  stream;
-    u8  mark;                                   // for the caller, 0 at first
-    u16 reserved;
-    u32 smallestId;
-    u32 largestId;
-};
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
 
 // Copies the streams that the destination lacks; the progress procedure returns false to stop.

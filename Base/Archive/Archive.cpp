@@ -1,0 +1,419 @@
+#include "Base/Archive/Archive.h"
+#include "Base/Archive/ArchiveDirectory.h"
+#include "Base/Archive/ArchiveTable.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+
+#include <algorithm>
+#include <bit>
+
+// What a commit is waiting for. After a failed request it waits for ever.
+enum class CommitState {
+    Idle,
+    Tables,             // until the new tables are on the disk
+    Header,             // until the header that points to them is
+    Failed,
+};
+
+struct Archive {
+    explicit Archive(ArchiveIo& disk) : io(disk) {}
+
+    ArchiveIo& io;
+    ArchiveHeader header = {};
+    ArchiveTable table;
+    ArchiveDirectory directory;
+    bool autoCommit = true;
+    bool modified = false;          // since the last commit began
+    CommitState commit = CommitState::Idle;
+};
+
+static constexpr u32 ReadSize = 1 << 20;
+
+static void WriteHeaderTail(Archive* archive) {
+    archive->io.QueueWrite(reinterpret_cast<const u8*>(&archive->header) + ArchiveHeaderTail, ArchiveHeaderTail,
+                           sizeof(ArchiveHeader) - ArchiveHeaderTail);
+}
+
+static void Commit(Archive* archive) {
+    ASSERT(archive->modified && archive->commit == CommitState::Idle && (archive->header.flags & ARCHIVE_FLAG_OPEN));
+    archive->modified = false;
+    ArchiveTable& table = archive->table;
+    auto& records = archive->directory.Records();
+    u32 size = u32(records.size() * sizeof(DirRecord));
+    u64 offset = table.SetData(MFT_DIRECTORY, size, 0, Crc32(0, records.data(), size));
+    if (size)
+        archive->io.QueueWrite(records.data(), offset, size);
+    table.Seal();
+    const MftEntry& self = table[MFT_TABLE];
+    archive->io.QueueWrite(table.Entries().data(), self.offset, self.size);
+    archive->header.tableOffset = self.offset;
+    archive->header.tableSize = self.size;
+
+    // What is freed from now on is still in use by the tables that are being written.
+    table.Space().CommitBegins();
+    archive->commit = CommitState::Tables;
+    archive->io.QueueFlush();
+}
+
+void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) {
+    if (!success && archive->commit != CommitState::Failed) {
+        archive->commit = CommitState::Failed;
+        LogPrintf(LOG_ERROR, "Archive cannot be written, changes since the last commit will be lost");
+    }
+    if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables) {
+        WriteHeaderTail(archive);
+        archive->commit = CommitState::Header;
+        archive->io.QueueFlush();
+        archive->io.QueueBarrier();
+    } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
+        archive->table.Space().CommitEnds();
+        archive->commit = CommitState::Idle;
+        if (!archive->modified) {
+            archive->header.flags &= ~ARCHIVE_FLAG_OPEN;
+            WriteHeaderTail(archive);
+        } else if (archive->autoCommit) {
+            Commit(archive);
+        }
+    }
+}
+
+static void BeginChange(Archive* archive) {
+    if (archive->modified)
+        return;
+    archive->modified = true;
+    if (archive->commit == CommitState::Idle && !(archive->header.flags & ARCHIVE_FLAG_OPEN)) {
+        archive->header.flags |= ARCHIVE_FLAG_OPEN;
+        WriteHeaderTail(archive);
+    }
+}
+
+static void EndChange(Archive* archive) {
+    if (archive->autoCommit && archive->commit == CommitState::Idle)
+        Commit(archive);
+}
+
+void ArchiveSetAutoCommit(Archive* archive, bool on) {
+    archive->autoCommit = on;
+    if (archive->modified && archive->commit == CommitState::Idle)
+        Commit(archive);
+}
+
+u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {
+    u32 head = archive->directory.Find(id);
+    return head ? archive->table.FindStream(head, stream) : 0;
+}
+
+bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamPlace* out) {
+    u32 index = ArchiveFindStream(archive, id, stream);
+    const MftEntry& entry = archive->table[index];
+    *out = index ? ArchiveStreamPlace{index, entry.size, entry.trailerSize} : ArchiveStreamPlace{};
+    return index != 0;
+}
+
+u32 ArchiveReadStream(const Archive* archive, u32 index, void* data) {
+    const MftEntry& entry = archive->table[index];
+    ASSERT(index >= MFT_FIRST_FILE && entry.size);
+    archive->io.QueueRead(data, entry.offset, entry.size);
+    return entry.crc;
+}
+
+u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize) {
+    ASSERT(id);
+    BeginChange(archive);
+    u32 index = 0;
+    u32 head = archive->directory.Find(id);
+    if (!head) {
+        head = index = archive->table.NewFile(stream);
+        archive->directory.Insert(id, head);
+    } else {
+        index = archive->table.FindStream(head, stream);
+        if (!index)
+            index = archive->table.NewStream(head, stream);
+    }
+    u64 offset = archive->table.SetData(index, size, trailerSize, Crc32(0, data, size));
+    if (size)
+        archive->io.QueueWrite(data, offset, size);
+    EndChange(archive);
+    return index;
+}
+
+static void RemoveId(Archive* archive, u32 id) {
+    u32 head = archive->directory.Find(id);
+    if (head && archive->directory.Remove(id))
+        archive->table.FreeFile(head);
+}
+
+bool ArchiveDeleteId(Archive* archive, u32 id) {
+    if (!archive->directory.Find(id))
+        return false;
+    BeginChange(archive);
+    RemoveId(archive, id);
+    EndChange(archive);
+    return true;
+}
+
+bool ArchiveLinkId(Archive* archive, u32 newId, u32 existingId) {
+    ASSERT(newId);
+    u32 head = archive->directory.Find(existingId);
+    if (!head || archive->directory.Find(newId) == head)
+        return head != 0;
+    BeginChange(archive);
+    RemoveId(archive, newId);
+    archive->directory.Insert(newId, head);
+    EndChange(archive);
+    return true;
+}
+
+bool ArchiveGetIdRange(const Archive* archive, u32 id, u32* smallest, u32* largest) {
+    u32 head = archive->directory.Find(id);
+    archive->directory.GetRange(head, smallest, largest);
+    return head != 0;
+}
+
+void ArchiveListStreams(const Archive* archive, TArray<ArchiveStreamInfo>& out) {
+    const auto& entries = archive->table.Entries();
+    for (u32 head = MFT_FIRST_FILE; head < entries.size(); ++head) {
+        if (!archive->table.IsHead(head))
+            continue;
+        u32 smallest, largest;
+        archive->directory.GetRange(head, &smallest, &largest);
+        for (u32 i = head; i; i = entries[i].next)
+            out.Add({entries[i].offset, entries[i].size + entries[i].trailerSize, entries[i].stream, 0, 0, smallest,
+                     largest});
+    }
+}
+
+void ArchiveMarkVerify(Archive* archive) {
+    archive->header.flags |= ARCHIVE_FLAG_VERIFY;
+    if (archive->commit == CommitState::Idle)
+        WriteHeaderTail(archive);
+}
+
+u64 ArchiveClose(Archive* archive) {
+    u64 end = archive->table.Space().End();
+    delete archive;
+    return end;
+}
+
+Archive* ArchiveCreate(ArchiveIo& io) {
+    auto archive = std::make_unique<Archive>(io);
+    ArchiveHeader& header = archive->header;
+    header = {ArchiveSignature, sizeof header, ArchiveSectorSize, 0, 0, 0, ARCHIVE_FLAG_OPEN};
+    header.headerCrc = Crc32(0, &header, offsetof(ArchiveHeader, headerCrc));
+    archive->table.Create();
+    if (!io.Write(&header, 0, sizeof header))
+        return nullptr;
+    archive->modified = true;
+    Commit(archive.get());
+    return archive.release();
+}
+
+namespace {
+
+// Reads an archive's tables. A table that cannot be read for other reasons than its content stops everything: the disk
+// may be well again next time, while a repair would go back to an older state for good.
+class Opener {
+public:
+    Opener(Archive& archive, u64 fileSize, ArchiveProgressProc progress)
+        : m_archive(archive), m_fileSize(fileSize), m_progress(progress) {}
+
+    bool Open();
+    bool WasRepaired() const { return m_repaired; }
+    // There is a good header, and nothing was ever committed.
+    bool IsNew() const { return m_new; }
+
+private:
+    struct Candidate { u64 offset; u32 size, generation; };
+
+    bool ReadHeader();
+    bool LoadTables(u64 offset, u32 size);
+    bool LoadDirectory();
+    void MatchFilesAndIds();
+    bool Repair(bool tablesLoaded);
+    bool Scan();
+    void Verify();
+    bool IsIntact(const MftEntry& entry);
+
+    bool Read(void* data, u64 offset, u32 size) {
+        m_readFailed |= !m_archive.io.Read(data, offset, size);
+        return !m_readFailed;
+    }
+    void Report() {
+        if (m_progress)
+            m_progress(m_step, m_totalSteps);
+        ++m_step;
+    }
+
+    Archive& m_archive;
+    const u64 m_fileSize;
+    const ArchiveProgressProc m_progress;
+    std::vector<u8> m_buffer;
+    bool m_readFailed = false;
+    bool m_repaired = false;
+    bool m_new = false;
+    u32 m_step = 0;
+    u32 m_totalSteps = 0;
+};
+
+bool Opener::ReadHeader() {
+    ArchiveHeader& header = m_archive.header;
+    return m_fileSize >= sizeof header && Read(&header, 0, sizeof header) && header.signature == ArchiveSignature &&
+        header.headerSize >= sizeof header && std::has_single_bit(header.sectorSize) &&
+        header.sectorSize <= ArchiveMaxSectorSize &&
+        header.headerCrc == Crc32(0, &header, offsetof(ArchiveHeader, headerCrc));
+}
+
+// The table is read whole only when its first entries are right.
+bool Opener::LoadTables(u64 offset, u32 size) {
+    MftEntry first[MFT_FIRST_FILE];
+    if (size < sizeof first || size % sizeof(MftEntry) || offset > m_fileSize || size > m_fileSize - offset ||
+        !Read(first, offset, sizeof first) || !ArchiveTableIsPlausible(first, offset, size))
+        return false;
+    std::vector<MftEntry> entries(size / sizeof(MftEntry));
+    return Read(entries.data(), offset, size) &&
+        m_archive.table.Load(std::move(entries), offset, m_archive.header.sectorSize, m_fileSize) && LoadDirectory();
+}
+
+bool Opener::LoadDirectory() {
+    std::vector<DirRecord> records;
+    if (m_archive.table.HasFiles()) {
+        const MftEntry& entry = m_archive.table[MFT_DIRECTORY];
+        if (!entry.size || entry.size % sizeof(DirRecord))
+            return false;
+        records.resize(entry.size / sizeof(DirRecord));
+        if (!Read(records.data(), entry.offset, entry.size) || Crc32(0, records.data(), entry.size) != entry.crc)
+            return false;
+    }
+    return m_archive.directory.Load(std::move(records), u32(m_archive.table.Entries().size()));
+}
+
+// Ids without a file and files without an id come from nowhere; they are dropped.
+void Opener::MatchFilesAndIds() {
+    ArchiveTable& table = m_archive.table;
+    ArchiveDirectory& directory = m_archive.directory;
+    for (u32 i = 1; i < std::max(table.Entries().size(), size_t(directory.EntryLimit())); ++i) {
+        if (directory.HasIds(i) && !table.IsHead(i)) {
+            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", i);
+            directory.RemoveAll(i);
+        } else if (!directory.HasIds(i) && table.IsHead(i)) {
+            LogPrintf(LOG_ERROR, "Entry %u exists in mft but not directory", i);
+            table.FreeFile(i);
+        }
+    }
+}
+
+bool Opener::Open() {
+    if (!ReadHeader())
+        return false;
+    ArchiveHeader& header = m_archive.header;
+    bool verify = header.flags & ARCHIVE_FLAG_VERIFY;
+    header.flags = 0;
+    bool loaded = LoadTables(header.tableOffset, header.tableSize);
+    if (m_readFailed)
+        return false;
+    if (!loaded || verify) {
+        m_repaired = true;
+        return Repair(loaded);
+    }
+    MatchFilesAndIds();
+    return true;
+}
+
+bool Opener::Repair(bool tablesLoaded) {
+    LogPrintf(LOG_PERF, "Repairing corrupt archive");
+    m_buffer.resize(ReadSize);
+    u32 steps = u32((m_fileSize + ReadSize - 1) / ReadSize);
+    m_totalSteps = (tablesLoaded ? 0 : steps) + std::max(steps, 10u);
+    if (!tablesLoaded && !Scan())
+        return false;
+    MatchFilesAndIds();
+    Verify();
+    m_step = m_totalSteps;
+    Report();
+    return true;
+}
+
+// Looks for tables in every sector and takes the newest that is whole.
+bool Opener::Scan() {
+    std::vector<Candidate> candidates;
+    const u32 sectorSize = m_archive.header.sectorSize;
+    for (u64 offset = 0; offset < m_fileSize; offset += ReadSize) {
+        Report();
+        u32 size = u32(std::min<u64>(ReadSize, m_fileSize - offset));
+        if (!Read(m_buffer.data(), offset, size))
+            return false;
+        for (u32 i = 0; i + sizeof(MftHeader) <= size; i += sectorSize) {
+            MftHeader header;
+            std::memcpy(&header, &m_buffer[i], sizeof header);
+            u64 tableSize = u64(header.entryCount) * sizeof(MftEntry);
+            if (header.signature == MftSignature && header.reserved == 0 && header.generation &&
+                header.entryCount >= MFT_FIRST_FILE && tableSize <= m_fileSize - offset - i)
+                candidates.push_back({offset + i, u32(tableSize), header.generation});
+        }
+    }
+    if (candidates.empty()) {
+        m_new = m_archive.header.tableSize == 0;
+        return false;
+    }
+
+    // Generations go round, so they are compared by their distance.
+    const u32 any = candidates.front().generation;
+    std::ranges::stable_sort(candidates, std::greater(), [&](const Candidate& c) { return s32(c.generation - any); });
+    // Old tables lie beside each other, not inside. A file made to hold tables within tables doesn't get for ever.
+    u64 budget = 16 * m_fileSize + 64 * ReadSize;
+    for (const Candidate& candidate : candidates) {
+        if (candidate.size > budget)
+            return false;
+        budget -= candidate.size;
+        if (LoadTables(candidate.offset, candidate.size))
+            return true;
+        if (m_readFailed)
+            return false;
+    }
+    return false;
+}
+
+bool Opener::IsIntact(const MftEntry& entry) {
+    u32 crc = 0;
+    for (u32 done = 0; done < entry.size;) {
+        u32 size = std::min(ReadSize, entry.size - done);
+        if (!m_archive.io.Read(m_buffer.data(), entry.offset + done, size))
+            return false;
+        crc = Crc32(crc, m_buffer.data(), size);
+        done += size;
+    }
+    return crc == entry.crc;
+}
+
+// Deletes the files that have a damaged stream; the file cache fetches them again.
+void Opener::Verify() {
+    ArchiveTable& table = m_archive.table;
+    const u32 firstStep = m_step, steps = m_totalSteps - firstStep;
+    for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
+        if (u64(head) * steps >= u64(m_step - firstStep) * table.Entries().size())
+            Report();
+        if (!table.IsHead(head))
+            continue;
+        u32 i = head;
+        while (i && IsIntact(table[i]))
+            i = table[i].next;
+        if (i) {
+            m_archive.directory.RemoveAll(head);
+            table.FreeFile(head);
+        }
+    }
+}
+
+} // namespace
+
+Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress) {
+    auto archive = std::make_unique<Archive>(io);
+    Opener opener(*archive, fileSize, progress);
+    if (!opener.Open())
+        return write && opener.IsNew() ? ArchiveCreate(io) : nullptr;
+    if (write && opener.WasRepaired()) {
+        BeginChange(archive.get());
+        Commit(archive.get());
+    }
+    return archive.release();
+}

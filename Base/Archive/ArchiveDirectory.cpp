@@ -1,0 +1,113 @@
+#include "Base/Archive/ArchiveDirectory.h"
+#include "Base/rtl/Log.h"
+
+#include <algorithm>
+#include <bit>
+
+bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
+    *this = {};
+    while (!records.empty() && !records.back().fileId)
+        records.pop_back();
+    m_records = std::move(records);
+    m_links.resize(m_records.size());
+    m_buckets.assign(std::bit_ceil(std::max<size_t>(m_records.size(), 16)), None);
+    for (u32 i = 0; i < m_records.size(); ++i) {
+        DirRecord& record = m_records[i];
+        if (record.fileId && FindRecord(record.fileId) != None) {
+            *this = {};
+            return false;
+        }
+        if (record.fileId && s32(record.entry) > 0 && record.entry < entryCount) {
+            Link(i);
+            continue;
+        }
+        if (record.fileId && s32(record.entry) > 0)
+            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
+        record = {0, 0};
+        m_free.push_back(i);
+    }
+    return true;
+}
+
+void ArchiveDirectory::Link(u32 index) {
+    const DirRecord& record = m_records[index];
+    if (record.entry >= m_firstOfEntry.size())
+        m_firstOfEntry.resize(record.entry + 1, None);
+    m_links[index] = {Bucket(record.fileId), m_firstOfEntry[record.entry]};
+    Bucket(record.fileId) = m_firstOfEntry[record.entry] = index;
+}
+
+void ArchiveDirectory::Rehash() {
+    m_buckets.assign(m_buckets.size() * 2, None);
+    for (u32 i = 0; i < m_records.size(); ++i)
+        if (u32 id = m_records[i].fileId) {
+            m_links[i].nextInBucket = Bucket(id);
+            Bucket(id) = i;
+        }
+}
+
+u32 ArchiveDirectory::FindRecord(u32 id) const {
+    u32 index = m_buckets[id & (m_buckets.size() - 1)];
+    while (index != None && m_records[index].fileId != id)
+        index = m_links[index].nextInBucket;
+    return index;
+}
+
+u32 ArchiveDirectory::Find(u32 id) const {
+    u32 index = FindRecord(id);
+    return index == None ? 0 : m_records[index].entry;
+}
+
+void ArchiveDirectory::Insert(u32 id, u32 entry) {
+    ASSERT(id && entry && FindRecord(id) == None);
+    u32 index;
+    if (m_free.empty()) {
+        index = u32(m_records.size());
+        m_records.push_back({0, 0});
+        m_links.emplace_back();
+        if (m_records.size() > m_buckets.size())
+            Rehash();
+    } else {
+        index = m_free.back();
+        m_free.pop_back();
+    }
+    m_records[index] = {id, entry};
+    Link(index);
+}
+
+bool ArchiveDirectory::Remove(u32 id) {
+    const u32 index = FindRecord(id);
+    ASSERT(index != None);
+    const u32 entry = m_records[index].entry;
+    u32* link = &Bucket(id);
+    while (*link != index)
+        link = &m_links[*link].nextInBucket;
+    *link = m_links[index].nextInBucket;
+    link = &m_firstOfEntry[entry];
+    while (*link != index)
+        link = &m_links[*link].nextOfEntry;
+    *link = m_links[index].nextOfEntry;
+
+    m_records[index] = {0, 0};
+    if (index + 1 == m_records.size()) {
+        m_records.pop_back();
+        m_links.pop_back();
+    } else {
+        m_free.push_back(index);
+    }
+    return !HasIds(entry);
+}
+
+void ArchiveDirectory::RemoveAll(u32 entry) {
+    while (HasIds(entry))
+        Remove(m_records[FirstOf(entry)].fileId);
+}
+
+void ArchiveDirectory::GetRange(u32 entry, u32* smallest, u32* largest) const {
+    *smallest = *largest = 0;
+    for (u32 index = FirstOf(entry); index != None; index = m_links[index].nextOfEntry) {
+        u32 id = m_records[index].fileId;
+        *smallest = *smallest ? std::min(*smallest, id) : id;
+        *largest = std::max(*largest, id);
+    }
+}

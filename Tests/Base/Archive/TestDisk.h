@@ -1,0 +1,119 @@
+#pragma once
+#include "Base/Archive/Archive.h"
+
+#include <cstring>
+#include <deque>
+#include <functional>
+#include <random>
+#include <vector>
+
+// A disk in memory for one archive. Like a real one it holds writes back until a flush, and can lose its power, run full
+// or fail once.
+class TestDisk final : public ArchiveIo {
+public:
+    TestDisk() = default;
+    explicit TestDisk(std::vector<u8> image) : m_current(image), m_durable(std::move(image)) {}
+
+    Archive* archive = nullptr;
+    u32 writes = 0;                             // performed so far
+    u32 failFrom = ~0u, failUntil = ~0u;        // the writes and flushes that fail, counted in writes
+    std::function<void()> onFlushQueued, onFlushDone;
+
+    const std::vector<u8>& Image() const { return m_current; }
+    bool IsIdle() const { return m_queue.empty(); }
+
+    // Performs up to this many queued requests.
+    void Run(u32 requests = ~0u) {
+        for (; requests && !m_queue.empty(); --requests) {
+            Queued next = std::move(m_queue.front());
+            m_queue.pop_front();
+            bool success = true;
+            if (next.readInto) {
+                success = Read(next.readInto, next.offset, u32(next.data.size()));
+                continue;
+            }
+            if (next.request == ArchiveRequest::Write)
+                success = Write(next.data.data(), next.offset, u32(next.data.size()));
+            if (next.request == ArchiveRequest::Flush) {
+                success = writes < failFrom || writes >= failUntil;
+                if (success)
+                    Flush();
+            }
+            ArchiveRequestDone(archive, next.request, success);
+        }
+    }
+
+    // What a disk may hold after the power went: everything flushed, and of the rest any part, down to half a write.
+    std::vector<u8> CutPower(std::mt19937& random) const {
+        std::vector<u8> image = m_durable;
+        u32 kind = random() % 4;                // none of it, all of it, or some
+        for (const Held& held : m_held) {
+            size_t size = held.data.size();
+            if (kind >= 2 && random() % 2)
+                size = random() % (size + 1);
+            if (kind != 0)
+                Apply(image, held.data.data(), held.offset, size);
+        }
+        return image;
+    }
+
+    bool Read(void* data, u64 offset, u32 size) override {
+        u32 there = offset < m_current.size() ? u32(std::min<u64>(size, m_current.size() - offset)) : 0;
+        if (there)
+            std::memcpy(data, m_current.data() + offset, there);
+        std::memset(static_cast<u8*>(data) + there, 0, size - there);
+        return true;
+    }
+    bool Write(const void* data, u64 offset, u32 size) override {
+        u32 number = writes++;
+        if (number >= failFrom && number < failUntil)
+            return false;
+        auto bytes = static_cast<const u8*>(data);
+        Apply(m_current, bytes, offset, size);
+        m_held.push_back({offset, {bytes, bytes + size}});
+        return true;
+    }
+    void QueueRead(void* data, u64 offset, u32 size) override {
+        m_queue.push_back({ArchiveRequest::Write, offset, std::vector<u8>(size), data});
+    }
+    void QueueWrite(const void* data, u64 offset, u32 size) override {
+        auto bytes = static_cast<const u8*>(data);
+        m_queue.push_back({ArchiveRequest::Write, offset, {bytes, bytes + size}, nullptr});
+    }
+    void QueueFlush() override {
+        if (onFlushQueued)
+            onFlushQueued();
+        m_queue.push_back({ArchiveRequest::Flush, 0, {}, nullptr});
+    }
+    void QueueBarrier() override { m_queue.push_back({ArchiveRequest::Barrier, 0, {}, nullptr}); }
+
+private:
+    struct Queued {
+        ArchiveRequest request;
+        u64 offset;
+        std::vector<u8> data;
+        void* readInto;
+    };
+    struct Held {
+        u64 offset;
+        std::vector<u8> data;
+    };
+
+    static void Apply(std::vector<u8>& image, const u8* data, u64 offset, size_t size) {
+        if (image.size() < offset + size)
+            image.resize(offset + size);
+        if (size)
+            std::memcpy(image.data() + offset, data, size);
+    }
+    void Flush() {
+        m_durable = m_current;
+        m_held.clear();
+        if (onFlushDone)
+            onFlushDone();
+    }
+
+    std::deque<Queued> m_queue;
+    std::vector<u8> m_current;
+    std::vector<u8> m_durable;
+    std::vector<Held> m_held;           // written since the last flush
+};
