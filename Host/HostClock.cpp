@@ -145,6 +145,7 @@ timespec HostFileTimeToUnix(u64 fileTime) {
 u64 HostClockToLocal(u64 fileTime) {
     const time_t seconds = HostFileTimeToUnix(fileTime).tv_sec;
     tm local;
+    tzset();                                            // localtime_r alone keeps the zone of its first call
     if (!localtime_r(&seconds, &local))
         return fileTime;
     return fileTime + u64(s64(local.tm_gmtoff) * s64(ticksPerSecond));

@@ -2,6 +2,7 @@
 #include "Host/HostError.h"
 
 #include <cerrno>
+#include <sys/uio.h>
 #include <unistd.h>
 
 static constinit thread_local u32 s_lastError = HostErrorNone;
@@ -67,8 +68,8 @@ u32 HostErrorFromErrno(int error) {
 }
 
 void HostDebugText(const char* text) {
-    std::string line = text;
-    if (line.empty() || line.back() != '\n')
-        line += '\n';
-    [[maybe_unused]] ssize_t written = write(STDERR_FILENO, line.data(), line.size());
+    // One call, so that lines of several threads don't mix, and no heap, for the crash path.
+    const size_t size = std::strlen(text);
+    iovec parts[] = {{const_cast<char*>(text), size}, {const_cast<char*>("\n"), 1}};
+    [[maybe_unused]] ssize_t written = writev(STDERR_FILENO, parts, size && text[size - 1] == '\n' ? 1 : 2);
 }

@@ -237,13 +237,14 @@ bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter
 }
 
 [[gnu::noinline]] void HostContextCapture(HostContext& out) {
-    ucontext_t context;
+    ucontext_t context = {};
     getcontext(&context);
     ContextFrom(out, context);
     const u64* frame = static_cast<const u64*>(__builtin_frame_address(0));
     out.ip = u64(__builtin_return_address(0));
     out.bp = frame[0];
     out.sp = u64(frame + 2);
+    out.flags = u32(__builtin_ia32_readeflags_u64());
     asm("mov %%cs, %0; mov %%ss, %1" : "=r"(out.cs), "=r"(out.ss));
 }
 
@@ -358,50 +359,8 @@ void HostThreadResume(HostWaitable* thread) {
     }
 }
 
-namespace {
-
-extern "C" const char __executable_start, etext;
-
-// Whether the bytes in front of an address are a call, so that it can be a return address.
-bool FollowsCall(u64 address) {
-    if (address < 16 || !HostMemoryReadable(reinterpret_cast<const void*>(address - 7), 7))
-        return false;
-    const u8* end = reinterpret_cast<const u8*>(address);
-    const auto indirect = [end](int length) { return end[-length] == 0xFF && (end[1 - length] & 0x38) == 0x10; };
-    return end[-5] == 0xE8 || indirect(2) || indirect(3) || indirect(6) || indirect(7);
-}
-
-} // namespace
-
-u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 room) {
-    u64 ip = from.ip, bp = from.bp, lowest = from.sp;
-    u32 count = 0;
-    // The system's libraries keep no frame pointers. A fault in one of their small functions, such as memcpy, has its
-    // return address on top of the stack.
-    const bool foreign = ip < u64(&__executable_start) || ip >= u64(&etext);
-    if (foreign && room && HostMemoryReadable(reinterpret_cast<const void*>(from.sp), 8)) {
-        const u64 back = *reinterpret_cast<const u64*>(from.sp);
-        if (FollowsCall(back)) {
-            out[count++] = {ip, from.sp, back, {}};
-            ip = back;
-        }
-    }
-    while (count < room) {
-        HostFrame& frame = out[count++];
-        frame = {ip, bp, 0, {}};
-        if (bp < lowest || bp % 8 || !HostMemoryReadable(reinterpret_cast<const void*>(bp), 48))
-            break;
-        const u64* words = reinterpret_cast<const u64*>(bp);
-        frame.back = words[1];
-        for (int i = 0; i < 4; ++i)
-            frame.arguments[i] = words[2 + i];
-        if (!frame.back)
-            break;
-        ip = frame.back;
-        lowest = bp + 16;
-        bp = words[0];
-    }
-    return count;
+u32 HostThreadGetId(HostWaitable* thread) {
+    return u32(HostThreadNativeId(thread));
 }
 
 namespace {
@@ -693,7 +652,7 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
             dump.AddPiece(value - AROUND, value + AROUND);
     }
     MergePieces(dump);
-    const bool written = WriteCore(fd, dump) && fsync(fd) == 0;
+    const bool written = WriteCore(fd, dump);
     close(fd);
     for (u32 i = 1; i < dump.threadCount; ++i)
         LetGo(*dump.slots[i]);

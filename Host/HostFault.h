@@ -32,3 +32,4 @@ u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);        //
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
 bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull);
 bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // the same for a text file that grows
+u32  HostThreadGetId(HostWaitable* thread);           // as debuggers and the dump name it; 0 when it has ended

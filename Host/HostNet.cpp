@@ -6,7 +6,6 @@
 
 #include <arpa/inet.h>
 #include <errno.h>
-#include <ifaddrs.h>
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -14,6 +13,7 @@
 #include <strings.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -344,15 +344,22 @@ void HostLookupCancel(u32 lookup) {
 }
 
 u32 HostNetOwnAddresses(u32* ips, u32 room) {
-    ifaddrs* interfaces = nullptr;
-    if (getifaddrs(&interfaces) != 0)
-        return 0;
+    // The old request, because crash reports ask too: unlike getifaddrs it needs no heap.
+    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq interfaces[64];
+    ifconf list = {};
+    list.ifc_len = sizeof interfaces;
+    list.ifc_req = interfaces;
     u32 count = 0;
-    for (const ifaddrs* entry = interfaces; entry && count < room; entry = entry->ifa_next) {
-        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && (entry->ifa_flags & IFF_UP) &&
-            !(entry->ifa_flags & IFF_LOOPBACK))
-            ips[count++] = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr;
+    if (fd >= 0 && ioctl(fd, SIOCGIFCONF, &list) == 0) {
+        for (u32 i = 0; i < u32(list.ifc_len) / sizeof(ifreq) && count < room; ++i) {
+            const u32 ip = reinterpret_cast<const sockaddr_in&>(interfaces[i].ifr_addr).sin_addr.s_addr;
+            if (ioctl(fd, SIOCGIFFLAGS, &interfaces[i]) == 0 && (interfaces[i].ifr_flags & IFF_UP) &&
+                !(interfaces[i].ifr_flags & IFF_LOOPBACK))
+                ips[count++] = ip;
+        }
     }
-    freeifaddrs(interfaces);
+    if (fd >= 0)
+        close(fd);
     return count;
 }

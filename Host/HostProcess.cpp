@@ -474,6 +474,7 @@ void HostTaskAdd(const HostTask* tasks) {
 }
 
 void HostMainRunTask(int argc, char** argv) {
+    HostFaultPrepareThread();
     if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 || fcntl(TASK_FILE, F_GET_SEALS) != TASK_SEALS)
         return;
     // A process that replaced itself in a fault filter passes on the signals that were blocked there.

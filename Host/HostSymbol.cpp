@@ -79,7 +79,39 @@ void CopyText(char (&out)[N], std::string_view text) {
     out[size] = 0;
 }
 
-// Names of plain functions, as "Room::Class::Function". Templates, operators and the like keep their mangled form.
+// Leaves out a list of template arguments, which begins with I and ends with E.
+void SkipArguments(std::string_view& name) {
+    const auto isDigit = [&] { return !name.empty() && name[0] >= '0' && name[0] <= '9'; };
+    const auto skip = [&](size_t count) { name.remove_prefix(std::min(count, name.size())); };
+    for (u32 depth = 0; !name.empty();) {
+        if (isDigit()) {
+            size_t length = 0;
+            for (; isDigit(); skip(1))
+                length = length * 10 + size_t(name[0] - '0');
+            skip(length);
+            continue;
+        }
+        const char c = name[0];
+        skip(1);
+        if (c == 'L') {                               // a value: its type's letter, then the number
+            skip(1);
+            while (isDigit())
+                skip(1);
+            ++depth;
+        } else if (c == 'S' || c == 'T') {            // something named before: S_, S1_, St, T_
+            if (!name.empty() && name[0] >= 'a' && name[0] <= 'z')
+                skip(1);
+            else
+                skip(name.find('_') + 1);
+        } else if (c == 'I' || c == 'N' || c == 'X' || c == 'J' || c == 'F') {
+            ++depth;
+        } else if (c == 'E' && --depth == 0) {
+            return;
+        }
+    }
+}
+
+// Names of functions, as "Room::Class<>::Function". Operators and the like keep their mangled form.
 template <size_t N>
 void CopyFunction(char (&out)[N], const char* mangled) {
     std::string_view name = mangled;
@@ -123,6 +155,10 @@ void CopyFunction(char (&out)[N], const char* mangled) {
             last = name.substr(digits, length);
             add(last.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : last);
             name.remove_prefix(digits + length);
+            if (name.starts_with("I")) {
+                add("<>");
+                SkipArguments(name);
+            }
         } else if (nested && !last.empty() && name.size() > 1 && (name[0] == 'C' || name[0] == 'D') && name[1] <= '9') {
             add(name[0] == 'C' ? "::" : "::~");
             add(last);

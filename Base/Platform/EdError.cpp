@@ -1,9 +1,144 @@
-#include "Base/rtl/Types.h"
+#include "Base/Platform/EdError.h"
+#include "Base/Platform/EdCrashDialog.h"
+#include "Base/Platform/EdReport.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/Mem.h"
+#include "Host/HostError.h"
+#include "Host/HostMemory.h"
+#include "Host/HostProcess.h"
 
-#include <cstdio>
-#include <cstdlib>
+namespace {
+
+constexpr char CRASH[] = "*--> Crash <--*\r\n";
+constexpr char THIS_MODULE[] = "EdError";
+constexpr s32 EXCEPTION_LINE = 1084;    // what the mailed reports of exceptions have always been filed under
+
+thread_local bool t_reporting = false;
+
+// A failure inside the report has nobody left to report it.
+void BeginReport() {
+    if (t_reporting)
+        HostProcessExit(1);
+    t_reporting = true;
+}
+
+// For whoever started the program from a terminal.
+void ShowTrace(const EdReport& report, u32 count) {
+    char line[512];
+    for (u32 i = 0; i < count && i < 30; ++i) {
+        const HostSymbol& symbol = report.symbols[i];
+        StrPrintf(line, sizeof line, symbol.line ? "  %s+%#x %s (%s:%u)" : "  %s+%#x %s", symbol.module, symbol.offset,
+                  symbol.function, symbol.file, symbol.line);
+        if (symbol.function[0])
+            HostDebugText(line);
+    }
+}
+
+// What a crashed thread's report still holds, its dump, and the dialog. First comes what needs no lock.
+[[noreturn]] void Finish(EdReport& report, const HostFault* fault, const HostContext& context, const char* kind,
+                         const char* file, s32 line) {
+    EdReportAppendSystem(report);
+    EdThreadState* state = static_cast<EdThreadState*>(HostPagesAlloc(sizeof(EdThreadState)));
+    if (state) {
+        EdThreadStateTake(*state, context);
+        EdReportAppendThread(report, u"", HostThreadId(), *state, !fault || fault->code != HostFaultStack);
+        ShowTrace(report, state->frameCount);
+    }
+    EdReportWrite(report);
+    EdWriteMiniDump(fault);
+    EdReportAppendErrorLogs(report);
+    EdReportAppendNotes(report);
+    EdReportWrite(report);
+    const bool display = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
+    if (display && !std::getenv("HOST_BATCH"))
+        EdCrashDialogRun(kind, file, line, report.text, report.length);
+    HostProcessExit(1);
+}
+
+s32 EdUnhandledExceptionFilter(HostFault& fault) {
+    return EdExceptionReport(fault);
+}
+
+[[maybe_unused]] const bool g_installed = (EdInstallExceptionFilter(), true);
+
+} // namespace
+
+void EdInstallExceptionFilter() {
+    EdReportPrepare();
+    HostFaultSetFilter(EdUnhandledExceptionFilter);
+}
 
 void EdAssertFailed(const char* message, const char* file, int line) {
-    std::fprintf(stderr, "%s(%d): %s\n", file, line, message);
-    std::_Exit(1);
+    HostContext context;
+    HostContextCapture(context);
+    BeginReport();
+    if (!file)
+        file = THIS_MODULE;
+    char shown[1024];
+    StrPrintf(shown, sizeof shown, "%s(%d): %s", file, line, message);
+    HostDebugText(shown);
+
+    EdReport* report = EdReportCreate();
+    if (!report)
+        HostProcessExit(1);
+    EdReportPrintf(*report, CRASH);
+    EdReportPrintf(*report, "%s: %s\r\n%s(%d)\r\n", "Assertion", message, file, line);
+    Finish(*report, nullptr, context, "Assertion", file, line);
+}
+
+s32 EdExceptionReport(HostFault& fault) {
+    if (fault.code == HostFaultBreakpoint) {
+        ++fault.context.ip;
+        return -1;
+    }
+    BeginReport();
+    char shown[128];
+    StrPrintf(shown, sizeof shown, "Fault %08x at %p", fault.code, fault.context.ip);
+    HostDebugText(shown);
+
+    EdReport* report = EdReportCreate();
+    if (!report)
+        HostProcessExit(1);
+    EdReportPrintf(*report, CRASH);
+    EdReportPrintf(*report, "%s: %08x %s\r\n", "Exception", fault.code, "");
+    if (fault.code == HostFaultAccess)
+        EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address, fault.write ? "written" : "read");
+    Finish(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);
+}
+
+bool EdWriteMiniDump(const HostFault* fault) {
+    char16_t path[260];
+    ExeGetDataFolder(path, u32(std::size(path)));
+    StrAppendW(path, u"\\Crash.dmp", std::size(path));
+    return HostDumpWrite(path, fault);
+}
+
+void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
+    EdReport* report = EdReportCreate();
+    const size_t size = sizeof(EdThreadState) * threads.size();
+    EdThreadState* states = threads.empty() ? nullptr : static_cast<EdThreadState*>(HostPagesAlloc(size));
+    if (report && (states || threads.empty())) {
+        EdReportPrintf(*report, CRASH);
+        EdReportPrintf(*report, "%s\r\n", "Check Deadlock");
+        EdReportAppendSystem(*report);
+        // All stand still together. Until they go on again nothing is done but copying: one may hold any lock.
+        std::span stopped(states, threads.size());
+        for (size_t i = 0; i < threads.size(); ++i) {
+            if (!HostThreadSuspend(threads[i]->handle, stopped[i].context))
+                stopped[i].context = {};
+        }
+        for (EdThreadState& state : stopped) {
+            if (state.context.sp)
+                EdThreadStateTake(state, HostContext(state.context));
+        }
+        for (const ExeThreadRecord* thread : threads)
+            HostThreadResume(thread->handle);
+        for (size_t i = 0; i < threads.size(); ++i)
+            EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), stopped[i], true);
+        EdReportWrite(*report);
+    }
+    if (states)
+        HostPagesFree(states, size);
+    if (report)
+        EdReportFree(report);
 }

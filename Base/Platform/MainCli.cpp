@@ -23,7 +23,7 @@
 
 #include <cstring>
 
-const HostTask HostProgramTasks[] = {{}};
+const HostTask HostProgramTasks[] = {{"CrashDialog", EdCrashDialogTask}, {}};
 
 // Numbers of the built-in texts.
 static constexpr u32 firstInstallerText = 27, firstCrashText = 42;

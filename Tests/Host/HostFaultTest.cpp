@@ -131,6 +131,28 @@ TEST(HostFault, AStackHasNamesAndLines) {
     EXPECT_EQ(symbols[1].line, u32(line));
 }
 
+TEST(HostFault, AStackGoesOnThroughTheSystemsLibraries) {
+    static HostFrame frames[50];
+    static u32 count;
+    int numbers[2] = {1, 2};
+    std::qsort(numbers, 2, sizeof numbers[0], [](const void*, const void*) {
+        count = WalkFromHere(frames, 50);
+        return 0;
+    });
+    HostSymbol symbols[50];
+    u64 addresses[50];
+    for (u32 i = 0; i < count; ++i)
+        addresses[i] = frames[i].ip - 1;
+    HostSymbolFind(addresses, count, symbols);
+    const auto depth = [&](const char* function) {
+        return std::find_if(symbols, symbols + count, [&](const HostSymbol& symbol) { return std::strcmp(symbol.function, function) == 0; }) - symbols;
+    };
+    const auto test = depth("HostFault_AStackGoesOnThroughTheSystemsLibraries_Test::TestBody");
+    EXPECT_LT(depth("qsort_r"), test);
+    EXPECT_LT(test, depth("main"));
+    EXPECT_LT(depth("main"), count);
+}
+
 TEST(HostFault, AStoppedThreadStandsStill) {
     struct Counter { std::atomic<u32> value{0}; std::atomic<bool> stop{false}; } counter;
     HostWaitable* thread = HostThreadCreate([](void* argument) -> u32 {

@@ -1,9 +1,138 @@
-#include "Base/rtl/Types.h"
+#include "Base/Platform/EdError.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/Log.h"
+#include "Host/HostTestSystem.h"
+#include "Tests/Host/TestFolder.h"
 
-#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+namespace {
+
+// Each failure runs in a process of its own, whose data folder is the test's.
+void UseFolder(const void* path) { ExeSetDataFolder(static_cast<const char16_t*>(path)); }
+
+constexpr int FAIL_LINE = __LINE__ + 3;
+template <typename T>
+[[gnu::noinline]] void FailDeepInside(T value) {
+    EdAssertFailed("one\ntwo\r\nthree", "Foo.cpp", value);
+}
+u32 FailAssertion(const void* path, u32) {
+    UseFolder(path);
+    EdErrorAddNote("Open files", "Tv.dat\r\nTv.tmp");
+    LogReaderCreate(false);
+    for (int i = 0; i < 10; ++i)
+        LogPrintf(LOG_ERROR, i % 2 ? "even" : "odd");
+    FailDeepInside(12);
+    return 0;
+}
+
+u32 FailInsideTheLog(const void* path, u32) {
+    UseFolder(path);
+    LogReaderCreate(false);
+    LogPrintf(LOG_ERROR, "shown");
+    LogVisitHistory([](void*, LogLevel, const char16_t*) { FATAL("locked"); }, nullptr, 100);
+    return 0;
+}
+
+u32 WriteToNowhere(const void* path, u32) {
+    UseFolder(path);
+    asm volatile("int3");                             // steps over it
+    *reinterpret_cast<volatile int*>(16) = 1;
+    return 0;
+}
+
+[[gnu::noinline]] int Recurse(volatile char* above) {
+    volatile char room[500];
+    room[0] = above[0];
+    return room[0] ? Recurse(room) + room[0] : 0;
+}
+u32 OverflowStack(const void* path, u32) {
+    UseFolder(path);
+    volatile char one = 1;
+    return u32(Recurse(&one));
+}
+
+u32 ReportDeadlock(const void* path, u32) {
+    UseFolder(path);
+    static HostWaitable* stop = HostEventCreate(true, false);
+    for (const char16_t* name : {u"First", u"Second", u"Third"})
+        ExeThreadCreate([](ExeThreadRecord&) { return HostWait(&stop, 1, HostForever); }, nullptr, name);
+    HostSleep(50);
+    ExeThreadEnum(EdDeadlockReport);
+    HostEventSet(stop);
+    return 7;
+}
+
+const HostTask TASKS[] = {{"FailAssertion", FailAssertion}, {"FailInsideTheLog", FailInsideTheLog},
+                          {"WriteToNowhere", WriteToNowhere}, {"OverflowStack", OverflowStack},
+                          {"ReportDeadlock", ReportDeadlock}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+
+// The crash log that the task leaves.
+std::string LogOf(const char* task, u32 result, const TestFolder& folder) {
+    const std::u16string path = folder.Path();
+    EXPECT_EQ(HostTaskRun(task, path.c_str(), u32(path.size() + 1) * 2), result);
+    return folder.Read("Quillmark.log");
+}
+
+size_t Count(const std::string& text, const std::string& part) {
+    size_t count = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1))
+        ++count;
+    return count;
+}
+
+} // namespace
 
 TEST(EdErrorDeathTest, FailedAssertionEndsWithCodeOneAndSaysWhere) {
     int frames = 3;
     ASSERT(frames == 3);
     EXPECT_EXIT(ASSERT(frames == 4), testing::ExitedWithCode(1), "EdErrorTest.cpp.*frames == 4");
+}
+
+TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
+    TestFolder folder;
+    const std::string log = LogOf("FailAssertion", HostTaskFailed, folder);
+    EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nAssertion: one two\r\nthree\r\nFoo.cpp(12)\r\nApp: Tv\r\n")) << log;
+    EXPECT_TRUE(log.ends_with("*--> Error Logs <--*\r\n(2) odd\r\n(2) even\r\n\r\n*--> Open files <--*\r\nTv.dat\r\nTv.tmp\r\n")) << log;
+    EXPECT_NE(log.find(" (anonymous namespace)::FailDeepInside<> (Tests/Base/Platform/EdErrorTest.cpp:" + std::to_string(FAIL_LINE) + ")\r\n"), log.npos) << log;
+    EXPECT_NE(log.find(" (anonymous namespace)::FailAssertion (Tests/Base/Platform/EdErrorTest.cpp:"), log.npos) << log;
+    for (const char* name : {"/Quillmark.log", "/Crash.dmp"}) {
+        struct stat info = {};
+        EXPECT_EQ(stat((folder.native + name).c_str(), &info), 0);
+        EXPECT_EQ(info.st_mode & 0777, 0600u) << name;
+    }
+    EXPECT_EQ(Count(LogOf("FailAssertion", HostTaskFailed, folder), "*--> Crash <--*"), 2u);      // one behind the other
+}
+
+TEST(EdError, AFailureInsideTheLogStillEnds) {
+    TestFolder folder;
+    const std::string log = LogOf("FailInsideTheLog", HostTaskFailed, folder);
+    EXPECT_NE(log.find("Assertion: locked\r\n"), log.npos);
+    EXPECT_NE(log.find("The log is locked\r\n"), log.npos);
+}
+
+TEST(EdError, AFaultIsReportedAndABreakpointIsNot) {
+    TestFolder folder;
+    const std::string log = LogOf("WriteToNowhere", HostTaskFailed, folder);
+    EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nException: c0000005 \r\nMemory at address 00000010 could not be written\r\n")) << log;
+    EXPECT_NE(log.find("WriteToNowhere (Tests/"), log.npos);
+    EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u);
+}
+
+TEST(EdError, AStackOverflowIsReported) {
+    TestFolder folder;
+    const std::string log = LogOf("OverflowStack", HostTaskFailed, folder);
+    EXPECT_NE(log.find("Exception: c00000fd \r\n"), log.npos) << log.substr(0, 200);
+    EXPECT_EQ(Count(log, "Recurse (Tests/"), 100u);
+}
+
+TEST(EdError, ADeadlockReportShowsEveryNamedThreadAndGoesOn) {
+    TestFolder folder;
+    const std::string log = LogOf("ReportDeadlock", 7, folder);
+    EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nCheck Deadlock\r\nApp: ")) << log;
+    for (const char* title : {"*--> FirstThread 0x", "*--> SecondThread 0x", "*--> ThirdThread 0x"})
+        EXPECT_EQ(Count(log, title), 1u) << title;
+    EXPECT_EQ(Count(log, " HostWait (Host/HostThread.cpp:"), 3u) << log;
+    EXPECT_EQ(log.find("Error Logs"), log.npos);
 }
