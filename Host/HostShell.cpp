@@ -1,5 +1,6 @@
 #include "Host/HostShell.h"
 #include "Host/HostError.h"
+#include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
 
 #include <thread>
@@ -90,6 +91,36 @@ bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {
 std::string EntryPath() { return DataFolder() + "/applications/tolvane.desktop"; }
 std::string IconPath() { return DataFolder() + "/icons/hicolor/64x64/apps/tolvane.png"; }
 
+// A PNG file whose pixel data are stored as they are.
+std::string MakePng(const u32* argb, u32 side) {
+    const auto big = [](u32 value) { return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)}; };
+    const auto chunk = [&](std::string content) {     // with its four-letter type in front
+        u32 crc = ~0u;
+        for (const char byte : content) {
+            crc ^= u8(byte);
+            for (int i = 0; i < 8; ++i)
+                crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+        }
+        return big(u32(content.size() - 4)) + content + big(~crc);
+    };
+    std::string rows;
+    for (u32 y = 0; y < side; ++y) {
+        rows += '\0';                                 // no filter
+        for (u32 x = 0; x < side; ++x) {
+            const u32 pixel = argb[y * side + x];
+            rows += {char(pixel >> 16), char(pixel >> 8), char(pixel), char(pixel >> 24)};
+        }
+    }
+    u32 a = 1, b = 0;
+    for (const char byte : rows) {
+        a = (a + u8(byte)) % 65521;
+        b = (b + a) % 65521;
+    }
+    const u16 size = u16(rows.size());
+    const std::string packed = std::string{0x78, 0x01, 0x01, char(size), char(size >> 8), char(~size), char(~size >> 8)} + rows + big(b << 16 | a);
+    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + big(side) + big(side) + std::string{8, 6, 0, 0, 0}) + chunk("IDAT" + packed) + chunk("IEND");
+}
+
 } // namespace
 
 bool HostShellOpen(const char* address) {
@@ -122,7 +153,7 @@ bool HostGameListAdd(const char16_t* program, const char16_t* title) {
     const std::string entry = "[Desktop Entry]\nType=Application\nName=" + EntryText(HostTextToUtf8(title)) + "\nExec=" + run +
                               "\nIcon=tolvane\nCategories=Game;\nActions=Uninstall;\n\n"
                               "[Desktop Action Uninstall]\nName=Uninstall\nExec=" + run + " -uninstall\n";
-    return WriteFile(EntryPath(), entry, 0644);
+    return WriteFile(IconPath(), MakePng(HostIconPixels(), HostIconSize), 0644) && WriteFile(EntryPath(), entry, 0644);
 }
 
 void HostGameListRemove() {

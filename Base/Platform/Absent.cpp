@@ -36,12 +36,10 @@ ABSENT bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out) {
     return file != nullptr;
 }
 ABSENT bool HostKeyIsDown(u32) { return false; }
-ABSENT u32  HostMessageBox(const char16_t*, const char16_t*, bool, bool) { return 1; }
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 ABSENT void ExeAddrLookupStop(u32) {}
 ABSENT void ExeSocketStop() {}
 
-ABSENT void EdLowerTopmostWindow() {}
 ABSENT void OsUrlSetLanguage(u32) {}
 ABSENT bool OsPatchIsCopy(const char16_t*) { return false; }
 ABSENT void OsPatchInstall(const void*, u32, const char16_t*, bool) {}
@@ -143,17 +141,3 @@ ABSENT void EvtSetHandler(u32 type, EvtHandler handler, s32) {
 }
 ABSENT void EvtSetFrameRate(u32) {}
 ABSENT bool EvtIsPlayback() { return false; }
-ABSENT s32  HostDialogRun(const HostDialogDesc&) { return -1; }
-ABSENT void HostDialogEnd(HostDialog*, s32) {}
-ABSENT void HostDialogSetText(HostDialog*, u32, const char16_t*) {}
-ABSENT u32  HostDialogGetText(HostDialog*, u32, char16_t*, u32) { return 0; }
-ABSENT void HostDialogSetState(HostDialog*, u32, bool, bool) {}
-ABSENT void HostDialogSetTicked(HostDialog*, u32, bool) {}
-ABSENT bool HostDialogGetTicked(HostDialog*, u32) { return false; }
-ABSENT void HostDialogSetFocus(HostDialog*, u32) {}
-ABSENT void HostDialogSetLimit(HostDialog*, u32, u32) {}
-ABSENT void HostDialogSetFont(HostDialog*, u32, HostFont*) {}
-ABSENT void HostDialogSetTimer(HostDialog*, u32) {}
-ABSENT void HostDialogGrow(HostDialog*, s32) {}
-ABSENT HostFont* HostFontCreate(const char*, s32, bool, bool) { return nullptr; }
-ABSENT void HostFontDestroy(HostFont*) {}

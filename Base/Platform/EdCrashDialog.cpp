@@ -182,10 +182,11 @@ void EdErrorSetReplyAddress(const char16_t* address) {
     OsStrToAnsi(g_replyAddress, address, sizeof g_replyAddress);
 }
 
-void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* report, u32 size) {
-    u8* pages = static_cast<u8*>(HostPagesAlloc(sizeof(CrashData) + size));
+void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char* report, u32 size, u32& packed) {
+    packed = u32(sizeof(CrashData)) + size;
+    u8* pages = static_cast<u8*>(HostPagesAlloc(packed));
     if (!pages)
-        HostProcessExit(1);
+        return nullptr;
     CrashData& data = *reinterpret_cast<CrashData*>(pages);
     StrCopy(data.kind, kind, sizeof data.kind);
     StrCopy(data.file, file, sizeof data.file);
@@ -194,7 +195,15 @@ void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* 
     for (u32 i = 0; i < EdErrorDialogTexts; ++i)
         StrCopy(data.texts[i], g_texts[i], sizeof data.texts[i]);
     std::memcpy(pages + sizeof data, report, size);
-    HostTaskReplace("CrashDialog", pages, u32(sizeof data) + size);
+    return pages;
+}
+
+void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* report, u32 size) {
+    u32 packed;
+    const void* data = EdCrashDialogPack(kind, file, line, report, size, packed);
+    if (!data)
+        HostProcessExit(1);
+    HostTaskReplace("CrashDialog", data, packed);
 }
 
 u32 EdCrashDialogTask(const void* data, u32 size) {

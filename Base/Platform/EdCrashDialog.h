@@ -10,3 +10,5 @@ void EdErrorSetReplyAddress(const char16_t* address);
 // This process becomes the crash dialog and ends with code 1. Safe in a fault filter.
 [[noreturn]] void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* report, u32 size);
 u32  EdCrashDialogTask(const void* data, u32 size);             // that process's work
+// What it is given, in pages of its own; null when the system has none left.
+void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char* report, u32 size, u32& packed);

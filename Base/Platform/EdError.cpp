@@ -6,6 +6,7 @@
 #include "Host/HostError.h"
 #include "Host/HostMemory.h"
 #include "Host/HostProcess.h"
+#include "Host/HostWindow.h"
 
 namespace {
 
@@ -84,6 +85,12 @@ void EdAssertFailed(const char* message, const char* file, int line) {
     EdReportPrintf(*report, CRASH);
     EdReportPrintf(*report, "%s: %s\r\n%s(%d)\r\n", "Assertion", message, file, line);
     Finish(*report, nullptr, context, "Assertion", file, line);
+}
+
+void EdLowerTopmostWindow() {
+    HostWindow* window = HostWindowActive();
+    if (window && (HostWindowGetState(window) & HostStateTop))
+        HostWindowShow(window, HostShow::Hide);
 }
 
 s32 EdExceptionReport(HostFault& fault) {

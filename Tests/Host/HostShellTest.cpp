@@ -42,7 +42,10 @@ TEST(HostShell, MenuEntriesNameTheProgram) {
     ASSERT_TRUE(HostGameListAdd(folder.Path(u"100% \"Tv\"").c_str(), u"Tolvane"));
     const std::string entry = folder.Read("applications/tolvane.desktop");
     EXPECT_NE(entry.find("Exec=\"" + folder.native + "/100%% \\\\\"Tv\\\\\"\" -uninstall\n"), entry.npos) << entry;
+    const std::string icon = folder.Read("icons/hicolor/64x64/apps/tolvane.png");
+    EXPECT_EQ(icon.substr(12, 12), std::string("IHDR\0\0\0\x40\0\0\0\x40", 12));
     HostGameListRemove();
+    EXPECT_FALSE(folder.Has("icons/hicolor/64x64/apps/tolvane.png"));
     EXPECT_FALSE(folder.Has("applications/tolvane.desktop"));
 
     ASSERT_TRUE(HostLinkWrite(folder.Path(u"Help.url").c_str(), u"https://example.test/hc", nullptr));
