@@ -31,7 +31,7 @@ void GrImageGenerateMips(u8* const* levels, ImgFormat format, const ImgSize& siz
 
 // The chain has room for every level that the size allows, so that a texture can adopt it; the level count
 // tells how many were loaded. Without a palette output a palettised image is expanded to RGB or ARGB.
-// False, null and IMG_NONE for what is no image.
+// False, null and IMG_NONE for what can't be read; the log tells.
 bool GrImageLoadMemory(size_t bytes, const void* data, ImgMipChain* chain, u32** palette, ImgFormat* format,
                        ImgSize* size, u32* levels);
 bool GrImageLoadFile(const char16_t* name, ImgMipChain* chain, u32** palette, ImgFormat* format, ImgSize* size,
@@ -48,3 +48,7 @@ bool GrImageSaveFile(const char16_t* name, const u8* const* levels, const u32* p
 // Gives a texture that came with its largest level alone all its levels. With a state, which starts as null,
 // each call does one step, and the result is complete when the state is null again. False when it is no texture.
 bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state);
+
+// Tells the debug log that a conversion takes two passes.
+void GrTraceNoDirectBlitter(const char* file, int line, const char* function, ImgFormat target, ImgFormat source,
+                            u32 flags);

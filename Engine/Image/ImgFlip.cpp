@@ -43,21 +43,6 @@ void FlipPart(u8* block, Part part, const ImgSize& size, Directions flip) {
     std::memcpy(block, &bits, sizeof bits);
 }
 
-void FlipBlock(u8* block, ImgFormat format, const ImgSize& size, Directions flip) {
-    switch (format) {
-    case IMG_DXT1: FlipPart(block, Part::Color, size, flip); break;
-    case IMG_DXTA: FlipPart(block, Part::InterpolatedAlpha, size, flip); break;
-    case IMG_DXT2:
-    case IMG_DXT3:
-        FlipPart(block, Part::ExplicitAlpha, size, flip);
-        FlipPart(block + 8, Part::Color, size, flip);
-        break;
-    default:
-        FlipPart(block, Part::InterpolatedAlpha, size, flip);
-        FlipPart(block + 8, Part::Color, size, flip);
-    }
-}
-
 // Mirrors the order of a table of elements: pixels or blocks.
 template <u32 Bytes> void FlipOrder(u8* elements, const ImgSize& size, Directions flip) {
     struct Element {
@@ -93,7 +78,7 @@ void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Direction
     const u32 blockBytes = 2 * ImgFmtGetBitsPerPixel(format);
     // Texels change their places inside the blocks, and the blocks change theirs.
     if (size.width <= 4 && size.height <= 4)
-        return FlipBlock(pixels, format, size, flip);
+        return ImgFlipBlock(pixels, format, size, flip.horizontal, flip.vertical);
     if ((flip.horizontal && size.width % 4 != 0) || (flip.vertical && size.height % 4 != 0)) {
         std::vector<u32> argb(size_t(size.width) * size.height);
         u8* scratch = reinterpret_cast<u8*>(argb.data());
@@ -105,10 +90,26 @@ void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Direction
     const ImgSize blocks = {(size.width + 3) / 4, (size.height + 3) / 4};
     FlipElements(pixels, blockBytes, blocks, flip);
     for (size_t i = 0; i < size_t(blocks.width) * blocks.height; ++i)
-        FlipBlock(pixels + i * blockBytes, format, {4, 4}, flip);
+        ImgFlipBlock(pixels + i * blockBytes, format, {4, 4}, flip.horizontal, flip.vertical);
 }
 
 }  // namespace
+
+void ImgFlipBlock(u8* block, ImgFormat format, const ImgSize& size, bool horizontal, bool vertical) {
+    const Directions flip = {horizontal, vertical};
+    switch (format) {
+    case IMG_DXT1: FlipPart(block, Part::Color, size, flip); break;
+    case IMG_DXTA: FlipPart(block, Part::InterpolatedAlpha, size, flip); break;
+    case IMG_DXT2:
+    case IMG_DXT3:
+        FlipPart(block, Part::ExplicitAlpha, size, flip);
+        FlipPart(block + 8, Part::Color, size, flip);
+        break;
+    default:
+        FlipPart(block, Part::InterpolatedAlpha, size, flip);
+        FlipPart(block + 8, Part::Color, size, flip);
+    }
+}
 
 void ImgFlipLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, bool horizontal,
                    bool vertical) {

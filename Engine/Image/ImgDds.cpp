@@ -1,0 +1,219 @@
+#include "Engine/Image/ImgDds.h"
+
+#include "Base/rtl/Array.h"
+
+#include <cstring>
+
+// "DDS ", then a description that starts with its own length: flags, height, width, pitch or bytes of the first
+// level, depth, levels, 11 unused words; the pixel format with its length, flags, four characters, bits and masks
+// of red, green, blue and alpha; capabilities. The levels follow without gaps, of a cube face after face.
+
+namespace {
+
+constexpr u32 SIGNATURE = 0x20534444;
+constexpr size_t HEADER_BYTES = 128;
+constexpr u32 FIRST_FOUR_CC = 0x31545844;  // "DXT1"; the last character counts up, then goes on with A, L and N
+
+enum : u32 {  // of the description
+    HAS_CAPS = 0x1,
+    HAS_HEIGHT = 0x2,
+    HAS_WIDTH = 0x4,
+    HAS_PITCH = 0x8,
+    HAS_PIXEL_FORMAT = 0x1000,
+    HAS_LEVELS = 0x20000,
+    HAS_LINEAR_SIZE = 0x80000,
+};
+enum : u32 {  // of the pixel format
+    PIXELS_HAVE_ALPHA = 0x1,
+    PIXELS_ARE_ALPHA = 0x2,
+    PIXELS_HAVE_FOUR_CC = 0x4,
+    PIXELS_ARE_RGB = 0x40,
+    PIXELS_ARE_LUMINANCE = 0x20000,
+    PIXELS_ARE_OFFSETS = 0x80000,
+};
+enum : u32 {
+    CAPS_TEXTURE = 0x1000,
+    CAPS_LEVELS = 0x400008,
+    CAPS2_CUBE = 0x200,
+    CAPS2_ALL_FACES = 0xFC00,
+    CAPS2_VOLUME = 0x200000,
+};
+
+struct Header {
+    u32      signature, descriptionBytes, flags, levels, pixelBytes, pixelFlags, fourCc, bits, caps2;
+    ImgSize  size;
+    ImgMasks masks;
+
+    explicit Header(ImgBytes data) {
+        ImgReader in(data);
+        signature = in.Little32();
+        descriptionBytes = in.Little32();
+        flags = in.Little32();
+        size.height = in.Little32();
+        size.width = in.Little32();
+        in.Skip(8);
+        levels = in.Little32();
+        in.Skip(44);
+        pixelBytes = in.Little32();
+        pixelFlags = in.Little32();
+        fourCc = in.Little32();
+        bits = in.Little32();
+        masks.red = in.Little32();
+        masks.green = in.Little32();
+        masks.blue = in.Little32();
+        masks.alpha = in.Little32();
+        in.Skip(4);
+        caps2 = in.Little32();
+    }
+
+    size_t PixelOffset() const { return size_t(4) + descriptionBytes; }
+};
+
+u32 FourCcOf(ImgFormat format) {
+    constexpr char last[] = "12345ALN";
+    return (FIRST_FOUR_CC & 0xFFFFFF) | u32(last[format - IMG_DXT1]) << 24;
+}
+
+ImgFormat FindFormat(const Header& header) {
+    if (header.pixelFlags & PIXELS_HAVE_FOUR_CC) {
+        for (u32 format = IMG_DXT1; format <= IMG_DXTN; ++format) {
+            if (header.fourCc == FourCcOf(ImgFormat(format)))
+                return ImgFormat(format);
+        }
+        return IMG_NONE;
+    }
+    if (header.pixelFlags & PIXELS_ARE_OFFSETS) {
+        const bool isVu88 = header.bits == 16 && header.masks.red == 0xFF && header.masks.green == 0xFF00;
+        return isVu88 ? IMG_VU_88 : IMG_NONE;
+    }
+    ImgMasks masks = header.masks;
+    const bool isLuminance = header.pixelFlags & PIXELS_ARE_LUMINANCE;
+    if (isLuminance)
+        masks.green = masks.blue = 0;
+    else if (header.pixelFlags & PIXELS_ARE_ALPHA)
+        masks.red = masks.green = masks.blue = 0;
+    if (!(header.pixelFlags & (PIXELS_HAVE_ALPHA | PIXELS_ARE_ALPHA)))
+        masks.alpha = 0;
+    ImgFormat format = ImgFmtFindByMasks(masks, isLuminance);
+    if (format == IMG_XRGB_8888 && header.bits == 24)
+        format = IMG_RGB_888;
+    return format != IMG_NONE && ImgFmtGetBitsPerPixel(format) == header.bits ? format : IMG_NONE;
+}
+
+size_t ChainBytes(const ImgFileInfo& info) {
+    size_t bytes = 0;
+    for (u32 level = 0; level < info.levels; ++level)
+        bytes += ImgCalcLevelBytes(info.format, info.size, level);
+    return bytes;
+}
+
+constexpr u32 When(bool condition, u32 flag) {
+    return condition ? flag : 0;
+}
+
+ImgBytes CopyLevels(ImgBytes data, const ImgFileInfo& info, u8* const* levels) {
+    for (u32 level = 0; level < info.levels; ++level) {
+        const size_t bytes = ImgCalcLevelBytes(info.format, info.size, level);
+        std::memcpy(levels[level], data.data(), bytes);
+        data = data.subspan(bytes);
+    }
+    return data;
+}
+
+}  // namespace
+
+bool ImgDdsProbe(ImgBytes data, ImgFileInfo& info, ImgDdsKind& kind) {
+    if (data.size() < HEADER_BYTES)
+        return false;
+    const Header header(data);
+    constexpr u32 needed = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
+    if (header.signature != SIGNATURE || (header.descriptionBytes != 120 && header.descriptionBytes < 124))
+        return false;
+    if ((header.flags & needed) != needed || ((header.flags & HAS_LEVELS) && header.levels == 0))
+        return false;
+    if (header.pixelBytes != 32 || !(header.pixelFlags & PIXELS_HAVE_FOUR_CC) != !header.fourCc)
+        return false;
+    kind = header.caps2 & CAPS2_VOLUME ? IMG_DDS_VOLUME : IMG_DDS_PLAIN;
+    if (header.caps2 & CAPS2_CUBE) {
+        if ((header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES)
+            return false;
+        kind = IMG_DDS_CUBE;
+    }
+    info.format = FindFormat(header);
+    info.size = header.size;
+    if (info.format == IMG_NONE || !ImgFileSizeIsValid(info.size) || header.PixelOffset() > data.size())
+        return false;
+
+    // A file that was cut off still has its larger levels.
+    const size_t room = (data.size() - header.PixelOffset()) / (kind == IMG_DDS_CUBE ? IMG_CUBE_FACES : 1);
+    info.levels = std::min(header.flags & HAS_LEVELS ? header.levels : 1, ImgCalcMipLevels(info.size));
+    while (info.levels > 0 && ChainBytes(info) > room)
+        --info.levels;
+    return info.levels > 0;
+}
+
+void ImgDdsDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
+    ASSERT(!palette);
+    CopyLevels(data.subspan(Header(data).PixelOffset()), info, levels);
+}
+
+void ImgDdsDecodeCube(ImgBytes data, const ImgFileInfo& info, ImgCubeChain cube) {
+    data = data.subspan(Header(data).PixelOffset());
+    for (u32 face = 0; face < IMG_CUBE_FACES; ++face)
+        data = CopyLevels(data, info, cube[face]);
+}
+
+bool ImgDdsWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
+                 TArray<u8>& out) {
+    const u32 flags = ImgFmtGetFlags(format);
+    if ((flags & IMG_FMT_PALETTE) || levelCount == 0)
+        return false;
+    const bool hasBlocks = flags & IMG_FMT_BLOCK;
+    const bool hasLevels = levelCount > 1;
+
+    u32 header[HEADER_BYTES / 4] = {};
+    header[0] = SIGNATURE;
+    header[1] = HEADER_BYTES - 4;
+    header[2] = HAS_CAPS | HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT | (hasBlocks ? HAS_LINEAR_SIZE : HAS_PITCH) |
+                When(hasLevels, HAS_LEVELS);
+    header[3] = size.height;
+    header[4] = size.width;
+    header[5] = hasBlocks ? static_cast<u32>(ImgCalcLevelBytes(format, size, 0)) : ImgCalcPitch(format, size.width);
+    header[7] = hasLevels ? levelCount : 0;
+    header[19] = 32;
+    if (hasBlocks) {
+        header[20] = PIXELS_HAVE_FOUR_CC;
+        header[21] = FourCcOf(format);
+    } else {
+        if (flags & IMG_FMT_SIGNED) {
+            header[20] = PIXELS_ARE_OFFSETS;
+        } else if (flags & IMG_FMT_INTENSITY) {
+            header[20] = PIXELS_ARE_LUMINANCE | When(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+        } else if (flags & IMG_FMT_COLOR) {
+            header[20] = PIXELS_ARE_RGB | When(flags & IMG_FMT_ALPHA, PIXELS_HAVE_ALPHA);
+        } else {
+            header[20] = PIXELS_ARE_ALPHA;
+        }
+        const ImgMasks masks = ImgFmtGetChannelMasks(format);
+        header[22] = ImgFmtGetBitsPerPixel(format);
+        header[23] = masks.red;
+        header[24] = masks.green;
+        header[25] = masks.blue;
+        header[26] = masks.alpha;
+    }
+    header[27] = CAPS_TEXTURE | When(hasLevels, CAPS_LEVELS);
+
+    out.Reserve(HEADER_BYTES + ChainBytes({format, size, levelCount}));
+    out.AddMany(reinterpret_cast<const u8*>(header), HEADER_BYTES);
+    for (u32 level = 0; level < levelCount; ++level)
+        out.AddMany(levels[level], ImgCalcLevelBytes(format, size, level));
+    return true;
+}
+
+bool ImgRawWrite(const u8* const* levels, const u32*, ImgFormat format, const ImgSize& size, u32 levelCount,
+                 TArray<u8>& out) {
+    if ((ImgFmtGetFlags(format) & IMG_FMT_PALETTE) || levelCount != 1)
+        return false;
+    out.AddMany(levels[0], ImgCalcLevelBytes(format, size, 0));
+    return true;
+}
