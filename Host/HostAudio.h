@@ -1,37 +1,48 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The sound mixer.
+// The sound mixer. Calls may come from any thread and never wait for the mixer. The world is left-handed with up
+// (0, 0, -1); a unit is 0.0254 m. Levels are hundredths of a decibel.
 
 struct HostAudio;
 struct HostSound;
 
-struct HostAudioOptions { u32 mixSamples; bool stereo, linearPan, loopback; };
+struct HostAudioOptions {
+    u32  mixSamples;                                  // a wish, as is stereo: the system's mixer may ignore them
+    bool stereo;
+    bool linearPan;                                   // a pan lowers the far channel to 1 - |pan| instead of by |pan| x 100 dB
+    bool loopback;                                    // no hardware: HostAudioRender mixes
+};
 struct HostAudioInfo { char name[48], vendor[48]; u32 voices2d, voices3d, effects, layout, devices; };
-HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info);
-void HostAudioClose(HostAudio* audio);
+HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info);       // null without an output
+void HostAudioClose(HostAudio* audio);                // sounds fall silent; each still has to be released
 bool HostAudioFailed(HostAudio* audio);               // the output device is gone
+
+// Listener, rolloff and reverb, and the space and environment of playing sounds, change together with the next commit.
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]);
 void HostAudioSetRolloff(HostAudio* audio, f32 rolloff);
-void HostAudioCommit(HostAudio* audio);               // all changes since the last one, at once
+void HostAudioCommit(HostAudio* audio);
 struct HostReverb { s32 room, roomHf, roomLf, reflections, reverb; f32 roomRolloff, decay, decayHf, decayLf, reflectionsDelay, reflectionsPan[3],
                     echoTime, echoDepth, modulationTime, modulationDepth, reverbDelay, reverbPan[3], diffusion, airAbsorption; };
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb);
 
+// A ring is memory that the caller keeps filled while it plays; Pan and Space say what will be set.
 enum : u32 { HostSoundRing = 1, HostSoundPan = 2, HostSoundSpace = 4 };
-HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data);    // 16-bit PCM
+HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data);    // 16-bit PCM; null data: silence
 HostSound* HostSoundVoice(HostSound* sound);          // an independent voice on the same data
 u32  HostSoundAddRef(HostSound* sound);
 u32  HostSoundRelease(HostSound* sound);              // references left
-bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2);
+bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2);    // rings only
 void HostSoundUnlock(HostSound* sound);
-void HostSoundPlay(HostSound* sound, bool loop);
+void HostSoundPlay(HostSound* sound, bool loop);      // from the start
 void HostSoundPlayOut(HostSound* sound);              // stop looping, play to the end of the data
 bool HostSoundIsPlaying(HostSound* sound);
-u32  HostSoundGetPosition(HostSound* sound);          // bytes
-void HostSoundSetVolume(HostSound* sound, s32 level); // hundredths of a decibel, -10000 to 0
+u32  HostSoundGetPosition(HostSound* sound);          // bytes; of a ring the next one that will be read
+void HostSoundSetVolume(HostSound* sound, s32 level); // -10000 to 0
 void HostSoundSetPan(HostSound* sound, f32 pan);      // -1 to 1
 void HostSoundSetRate(HostSound* sound, u32 rate);
+// Full volume up to the minimum distance, then minimum / (minimum + rolloff x (distance - minimum)), silence beyond the maximum.
 void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minimum, f32 maximum);
 void HostSoundSetEnvironment(HostSound* sound, s32 direct, s32 directHf, s32 room, s32 roomHf, s32 occlusion);
-void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames);  // loopback only
+
+void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames);  // loopback only: 44,100 Hz
