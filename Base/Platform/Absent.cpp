@@ -9,15 +9,19 @@
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsUrl.h"
-#include "Base/Platform/Pr.h"
+#include "Base/Platform/PrServices.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/Frame.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 #include "Host/HostFile.h"
 #include "Host/HostInput.h"
 #include "Host/HostSystem.h"
 
+#include <array>
 #include <atomic>
 #include <cstring>
 
@@ -58,12 +62,6 @@ ABSENT void InGetDocumentsFolder(char16_t* out, u32 n) {
     StrAppendW(out, u"\\Tolvane", n);
 }
 
-ABSENT void PrLoad() {}
-ABSENT void PrFlushOnShutdown() {}
-ABSENT u32  PrGetFlag(u32) { return 0; }
-ABSENT s32  PrGetInt(u32) { return 0; }
-ABSENT s32  PrGetEnum(u32) { return 0; }
-ABSENT const char16_t* PrGetString(u32) { return u""; }
 
 ABSENT const char* ConstTxtEmbGetText(u32) { return ""; }
 ABSENT const u32*  ConstTxtEmbGetSecurityTable() { return nullptr; }
@@ -141,3 +139,26 @@ ABSENT void EvtSetHandler(u32 type, EvtHandler handler, s32) {
 }
 ABSENT void EvtSetFrameRate(u32) {}
 ABSENT bool EvtIsPlayback() { return false; }
+
+ABSENT void EvtSetTimer(EvtHandler, uintptr_t, f32) {}
+ABSENT void EvtKillTimer(EvtHandler, uintptr_t) {}
+ABSENT void FrameBroadcastMessage(u32, FrameArg, FrameArg) {}
+ABSENT void FrameSetKeyMap(u32, const u32*) {}
+ABSENT u32  GrDevGetSetting(HGrDevice, u32) { return 0; }
+ABSENT bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32*, u32*) { return false; }
+
+ABSENT bool LangIsValid(s32 language) { return (language >= 0 && language <= 5) || language == 7; }
+ABSENT s32  LangGetValid(s32 language) { return LangIsValid(language) ? language : 0; }
+ABSENT s32  LangGetDistrictLanguage(s32, s32) { return 0; }
+ABSENT const u32* ConstKeyGetDefaultBindings() {
+    static const auto keys = [] {
+        std::array<u32, EvtKeyCount> own;
+        for (u32 i = 0; i < EvtKeyCount; ++i)
+            own[i] = i;
+        return own;
+    }();
+    return keys.data();
+}
+ABSENT s32  GcGetLoginRegion() { return -1; }
+ABSENT bool GcUploadPreferences(u32, const void*) { return false; }
+ABSENT void CharCliSendServerPrefs(u32, const void*) {}

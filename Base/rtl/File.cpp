@@ -157,6 +157,8 @@ void FileSetDefaultArchive(HArchive archive) {
     CArchive::s_default = &CArchive::Get(archive);
 }
 
+bool FileHasDefaultArchive() { return CArchive::s_default != nullptr; }
+
 bool FileIsReady(HFile file) { return CFile::Get(file, ExeFileLoad).IsReady(); }
 void* FileLoad(HFile file, u32* size) { return CFile::Get(file, ExeFileLoad).Load(size); }
 void* FileLoadText(HFile file, u32* size) {

@@ -27,6 +27,7 @@ HFile FileOpenInArchive(HArchive archiveOrNull, u32 id, u8 stream, u32 flags, u3
 HArchive FileOpenArchive(const char16_t* path, u32 flags, u32* error = nullptr, ExeFileProgressProc progress = nullptr);
 // For names and for calls without an archive, until its last handle is closed. On the main thread only.
 void FileSetDefaultArchive(HArchive archive);
+bool FileHasDefaultArchive();
 
 bool FileIsReady(HFile file);                                   // FileLoad would not wait
 void* FileLoad(HFile file, u32* size);                          // the whole content, until FileFreeLoaded

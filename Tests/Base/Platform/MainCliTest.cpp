@@ -1,5 +1,6 @@
 #include "Base/Platform/MainCli.h"
 #include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
 #include "Host/HostClock.h"
 #include "Host/HostThread.h"
 #include "Tests/Host/TestFolder.h"
@@ -103,6 +104,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
 }
 
 TEST(MainCli, TheStartRecordTakesOptionsCutToTheirFields) {
+    PrLoad();
     ParamParse(u"-email ann@b.c -password s3cret -character \"Somebody With A Very Long Name\"");
     MainCliStartRecord record;
     MainCliFillStartRecord(record);

@@ -1,0 +1,477 @@
+#include "Base/Platform/Pr.h"
+
+#include "Base/Platform/MainCli.h"
+#include "Base/Platform/OsLocale.h"
+#include "Base/Platform/PrServices.h"
+#include "Base/Platform/PrState.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Math.h"
+#include "Base/rtl/Profile.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/Frame.h"
+#include "Engine/Graphics/GrDev.h"
+
+namespace {
+
+PrState s_state;
+MainCliStartRecord s_startRecord;
+
+constexpr const char16_t* PROFILE_SECTION = u"Prefs";
+constexpr u32 PROFILE_FILE_ID = 3;
+
+// Windows move often, so their changes wait longer.
+constexpr u32 SAVE_SOON_MS = 3'000;
+constexpr u32 SAVE_LATER_MS = 30'000;
+
+struct Saving {
+    bool dirty = false;
+    u32  firstChangeMs = 0;
+    u32  delayMs = ~0u;    // from the first change to the save
+};
+Saving s_saving[PrStoreCount];
+
+// While the program starts there are no frames yet.
+void Announce(u32 message, u32 index, uintptr_t value) {
+    if (!s_state.loaded)
+        return;
+    PrChange change = {index, value};
+    FrameBroadcastMessage(message, &change);
+}
+
+void ApplyKeyMap() {
+    if (s_state.loaded)
+        FrameSetKeyMap(PrKeyCount, s_state.keys);
+}
+
+// A program without an archive, such as a tool, has the defaults.
+void SaveMachineProfile() {
+    if (!FileHasDefaultArchive())
+        return;
+    HandlePtr<HProfile> profile(ProfileCreate());
+    for (u32 i = 0; i < PrFlagCount; ++i)
+        if (PR_FLAGS[i].store == PrStore::Machine)
+            ProfileSetInt(profile.get(), PROFILE_SECTION, PR_FLAGS[i].name, s_state.flags[i] != 0);
+    for (u32 i = 0; i < PrEnumCount; ++i)
+        ProfileSetInt(profile.get(), PROFILE_SECTION, PR_ENUMS[i].name, s_state.selections[i]);
+    for (u32 i = 0; i < PrIntCount; ++i)
+        if (PR_INTS[i].store == PrStore::Machine)
+            ProfileSetInt(profile.get(), PROFILE_SECTION, PR_INTS[i].name, u32(s_state.ints[i]));
+    for (u32 i = 0; i < PrStringCount; ++i)
+        if (PR_STRINGS[i].store == PrStore::Machine)
+            ProfileSetString(profile.get(), PROFILE_SECTION, PR_STRINGS[i].name, s_state.strings[i]);
+    if (!ProfileSave(profile.get(), FileIdToName(PROFILE_FILE_ID)))
+        LogPrintf(LOG_ERROR, "Failed to write preferences file to archive.");
+}
+
+void LoadMachineProfile() {
+    if (!FileHasDefaultArchive())
+        return;
+    HandlePtr<HProfile> profile(ProfileCreate());
+    if (!ProfileAddFile(profile.get(), FileIdToName(PROFILE_FILE_ID)))
+        return;
+    auto number = [&](const char16_t* name, u32 current) {
+        return ProfileGetInt(profile.get(), PROFILE_SECTION, name, current);
+    };
+    for (u32 i = 0; i < PrFlagCount; ++i)
+        if (PR_FLAGS[i].store == PrStore::Machine)
+            PrStoreFlag(i, number(PR_FLAGS[i].name, s_state.flags[i]));
+    for (u32 i = 0; i < PrEnumCount; ++i)
+        PrStoreSelection(i, number(PR_ENUMS[i].name, s_state.selections[i]));
+    for (u32 i = 0; i < PrIntCount; ++i)
+        if (PR_INTS[i].store == PrStore::Machine)
+            PrStoreInt(i, PrIntFromExternal(PR_INTS[i], s32(number(PR_INTS[i].name, u32(s_state.ints[i])))));
+    for (u32 i = 0; i < PrStringCount; ++i)
+        if (PR_STRINGS[i].store == PrStore::Machine)
+            PrStoreString(i, ProfileGetString(profile.get(), PROFILE_SECTION, PR_STRINGS[i].name, s_state.strings[i]));
+}
+
+void Save(PrStore store) {
+    s_saving[u32(store)] = {};
+    if (store == PrStore::Machine) {
+        SaveMachineProfile();
+        return;
+    }
+    TArray<u8> record(256);
+    PrWriteRecord(store, record);
+    if (store == PrStore::Account)
+        GcUploadPreferences(record.Count(), record.Data());
+    else
+        CharCliSendServerPrefs(record.Count(), record.Data());
+}
+
+void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
+    u32 store = u32(static_cast<const EvtTimerMsg*>(data)->parameter);
+    if (s_saving[store].dirty)
+        Save(PrStore(store));
+}
+
+// A store is saved at most one delay after its first change; later changes never put it off.
+void ScheduleSave(PrStore store, u32 delayMs) {
+    if (EvtIsPlayback())
+        return;
+    Saving& saving = s_saving[u32(store)];
+    u32 now = TimeGetMs();
+    if (!saving.dirty)
+        saving = {true, now};
+    saving.delayMs = std::min(saving.delayMs, delayMs);
+    u32 elapsed = now - saving.firstChangeMs;
+    EvtKillTimer(OnSaveTimer, u32(store));
+    EvtSetTimer(OnSaveTimer, u32(store), f32(saving.delayMs - std::min(saving.delayMs, elapsed)) / 1000);
+}
+
+void CancelSave(PrStore store) {
+    if (std::exchange(s_saving[u32(store)], {}).dirty)
+        EvtKillTimer(OnSaveTimer, u32(store));
+}
+
+const PrState& Loaded() {
+    ASSERT(s_state.loaded);
+    return s_state;
+}
+
+bool IsSamePlacement(const PrWindowPlacement& a, const PrWindowPlacement& b) {
+    return a.flags == b.flags && MathRoundI(a.a) == MathRoundI(b.a) && MathRoundI(a.b) == MathRoundI(b.b) &&
+           MathRoundI(a.c) == MathRoundI(b.c) && MathRoundI(a.d) == MathRoundI(b.d);
+}
+
+void SetFlags(std::initializer_list<u32> indices, u32 value) {
+    for (u32 index : indices)
+        PrStoreFlag(index, value);
+}
+
+void SetAccountDefaults() {
+    PrStoreString(PrStringSlotOrder, u"");
+    SetFlags({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 22, 36, 37, 38, 39, 40, 41, 42, 43, 51, 52, 53, 60, 66, 85, 86, 87, 88,
+              89, 90}, 0);
+    SetFlags({18, 21, 23, 24, 47, PrFlagConciseSkillText, 57, 58, 59, 61, 62, 63, 64, 70, 79}, 1);
+    for (u32 index : {PrIntAutoTournPartySort, PrIntSkillListFilterRarity, PrIntSkillListSortMethod,
+                      PrIntSkillListViewMode})
+        PrStoreInt(index, PR_INTS[index].map.front().internal);
+    PrStoreKeyMap(ConstKeyGetDefaultBindings());
+}
+
+void SetCharacterDefaults() {
+    SetFlags({11, 12, 13, 14, 15, 16, 48}, 1);
+    SetFlags({49}, 0);
+}
+
+void SetMachineDefaults() {
+    PrDeviceDefaults device;
+    PrComputeDeviceDefaults(false, &device);
+    PrStoreSelection(PrEnumReflections, u32(device.reflections));
+    PrStoreSelection(PrEnumTerrainQuality, u32(device.terrainQuality));
+    PrStoreSelection(PrEnumShadowQuality, u32(device.shadowQuality));
+    PrStoreFlag(PrFlagPostProcess, u32(device.postProcess));
+    PrStoreInt(PrIntTextureLod, device.textureLod);
+
+    const s32 language = s32(OsGetUserLanguage());
+    constexpr s32 NO_LANGUAGE = 18, NO_REGION = 7;
+    const struct { u32 index; s32 value; } ints[] = {
+        {PrIntLanguage, language},
+        {PrIntLanguageAudio, language},
+        {PrIntScreenSizeX, 1024}, {PrIntScreenSizeY, 768},
+        {PrIntWindowSizeX, 1024}, {PrIntWindowSizeY, 768},
+        {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
+        {PrIntCameraFov, 75},
+        {PrIntCameraRotationSpeed, 100},
+        {PrIntFloaterScale, 50},
+        {PrIntInventoryBag, 1},
+        {PrIntDistrictLanguage, NO_LANGUAGE}, {PrIntDistrictRegion, NO_REGION},
+        {PrIntHomeDistrictLanguage, NO_LANGUAGE}, {PrIntHomeDistrictRegion, NO_REGION},
+        {PrIntSoundQuality, 2},
+    };
+    for (const auto& entry : ints)
+        PrStoreInt(entry.index, entry.value);
+    PrStoreSelection(PrEnumShaderQuality, 3);
+    PrStoreSelection(PrEnumUiScale, 1);    // 0, as drawn
+    SetFlags({PrFlagLanguageAudioMatchText, PrFlagVerticalSync, PrFlagWarnOnUrlLaunchGeneric, PrFlagWarnOnUrlLaunchWiki,
+              PrFlagMarketplaceDelistWarning, PrFlagMarketplaceOverdraftWarning, PrFlagEmailAddress, PrFlagSealedC0,
+              PrFlagSealedC0 + 1, PrFlagSealedC0 + 2, PrFlagSealedC0 + 3, PrFlagSealedC0 + 4}, 1);
+}
+
+void SetWindowDefaults() {
+    for (u32 i = 0; i < PrWindowCount; ++i)
+        s_state.windows[i] = PrGetDefaultPlacement(i);
+}
+
+}
+
+const PrState& PrGetState() { return s_state; }
+
+bool PrStoreFlag(u32 index, u32 value) {
+    ASSERT(index < PrFlagCount);
+    if ((s_state.flags[index] != 0) == (value != 0))
+        return false;
+    s_state.flags[index] = value;
+    Announce(PrMessageFlag, index, value);
+    return true;
+}
+
+bool PrStoreInt(u32 index, s32 value) {
+    ASSERT(index < PrIntCount);
+    PrIntToExternal(PR_INTS[index], value);    // it has one
+    return std::exchange(s_state.ints[index], PR_INTS[index].clamp(value)) != s_state.ints[index];
+}
+
+bool PrStoreSelection(u32 index, u32 selection) {
+    ASSERT(index < PrEnumCount);
+    if (selection >= PR_ENUMS[index].values.size())
+        selection = 0;
+    return std::exchange(s_state.selections[index], selection) != selection;
+}
+
+bool PrStoreString(u32 index, const char16_t* text) {
+    ASSERT(index < PrStringCount && text != nullptr);
+    char16_t* current = s_state.strings[index];
+    if ((PR_STRINGS[index].matchCase ? StrCompareNW(current, text) : StrCompareNIW(current, text)) == 0)
+        return false;
+    StrCopyW(current, text, PrStringSize);
+    return true;
+}
+
+bool PrStoreWindow(u32 index, const PrWindowPlacement& placement) {
+    ASSERT(index < PrWindowCount);
+    PrWindowPlacement& current = s_state.windows[index];
+    if (IsSamePlacement(current, placement))
+        return false;
+    current = placement;
+    Announce(PrMessageWindow, index, reinterpret_cast<uintptr_t>(&current));
+    return true;
+}
+
+bool PrStoreKeyMap(const u32* codes) {
+    if (MemCompare(s_state.keys, codes, sizeof s_state.keys) == 0)
+        return false;
+    MemCopy(s_state.keys, codes, sizeof s_state.keys);
+    ApplyKeyMap();
+    return true;
+}
+
+PrWindowPlacement PrGetDefaultPlacement(u32 index) {
+    return {PrPlacementDefault | (PrGetWindowDef(index).shown ? PrPlacementShown : 0u), 0, 0, 0, 0};
+}
+
+u32 PrGetFlag(u32 index) {
+    ASSERT(index < PrFlagCount);
+    return Loaded().flags[index];
+}
+
+void PrSetFlag(u32 index, u32 value) {
+    Loaded();
+    if (PrStoreFlag(index, value))
+        ScheduleSave(PR_FLAGS[index].store, SAVE_SOON_MS);
+}
+
+s32 PrGetInt(u32 index) {
+    ASSERT(index < PrIntCount);
+    return Loaded().ints[index];
+}
+
+void PrSetInt(u32 index, s32 value) {
+    Loaded();
+    ASSERT(index < PrIntCount);
+    const PrIntDef& def = PR_INTS[index];
+    if (s32 clamped = def.clamp(value); def.strict && clamped != value) {
+        LogPrintf(LOG_ERROR, "Pref: Client value out of range (pref: %u, value: %u, clamped: %u)", index, value, clamped);
+        FATAL("A preference was set out of its range");
+    }
+    if (PrStoreInt(index, value))
+        ScheduleSave(def.store, SAVE_SOON_MS);
+    Announce(PrMessageInt, index, uintptr_t(u32(s_state.ints[index])));
+}
+
+s32 PrGetEnum(u32 index) {
+    ASSERT(index < PrEnumCount);
+    return PR_ENUMS[index].values[Loaded().selections[index]];
+}
+
+void PrSetEnum(u32 index, s32 value) {
+    Loaded();
+    ASSERT(index < PrEnumCount);
+    std::span<const s32> values = PR_ENUMS[index].values;
+    if (PrStoreSelection(index, u32(std::find(values.begin(), values.end(), value) - values.begin())))
+        ScheduleSave(PrStore::Machine, SAVE_SOON_MS);
+}
+
+const char16_t* PrGetString(u32 index) {
+    ASSERT(index < PrStringCount);
+    return Loaded().strings[index];
+}
+
+void PrSetString(u32 index, const char16_t* text) {
+    Loaded();
+    if (PrStoreString(index, text))
+        ScheduleSave(PR_STRINGS[index].store, SAVE_SOON_MS);
+}
+
+void PrGetWindowPlacement(u32 index, PrWindowPlacement* out) {
+    ASSERT(index < PrWindowCount);
+    *out = Loaded().windows[index];
+}
+
+void PrSetWindowPlacement(u32 index, const PrWindowPlacement& placement) {
+    Loaded();
+    if (PrStoreWindow(index, placement))
+        ScheduleSave(PrGetWindowDef(index).store, SAVE_LATER_MS);
+}
+
+void PrResetWindowPlacement(u32 index) { PrSetWindowPlacement(index, PrGetDefaultPlacement(index)); }
+
+bool PrIsWindowPlacementDefault(u32 index) {
+    PrWindowPlacement placement;
+    PrGetWindowPlacement(index, &placement);
+    return IsSamePlacement(placement, PrGetDefaultPlacement(index));
+}
+
+void PrSetWindowVisible(u32 index, bool shown) {
+    PrWindowPlacement placement;
+    PrGetWindowPlacement(index, &placement);
+    placement.flags = (placement.flags & ~u32(PrPlacementShown)) | (shown ? PrPlacementShown : 0u);
+    PrSetWindowPlacement(index, placement);
+}
+
+bool PrIsWindowVisible(u32 index) {
+    ASSERT(index < PrWindowCount);
+    return Loaded().windows[index].flags & PrPlacementShown;
+}
+
+// A placement keeps the same sides as a frame's anchors, in another order.
+static constexpr struct { u32 placement, anchor; } SIDES[] = {
+    {PrPlacementDefault, FRAME_PLACE_BY_FORM}, {PrPlacementLeft, FRAME_EDGE_LEFT},
+    {PrPlacementBottom, FRAME_EDGE_BOTTOM},    {PrPlacementRight, FRAME_EDGE_RIGHT},
+    {PrPlacementTop, FRAME_EDGE_TOP},
+};
+
+void PrMergeWindowPlacement(u32 index, const FrameAnchors& anchors, PrWindowPlacement* out) {
+    PrGetWindowPlacement(index, out);
+    for (const auto& side : SIDES)
+        out->flags = (out->flags & ~side.placement) | (anchors.flags & side.anchor ? side.placement : 0);
+    out->a = anchors.xNear;
+    out->b = anchors.yFar;
+    out->c = anchors.xFar;
+    out->d = anchors.yNear;
+}
+
+void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* out) {
+    *out = {0, placement.a, placement.d, placement.c, placement.b};
+    for (const auto& side : SIDES)
+        if (placement.flags & side.placement)
+            out->flags |= side.anchor;
+}
+
+u32 PrComputeAnchorFlags(f32 x, f32 y, f32 width, f32 height, f32 parentWidth, f32 parentHeight) {
+    auto nearest = [](f32 position, f32 size, f32 parentSize, u32 nearEdge, u32 farEdge) -> u32 {
+        f32 toNear = std::fabs(position);
+        f32 toFar = std::fabs(position + size - parentSize);
+        f32 toCentre = std::fabs(position + size / 2 - parentSize / 2);
+        if (toCentre < std::min(toNear, toFar))
+            return 0;
+        return toFar >= toNear ? nearEdge : farEdge;
+    };
+    return nearest(x, width, parentWidth, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT) |
+           nearest(y, height, parentHeight, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP);
+}
+
+const u32* PrGetKeyMap() { return Loaded().keys; }
+
+void PrSetKeyMap(u32 count, const u32* codes) {
+    Loaded();
+    ASSERT(count == PrKeyCount);
+    if (PrStoreKeyMap(codes))
+        ScheduleSave(PrStore::Account, SAVE_SOON_MS);
+}
+
+u32 PrGetChatFilterLevel() {
+    s32 region = GcGetLoginRegion();
+    if (region == 5 || region == 6)
+        return 3;
+    return PrGetFlag(PrFlagChatFilterHigh) ? 2 : PrGetFlag(PrFlagChatFilterOff) ? 0 : 1;
+}
+
+void PrSetChatFilterLevel(u32 level) {
+    ASSERT(level <= 2);
+    PrSetFlag(PrFlagChatFilterHigh, level == 2);
+    PrSetFlag(PrFlagChatFilterOff, level == 0);
+}
+
+void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
+    constexpr u32 CAP_TEXTURE_TARGETS = 0x100, CAP_SHADERS = 0x8000, CAP_POST_PROCESS = 0x800000;
+    u32 caps = 0, memory = 0;
+    s32 qualityA = 1, qualityB = 1;
+    if (useRunningDevice) {
+        caps = GrDevGetSetting({}, GR_SETTING_CAPS);
+        memory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);
+        qualityA = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_A));
+        qualityB = s32(GrDevGetSetting({}, GR_SETTING_QUALITY_B));
+    } else {
+        GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &memory);
+    }
+    u32 megabytes = u32((u64(memory) + (1 << 19)) >> 20);
+
+    *out = {};
+    if (caps & CAP_TEXTURE_TARGETS && megabytes >= 32)
+        out->reflections = qualityB < 1 ? 1 : qualityB == 1 ? 2 : 3;
+    out->terrainQuality = 1;
+    if (megabytes >= 16 && caps & CAP_TEXTURE_TARGETS && (qualityA || qualityB))
+        out->terrainQuality = megabytes > 32 && caps & CAP_SHADERS ? 3 : 2;
+    out->shadowQuality = megabytes > 32 && qualityB >= 1 ? 2 : 1;
+    bool effects = caps & CAP_SHADERS && caps & CAP_POST_PROCESS;
+    out->postProcess = effects && megabytes >= 64 && qualityA >= 1;
+    out->extraEffects = effects && qualityA >= 2;
+    out->textureLod = megabytes <= 8 ? 2 : megabytes <= 16 ? 1 : 0;
+}
+
+bool PrIsDistrictRegionValid(s32 region) { return region < 7; }
+
+bool PrIsDistrictLanguageValid(s32 language, s32 region) {
+    return language <= 10 && LangGetDistrictLanguage(region, language) == language;
+}
+
+const MainCliStartRecord* PrGetStartRecord() { return &s_startRecord; }
+void PrSetStartRecord(const MainCliStartRecord* record) { s_startRecord = *record; }
+
+void PrLoad() {
+    if (s_state.loaded)
+        return;
+    SetWindowDefaults();
+    SetAccountDefaults();
+    SetCharacterDefaults();
+    SetMachineDefaults();
+    LoadMachineProfile();
+    s_state.loaded = true;
+}
+
+void PrResetAccountState() {
+    Loaded();
+    CancelSave(PrStore::Account);
+    CancelSave(PrStore::Character);
+    SetWindowDefaults();
+    SetAccountDefaults();
+    SetCharacterDefaults();
+}
+
+void PrLoadAccountRecord(u32 size, const void* data) {
+    Loaded();
+    PrReadRecord(PrStore::Account, size, static_cast<const u8*>(data));
+    ApplyKeyMap();
+}
+
+void PrLoadCharacterRecord(u32 size, const void* data) {
+    constexpr u32 CHARACTER_WINDOW = 92;
+    PrWindowPlacement placement;
+    PrGetWindowPlacement(CHARACTER_WINDOW, &placement);
+    placement.flags &= ~u32(PrPlacementShown);
+    PrStoreWindow(CHARACTER_WINDOW, placement);
+    PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
+}
+
+void PrFlushOnShutdown() {
+    if (!s_state.loaded || EvtIsPlayback())
+        return;
+    for (u32 store = 0; store < PrStoreCount; ++store)
+        if (s_saving[store].dirty)
+            Save(PrStore(store));
+}

@@ -1,0 +1,160 @@
+#include "Base/Platform/PrDef.h"
+
+#include "Base/Platform/OsLocale.h"
+#include "Base/Platform/PrServices.h"
+
+#include <algorithm>
+
+using enum PrStore;
+
+namespace {
+
+s32 Any(s32 value) { return value; }
+
+// A value outside becomes the lower bound. Negative numbers count as very large ones.
+template <u32 LOW, u32 HIGH = 0xFFFFFFFF>
+s32 Within(s32 value) {
+    return u32(value) < LOW || u32(value) > HIGH ? s32(LOW) : value;
+}
+
+constexpr s32 LANGUAGE_LAST = 10;
+constexpr s32 LANGUAGE_CHINESE_SIMPLIFIED = 7;    // has no texts of its own
+constexpr s32 LANGUAGE_TEXT_IDS = 17;             // shows the texts' numbers
+
+s32 TextLanguage(s32 value) {
+    if (value != LANGUAGE_TEXT_IDS && (value < 0 || value > LANGUAGE_LAST))
+        value = s32(OsGetUserLanguage());
+    return value == LANGUAGE_CHINESE_SIMPLIFIED ? 0 : value;
+}
+
+s32 AudioLanguage(s32 value) { return LangIsValid(value) ? value : LangGetValid(s32(OsGetUserLanguage())); }
+
+constexpr PrValuePair SORT_MAP[] = {{1, 0}, {0, 1}};
+constexpr PrValuePair RARITY_MAP[] = {{2, 2}, {0, 0}, {1, 1}};
+constexpr PrValuePair METHOD_MAP[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
+constexpr PrValuePair VIEW_MAP[] = {{2, 2}, {0, 0}, {1, 1}};
+
+constexpr s32 UP_TO_2[] = {0, 1, 2};
+constexpr s32 UP_TO_3[] = {0, 1, 2, 3};
+constexpr s32 UP_TO_4[] = {0, 1, 2, 3, 4};
+constexpr s32 SCALES[] = {-1, 0, 1, 2};
+
+constexpr u8 WINDOW_IDS[PrWindowCount] = {
+    49, 50, 55, 44, 3, 58, 0, 77, 78, 7, 82, 5, 48, 56, 76, 54, 53, 57, 59, 10, 6, 60, 4, 45, 61, 29, 62, 11, 13,
+    12, 8, 63, 9, 1, 14, 15, 28, 18, 19, 20, 90, 21, 22, 23, 47, 24, 25, 80, 26, 27, 68, 69, 70, 31, 17, 39, 81, 32,
+    33, 93, 89, 34, 42, 35, 46, 36, 91, 51, 65, 66, 85, 30, 16, 84, 86, 87, 88, 79, 37, 64, 38, 92, 52, 83, 71, 72,
+    73, 74, 75, 40, 67, 43, 94, 95, 96, 97, 98, 99, 100, 101, 102,
+};
+constexpr u32 WINDOWS_SHOWN = 50;    // the first ones are, the others wait to be opened
+
+template <typename Get>
+s32 FindIndex(u32 count, Get get, u32 id, PrStore store) {
+    for (u32 i = 0; i < count; ++i)
+        if (get(i).id == id && get(i).store == store)
+            return s32(i);
+    return -1;
+}
+
+}
+
+const PrFlagDef PR_FLAGS[PrFlagCount] = {
+    {72, Account}, {73, Account}, {17, Account}, {16, Account}, {31, Account}, {35, Account}, {18, Account},
+    {19, Account}, {20, Account}, {21, Account}, {22, Account}, {36, Character}, {58, Character}, {10, Character},
+    {11, Character}, {12, Character}, {13, Character}, {48, Account}, {76, Account},
+    {49, Machine, u"LanguageAudioMatchText"}, {40, Machine, u"AutoHideUi"}, {9, Account}, {5, Account},
+    {3, Account}, {47, Account}, {38, Account}, {37, Account}, {63, Account}, {64, Account}, {65, Account},
+    {66, Account}, {67, Account}, {68, Account}, {69, Account}, {70, Account}, {71, Account}, {30, Account},
+    {79, Account}, {53, Account}, {54, Account}, {55, Account}, {56, Account}, {57, Account}, {52, Account},
+    {1, Machine, u"PostProcess"}, {15, Machine, u"EmailAddress"}, {2, Machine, u"Windowed"}, {4, Account},
+    {6, Character}, {7, Character}, {77, Account}, {43, Account}, {42, Account}, {50, Account},
+    {34, Machine, u"SoundEax"}, {39, Machine, u"SoundGlobalFocus"}, {33, Machine, u"SoundHardware3d"},
+    {60, Account}, {75, Account}, {14, Account}, {78, Account}, {25, Account}, {26, Account}, {27, Account},
+    {28, Account}, {29, Machine, u"VerticalSync"}, {8, Account}, {61, Machine, u"WarnOnUrlLaunchGeneric"},
+    {62, Machine, u"WarnOnUrlLaunchWiki"}, {41, Account}, {74, Account}, {80, Machine, u"MarketplaceDelistWarning"},
+    {81, Machine, u"MarketplaceOverdraftWarning"}, {82, Machine, u"SealedC0"}, {83, Machine, u"SealedC1"},
+    {84, Machine, u"SealedC2"}, {85, Machine, u"SealedC3"}, {86, Machine, u"SealedC4"},
+    {87, Machine, u"SoundOptimizeStereo"}, {88, Account}, {89, Machine, u"PortalAuth"},
+    {90, Machine, u"DisablePortal"}, {91, Machine, u"PlayerResolution"}, {92, Machine, u"WindowedFullscreen"},
+    {93, Machine, u"NoLod"}, {94, Account}, {95, Account}, {96, Account}, {97, Account}, {98, Account},
+    {99, Account},
+};
+
+const PrIntDef PR_INTS[PrIntCount] = {
+    {27, Account, u"AutoTournPartySort", false, Any, SORT_MAP},
+    {16, Machine, u"ChatState", false, Any},
+    {14, Machine, u"ChatTab", false, Any},
+    {29, Account, u"DistrictLastVisitedLanguage", false, Any},
+    {30, Account, u"DistrictLastVisitedLanguage", false, Any},
+    {31, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Any},
+    {32, Account, u"DistrictLastVisitedNonInternationalLanguage", false, Any},
+    {21, Machine, u"FloaterScale", true, Within<0, 100>},
+    {15, Machine, u"FullscreenGamma", false, Within<0, 229'376>},
+    {12, Machine, u"InventoryBag", true, Within<0, 5>},
+    {0, Machine, u"Language", true, TextLanguage},
+    {20, Machine, u"LanguageAudio", true, AudioLanguage},
+    {13, Machine, u"LastDevice", true, Within<0, 65'535>},
+    {1, Machine, u"Refresh", false, Any},
+    {2, Machine, u"ScreenSizeX", false, Within<640>},
+    {3, Machine, u"ScreenSizeY", false, Within<480>},
+    {24, Account, u"SkillListFilterRarity", false, Any, RARITY_MAP},
+    {25, Account, u"SkillListSortMethod", false, Any, METHOD_MAP},
+    {26, Account, u"SkillListViewMode", false, Any, VIEW_MAP},
+    {17, Machine, u"SoundQuality", true, Within<0, 4>},
+    {23, Machine, u"StorageBagPage", false, Within<0, 7>},
+    {22, Machine, u"Territory", false, Within<0, 6>},
+    {4, Machine, u"TextureLod", false, Within<0, 2>},
+    {28, Machine, u"TexFilterMode", false, Any},
+    {9, Machine, u"VolBackground", true, Within<0, 100>},
+    {18, Machine, u"VolDialog", true, Within<0, 100>},
+    {10, Machine, u"VolEffect", true, Within<0, 100>},
+    {11, Machine, u"VolMusic", true, Within<0, 100>},
+    {19, Machine, u"VolUi", true, Within<0, 100>},
+    {33, Account, u"Vote", false, Any},
+    {5, Machine, u"WindowPosX", false, Within<0, 2'147'483'647>},
+    {6, Machine, u"WindowPosY", false, Within<0, 2'147'483'647>},
+    {7, Machine, u"WindowSizeX", false, Within<20>},
+    {8, Machine, u"WindowSizeY", false, Within<20>},
+    {34, Machine, u"SealedSeed", false, Any},
+    {35, Machine, u"SealedCount", false, Any},
+    {36, Machine, u"CameraFov", false, Within<50, 100>},
+    {37, Machine, u"CameraRotationSpeed", false, Within<25, 175>},
+};
+
+const PrEnumDef PR_ENUMS[PrEnumCount] = {
+    {u"CharSortOrder", UP_TO_2}, {u"MultiSample", UP_TO_4},    {u"Reflections", UP_TO_3}, {u"ShaderQuality", UP_TO_3},
+    {u"ShadowQuality", UP_TO_4}, {u"TerrainQuality", UP_TO_4}, {u"UiScale", SCALES},
+};
+
+const PrStringDef PR_STRINGS[PrStringCount] = {
+    {Machine, u"Email", false},
+    {Account, u"SlotOrder", true},
+    {Machine, u"SecurityCharacterName", true},
+};
+
+s32 PrIntToExternal(const PrIntDef& def, s32 value) {
+    if (def.map.empty())
+        return value;
+    auto pair = std::find_if(def.map.begin(), def.map.end(), [&](const PrValuePair& p) { return p.internal == value; });
+    ASSERT(pair != def.map.end());
+    return pair->external;
+}
+
+s32 PrIntFromExternal(const PrIntDef& def, s32 value) {
+    if (def.map.empty())
+        return def.clamp(value);
+    auto pair = std::find_if(def.map.begin(), def.map.end(), [&](const PrValuePair& p) { return p.external == value; });
+    return (pair == def.map.end() ? def.map.front() : *pair).internal;
+}
+
+PrWindowDef PrGetWindowDef(u32 index) {
+    ASSERT(index < PrWindowCount);
+    return {WINDOW_IDS[index], index == 69 ? Machine : index == 92 ? Character : Account, index < WINDOWS_SHOWN};
+}
+
+s32 PrFindFlag(u32 id, PrStore store) {
+    return FindIndex(PrFlagCount, [](u32 i) { return PR_FLAGS[i]; }, id, store);
+}
+s32 PrFindInt(u32 id, PrStore store) {
+    return FindIndex(PrIntCount, [](u32 i) { return PR_INTS[i]; }, id, store);
+}
+s32 PrFindWindow(u32 id, PrStore store) { return FindIndex(PrWindowCount, PrGetWindowDef, id, store); }

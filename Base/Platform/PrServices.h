@@ -1,0 +1,14 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// What the preferences ask of modules that are still being built. Each line moves to its module's own header with the
+// module.
+
+bool LangIsValid(s32 language);                         // of the spoken texts
+s32  LangGetValid(s32 language);
+s32  LangGetDistrictLanguage(s32 region, s32 language);
+const u32* ConstKeyGetDefaultBindings();                // one for each key
+
+s32  GcGetLoginRegion();                                // -1 before the first login
+bool GcUploadPreferences(u32 size, const void* data);   // sends nothing that the server has already
+void CharCliSendServerPrefs(u32 size, const void* data);
