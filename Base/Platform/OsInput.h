@@ -1,0 +1,70 @@
+#pragma once
+#include "Host/HostWindow.h"
+
+// The device window's messages as input records. Each message is kept in a queue as it arrives; the event layer drains
+// the queue on the same thread. Keys have an index that names their place on the keyboard, whatever the user's layout.
+
+enum : u32 {                                    // OsInputRecord::type              fields
+    OsInputChar = 0,                            // value: UTF-16 unit; flags
+    OsInputNotice0 = 2, OsInputNotice1 = 3,
+    OsInputImeChanged = 4, OsInputImeOpened = 5,        // extra: the candidate list
+    OsInputImeClosed = 6,
+    OsInputImeChar = 7,                         // like OsInputChar, from an input method
+    OsInputImeState = 8,                        // x, value, flags: the state's three words
+    OsInputImeReading = 9,                      // extra
+    OsInputImeNotice = 10, OsInputImeWords = 11,
+    OsInputComposition = 12,                    // extra: the text while it is typed
+    OsInputKeyDown = 13, OsInputKeyUp = 14,     // value: key index; flags
+    OsInputFocusOut = 15,
+    OsInputButtonDown = 16,                     // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags 1: double click
+    OsInputMouseLeave = 17,
+    OsInputMouseMove = 18,                      // x, y in client pixels; in relative mode the motion
+    OsInputButtonUp = 19,                       // x, y, value
+    OsInputCaptureLost = 20,                    // no button counts as held any more
+    OsInputWheel = 21,                          // x, y; value: 120 for each notch, signed
+    OsInputMove = 22,                           // x, y
+    OsInputActivateApp = 23, OsInputActivate = 24,      // value 1 or 0
+    OsInputFocusIn = 25,
+    OsInputSize = 26,                           // x: width, y: height
+    OsInputTimer = 27,
+};
+constexpr u32 OsInputRepeat = 0x4000;           // in flags: the key was already down; set on every release
+constexpr u32 OsInputUnknownKey = 116;
+
+struct OsInputRecord {
+    u32   type;
+    s32   x, y;
+    u32   value, flags;
+    void* extra;                                // a block that the reader frees with MemFree, or null
+};
+
+// What the input-method layer posts for itself: HostMessage::kind.
+enum : u32 {
+    OsInputMsgNotice0 = 0x8000, OsInputMsgNotice1 = 0x8001, OsInputMsgImeState = 0x8002, OsInputMsgImeChar = 0x8003,
+    OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
+};
+
+// From the window procedure, for every message. True: the input-method layer took it, there is no default handling.
+bool OsInputOnWindowMessage(const HostMessage& message);
+void OsInputPostRecord(const HostMessage& message);
+bool OsInputGetRecord(OsInputRecord* record);   // false: nothing left that is a record
+bool OsInputTranslate(const HostMessage& message, OsInputRecord* record);
+// Once in each cycle. Drops what was read, and the rest at the second call after it came. A close message that nobody
+// read closes the window then.
+void OsInputCompactQueue(HostWindow* window);
+bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: none waits
+
+bool OsInputIsKeyDown(u32 keyIndex);            // at this moment: Alt, Ctrl, Shift, Space and the right arrow only
+bool OsInputIsShiftDown(u32 keyIndex);          // 2 only
+bool OsInputIsCapsLockOn(u32 keyIndex);         // 5 only
+char16_t OsInputKeyToChar(u32 keyIndex);        // what the user's layout has on that key, upper case; 0 none
+
+bool OsInputBeginRelativeMouse();               // the pointer is hidden and held, moves tell the motion
+void OsInputEndRelativeMouse();
+
+// For the edit box, on their way to the input method.
+void OsInputSendPageDown();
+void OsInputSendPageUp();
+void OsInputSetEditText(const char16_t* text, u32 count);
+u32  OsInputSetCursorState(u32 a, u32 b, u32 c);
+u32  OsInputSetCompositionRect(u32 left, u32 top, u32 right, u32 bottom);

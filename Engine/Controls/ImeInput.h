@@ -1,0 +1,43 @@
+#pragma once
+#include "Base/Platform/OsInput.h"
+
+// Input methods. The desktop composes the text and shows its own candidates; this layer turns what it tells into the
+// records that edit boxes read, and switches compositions on while an edit box wants them.
+
+void ImeInputInit();
+void ImeInputAttachWindow(HostWindow* window);
+void ImeInputDetachWindow(HostWindow* window);
+void ImeInputSetFullScreen(u32 fullScreen);
+void ImeInputEnable(HostWindow* window);
+void ImeInputDisable(HostWindow* window);
+// The desktop's candidate list can't be steered: these do nothing.
+void ImeInputCloseCandidates(u32 index);
+void ImeInputSelectCandidate(u32 a, u32 b);
+void ImeInputSelectCandidatePage(u32 a, u32 b);
+void ImeInputCancelComposition();
+void ImeInputCompleteComposition();
+
+// For the window's message loop and input translation.
+bool ImeFilterMessage(const HostMessage& message);                // true: taken, and posted again in another form
+bool ImeTranslateMessage(const HostMessage& message, OsInputRecord* record);
+bool ImeTranslatePosted(const HostMessage& message, OsInputRecord* record);
+void ImeOnSetFocus();
+void ImeOnKillFocus();
+bool ImePeekMessage();
+bool ImeGetMessage(HostMessage& message, bool& consumed);         // false: quit
+
+// For the edit box, through OsInput.
+void ImeSendPageDown();
+void ImeSendPageUp();
+void ImeSetText(const char16_t* text, u32 count);
+u32  ImeSetCursorState(u32 a, u32 b, u32 c);                      // the third
+u32  ImeSetCompositionRect(u32 left, u32 top, u32 right, u32 bottom);     // window pixels, y down
+
+// The block of an OsInputComposition record: this, then the text.
+struct ImeComposition {
+    u32 caret;                                  // in UTF-16 units
+    u32 selected;                               // units from the caret on
+    u32 unused[3];
+    u32 secondCount;                            // no second text follows
+    u32 textSize, secondSize;                   // bytes
+};
