@@ -41,8 +41,6 @@ ABSENT bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out) {
 }
 ABSENT bool HostKeyIsDown(u32) { return false; }
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
-ABSENT void ExeAddrLookupStop(u32) {}
-ABSENT void ExeSocketStop() {}
 
 ABSENT void OsUrlSetLanguage(u32) {}
 ABSENT bool OsPatchIsCopy(const char16_t*) { return false; }

@@ -9,17 +9,16 @@ struct W9xSocketRecord;
 enum class ExeSocketCode : u32 {
     Failed = 0,             // the connection was not made, or given up; there is no socket
     Connected = 1,          // answer false to shut it down again
-    Closed = 2,             // by the peer, by an error, or shut down with notice; the owner now destroys the socket
-    Data = 4,               // answer false to shut down without notice
-    Notice = 5,             // the same
+    Closed = 2,             // by the peer, by an error or by this side, behind the last data; now destroy it
+    Data = 4,               // answer false to shut it down
 };
 
-// What comes with each code; only the fields of its row are set.
+// What comes with a notification; only the fields of its code are set.
 struct ExeSocketEvent {
-    void* parameter = nullptr;          // Failed, Connected, Notice: the caller's own word
+    void* parameter = nullptr;          // Failed, Connected: the caller's own word
     HostAddress peer = {};              // Connected
     u32 firstByte = 0;                  // Failed, Connected: of the initial data
-    const u8* data = nullptr;           // Data, Notice
+    const u8* data = nullptr;           // Data
     u32 size = 0;
     u32 consumed = 0;                   // Data: set by the owner; the rest is kept and comes again with the next bytes
 };
@@ -35,11 +34,11 @@ struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: th
 void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc notify, void* parameter,
                       const void* data = nullptr, u32 size = 0, const ExeSocketOptions& options = {});
 void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);       // gives up a pending connect; id 0: all with this procedure
-bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size);        // any thread; false when it is closed
-// The same; then, in order, Notice comes with the data, which must stay valid until then.
-bool ExeSocketSendNotice(W9xSocketRecord* socket, const void* data, u32 size, void* parameter);
-void ExeSocketShutdown(W9xSocketRecord* socket, bool notice);
-void ExeSocketDestroy(W9xSocketRecord* socket);                // after Closed
+
+// For a connected socket, on any thread until it is destroyed.
+bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size);        // sent or queued; false when it is closed
+void ExeSocketShutdown(W9xSocketRecord* socket);               // Closed follows
 void ExeSocketSetNagle(W9xSocketRecord* socket, bool on);
+void ExeSocketDestroy(W9xSocketRecord* socket);                // after Closed, also from inside it
 
 void ExeSocketStop();       // the program's exit: ends the socket thread
