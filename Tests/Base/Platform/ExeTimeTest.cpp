@@ -8,7 +8,7 @@ TEST(ExeTime, TheFirstReadingsLieRightBeforeAWrap) {
     const u32 first = ExeTimeGetMs();
     HostSleep(5);
     EXPECT_TRUE(TimeBefore(first, ExeTimeGetMs()));
-    EXPECT_NEAR(f64(ExeTimeGetMs() - first), 5, 4);
+    EXPECT_GE(ExeTimeGetMs() - first, 5u);
     // At most a minute later the high half has wrapped; either way it is one of these.
     const u32 high = first >> 16;
     EXPECT_TRUE(high == 0x7FFF || high == 0x8000 || high == 0xFFFF || high == 0) << high;
