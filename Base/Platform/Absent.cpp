@@ -18,7 +18,6 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 #include "Host/HostFile.h"
-#include "Host/HostInput.h"
 #include "Host/HostSystem.h"
 
 #include <array>
@@ -39,7 +38,6 @@ ABSENT bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out) {
     HostFileClose(file);
     return file != nullptr;
 }
-ABSENT bool HostKeyIsDown(u32) { return false; }
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 
 ABSENT void OsUrlSetLanguage(u32) {}
