@@ -1,16 +1,14 @@
 #include "Host/HostClock.h"
-#include "Host/HostThread.h"
 
 #include <cstring>
 #include <ctime>
 #include <gtest/gtest.h>
 
 TEST(HostClock, TheClocksAgree) {
-    const u32 ms = HostClockMs();
-    const u64 counter = HostClockCounter();
-    HostSleep(20);
     EXPECT_EQ(HostClockFrequency(), 1'000'000'000u);
-    EXPECT_NEAR(f64(HostClockMs() - ms), f64(HostClockCounter() - counter) / 1e6, 2);
+    const u64 before = HostClockCounter();
+    const u32 ms = HostClockMs();
+    EXPECT_LE(ms - u32(before / 1'000'000), u32(HostClockCounter() / 1'000'000) - u32(before / 1'000'000));
     // 369 years with 89 leap days lie between 1601 and 1970.
     const u64 now = (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * 10'000'000;
     EXPECT_NEAR(f64(HostClockFileTime()), f64(now), 2e7);

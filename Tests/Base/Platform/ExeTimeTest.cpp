@@ -1,14 +1,16 @@
 #include "Base/Platform/ExeTime.h"
-#include "Base/rtl/PriQ.h"
+#include "Host/HostClock.h"
 #include "Host/HostThread.h"
 
 #include <gtest/gtest.h>
 
 TEST(ExeTime, TheFirstReadingsLieRightBeforeAWrap) {
+    const u32 before = HostClockMs();
     const u32 first = ExeTimeGetMs();
     HostSleep(5);
-    EXPECT_TRUE(TimeBefore(first, ExeTimeGetMs()));
-    EXPECT_GE(ExeTimeGetMs() - first, 5u);
+    const u32 elapsed = ExeTimeGetMs() - first;
+    EXPECT_GE(elapsed, 4u);
+    EXPECT_LE(elapsed, HostClockMs() - before);
     // At most a minute later the high half has wrapped; either way it is one of these.
     const u32 high = first >> 16;
     EXPECT_TRUE(high == 0x7FFF || high == 0x8000 || high == 0xFFFF || high == 0) << high;

@@ -58,11 +58,11 @@ TEST(ExeTimer, FiresWhenDueUnderItsTableAndAgainAsItAnswers) {
 TEST(ExeTimer, SetTimeMovesOrOnlyBringsForward) {
     struct { s32 first, then; u32 flags; bool soon; } cases[] = {
         {5, 60'000, ExeTimerOnlyEarlier, true},
-        {5, 60'000, 0, false},
+        {150, 60'000, 0, false},
         {60'000, 5, ExeTimerOnlyEarlier, true},
         {ExeTimerNever, 5, 0, true},
         {5, ExeTimerNever, ExeTimerOnlyEarlier, true},
-        {5, ExeTimerNever, 0, false},
+        {150, ExeTimerNever, 0, false},
         {60'000, -2, 0, false},         // no time in the past, but a late one
     };
     for (const auto& c : cases) {
@@ -70,7 +70,7 @@ TEST(ExeTimer, SetTimeMovesOrOnlyBringsForward) {
         ExeTimer* timer;
         ExeTimerCreate(timer, Probe::Proc, c.first, &probe, nullptr);
         ExeTimerSetTime(timer, c.then, c.flags);
-        EXPECT_EQ(probe.Called(c.soon ? 5000 : 25), c.soon) << c.first << " " << c.then;
+        EXPECT_EQ(probe.Called(c.soon ? 5000 : 170), c.soon) << c.first << " " << c.then;
         ExeTimerDestroy(timer, ExeTimerWait);
     }
 }

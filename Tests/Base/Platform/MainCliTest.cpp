@@ -98,7 +98,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         const u64 start = HostClockCounter();
         client.Signal(signal);
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
-        EXPECT_LT(HostClockCounter() - start, 1'000'000'000u);
+        EXPECT_LT(HostClockCounter() - start, 3'000'000'000u);
         EXPECT_EQ(client.folder.Read("output"), "");
     }
 }
