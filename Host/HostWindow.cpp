@@ -224,6 +224,7 @@ void SettleFocus() {
     HostWindow* to = s.newFocus;
     s.focus = to;
     if (from) {
+        from->pressed = false;
         HostMessageQueue(from, HostMsgActivate, 0, 0, 0);
         if (!to)
             HostMessageQueue(from, HostMsgActivateApp, 0, 0, 0);
@@ -324,6 +325,7 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     s32 x = event.x, y = event.y;
     ToClient(window, x, y);
     bool down = event.type == SDL_MOUSEBUTTONDOWN;
+    window->pressed |= down;
     u32 value = u32(button - kButtons);
     HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
                      down && event.clicks && event.clicks % 2 == 0);
@@ -758,6 +760,10 @@ void HostWindowCapture(HostWindow* windowOrNull) {
     HostWindow* before = s.capture;
     if (before == windowOrNull)
         return;
+    if (windowOrNull && !windowOrNull->pressed) {
+        HostMessageQueue(windowOrNull, HostMsgCaptureLost);
+        return;
+    }
     s.capture = windowOrNull;
     SDL_CaptureMouse(SDL_bool(windowOrNull != nullptr));
     if (before && windowOrNull)

@@ -22,6 +22,7 @@ struct HostWindow {
     bool     moved = false;           // seen is new
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
+    bool     pressed = false;         // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
     u64 timerDue = 0;
