@@ -1,7 +1,7 @@
 #pragma once
 #include "Host/Direct3D/D3DTypes.h"
 
-// What both versions of Direct3D have in common: surfaces, textures and buffers. Each object starts with one
+// What both versions of Direct3D have in common: surfaces, textures, buffers and shaders. Each object starts with one
 // reference; one that is bound to the device may be released and lives on until it is unbound.
 
 struct D3DSURFACE_DESC9 {
@@ -35,6 +35,7 @@ protected:
 
 class IDirect3DBaseTexture : public IDirect3DObject {
 public:
+    virtual D3DRESOURCETYPE GetType() = 0;           // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
     virtual DWORD SetLOD(DWORD level) = 0;           // managed textures; the old value
     virtual DWORD SetPriority(DWORD priority) = 0;
     virtual void PreLoad() = 0;
@@ -82,3 +83,7 @@ public:
 protected:
     ~IDirect3DIndexBuffer() = default;
 };
+
+class IDirect3DVertexDeclaration : public IDirect3DObject { protected: ~IDirect3DVertexDeclaration() = default; };
+class IDirect3DVertexShader : public IDirect3DObject { protected: ~IDirect3DVertexShader() = default; };
+class IDirect3DPixelShader : public IDirect3DObject { protected: ~IDirect3DPixelShader() = default; };

@@ -12,9 +12,9 @@ using IDirect3DTexture9 = IDirect3DTexture;
 using IDirect3DCubeTexture9 = IDirect3DCubeTexture;
 using IDirect3DVertexBuffer9 = IDirect3DVertexBuffer;
 using IDirect3DIndexBuffer9 = IDirect3DIndexBuffer;
-class IDirect3DVertexDeclaration9 : public IDirect3DObject { protected: ~IDirect3DVertexDeclaration9() = default; };
-class IDirect3DVertexShader9 : public IDirect3DObject { protected: ~IDirect3DVertexShader9() = default; };
-class IDirect3DPixelShader9 : public IDirect3DObject { protected: ~IDirect3DPixelShader9() = default; };
+using IDirect3DVertexDeclaration9 = IDirect3DVertexDeclaration;
+using IDirect3DVertexShader9 = IDirect3DVertexShader;
+using IDirect3DPixelShader9 = IDirect3DPixelShader;
 class IDirect3DDevice9;
 
 inline constexpr UINT D3D_SDK_VERSION = 32;

@@ -17,3 +17,9 @@ u32  HostD3dShaderWords(const DWORD* code, u32 words);
 
 // The next calls of the named method ("Present", "DrawIndexedPrimitive" ...) return this result without acting.
 void HostD3dFail(const char* method, HRESULT result, u32 times);
+
+// Makes ready what a draw with the device's present shaders, states, textures and vertex format needs, without drawing.
+// Call it when content loads: a first draw would have to wait for it.
+class IDirect3DDevice9;
+void HostD3dPrepare(IDirect3DDevice9* device);
+u32  HostD3dProgramsCompiled();                      // since the start; what earlier runs left on disk doesn't count

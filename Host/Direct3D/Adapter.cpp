@@ -1,0 +1,93 @@
+#include "Host/Direct3D/Adapter.h"
+#include "Host/Direct3D/GlApi.h"
+#include "Host/Direct3D/HostD3d.h"
+#include "Host/HostInternal.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+static std::atomic<u32> s_videoMemory = 1u << 30;
+
+u32 HostVideoMemoryBytes() {
+    return s_videoMemory;
+}
+
+void HostVideoMemorySet(u32 bytes) {
+    s_videoMemory = bytes;
+}
+
+static void ReadModes(Adapter& adapter) {
+    SDL_DisplayMode mode = {};
+    SDL_GetDesktopDisplayMode(0, &mode);
+    u32 refresh = mode.refresh_rate > 0 ? u32(mode.refresh_rate) : 60;
+    adapter.desktop = {u32(std::max(mode.w, 1)), u32(std::max(mode.h, 1)), refresh, D3DFMT_X8R8G8B8};
+
+    static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
+                                       {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
+    adapter.modes.push_back(adapter.desktop);
+    for (const auto& [width, height] : sizes) {
+        bool same = width == adapter.desktop.Width && height == adapter.desktop.Height;
+        if (!same && width <= adapter.desktop.Width && height <= adapter.desktop.Height)
+            adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
+    }
+    std::sort(adapter.modes.begin(), adapter.modes.end(), [](const D3DDISPLAYMODE& a, const D3DDISPLAYMODE& b) {
+        return a.Width != b.Width ? a.Width < b.Width : a.Height < b.Height;
+    });
+}
+
+static void ReadDriver(Adapter& adapter) {
+    adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
+    adapter.compressedTextures = GlHasExtension("GL_EXT_texture_compression_s3tc");
+    if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
+        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.anisotropy);
+    adapter.anisotropy = std::min(adapter.anisotropy, 16.0f);
+
+    GLint most = 0;
+    gl.GetIntegerv(GL_MAX_SAMPLES, &most);
+    for (u32 samples : {2u, 4u, 8u}) {
+        if (GLint(samples) > most)
+            continue;
+        GLuint surface = 0;
+        GLint given = 0;
+        gl.GenRenderbuffers(1, &surface);
+        gl.BindRenderbuffer(GL_RENDERBUFFER, surface);
+        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, GLsizei(samples), GL_RGBA8, 8, 8);
+        gl.GetRenderbufferParameteriv(GL_RENDERBUFFER, GL_RENDERBUFFER_SAMPLES, &given);
+        gl.DeleteRenderbuffers(1, &surface);
+        adapter.samples[samples] = u32(given);
+    }
+}
+
+const Adapter& AdapterGet() {
+    static std::mutex s_lock;
+    static Adapter s_adapter;
+    static bool s_asked = false;
+    std::lock_guard guard(s_lock);
+    if (s_asked)
+        return s_adapter;
+    s_asked = true;
+    if (!HostVideoStart())
+        return s_adapter;
+    SDL_Window* formerWindow = SDL_GL_GetCurrentWindow();
+    SDL_GLContext formerContext = SDL_GL_GetCurrentContext();
+    HostD3dWindowAttributes();
+    SDL_Window* window = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (context && gl.Load()) {
+        s_adapter.usable = true;
+        ReadModes(s_adapter);
+        ReadDriver(s_adapter);
+    } else {
+        GlLog("No OpenGL 3.3 with separate shader objects: %s", SDL_GetError());
+    }
+    SDL_GL_MakeCurrent(formerWindow, formerContext);
+    if (context)
+        SDL_GL_DeleteContext(context);
+    if (window)
+        SDL_DestroyWindow(window);
+    HostVideoStop();
+    return s_adapter;
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include "Host/Direct3D/D3DTypes.h"
+
+#include <string>
+#include <vector>
+
+// What the machine's graphics can do, asked once with a hidden window that leaves nothing behind.
+struct Adapter {
+    bool usable = false;                     // there is an OpenGL 3.3 core context with all that the stand-in needs
+    std::string name;
+    bool compressedTextures = false;
+    f32  anisotropy = 1;                     // 1: none
+    u32  samples[9] = {};                    // by the number asked for: what a surface really gets
+    D3DDISPLAYMODE desktop = {};
+    std::vector<D3DDISPLAYMODE> modes;
+};
+const Adapter& AdapterGet();                 // from any thread

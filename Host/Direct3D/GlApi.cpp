@@ -1,0 +1,65 @@
+#include "Host/Direct3D/GlApi.h"
+#include "Host/HostError.h"
+
+#include <SDL2/SDL.h>
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+GlApi gl;
+
+static std::atomic<u32> s_errors;
+
+static void APIENTRY OnMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* text, const void*) {
+    if (type != GL_DEBUG_TYPE_ERROR)
+        return;
+    // A fault in a draw comes back with every frame; the first ones tell all.
+    if (++s_errors <= 20)
+        GlLog("OpenGL: %s", text);
+}
+
+bool GlApi::Load() {
+    bool complete = true;
+    auto fetch = [&](auto& function, const char* name) {
+        function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(SDL_GL_GetProcAddress(name));
+        complete = complete && function;
+    };
+#define GL_FETCH(name) fetch(name, "gl" #name);
+    GL_FUNCTIONS(GL_FETCH)
+#undef GL_FETCH
+    // SDL may hand out functions that do nothing.
+    if (!complete || !GlHasExtension("GL_ARB_separate_shader_objects"))
+        return false;
+    DebugMessageCallback = GlHasExtension("GL_KHR_debug")
+        ? reinterpret_cast<decltype(DebugMessageCallback)>(SDL_GL_GetProcAddress("glDebugMessageCallback")) : nullptr;
+    if (DebugMessageCallback) {
+        DebugMessageCallback(OnMessage, nullptr);
+        Enable(GL_DEBUG_OUTPUT);
+    }
+    return true;
+}
+
+bool GlHasExtension(const char* name) {
+    GLint count = 0;
+    gl.GetIntegerv(GL_NUM_EXTENSIONS, &count);
+    for (GLint i = 0; i < count; ++i) {
+        if (!strcmp(reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, GLuint(i))), name))
+            return true;
+    }
+    return false;
+}
+
+u32 GlErrorCount() {
+    return s_errors;
+}
+
+void GlLog(const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    HostDebugText(text);
+}

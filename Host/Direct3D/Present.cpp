@@ -1,0 +1,168 @@
+#include "Host/Direct3D/Core.h"
+#include "Host/Direct3D/HostD3d.h"
+#include "Host/HostInternal.h"
+
+#include <SDL2/SDL.h>
+
+#include <cstring>
+
+void HostD3dWindowAttributes() {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    // Depth belongs to the back buffer, which is a surface of the device's own: one context fits every window.
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
+    SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
+    SDL_GL_SetAttribute(SDL_GL_ALPHA_SIZE, 0);
+}
+
+void HostD3dWindowGone(HostWindow* window) {
+    Core::WindowGone(window);
+}
+
+HostRect HostD3dPresentRect(HostWindow* window) {
+    return Core::PresentRect(window);
+}
+
+void Core::WindowGone(HWND window) {
+    for (Core* core : s_all) {
+        if (!window || core->m_setup.window != window)
+            continue;
+        if (!core->m_restWindow) {
+            HostD3dWindowAttributes();
+            core->m_restWindow = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+        }
+        core->m_setup.window = nullptr;
+        core->m_window = core->m_restWindow;
+        core->MakeCurrent();
+    }
+}
+
+HostRect Core::PresentRect(HWND window) {
+    for (const Core* core : s_all) {
+        if (window && core->m_setup.window == window)
+            return core->PictureRect();
+    }
+    return {};
+}
+
+// A window shows the picture over its whole area, full screen keeps the picture's proportions.
+HostRect Core::PictureRect() const {
+    s32 width = 0, height = 0;
+    SDL_GetWindowSize(m_window, &width, &height);
+    if (m_setup.windowed || width <= 0 || height <= 0)
+        return {0, 0, width, height};
+    s64 wide = s64(width) * m_setup.height, high = s64(height) * m_setup.width;
+    s32 fitWidth = wide > high ? s32(high / m_setup.height) : width;
+    s32 fitHeight = wide > high ? height : s32(wide / m_setup.width);
+    s32 left = (width - fitWidth) / 2, top = (height - fitHeight) / 2;
+    return {left, top, left + fitWidth, top + fitHeight};
+}
+
+void Core::SetGamma(const D3DGAMMARAMP& ramp) {
+    m_gamma = ramp;
+    m_gammaChanged = true;
+}
+
+void Core::Present() {
+    Use();
+    s32 width = 0, height = 0, clientWidth = 0, clientHeight = 0;
+    SDL_GetWindowSize(m_window, &clientWidth, &clientHeight);
+    SDL_GL_GetDrawableSize(m_window, &width, &height);
+    if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || clientWidth <= 0 || clientHeight <= 0)
+        return;
+    HostRect rect = PictureRect();
+    rect = {rect.left * width / clientWidth, rect.top * height / clientHeight, rect.right * width / clientWidth,
+            rect.bottom * height / clientHeight};
+    bool identity = true;
+    for (u32 i = 0; i < 256; ++i)
+        identity = identity && m_gamma.red[i] >> 1 == 257 * i >> 1 && m_gamma.green[i] >> 1 == 257 * i >> 1 &&
+                   m_gamma.blue[i] >> 1 == 257 * i >> 1;
+
+    GLuint picture = Framebuffer(&Resolve(*m_backBuffer.Get()), nullptr);
+    BindFramebuffers(picture, 0);
+    if (!m_setup.windowed) {
+        gl.ClearColor(0, 0, 0, 1);
+        gl.ColorMask(1, 1, 1, 1);
+        gl.Clear(GL_COLOR_BUFFER_BIT);
+        m_dirty |= DirtyMask;
+    }
+    if (m_setup.windowed || identity) {
+        // The window's row 0 is at the bottom, the picture's on top.
+        bool scaled = u32(rect.right - rect.left) != m_setup.width || u32(rect.bottom - rect.top) != m_setup.height;
+        gl.BlitFramebuffer(0, 0, GLint(m_setup.width), GLint(m_setup.height), rect.left, height - rect.top, rect.right,
+                           height - rect.bottom, GL_COLOR_BUFFER_BIT, scaled ? GL_LINEAR : GL_NEAREST);
+    } else {
+        DrawGamma(rect, height);
+    }
+    SDL_GL_SwapWindow(m_window);
+}
+
+// Draws the picture with every channel looked up in the ramp.
+void Core::DrawGamma(const HostRect& rect, s32 height) {
+    if (!m_gammaPipeline) {
+        VertexProgram vertex;
+        FragmentProgram fragment;
+        vertex.name = m_programs.Build(GL_VERTEX_SHADER,
+            "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n"
+            "out gl_PerVertex { vec4 gl_Position; };\nlayout(location = 0) out vec2 at;\n"
+            "void main() {\n"
+            "    vec2 corner = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);\n"
+            "    at = vec2(corner.x, 1.0 - corner.y);\n"
+            "    gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);\n}\n");
+        fragment.name = m_programs.Build(GL_FRAGMENT_SHADER,
+            "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n"
+            "layout(location = 0) in vec2 at;\nlayout(location = 0) out vec4 result;\n"
+            "uniform sampler2D picture, ramp;\n"
+            "void main() {\n"
+            "    vec3 c = (texture(picture, at).rgb * 255.0 + 0.5) / 256.0;\n"
+            "    result = vec4(texture(ramp, vec2(c.r, 0.5)).r, texture(ramp, vec2(c.g, 0.5)).g,\n"
+            "                  texture(ramp, vec2(c.b, 0.5)).b, 1.0);\n}\n");
+        gl.ProgramUniform1i(fragment.name, gl.GetUniformLocation(fragment.name, "ramp"), 1);
+        m_gammaPipeline = m_programs.Pipeline(vertex, fragment);
+        gl.GenVertexArrays(1, &m_gammaArray);
+        gl.GenTextures(1, &m_gammaTexture);
+        gl.GenTextures(1, &m_gammaPicture);
+    }
+    GLint width = GLint(m_setup.width), rows = GLint(m_setup.height);
+    auto bind = [&](u32 unit, GLuint texture, bool linear) {
+        gl.ActiveTexture(GL_TEXTURE0 + unit);
+        gl.BindTexture(GL_TEXTURE_2D, texture);
+        gl.BindSampler(unit, 0);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, linear ? GL_LINEAR : GL_NEAREST);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, linear ? GL_LINEAR : GL_NEAREST);
+    };
+    bind(1, m_gammaTexture, false);
+    if (m_gammaChanged) {
+        u16 ramp[256][3];
+        for (u32 i = 0; i < 256; ++i) {
+            ramp[i][0] = m_gamma.red[i];
+            ramp[i][1] = m_gamma.green[i];
+            ramp[i][2] = m_gamma.blue[i];
+        }
+        gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGB16, 256, 1, 0, GL_RGB, GL_UNSIGNED_SHORT, ramp);
+        m_gammaChanged = false;
+    }
+    bind(0, m_gammaPicture, true);
+    gl.CopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, width, rows, 0);
+
+    for (GLenum what : {GL_BLEND, GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE})
+        gl.Disable(what);
+    gl.PolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    gl.Viewport(rect.left, height - rect.bottom, rect.right - rect.left, rect.bottom - rect.top);
+    gl.DepthRange(0, 1);
+    gl.BindProgramPipeline(m_gammaPipeline);
+    gl.BindVertexArray(m_gammaArray);
+    gl.DrawArrays(GL_TRIANGLES, 0, 3);
+
+    m_unit = 0;
+    m_array = m_pipeline = 0;
+    memset(m_bound, 0, sizeof m_bound);
+    memset(m_boundSampler, 0, sizeof m_boundSampler);
+    m_samplersChanged = 0xFF;
+    m_dirty = DirtyAll;
+}

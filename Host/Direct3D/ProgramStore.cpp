@@ -1,0 +1,156 @@
+#include "Host/Direct3D/ProgramStore.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// The file: a Head, the driver's name (headSize - sizeof(Head) bytes), then records of a RecordHead and its program.
+// A program only fits the driver that built it, so another driver's file is begun anew. Records are appended whole,
+// under a lock, since several clients may run at once; the first bad one ends the reading and is cut off.
+struct Head { u32 magic, headSize; };
+struct RecordHead { u64 a, b; u32 format, size; u64 sum; };
+constexpr u32 Magic = 0x31527654;                    // "TvR1"
+constexpr u64 FileLimit = 64 << 20;                  // some thousand programs; what lies beyond is from old versions
+
+static u64 Hash(u64 start, const void* data, size_t size) {
+    const u8* bytes = static_cast<const u8*>(data);
+    u64 hash = start;
+    for (size_t i = 0; i < size; ++i)
+        hash = (hash ^ bytes[i]) * 0x100000001B3;
+    return hash ^ hash >> 29;
+}
+
+ProgramStore::Key ProgramStore::KeyOf(GLenum stage, const std::string& text) {
+    u64 size = text.size();
+    return {Hash(0xCBF29CE484222325 ^ stage, text.data(), size), Hash(0x9E3779B97F4A7C15 + size * stage, text.data(), size)};
+}
+
+static std::string StoreFolder() {
+    std::string folder;
+    if (const char* cache = getenv("XDG_CACHE_HOME"); cache && *cache == '/')
+        folder = cache;
+    else if (const char* home = getenv("HOME"); home && *home == '/')
+        folder = std::string(home) + "/.cache";
+    else
+        return "";
+    mkdir(folder.c_str(), 0700);
+    folder += "/tolvane";
+    return mkdir(folder.c_str(), 0700) == 0 || errno == EEXIST ? folder : "";
+}
+
+namespace {
+
+// The file, locked for as long as this lives
+class LockedFile {
+public:
+    LockedFile(const std::string& path, int flags) : m_file(open(path.c_str(), flags | O_CLOEXEC, 0600)) {
+        while (m_file >= 0 && flock(m_file, LOCK_EX) != 0 && errno == EINTR) {
+        }
+    }
+    ~LockedFile() {
+        if (m_file >= 0)
+            close(m_file);
+    }
+    int Get() const { return m_file; }
+
+private:
+    int m_file;
+};
+
+bool WriteAll(int file, const std::vector<u8>& data) {
+    return write(file, data.data(), data.size()) == ssize_t(data.size());
+}
+
+} // namespace
+
+void ProgramStore::Open() {
+    GLint formats = 0;
+    gl.GetIntegerv(GL_NUM_PROGRAM_BINARY_FORMATS, &formats);
+    std::string folder = formats ? StoreFolder() : "";
+    if (folder.empty())
+        return;
+    m_path = folder + "/programs";
+    std::string driver;
+    for (GLenum name : {GL_VENDOR, GL_RENDERER, GL_VERSION})
+        driver += std::string(reinterpret_cast<const char*>(gl.GetString(name))) + '\n';
+    if (!Read(driver))
+        Begin(driver);
+}
+
+bool ProgramStore::Read(const std::string& driver) {
+    LockedFile file(m_path, O_RDWR);
+    struct stat info;
+    if (file.Get() < 0 || fstat(file.Get(), &info) != 0 || u64(info.st_size) > FileLimit)
+        return false;
+    std::vector<u8> data(size_t(info.st_size));
+    for (size_t done = 0; done < data.size();) {
+        ssize_t got = read(file.Get(), data.data() + done, data.size() - done);
+        if (got <= 0)
+            return false;
+        done += size_t(got);
+    }
+    Head head;
+    if (data.size() < sizeof head + driver.size())
+        return false;
+    memcpy(&head, data.data(), sizeof head);
+    if (head.magic != Magic || head.headSize != sizeof head + driver.size() ||
+        memcmp(data.data() + sizeof head, driver.data(), driver.size()) != 0)
+        return false;
+
+    size_t at = head.headSize;
+    RecordHead record;
+    while (data.size() - at >= sizeof record) {
+        memcpy(&record, data.data() + at, sizeof record);
+        const u8* program = data.data() + at + sizeof record;
+        if (record.size > data.size() - at - sizeof record || Hash(record.format, program, record.size) != record.sum)
+            break;
+        m_entries[{record.a, record.b}] = {record.format, std::vector<u8>(program, program + record.size)};
+        at += sizeof record + record.size;
+    }
+    // Without the cut, records appended after the bad one would never be found.
+    return at == data.size() || ftruncate(file.Get(), off_t(at)) == 0;
+}
+
+void ProgramStore::Begin(const std::string& driver) {
+    m_entries.clear();
+    LockedFile file(m_path, O_WRONLY | O_CREAT);
+    Head head = {Magic, u32(sizeof head + driver.size())};
+    std::vector<u8> data(head.headSize);
+    memcpy(data.data(), &head, sizeof head);
+    memcpy(data.data() + sizeof head, driver.data(), driver.size());
+    if (file.Get() < 0 || ftruncate(file.Get(), 0) != 0 || !WriteAll(file.Get(), data)) {
+        GlLog("Built programs can't be kept in %s", m_path.c_str());
+        m_path.clear();
+    }
+}
+
+bool ProgramStore::Load(const Key& key, GLuint program) {
+    auto found = m_entries.find(key);
+    if (found == m_entries.end())
+        return false;
+    gl.ProgramBinary(program, found->second.format, found->second.data.data(), GLsizei(found->second.data.size()));
+    GLint linked = 0;
+    gl.GetProgramiv(program, GL_LINK_STATUS, &linked);
+    return linked;
+}
+
+void ProgramStore::Save(const Key& key, GLuint program) {
+    GLint size = 0;
+    gl.GetProgramiv(program, GL_PROGRAM_BINARY_LENGTH, &size);
+    if (m_path.empty() || size <= 0)
+        return;
+    std::vector<u8> data(sizeof(RecordHead) + size_t(size));
+    GLenum format = 0;
+    gl.GetProgramBinary(program, size, &size, &format, data.data() + sizeof(RecordHead));
+    data.resize(sizeof(RecordHead) + size_t(size));
+    RecordHead record = {key.a, key.b, format, u32(size), Hash(format, data.data() + sizeof record, size_t(size))};
+    memcpy(data.data(), &record, sizeof record);
+
+    LockedFile file(m_path, O_WRONLY | O_APPEND);
+    off_t end = file.Get() >= 0 ? lseek(file.Get(), 0, SEEK_END) : 0;
+    if (end > 0 && !WriteAll(file.Get(), data) && ftruncate(file.Get(), end) != 0)
+        m_path.clear();
+}

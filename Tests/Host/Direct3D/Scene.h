@@ -1,0 +1,177 @@
+#pragma once
+#include "Engine/Graphics/GrAsm.h"
+#include "Host/Direct3D/Direct3D9.h"
+#include "Host/Direct3D/GlApi.h"
+#include "Host/Direct3D/HostD3d.h"
+#include "Host/HostWindow.h"
+#include "Tests/Picture.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
+
+// A vertex whose position is in pixels of the target
+struct ScreenVertex {
+    f32 x, y, z = 0.5f, rhw = 1;
+    D3DCOLOR colour = 0xFFFFFFFF;
+    f32 u = 0, v = 0;
+    static constexpr DWORD Format = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1;
+};
+
+// A vertex for shaders: position, colour, one coordinate
+struct SpaceVertex {
+    f32 x, y, z = 0.5f;
+    D3DCOLOR colour = 0xFFFFFFFF;
+    f32 u = 0, v = 0;
+    static constexpr DWORD Format = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
+};
+
+// Releases what it holds.
+template <typename T>
+struct Held {
+    T* object = nullptr;
+    Held() = default;
+    Held(T* object) : object(object) {}
+    Held(Held&& other) : object(std::exchange(other.object, nullptr)) {}
+    Held& operator=(Held&& other) {
+        std::swap(object, other.object);
+        return *this;
+    }
+    ~Held() {
+        if (object)
+            object->Release();
+    }
+    T* operator->() const { return object; }
+    operator T*() const { return object; }
+    T** Out() { return &object; }
+};
+
+// A device on a hidden window. What is drawn goes to its back buffer, of the given size.
+class Scene {
+public:
+    explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
+        static const std::string cache = (BuildFolder() / "cache").string();
+        std::filesystem::create_directories(cache);
+        setenv("XDG_CACHE_HOME", cache.c_str(), 0);
+        m_errors = GlErrorCount();
+        window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
+        setup = {width, height, D3DFMT_A8R8G8B8, 0, samples, 0, D3DSWAPEFFECT_DISCARD, window, 1, 1, D3DFMT_D24S8, 0, 0,
+                 D3DPRESENT_INTERVAL_IMMEDIATE};
+        direct3d = Direct3DCreate9(D3D_SDK_VERSION);
+        EXPECT_NE(direct3d.object, nullptr);
+        EXPECT_OK(direct3d->CreateDevice(0, D3DDEVTYPE_HAL, window, D3DCREATE_HARDWARE_VERTEXPROCESSING, &setup, device.Out()));
+        device->SetRenderState(D3DRS_LIGHTING, 0);
+        device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
+    }
+    ~Scene() {
+        device = nullptr;
+        HostWindowDestroy(window);
+        EXPECT_EQ(GlErrorCount(), m_errors);
+    }
+
+    void Clear(D3DCOLOR colour) { EXPECT_OK(device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, colour, 1, 0)); }
+
+    // Two triangles, clockwise, from the left upper to the right lower corner
+    void Quad(f32 x0, f32 y0, f32 x1, f32 y1, D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f, f32 u0 = 0, f32 v0 = 0, f32 u1 = 1,
+              f32 v1 = 1) {
+        const ScreenVertex a = {x0, y0, z, 1, colour, u0, v0}, b = {x1, y0, z, 1, colour, u1, v0};
+        const ScreenVertex c = {x1, y1, z, 1, colour, u1, v1}, d = {x0, y1, z, 1, colour, u0, v1};
+        Triangles<ScreenVertex>({a, b, c, a, c, d});
+    }
+
+    template <typename Vertex>
+    void Triangles(const std::vector<Vertex>& vertices) {
+        EXPECT_OK(device->SetFVF(Vertex::Format));
+        EXPECT_OK(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(vertices.size() / 3), vertices.data(), sizeof(Vertex)));
+    }
+
+    // Covers the target for a vertex shader that passes positions on
+    void Cover(D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f) {
+        const SpaceVertex a = {-1, 1, z, colour, 0, 0}, b = {1, 1, z, colour, 1, 0};
+        const SpaceVertex c = {1, -1, z, colour, 1, 1}, d = {-1, -1, z, colour, 0, 1};
+        Triangles<SpaceVertex>({a, b, c, a, c, d});
+    }
+
+    static std::vector<DWORD> Assemble(const std::string& text) {
+        std::vector<DWORD> code;
+        std::string error;
+        EXPECT_TRUE(GrAsmShader(text.c_str(), code, error)) << error;
+        return code;
+    }
+    Held<IDirect3DVertexShader9> VertexShader(const std::string& text) {
+        Held<IDirect3DVertexShader9> shader;
+        EXPECT_OK(device->CreateVertexShader(Assemble(text).data(), shader.Out())) << text;
+        return shader;
+    }
+    Held<IDirect3DPixelShader9> PixelShader(const std::string& text) {
+        Held<IDirect3DPixelShader9> shader;
+        EXPECT_OK(device->CreatePixelShader(Assemble(text).data(), shader.Out())) << text;
+        return shader;
+    }
+
+    // A texture whose levels hold the given pixels, one behind the other
+    Held<IDirect3DTexture9> Texture(u32 width, u32 height, D3DFORMAT format, const void* pixels, size_t bytes, u32 levels = 1) {
+        Held<IDirect3DTexture9> texture;
+        EXPECT_OK(device->CreateTexture(width, height, levels, 0, format, D3DPOOL_MANAGED, texture.Out(), nullptr));
+        for (u32 level = 0; level < levels; ++level) {
+            D3DLOCKED_RECT locked;
+            EXPECT_OK(texture->LockRect(level, &locked, nullptr, 0));
+            bool blocks = format >= D3DFMT_DXT1;
+            size_t size = size_t(locked.Pitch) * std::max((height >> level) / (blocks ? 4 : 1), 1u);
+            EXPECT_LE(size, bytes);
+            memcpy(locked.pBits, pixels, std::min(size, bytes));
+            pixels = static_cast<const u8*>(pixels) + size;
+            bytes -= std::min(size, bytes);
+            EXPECT_OK(texture->UnlockRect(level));
+        }
+        return texture;
+    }
+    Held<IDirect3DTexture9> Texture(u32 width, u32 height, const std::vector<u32>& pixels, u32 levels = 1) {
+        return Texture(width, height, D3DFMT_A8R8G8B8, pixels.data(), pixels.size() * 4, levels);
+    }
+
+    Picture Read(IDirect3DSurface9* surface) {
+        D3DSURFACE_DESC desc = {};
+        EXPECT_OK(surface->GetDesc(&desc));
+        Held<IDirect3DSurface9> memory;
+        EXPECT_OK(device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, memory.Out(), nullptr));
+        EXPECT_OK(device->GetRenderTargetData(surface, memory));
+        D3DLOCKED_RECT locked;
+        EXPECT_OK(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY));
+        Picture picture = {desc.Width, desc.Height, std::vector<u32>(desc.Width * desc.Height)};
+        memcpy(picture.pixels.data(), locked.pBits, picture.pixels.size() * 4);
+        return picture;
+    }
+    // The back buffer. With a name it is also kept as a picture in the build folder.
+    Picture Read(const char* name = nullptr) {
+        Held<IDirect3DSurface9> surface;
+        EXPECT_OK(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, surface.Out()));
+        Picture picture = Read(surface);
+        if (name)
+            PictureSave(picture, std::string("Direct3D/") + name);
+        return picture;
+    }
+
+    HostWindow* window;
+    D3DPRESENT_PARAMETERS setup;
+    Held<IDirect3D9> direct3d;
+    Held<IDirect3DDevice9> device;
+
+private:
+    u32 m_errors;
+};
+
+// Every channel within the tolerance, in 255ths
+inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2) {
+    for (u32 shift = 0; shift < 32; shift += 8) {
+        s32 difference = s32(pixel >> shift & 0xFF) - s32(expected >> shift & 0xFF);
+        if (u32(std::abs(difference)) > tolerance) {
+            char text[64];
+            snprintf(text, sizeof text, "%08X instead of %08X", pixel, expected);
+            return testing::AssertionFailure() << text;
+        }
+    }
+    return testing::AssertionSuccess();
+}
