@@ -319,7 +319,7 @@ public:
     HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override { return m_core.SetTexture(stage, texture); }
 
     HRESULT SetFVF(DWORD fvf) override {
-        if (fvf != m_fvf) {
+        if (!fvf || fvf != m_fvf) {
             VertexLayout layout;
             if (!VertexLayoutOfFormat(fvf, layout))
                 return D3DERR_INVALIDCALL;

@@ -108,7 +108,7 @@ enum TextureKind : u32 { TextureNone = 0, TextureFlat = 1, TextureCubic = 2 };
 // All that a fragment program depends on.
 struct FragmentKey {
     u32 shader = 0;                  // number of the pixel shader's code; 0: texture stages
-    u32 stages[8] = {};              // their operations and arguments, see StageWord
+    u32 stages[8] = {};              // their operations and arguments, see StageWord; 0 ends them
     u16 kinds = 0;                   // two bits for each unit: the TextureKind bound to it
     u16 missing = 0;                 // the Link bits that the vertex program doesn't write but this one reads
     u8  projected = 0;               // a bit for each stage

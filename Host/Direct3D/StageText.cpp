@@ -55,7 +55,7 @@ u32 StagesActive(const u32 (&stages)[8], u32 kinds) {
     u32 count = 0;
     for (; count < 8; ++count) {
         Stage stage(stages[count]);
-        if (stage.colourOp == D3DTOP_DISABLE || (stage.Reads(D3DTA_TEXTURE) && !(kinds >> count * 2 & 3)))
+        if (stage.colourOp <= D3DTOP_DISABLE || (stage.Reads(D3DTA_TEXTURE) && !(kinds >> count * 2 & 3)))
             break;
     }
     return count;

@@ -1,0 +1,323 @@
+#include "Tests/Host/Direct3D/Scene.h"
+#include "Tests/Host/Direct3D/TestCache.h"
+
+#include <cmath>
+
+TEST(Direct3D, TheAdapterAnswersAsTheEngineExpects) {
+    Held<IDirect3D9> direct3d = Direct3DCreate9(D3D_SDK_VERSION);
+    ASSERT_NE(direct3d.object, nullptr);
+    EXPECT_EQ(direct3d->GetAdapterCount(), 1u);
+    D3DCAPS9 caps;
+    EXPECT_OK(direct3d->GetDeviceCaps(0, D3DDEVTYPE_HAL, &caps));
+    EXPECT_EQ(direct3d->GetDeviceCaps(0, D3DDEVTYPE_REF, &caps), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(caps.Caps2, 0x20020000u);
+    EXPECT_EQ(caps.DevCaps, 0x00190000u);
+    EXPECT_EQ(caps.TextureCaps, 0x00014C05u);
+    EXPECT_EQ(caps.TextureFilterCaps, 0x03030700u);
+    EXPECT_EQ(caps.CubeTextureFilterCaps, 0x03030300u);
+    D3DADAPTER_IDENTIFIER9 identifier;
+    EXPECT_OK(direct3d->GetAdapterIdentifier(0, 0, &identifier));
+    EXPECT_EQ(identifier.VendorId, 0x10DEu);
+    EXPECT_NE(identifier.Description[0], 0);
+    EXPECT_EQ(direct3d->GetAdapterIdentifier(1, 0, &identifier), D3DERR_INVALIDCALL);
+
+    bool found = false;
+    UINT modes = direct3d->GetAdapterModeCount(0, D3DFMT_X8R8G8B8);
+    D3DDISPLAYMODE mode, last = {};
+    for (UINT i = 0; i < modes; ++i) {
+        EXPECT_OK(direct3d->EnumAdapterModes(0, D3DFMT_X8R8G8B8, i, &mode));
+        found = found || (mode.Width == 800 && mode.Height == 600);
+        EXPECT_TRUE(mode.Width > last.Width || (mode.Width == last.Width && mode.Height > last.Height));
+        EXPECT_EQ(mode.RefreshRate, 60u);
+        last = mode;
+    }
+    EXPECT_TRUE(found);
+    EXPECT_EQ(direct3d->EnumAdapterModes(0, D3DFMT_X8R8G8B8, modes, &mode), D3DERR_INVALIDCALL);
+    EXPECT_EQ(direct3d->GetAdapterModeCount(0, D3DFMT_R5G6B5), 0u);
+
+    struct { DWORD usage; D3DFORMAT format; HRESULT result; } formats[] = {
+        {0, D3DFMT_DXT1, D3D_OK}, {0, D3DFMT_R8G8B8, D3DERR_NOTAVAILABLE}, {0, D3DFMT_A4L4, D3DERR_NOTAVAILABLE},
+        {D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3D_OK}, {D3DUSAGE_RENDERTARGET, D3DFMT_R5G6B5, D3DERR_NOTAVAILABLE},
+        {D3DUSAGE_RENDERTARGET, D3DFMT_DXT1, D3DERR_NOTAVAILABLE}, {D3DUSAGE_DEPTHSTENCIL, D3DFMT_D16, D3D_OK}};
+    for (const auto& c : formats)
+        EXPECT_EQ(direct3d->CheckDeviceFormat(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, c.usage, D3DRTYPE_TEXTURE, c.format), c.result)
+            << c.usage << ", " << c.format;
+    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 3, nullptr), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 1, nullptr), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(Direct3DCreate9(31), nullptr);
+}
+
+TEST(Direct3D, CreationRefusesWhatItCannotDo) {
+    Scene scene;
+    IDirect3DDevice9* device = nullptr;
+    auto create = [&](D3DDEVTYPE type, HWND window, auto change) {
+        D3DPRESENT_PARAMETERS setup = scene.setup;
+        setup.hDeviceWindow = window;
+        change(setup);
+        return scene.direct3d->CreateDevice(0, type, window, 0, &setup, &device);
+    };
+    EXPECT_EQ(create(D3DDEVTYPE_HAL, nullptr, [](auto&) {}), D3DERR_INVALIDCALL);
+    EXPECT_EQ(create(D3DDEVTYPE_REF, scene.window, [](auto&) {}), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.BackBufferWidth = 0; }), D3DERR_INVALIDCALL);
+    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.MultiSampleType = 3; }), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(device, nullptr);
+
+    const f32 constants[2][4] = {};
+    struct { HRESULT result; const char* what; } refused[] = {
+        {scene.device->SetRenderState(256, 0), "render state"}, {scene.device->SetTextureStageState(8, D3DTSS_COLOROP, 1), "stage"},
+        {scene.device->SetTextureStageState(0, 32, 1), "stage state"}, {scene.device->SetSamplerState(8, 1, 1), "sampler"},
+        {scene.device->SetSamplerState(0, 16, 1), "sampler state"}, {scene.device->SetTexture(8, nullptr), "texture"},
+        {scene.device->SetVertexShaderConstantF(255, constants[0], 2), "constants"},
+        {scene.device->SetPixelShaderConstantF(0xFFFFFFFF, constants[0], 1), "constants"},
+        {scene.device->SetFVF(0), "vertex format"}, {scene.device->SetRenderTarget(0, nullptr), "target"}};
+    for (const auto& c : refused)
+        EXPECT_EQ(c.result, D3DERR_INVALIDCALL) << c.what;
+    // Values that no state has draw something, and don't end anything.
+    for (DWORD state = 0; state < 256; ++state)
+        EXPECT_OK(scene.device->SetRenderState(state, 0x7FFFFFFF));
+    for (DWORD state = 0; state < 32; ++state)
+        EXPECT_OK(scene.device->SetTextureStageState(0, state, 0x7FFFFFFF));
+    for (DWORD state = 0; state < 16; ++state)
+        EXPECT_OK(scene.device->SetSamplerState(0, state, 0x7FFFFFFF));
+    auto texture = scene.Texture(1, 1, {~0u});
+    EXPECT_OK(scene.device->SetTexture(0, texture));
+    scene.Quad(0, 0, 4, 4);
+}
+
+TEST(Direct3D, ResetGivesDefaultsAndKeepsContent) {
+    Scene scene(16, 16);
+    auto texture = scene.Texture(1, 1, {0xFF00FF00});
+    auto shader = scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0");
+    const f32 white[4] = {1, 1, 1, 1};
+    scene.device->SetVertexShader(shader);
+    scene.device->SetVertexShaderConstantF(0, white, 1);
+    scene.device->SetTexture(0, texture);
+    scene.device->SetRenderState(D3DRS_CULLMODE, D3DCULL_CW);
+    scene.device->SetRenderState(D3DRS_COLORWRITEENABLE, 0);
+    scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+
+    scene.setup.BackBufferWidth = 24;
+    scene.setup.AutoDepthStencilFormat = D3DFMT_D16;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    EXPECT_EQ(scene.device->DrawPrimitive(D3DPT_TRIANGLELIST, 0, 1), D3DERR_INVALIDCALL) << "nothing is bound";
+    scene.Clear(0);
+    scene.Quad(0, 0, 8, 8, 0xFFFF0000);
+    scene.device->SetTexture(0, texture);
+    scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    scene.Quad(8, 0, 16, 8, 0xFFFF0000);
+    scene.device->SetVertexShader(shader);
+    D3DVIEWPORT9 part = {16, 8, 8, 8, 0, 1};
+    scene.device->SetTexture(0, nullptr);
+    scene.device->SetViewport(&part);
+    scene.Cover(0xFFFF0000);
+    Picture picture = scene.Read("reset");
+    EXPECT_EQ(picture.width, 24u);
+    EXPECT_EQ(picture.At(1, 1), 0xFFFF0000);
+    EXPECT_EQ(picture.At(9, 1), 0xFF00FF00);
+    EXPECT_EQ(picture.At(20, 12), 0u) << "constants are zero again";
+}
+
+TEST(Direct3D, BoundObjectsLiveUntilTheyAreReplaced) {
+    Scene scene;
+    {
+        auto texture = scene.Texture(1, 1, {0xFF00FF00});
+        EXPECT_OK(scene.device->SetTexture(0, texture));
+    }
+    scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    scene.Quad(0, 0, 4, 4);
+    EXPECT_EQ(scene.Read().At(1, 1), 0xFF00FF00);
+    // A texture may even outlive its device.
+    auto orphan = scene.Texture(1, 1, {0xFF0000FF});
+    orphan->PreLoad();
+    scene.device = nullptr;
+    D3DLOCKED_RECT locked;
+    EXPECT_OK(orphan->LockRect(0, &locked, nullptr, D3DLOCK_NO_DIRTY_UPDATE));
+    EXPECT_EQ(*static_cast<u32*>(locked.pBits), 0xFF0000FF);
+}
+
+TEST(Direct3D, EdgesAreSmoothWithSeveralSamples) {
+    Scene scene(16, 16, 4);
+    auto mixed = [&](const char* name) {
+        scene.Clear(0xFF000000);
+        scene.Triangles<ScreenVertex>({{0, 0}, {16, 0}, {3, 16}});
+        u32 count = 0;
+        for (u32 pixel : scene.Read(name).pixels)
+            count += pixel != 0xFF000000 && pixel != ~0u;
+        return count;
+    };
+    EXPECT_GT(mixed("samples"), 10u);
+    scene.device->SetRenderState(D3DRS_MULTISAMPLEANTIALIAS, 0);
+    EXPECT_EQ(mixed("samples-off"), 0u);
+}
+
+TEST(Direct3D, WireframeDrawsEdges) {
+    Scene scene(16, 16);
+    scene.device->SetRenderState(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
+    scene.Triangles<ScreenVertex>({{1, 1}, {14, 1}, {1, 14}});
+    EXPECT_OK(scene.device->SetFVF(ScreenVertex::Format));
+    const ScreenVertex lines[] = {{4, 14}, {15, 14}, {15, 5}};
+    EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_LINESTRIP, 2, lines, sizeof(ScreenVertex)));
+    Picture picture = scene.Read("lines");
+    EXPECT_NE(picture.At(6, 1), 0u);
+    EXPECT_EQ(picture.At(4, 4), 0u);
+    EXPECT_NE(picture.At(9, 14), 0u);
+    EXPECT_NE(picture.At(15, 9), 0u);
+}
+
+namespace {
+
+// What the window shows. With the offscreen driver the buffer keeps its content after the swap.
+Picture Window(Scene& scene) {
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    Picture picture = {64, 64, std::vector<u32>(64 * 64)};
+    std::vector<u32> rows(64 * 64);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+    gl.ReadPixels(0, 0, 64, 64, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, rows.data());
+    for (u32 y = 0; y < 64; ++y)
+        std::copy_n(rows.begin() + (63 - y) * 64, 64, picture.pixels.begin() + y * 64);
+    for (u32& pixel : picture.pixels)
+        pixel |= 0xFF000000;
+    return picture;
+}
+
+}  // namespace
+
+TEST(Direct3D, PresentsUprightAndInProportion) {
+    Scene scene(32, 16);
+    auto draw = [&] {
+        scene.Clear(0xFF000080);
+        scene.Quad(0, 0, 16, 8, 0xFFFF0000);
+        scene.Quad(0, 8, 16, 16, 0xFF808080);
+    };
+    draw();
+    Picture picture = Window(scene);
+    PictureSave(picture, "Direct3D/present");
+    EXPECT_EQ(picture.At(5, 5), 0xFFFF0000) << "over the whole window";
+    EXPECT_EQ(picture.At(5, 60), 0xFF808080);
+    EXPECT_EQ(picture.At(60, 5), 0xFF000080);
+    HostRect rect = HostD3dPresentRect(scene.window);
+    EXPECT_EQ(rect.right, 64);
+    EXPECT_EQ(rect.bottom, 64);
+
+    scene.setup.Windowed = 0;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    rect = HostD3dPresentRect(scene.window);
+    EXPECT_EQ(rect.top, 16);
+    EXPECT_EQ(rect.bottom, 48);
+    for (bool gamma : {false, true}) {
+        draw();
+        D3DGAMMARAMP ramp;
+        scene.device->GetGammaRamp(0, &ramp);
+        EXPECT_EQ(ramp.green[3], 257 * 3);
+        for (u32 i = 0; gamma && i < 256; ++i)
+            ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(65535 * std::sqrt(i / 255.0));
+        scene.device->SetGammaRamp(0, D3DSGR_NO_CALIBRATION, &ramp);
+        picture = Window(scene);
+        PictureSave(picture, gamma ? "Direct3D/present-gamma" : "Direct3D/present-full");
+        EXPECT_EQ(picture.At(5, 5), 0xFF000000) << "a black bar";
+        EXPECT_EQ(picture.At(5, 60), 0xFF000000);
+        EXPECT_EQ(picture.At(5, 20), 0xFFFF0000);
+        EXPECT_TRUE(Near(picture.At(5, 44), gamma ? 0xFFB5B5B5 : 0xFF808080, 1));
+        EXPECT_EQ(scene.Read().At(1, 15), 0xFF808080) << "the ramp never shows in what is read back";
+        // Drawing goes on as if nothing had happened.
+        scene.Quad(0, 0, 2, 2, 0xFF00FF00);
+        EXPECT_EQ(scene.Read().At(1, 1), 0xFF00FF00);
+    }
+}
+
+TEST(Direct3D, SurvivesItsWindow) {
+    Scene scene;
+    scene.Clear(0xFF112233);
+    HostWindowDestroy(scene.window);
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(scene.Read().At(3, 3), 0xFF112233);
+    scene.window = HostWindowCreate({"Scene", u"Scene", {0, 0, 32, 32}, HostStyleGpu, nullptr, nullptr});
+    scene.setup.hDeviceWindow = scene.window;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    scene.Clear(0xFF445566);
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(scene.Read().At(3, 3), 0xFF445566);
+}
+
+TEST(Direct3D, TwoDevicesDontMix) {
+    Scene a, b;
+    auto texture = a.Texture(1, 1, {0xFF00FF00});
+    a.device->SetTexture(0, texture);
+    a.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    b.Clear(0xFF0000FF);
+    a.Quad(0, 0, 16, 16);
+    b.Quad(0, 0, 4, 4, 0xFFFF0000);
+    EXPECT_EQ(a.Read().At(1, 1), 0xFF00FF00);
+    EXPECT_EQ(b.Read().At(1, 1), 0xFFFF0000);
+    EXPECT_EQ(b.Read().At(9, 9), 0xFF0000FF);
+}
+
+TEST(Direct3D, FailsWhenATestAsksForIt) {
+    Scene scene;
+    HostD3dFail("Present", D3DERR_DEVICELOST, 2);
+    HostD3dFail("DrawPrimitiveUP", D3DERR_DRIVERINTERNALERROR, 1);
+    EXPECT_EQ(scene.device->Present(nullptr, nullptr, nullptr, nullptr), D3DERR_DEVICELOST);
+    EXPECT_EQ(scene.device->Present(nullptr, nullptr, nullptr, nullptr), D3DERR_DEVICELOST);
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    const ScreenVertex vertices[3] = {{0, 0}, {8, 0}, {0, 8}};
+    EXPECT_OK(scene.device->SetFVF(ScreenVertex::Format));
+    EXPECT_EQ(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(ScreenVertex)), D3DERR_DRIVERINTERNALERROR);
+    EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(ScreenVertex)));
+}
+
+TEST(Direct3D, TheSecondStartCompilesNothing) {
+    TestCache cache;
+    auto start = [](const char* name) {
+        u32 before = HostD3dProgramsCompiled();
+        Scene scene;
+        auto texture = scene.Texture(1, 1, {0xFF808080});
+        auto vertex = scene.VertexShader("vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c0\nmov oT0, v0\nmov oFog, c4.x");
+        auto pixel = scene.PixelShader("ps_1_1\ntex t0\nadd r0, t0, c0");
+        const f32 matrix[5][4] = {{1}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}, {1}}, add[4] = {0.25f};
+        scene.device->SetVertexShaderConstantF(0, matrix[0], 5);
+        scene.device->SetPixelShaderConstantF(0, add, 1);
+        scene.device->SetTexture(0, texture);
+        scene.device->SetVertexShader(vertex);
+        scene.device->SetPixelShader(pixel);
+        u32 loaded = HostD3dProgramsCompiled();
+        scene.Cover();
+        EXPECT_EQ(HostD3dProgramsCompiled(), loaded) << "a shader's programs are made with it";
+        EXPECT_TRUE(Near(scene.Read(name).At(5, 5), 0xFFC08080));
+        scene.device->SetPixelShader(nullptr);
+        scene.Quad(0, 0, 4, 4);
+        return HostD3dProgramsCompiled() - before;
+    };
+    std::string file = cache.folder.native + "/tolvane/programs";
+    u32 first = start("compiled");
+    EXPECT_GT(first, 3u);
+    EXPECT_EQ(start("from-disk"), 0u);
+
+    // A file that was cut short or changed loses what is behind the damage, and mends itself.
+    auto size = std::filesystem::file_size(file);
+    std::filesystem::resize_file(file, size - 10);
+    EXPECT_EQ(start(nullptr), 1u);
+    EXPECT_EQ(start(nullptr), 0u);
+    std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(std::streamoff(size / 2)).write("damage", 6);
+    EXPECT_GT(start(nullptr), 0u);
+    EXPECT_EQ(start(nullptr), 0u);
+    std::ofstream(file, std::ios::trunc) << "something else";
+    EXPECT_EQ(start(nullptr), first);
+    EXPECT_EQ(start(nullptr), 0u);
+}
+
+TEST(Direct3D, PreparingDrawsNothing) {
+    TestCache cache;
+    Scene scene;
+    auto texture = scene.Texture(1, 1, {0xFF00FF00});
+    scene.device->SetTexture(0, texture);
+    scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    scene.device->SetFVF(ScreenVertex::Format);
+    HostD3dPrepare(scene.device);
+    for (u32 pixel : scene.Read().pixels)
+        ASSERT_EQ(pixel, 0u);
+    u32 compiled = HostD3dProgramsCompiled();
+    scene.Quad(0, 0, 4, 4);
+    EXPECT_EQ(HostD3dProgramsCompiled(), compiled);
+    EXPECT_EQ(scene.Read().At(1, 1), 0xFF00FF00);
+}
