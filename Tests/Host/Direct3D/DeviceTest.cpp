@@ -191,7 +191,7 @@ TEST(Direct3D, PresentsUprightAndInProportion) {
     };
     draw();
     Picture picture = Window(scene);
-    PictureSave(picture, "Direct3D/present");
+    picture.Save("present");
     EXPECT_EQ(picture.At(5, 5), 0xFFFF0000) << "over the whole window";
     EXPECT_EQ(picture.At(5, 60), 0xFF808080);
     EXPECT_EQ(picture.At(60, 5), 0xFF000080);
@@ -213,7 +213,7 @@ TEST(Direct3D, PresentsUprightAndInProportion) {
             ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(65535 * std::sqrt(i / 255.0));
         scene.device->SetGammaRamp(0, D3DSGR_NO_CALIBRATION, &ramp);
         picture = Window(scene);
-        PictureSave(picture, gamma ? "Direct3D/present-gamma" : "Direct3D/present-full");
+        picture.Save(gamma ? "present-gamma" : "present-full");
         EXPECT_EQ(picture.At(5, 5), 0xFF000000) << "a black bar";
         EXPECT_EQ(picture.At(5, 60), 0xFF000000);
         EXPECT_EQ(picture.At(5, 20), 0xFFFF0000);

@@ -9,8 +9,26 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 
 #define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
+
+// 0xAARRGGBB, top row first
+struct Picture {
+    u32 width = 0, height = 0;
+    std::vector<u32> pixels;
+
+    u32 At(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
+
+    // Kept in the build folder, enlarged so that every pixel can be seen
+    void Save(const std::string& name) const {
+        u32 scale = std::max(1u, 256 / std::max(width, height));
+        Picture large = {width * scale, height * scale, {}};
+        for (u32 i = 0; i < large.width * large.height; ++i)
+            large.pixels.push_back(At(i % large.width / scale, i / large.width / scale));
+        SavePicture("Direct3D-" + name, large.width, large.height, large.pixels.data());
+    }
+};
 
 // A vertex whose position is in pixels of the target
 struct ScreenVertex {
@@ -52,7 +70,7 @@ struct Held {
 class Scene {
 public:
     explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
-        static const std::string cache = (BuildFolder() / "cache").string();
+        static const std::string cache = (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
         std::filesystem::create_directories(cache);
         setenv("XDG_CACHE_HOME", cache.c_str(), 0);
         m_errors = GlErrorCount();
@@ -150,7 +168,7 @@ public:
         EXPECT_OK(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, surface.Out()));
         Picture picture = Read(surface);
         if (name)
-            PictureSave(picture, std::string("Direct3D/") + name);
+            picture.Save(name);
         return picture;
     }
 

@@ -241,7 +241,7 @@ TEST(Direct3D, DrawsIntoTextures) {
     EXPECT_EQ(scene.device->GetDepthStencilSurface(&none), D3DERR_NOTFOUND);
     scene.Quad(30, 14, 32, 16, 0xFF00FF00, 0.9f);
     Picture picture = scene.Read(surface);
-    PictureSave(picture, "Direct3D/target");
+    picture.Save("target");
     EXPECT_EQ(picture.At(2, 2), 0xFF000040);
     EXPECT_EQ(picture.At(18, 2), 0xFFFF0000);
     EXPECT_EQ(picture.At(26, 10), 0xFFFFFF00);
