@@ -92,6 +92,7 @@ void   FrameSetCursorImage(u32 slot, const char16_t* imageName, FrameHotspot hot
 void   FrameSetCursor(HFrame frame, u32 slot);
 void   FrameSetCursorByName(HFrame frame, const char16_t* imageName, FrameHotspot hotspot);
 void   FrameSetCursorName(HFrame frame, const char16_t* imageName);
+void   FrameSetCursorModel(HFrame frame, HGrTexture image);
 void   FrameClearCursor(HFrame frame);
 void   FrameShowCursor(bool show);          // counted
 // A frame that follows the pointer, for the image of what is dragged

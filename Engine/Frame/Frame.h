@@ -1,8 +1,7 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Engine/Graphics/GrTypes.h"
+
 #include <concepts>
-#include <cstring>
-#include <type_traits>
 
 // The user interface is a tree of frames. Outside the frame engine a frame is a number, and everything it does is done
 // by its chain of procedures, which hear numbered messages. A dead or zero frame given to an operation ends the
@@ -49,10 +48,7 @@ using FrameProc = intptr_t (*)(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // UI units: the origin is the lower-left corner, y goes up. A frame's local coordinates start at the lower-left corner
 // of its client rectangle.
-struct FramePoint {
-    f32 x = 0, y = 0;
-    bool operator==(const FramePoint&) const = default;
-};
+using FramePoint = Vec2;
 struct FrameSize {
     f32 width = 0, height = 0;
     bool operator==(const FrameSize&) const = default;
@@ -62,6 +58,7 @@ struct FrameRect {
     f32 Width() const { return right - left; }
     f32 Height() const { return top - bottom; }
     FrameSize Size() const { return {Width(), Height()}; }
+    FramePoint Corner() const { return {left, bottom}; }
     bool Contains(FramePoint p) const { return left <= p.x && p.x < right && bottom <= p.y && p.y < top; }
     bool operator==(const FrameRect&) const = default;
 };
@@ -247,8 +244,8 @@ enum : u32 {                                // style, given at creation
     FRAME_STYLE_SIZE_PARENTS = 0x200,       // a new size is a new size of the parent too
 };
 
-// The system. The device is the renderer's, null: the current one.
-void FrameSystemInit(void* device);
+// The system
+void FrameSystemInit(HGrDevice device);
 void FrameSystemShutdown();
 
 // Creation and end
@@ -391,7 +388,9 @@ enum : u32 {
     FRAME_RULE_MAXIMUM = 0x800000, FRAME_RULE_MINIMUM = 0x1000000, FRAME_RULE_MARGIN = 0x2000000,
     FRAME_RULE_SKIP_HIDDEN = 0x4000000,
 };
-void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1);
+// sizeA is the child's size, its margin or its least size, as the flags say; sizeB its largest one.
+void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1, FrameSize sizeA = {},
+                           FrameSize sizeB = {});
 
 // Timers fire once
 void FrameSetTimer(HFrame frame, u32 id, f32 seconds);

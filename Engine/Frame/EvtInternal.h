@@ -1,0 +1,93 @@
+#pragma once
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Array.h"
+#include "Base/rtl/PriQ.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/EvtQueue.h"
+#include "Engine/Frame/EvtRec.h"
+
+#include <atomic>
+
+// What the event modules share of a context.
+
+// A handler's registration, or the place that a running dispatch has reached.
+struct EvtHandlerNode {
+    EvtHandler handler = nullptr;           // null: the cursor of a dispatch
+    s32 priority = 0;
+    TLink link;
+};
+using EvtHandlerList = TList<EvtHandlerNode, &EvtHandlerNode::link>;
+
+struct EvtTimer {
+    EvtHandler procedure;
+    uintptr_t parameter;
+    u32 set;                                // context clock, ms
+    u32 due;
+    u32 order;                              // equal times run in the order in which they were set
+    CPriQNode node;
+};
+inline bool EvtTimerBefore(const EvtTimer& a, const EvtTimer& b) {
+    return a.due == b.due ? TimeBefore(a.order, b.order) : TimeBefore(a.due, b.due);
+}
+using EvtTimerQueue = TPriQ<EvtTimer, &EvtTimer::node, EvtTimerBefore>;
+
+struct EvtContext {
+    TLink childLink;
+    TList<EvtContext, &EvtContext::childLink> children;
+    std::atomic<u32> flags = 0;             // posting threads look at them
+    PropTable* table = nullptr;
+    EvtHandlerList handlers[EvtTypeTimer + 1];
+    EvtQueue input;
+    EvtQueue replay;
+    EvtTimerQueue timers;
+    u32 timerOrder = 0;
+
+    CPriQNode scheduled;                    // these three belong to the scheduler's lock
+    u32 due = 0;                            // real ms
+    u32 sequence = 0;
+
+    EvtDrawCheck drawCheck = {};
+    u32 waitLimit = 0;
+    u32 runTime = 0;                        // real ms at which the last run began
+    u32 startTime = 0;
+    u32 clock = 0;                          // simulated ms
+    u32 startClock = 0;
+    u64 minuteCost = 0;                     // time spent in runs, in units of the performance counter
+    u64 lastMinuteCost = 0;
+    u32 minuteStart = 0;
+    u32 mapId = 0;
+    std::unique_ptr<EvtPlayer> player;
+    std::unique_ptr<EvtStreamWriter> streamWriter;
+    EvtRecorder streamRecorder;
+
+    mutable std::mutex signalLock;          // guards the next two
+    TBitArray signals;                      // those that came during the replay
+    u32 awaitedSignal = 0;
+
+    u32 worker = 0;                         // the only one that runs this main context
+    EvtRecorder fileRecorder;
+    char16_t recordPath[260] = {};
+};
+
+constexpr u32 EvtLongestWait = 600000;
+
+EvtContext& EvtCurrent();                   // the calling thread must be inside a context
+void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live);
+void EvtDeliverQueue(EvtContext& context, bool fromRecording);
+void EvtReplayFrame(EvtContext& context);
+void EvtSetFastReplay(EvtContext& context);
+
+// Handlers and timers
+void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const void* data, void* extra);
+void EvtHandlersClear(EvtHandlerList* lists);
+void EvtTimersRun(EvtTimerQueue& timers, u32 now);
+bool EvtTimersNextDue(const EvtTimerQueue& timers, u32& due);
+
+// Window input
+struct OsInputRecord;
+void EvtOsPump(EvtQueue& input);
+void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input);
+void EvtOsTrackDelivered(u32 type, const void* data);
+void EvtOsBeginCapture(u32 button, EvtQueue& input);
+void EvtOsEndCapture(EvtQueue& input);

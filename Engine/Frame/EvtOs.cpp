@@ -1,0 +1,264 @@
+#include "Base/Platform/OsInput.h"
+#include "Base/rtl/Math.h"
+#include "Engine/Frame/EvtInternal.h"
+#include <limits>
+
+namespace {
+
+// The translation state makes the events. The delivered state is what they have told so far, and what the program
+// asks for: during a replay it follows the recording.
+struct Input {
+    TBitArray keys;
+    u32 modifiers = 0;
+    u32 held = 0;                           // buttons
+    u32 captured = 0;                       // buttons in mouse look
+    f32 x = 0, y = 0;
+    EvtScreenSize screen = {};
+};
+constinit Input s_input;
+constinit Input s_delivered;
+constinit u32 s_imeState = 0;
+constinit u32 s_imeMode = 0;
+
+enum Kind : u32 {
+    KindChar = 0, KindNotice0 = 2, KindNotice1 = 3, KindImeListChanged = 4, KindImeListOpened = 5,
+    KindImeListClosed = 6, KindImeChar = 7, KindImeState = 8, KindImeReading = 9, KindImeEnd = 10, KindImeNotice = 11,
+    KindImeComposition = 12, KindKeyDown = 13, KindKeyUp = 14, KindFocusLost = 15, KindMouseDown = 16,
+    KindMouseLeave = 17, KindMouseMove = 18, KindMouseUp = 19, KindMouseReleased = 20, KindMouseWheel = 21,
+    KindWindowMove = 22, KindActivate = 23, KindWindowActivate = 24, KindFocusGained = 25, KindWindowSize = 26,
+};
+
+template <typename T>
+void Append(EvtQueue& queue, u32 type, const T& payload) {
+    EvtQueueAppend(queue, type, sizeof payload, &payload);
+}
+
+f32 Fraction(s32 part, u32 whole) { return whole ? f32(part) / f32(whole) : 0; }
+
+void ReadPosition(const OsInputRecord& record) {
+    s_input.x = Fraction(record.a, s_input.screen.width);
+    s_input.y = s_input.screen.height ? 1 - Fraction(record.b, s_input.screen.height) : 0;
+}
+
+void AppendMouse(EvtQueue& queue, u32 type, u32 button, u32 doubleClick = 0) {
+    Append(queue, type, EvtMouse{button, doubleClick, s_input.x, s_input.y, s_input.held, s_input.modifiers});
+}
+
+void KeyDown(u32 key, u32 flags, EvtQueue& queue) {
+    s_input.keys.Set(key);
+    if (key <= EvtKeyShift)
+        s_input.modifiers |= 1 << key;
+    Append(queue, EvtTypeKeyDown, EvtKey{key, flags, s_input.modifiers});
+}
+
+void KeyUp(u32 key, u32 flags, EvtQueue& queue) {
+    if (!s_input.keys.Get(key)) {
+        // The window system tells only of the release of this one.
+        if (key != EvtKeyPrintScreen)
+            return;
+        KeyDown(key, 0, queue);
+    }
+    s_input.keys.Set(key, false);
+    if (key <= EvtKeyShift)
+        s_input.modifiers &= ~(1 << key);
+    Append(queue, EvtTypeKeyUp, EvtKey{key, flags, s_input.modifiers});
+}
+
+void ReleaseKeys(EvtQueue& queue) {
+    for (u32 key = 0; key < EvtKeyCount; ++key)
+        if (s_input.keys.Get(key))
+            Append(queue, EvtTypeKeyUp, EvtKey{key, 0, 0});
+    s_input.keys.Clear();
+    s_input.modifiers = 0;
+}
+
+void MouseDown(const OsInputRecord& record, EvtQueue& queue) {
+    u32 bit = 1 << record.c;
+    if (s_input.held & bit)
+        return;
+    if (s_input.captured)
+        s_input.x = std::numeric_limits<f32>::infinity();   // so that the first move after the capture counts
+    else
+        ReadPosition(record);
+    s_input.held |= bit;
+    AppendMouse(queue, EvtTypeMouseDown, record.c, record.d != 0);
+}
+
+void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
+    u32 bit = 1 << record.c;
+    if (!(s_input.held & bit))
+        return;
+    if (s_input.captured & bit) {
+        s_input.captured &= ~bit;
+        if (s_input.captured)
+            Append(queue, EvtTypeCursor, u32(1));
+        else
+            EvtOsEndCapture(queue);
+    } else {
+        ReadPosition(record);
+    }
+    s_input.held &= ~bit;
+    AppendMouse(queue, EvtTypeMouseUp, record.c);
+}
+
+void ReleaseButtons(EvtQueue& queue) {
+    if (s_input.captured)
+        EvtOsEndCapture(queue);
+    u32 held = std::exchange(s_input.held, 0);
+    for (u32 button = 0; held; ++button, held >>= 1)
+        if (held & 1)
+            AppendMouse(queue, EvtTypeMouseUp, button);
+}
+
+void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
+    if (s_input.captured) {
+        Append(queue, EvtTypeMouseRelative,
+               EvtMouse{EvtButtonNone, 0, Fraction(record.a, s_input.screen.width),
+                        -Fraction(record.b, s_input.screen.height), s_input.held, s_input.modifiers});
+        return;
+    }
+    f32 x = s_input.x, y = s_input.y;
+    ReadPosition(record);
+    if (x != s_input.x || y != s_input.y)
+        AppendMouse(queue, EvtTypeMouseMove, EvtButtonNone);
+}
+
+}  // namespace
+
+void EvtOsPump(EvtQueue& input) {
+    bool quit = false;
+    while (!quit && OsInputPumpMessage(&quit)) {
+    }
+    OsInputRecord record;
+    while (OsInputGetRecord(&record))
+        EvtOsTranslate(record, input);
+    if (quit)
+        EvtQueueAppend(input, EvtTypeShutdown);
+}
+
+void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
+    switch (record.kind) {
+    case KindChar: Append(input, EvtTypeChar, EvtChar{u16(record.c), record.d, s_input.modifiers}); break;
+    case KindNotice0: EvtQueueAppend(input, EvtTypeNotice0); break;
+    case KindNotice1: EvtQueueAppend(input, EvtTypeNotice1); break;
+    case KindImeListChanged:
+    case KindImeListOpened: {
+        auto* list = static_cast<const EvtImeList*>(record.extra);
+        EvtQueueAppend(input, record.kind == KindImeListChanged ? EvtTypeImeListChanged : EvtTypeImeListOpened,
+                       sizeof *list + list->size, list);
+        break;
+    }
+    case KindImeListClosed: EvtQueueAppend(input, EvtTypeImeListClosed); break;
+    case KindImeChar: Append(input, EvtTypeImeChar, EvtChar{u16(record.c), record.d, s_input.modifiers}); break;
+    case KindImeState:
+        s_imeState = record.c;
+        s_imeMode = record.d;
+        Append(input, EvtTypeImeState, EvtImeState{u32(record.a), record.c, record.d});
+        break;
+    case KindImeReading: {
+        auto* reading = static_cast<const EvtImeReading*>(record.extra);
+        EvtQueueAppend(input, EvtTypeImeReading, sizeof *reading + reading->size, reading);
+        break;
+    }
+    case KindImeEnd: EvtQueueAppend(input, EvtTypeImeEnd); break;
+    case KindImeNotice: Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.a), record.c, record.d}}); break;
+    case KindImeComposition: {
+        // The block's header has no word for the size of what follows it.
+        EvtImeComposition head = {};
+        constexpr u32 blockHeader = offsetof(EvtImeComposition, size);
+        std::memcpy(&head, record.extra, blockHeader);
+        head.size = head.textSize + head.secondSize;
+        EvtQueueAppend(input, EvtTypeImeComposition, sizeof head, &head, head.size,
+                       static_cast<const u8*>(record.extra) + blockHeader);
+        break;
+    }
+    case KindKeyDown: KeyDown(record.c, record.d, input); break;
+    case KindKeyUp: KeyUp(record.c, record.d, input); break;
+    case KindFocusLost: EvtQueueAppend(input, EvtTypeFocusLost); break;
+    case KindMouseDown: MouseDown(record, input); break;
+    case KindMouseLeave: EvtQueueAppend(input, EvtTypeMouseLeave); break;
+    case KindMouseMove: MouseMove(record, input); break;
+    case KindMouseUp: MouseUp(record, input); break;
+    case KindMouseReleased: ReleaseButtons(input); break;
+    case KindMouseWheel:
+        if (!s_input.captured) {
+            ReadPosition(record);
+            AppendMouse(input, EvtTypeMouseWheel, record.c);
+        }
+        break;
+    case KindWindowMove: Append(input, EvtTypeWindowMove, Vec2i{record.a, record.b}); break;
+    case KindActivate: Append(input, EvtTypeActivate, u32(record.c != 0)); break;
+    case KindWindowActivate:
+        if (!record.c)
+            ReleaseKeys(input);
+        break;
+    case KindFocusGained: EvtQueueAppend(input, EvtTypeFocusGained); break;
+    case KindWindowSize:
+        s_input.screen = {u32(record.a), u32(record.b)};
+        Append(input, EvtTypeScreenSize, s_input.screen);
+        break;
+    }
+}
+
+void EvtOsTrackDelivered(u32 type, const void* data) {
+    switch (type) {
+    case EvtTypeKeyDown:
+    case EvtTypeKeyUp: {
+        auto* key = static_cast<const EvtKey*>(data);
+        if (key->key < EvtKeyCount)
+            s_delivered.keys.Set(key->key, type == EvtTypeKeyDown);
+        s_delivered.modifiers = key->modifiers;
+        break;
+    }
+    case EvtTypeMouseDown:
+    case EvtTypeMouseMove:
+    case EvtTypeMouseUp:
+    case EvtTypeMouseWheel: {
+        auto* mouse = static_cast<const EvtMouse*>(data);
+        s_delivered.x = mouse->x;
+        s_delivered.y = mouse->y;
+        s_delivered.held = mouse->held;
+        break;
+    }
+    case EvtTypeScreenSize:
+        s_delivered.screen = *static_cast<const EvtScreenSize*>(data);
+        break;
+    }
+}
+
+void EvtOsBeginCapture(u32 button, EvtQueue& input) {
+    ASSERT(s_delivered.held);
+    if (!(s_input.held & 1 << button) || !OsInputBeginRelativeMouse())
+        return;
+    s_input.captured |= 1 << button;
+    Append(input, EvtTypeCursor, u32(0));
+}
+
+void EvtOsEndCapture(EvtQueue& input) {
+    OsInputEndRelativeMouse();
+    s_input.captured = 0;
+    Append(input, EvtTypeCursor, u32(1));
+}
+
+bool EvtIsKeyDown(u32 key) {
+    ASSERT(key < EvtKeyCount);
+    return s_delivered.keys.Get(key);
+}
+
+bool EvtIsKeyToggled(u32 key) {
+    ASSERT(key < EvtKeyCount);
+    return OsInputIsCapsLockOn(key);
+}
+
+bool EvtIsButtonDown(u32 button) {
+    ASSERT(button <= 4);
+    return s_delivered.held & 1 << button;
+}
+
+EvtScreenSize EvtGetScreenSize() { return s_delivered.screen; }
+u32 EvtGetImeState() { return s_imeState; }
+u32 EvtGetImeMode() { return s_imeMode; }
+void EvtSetImeState(u32 state, u32 mode) {
+    s_imeState = state;
+    s_imeMode = mode;
+}

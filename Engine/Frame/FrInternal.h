@@ -1,0 +1,365 @@
+#pragma once
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/List.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/GrModel.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// The frame record and what the modules of the frame engine ask of each other.
+//
+// Any message may destroy any frame, the one it went to included. A destroyed frame's record stays in memory until the
+// next time tick, when nothing of the engine is under way: whoever sent a message asks FrAlive before it goes on, and
+// never keeps a frame from one event to the next without taking it back in FrXxxDestroyed.
+
+enum : u32 {                                // CFrame::flags
+    FR_CONTENT_OFFSET = 0x1,
+    FR_CLIPPED_OUT = 0x2,
+    FR_CREATED = 0x4,
+    FR_DESTROYING = 0x8,
+    FR_DISABLED = 0x10,
+    FR_FOCUS = 0x20,
+    FR_MOUSE_OVER = 0x40,
+    FR_DROP_TARGET = 0x80,
+    FR_HIDDEN = 0x200,
+    FR_CUSTOM_ALPHA = 0x400,
+    FR_PLACED = 0x800,                      // by the layout pass, at least once since the last reset
+    FR_NO_SELF_DRAW = 0x1000,
+    FR_LAYOUT_DIRTY = 0x2000,               // message 45 is due even if the size stays
+    FR_INTERFACE = 0x4000,                  // not drawn while the interface is hidden
+    FR_MOVING = 0x8000,
+    FR_SIZING = 0x10000,
+    FR_TRANSPARENT = 0x20000,
+    FR_HIDE_MASK = FR_CLIPPED_OUT | FR_HIDDEN | FR_TRANSPARENT,
+    FR_AT_CONSTRUCTION = FR_INTERFACE | 0x100,
+};
+
+struct CFrame;
+
+struct FrameProcEntry {
+    FrameProc proc;
+    void* instance;
+    u32 flags;
+};
+constexpr u32 FrameProcLive = 0x80000000;   // between its messages 9 and 11
+
+struct FrameMsgReg {                        // a frame that hears a broadcast
+    CFrame* frame;
+    u32 message;
+    TLink nodeLink;
+    TLink frameLink;
+};
+
+struct FrameChildKey {
+    const CFrame* parent;
+    u64 id;                                 // child id, or the hash of the name
+    bool operator==(const FrameChildKey&) const = default;
+};
+
+struct FrameMousePress {
+    u32 button;
+    CFrame* frame;
+    TLink pressLink;                        // in the order of the presses
+    TLink frameLink;
+};
+
+struct FrameHotkey {
+    u32 keyCode;
+    u32 flags;
+    CFrame* frame;
+    TLink frameLink;
+    TLink codeLink;
+};
+
+struct FrameKeyHolder {                     // a frame that heard a key go down and will hear it come up
+    u32 code;
+    u32 flags;
+    CFrame* frame;
+    TLink keyLink;
+    TLink frameLink;
+};
+
+struct FrameTimerNode {
+    u32 id;
+    f32 period;
+    f32 elapsed;
+    u32 started;                            // the tick it was started before
+    TLink link;
+};
+
+struct FramePlacementRule {
+    u32 childId;
+    u32 flags;
+    s32 reference;                          // child id, -1: the child of the rule before
+    FrameSize sizeA, sizeB;
+};
+
+struct FrameCursorImage {
+    FrameHotspot hotspot;
+    HandlePtr<HGrMaterial> material;        // made when the software pointer needs it
+    HandlePtr<HGrTexture> texture;
+    bool pending = false;                   // the device doesn't have it yet
+};
+
+struct FrameTipBlock {
+    u32 style = 0;
+    FrameProc procedure = nullptr;          // null: no tooltip
+    const void* parameter = nullptr;        // the copied data, or the caller's pointer
+    std::vector<std::max_align_t> data;
+    u32 ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
+    u32 alignment = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
+    Vec2 offset;
+};
+
+// A title or hotkey label: coded text and, once it is decoded, its display text.
+struct FrameCodedText {
+    HFrame frame = 0;
+    std::u16string coded;
+    std::u16string decoded;
+};
+struct FrameTitles {
+    FrameCodedText title;
+    FrameCodedText hotkey;
+};
+
+struct FrameModalOverlay {
+    f32 age = 0;
+    HGrModel model = nullptr;
+    TLink link;
+};
+
+struct CFrame {
+    HFrame id = 0;
+    u32 childId = 0;
+    u32 flags = FR_AT_CONSTRUCTION;
+    u32 style = 0;
+    bool dead = false;
+    bool leavingTree = false;               // destruction is past the point where it can begin again
+    FrameArg userData;
+
+    // Messages. The entries don't move, so that a procedure's instance word has a fixed place.
+    TArray<FrameProcEntry*> chain{8};
+    TList<FrameMsgReg, &FrameMsgReg::frameLink> registrations;
+
+    // Tree
+    CFrame* parent = nullptr;
+    FrameChildKey idKey = {};
+    FrameChildKey nameKey = {};
+    THashLink idLink;
+    THashLink nameLink;
+    TLink createdLink;
+    TLink priorityLink;
+    TLink windowLink;                       // top-level windows, the active one last
+    s32 priority = 0;
+    TList<CFrame, &CFrame::createdLink> children;           // in the order of their creation
+    TList<CFrame, &CFrame::priorityLink> priorityChildren;  // as they are drawn
+
+    // Rectangles, in screen coordinates
+    TLink layoutLink;
+    FrameAnchors anchors;
+    FrameRect clientRect;
+    FrameRect visibleRect;                  // where children can be seen
+    FrameRect frameRect;
+    FrameSize16 maxSize;
+    FrameSize16 defSize;
+    s16 offsetX = 0, offsetY = 0;           // of the children
+    s32 control = -1;                       // the form control that places the frame
+    u32 form = ~0u;                         // hash of the form applied to it
+    std::vector<FramePlacementRule> rules;
+    std::unique_ptr<FrameTitles> titles;
+
+    // Content
+    std::vector<HGrModel> layers[FrameLayers];
+    u32 dirtyLayers = ~0u;
+    u32 buildTick = 0;                      // the content tick in which it was last built,
+    u32 builds = 0;                         // and how often
+    TLink buildLink;
+    f32 alpha = 1;
+    struct {
+        f32 duration = 0, elapsed = 0;
+        f32 start = 0, end = 0;
+        u32 flags = 0;
+    } fade;
+    TLink fadeLink;                         // fading, or to be destroyed at the next tick
+    std::unique_ptr<FrameModalOverlay> overlay;
+    u32 drawLevel = 0;                      // higher is drawn later
+
+    // Input
+    u32 heldButtons = 0;
+    u32 mouseFlags = FRAME_MOUSE_DEFAULT;
+    TList<FrameMousePress, &FrameMousePress::frameLink> presses;
+    TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
+    TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;
+    std::unique_ptr<FrameCursorImage> cursor;
+
+    // Others
+    u32 textStyle = 0;
+    TLink timerLink;
+    TList<FrameTimerNode, &FrameTimerNode::link> timers;
+    std::unique_ptr<FrameTipBlock> tip;
+};
+
+inline bool FrAlive(const CFrame& frame) { return !frame.dead; }
+
+// The record of a live frame; anything else is the caller's mistake.
+CFrame& FrGet(HFrame frame);
+CFrame* FrFind(HFrame frame);               // null for a dead one
+CFrame& FrGetOrRoot(HFrame frame);
+CFrame& FrRoot();
+bool FrSystemIsUp();
+void FrFlagsChange(CFrame& frame, u32 set, u32 clear);
+inline void FrSetFlag(CFrame& frame, u32 flag, bool on) { FrFlagsChange(frame, on ? flag : 0, on ? 0 : flag); }
+void FrDestroy(CFrame& frame);
+
+// FrMsg
+void FrMsgConstruct(CFrame& frame);         // gives it its id
+void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param);
+void FrMsgDestroyChain(CFrame& frame);
+void FrMsgDestroyed(CFrame& frame);         // the id is parked until the next tick
+void FrMsgReleaseDead();
+intptr_t FrSend(CFrame& frame, u32 message, FrameArg a = {}, FrameArg b = {});
+void FrBroadcast(u32 message, FrameArg a = {}, FrameArg b = {});
+intptr_t FrNotifyParent(CFrame& frame, u32 code, FrameArg a = {}, FrameArg b = {});
+
+// FrRelation
+void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name);
+void FrRelationDestroyed(CFrame& frame);
+void FrWindowCreated(CFrame& frame);
+void FrWindowDestroyed(CFrame& frame);
+void FrActivate(CFrame& frame);
+bool FrIsEnabledInTree(const CFrame& frame);
+bool FrIsVisible(const CFrame& frame);
+bool FrContains(const CFrame& frame, const CFrame* other);
+CFrame* FrChildByName(const CFrame& parent, u32 nameHash);
+CFrame* FrChildById(const CFrame& parent, u32 childId);
+using FrameWindowList = TList<CFrame, &CFrame::windowLink>;
+FrameWindowList& FrWindows();
+
+// FrRect
+struct FrameHit { s32 code; };
+void FrQueueLayout(CFrame& frame);
+void FrInvalidateLayout(CFrame& frame);
+void FrUpdateSize(CFrame& frame);
+void FrLayoutReset(CFrame& frame);
+void FrLayoutPass();
+void FrSetScreenPixels(u32 width, u32 height);
+FrameRect FrScreenRect();
+FrameRect FrSnapOutwards(const FrameRect& rect);
+FrameRect FrClipArea(const CFrame& frame);  // where the frame itself can be seen, whole pixels
+FrameRect FrAnchoredRect(const FrameAnchors& anchors, FrameSize parent);
+FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum);
+void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft);
+void FrPlaceLeftBottom(CFrame& frame, Vec2 position, FrameSize size);
+void FrSetSize(CFrame& frame, const f32* width, const f32* height);
+s32  FrHitTest(CFrame& frame, Vec2 screenPoint);
+void FrDrawingTransform(const CFrame& frame, bool ownArea);
+
+// FrForm
+struct FrameControlSize { s32 width, height; };
+FrameControlSize FrControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight);
+Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own);      // from the top-left, downwards
+FrameSize16 FrControlDefSize(const CFrame& frame);
+FrameSize16 FrFormDefSize(const CFrame& frame);
+
+// FrPlace
+void FrRulesApply(CFrame& container);
+FrameSize FrRulesMeasure(CFrame& container, FrameSize available);
+
+// FrNonclient
+void FrNonclientDown(const EvtMouse& event, s32 hit);
+void FrNonclientMove(const EvtMouse& event, s32 hit);
+void FrNonclientUp(const EvtMouse& event, s32 hit);
+void FrNonclientSetFrame(CFrame* frame, u32 modifiers);
+void FrNonclientState(const CFrame& frame, u32& mode, u32& hover);
+void FrNonclientDestroyed(CFrame& frame);
+void FrTitlesDecodeAgain();
+
+// FrContent
+void FrContentCreated(CFrame& frame);
+void FrContentDestroyed(CFrame& frame);
+void FrContentFlagsChanged(CFrame& frame, u32 changed);
+void FrContentPlaced(CFrame& frame, bool resized);
+void FrContentInvalidate(CFrame& frame, u32 mask);
+void FrContentTick(f32 seconds);
+// Takes the caller's references.
+void FrContentAdd(CFrame& frame, u32 count, const HGrModel* models, u32 layer);
+
+// FrCache
+void FrOrderInvalidate();
+void FrDrawListInvalidate();
+const std::vector<CFrame*>& FrDrawOrder();
+u32  FrDrawLevel(const CFrame& frame);
+void FrCacheFlagsChanged(u32 changed);
+void FrCacheDraw(f32 seconds);
+// Models leave the draw list before their handles are closed.
+void FrReleaseModel(HGrModel model);
+void FrReleaseModels(std::vector<HGrModel>& models);
+void FrCacheShutdown();
+
+// FrMouse
+void FrMouseShutdown();
+void FrMouseCreated(CFrame& frame);
+void FrMouseFlagsChanged(CFrame& frame, u32 changed);
+void FrMouseDestroyed(CFrame& frame);
+void FrMouseAskHover();                     // find the frame under the pointer again before the next draw
+void FrMouseRefresh();
+bool FrMouseEscape();                       // whether the key was used up
+void FrMouseOnDown(const EvtMouse& event);
+void FrMouseOnLeave();
+void FrMouseOnMove(const EvtMouse& event);
+void FrMouseOnRelative(const EvtMouse& event);
+void FrMouseOnUp(const EvtMouse& event);
+void FrMouseOnWheel(const EvtMouse& event);
+
+// FrKey
+void FrKeyCreated(CFrame& frame);
+void FrKeyFlagsChanged(CFrame& frame, u32 changed);
+void FrKeyDestroyed(CFrame& frame);
+void FrKeyShutdown();
+void FrKeyOnDown(const EvtKey& event);
+void FrKeyOnUp(const EvtKey& event);
+void FrKeyOnChar(const EvtChar& event);
+void FrKeyOnImeChar(const EvtChar& event);
+void FrKeyOnIme(u32 type, const void* data);
+u32  FrKeyImeMode();
+
+// FrCursor
+void FrCursorCreated();
+void FrCursorDestroyed(CFrame& frame);
+void FrCursorChoose(CFrame* frame);
+void FrCursorSetDefault(u32 slot);
+void FrCursorMoved(Vec2 pointer);
+void FrCursorScreenChanged();
+void FrCursorUpdate();
+void FrCursorDraw();
+void FrCursorDetach();
+bool FrCursorIsAttached(const CFrame& frame);
+
+// FrTimer
+void FrTimersTick(f32 seconds);
+void FrTimersDestroyed(CFrame& frame);
+
+// FrTip
+void FrTipSetCurrent(CFrame* owner);        // the frame under the pointer
+void FrTipDestroyed(CFrame& frame);
+bool FrIsTip(const CFrame& frame);
+
+// FrFont, FrText
+void FrTextsDestroyed(CFrame& frame);
+
+// FrModel: the small models that content is made of; the caller gets the reference.
+HGrModel FrModelQuad(const FrameRect& rect, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material);
+HGrModel FrModelTexture(const FrameRect& rect, const char16_t* name, const ImgSize& size, Vec2 origin,
+                        FrameSize extent, u32 stageOp, u32 textureFlags);
+HGrModel FrModelNineSlice(const FrameRect& rect, const FrameRect& borders, const char16_t* name, const ImgSize& size,
+                          u32 stageOp, u32 textureFlags);
+HGrModel FrModelOutline(const FrameRect& rect, GrColor color, u32 pattern);
+void FrModelFreeTextures();
+
+constexpr u32 FrMaterialFlags = 0x3E0;      // every material of the interface

@@ -1,0 +1,359 @@
+#include "Engine/Frame/FrInternal.h"
+
+#include "Engine/Frame/Evt.h"
+
+#include <algorithm>
+#include <numeric>
+#include <unordered_map>
+
+namespace {
+
+constexpr u32 IS_HOTKEY = 0x40;             // set on all registrations but those that capture characters
+constexpr u32 ALL_CHARACTERS = ~0u;         // key code of the latter
+
+using HotkeyList = TList<FrameHotkey, &FrameHotkey::codeLink>;
+
+struct KeyDown {
+    bool down = false;
+    TList<FrameKeyHolder, &FrameKeyHolder::keyLink> holders;
+};
+
+struct KeyMap {
+    u32 codes[EvtKeyCount];
+    KeyMap() { std::iota(std::begin(codes), std::end(codes), 0); }
+};
+
+struct Modal {
+    CFrame* frame;
+    HFrame savedFocus;                      // had the focus when the modal frame came
+};
+
+struct Keyboard {
+    CFrame* focus = nullptr;
+    std::unordered_map<u32, HotkeyList> hotkeys;        // by key code
+    HotkeyList captures;
+    KeyDown keys[EvtKeyCount];
+    KeyMap map;
+    std::vector<Modal> modals;
+    u32 imeMode = 0;
+};
+Keyboard& State() {
+    static Keyboard keyboard;
+    return keyboard;
+}
+
+// A frame that may get a key, with the flags of the registration that speaks for it.
+struct Target {
+    CFrame* frame = nullptr;
+    u32 flags = 0;
+    u32 code = 0;
+};
+
+bool MayReceive(const CFrame* frame) {
+    const Keyboard& keyboard = State();
+    if (!frame || !FrIsVisible(*frame) || !FrIsEnabledInTree(*frame))
+        return false;
+    return frame == keyboard.focus || keyboard.modals.empty() || FrContains(*keyboard.modals.back().frame, frame);
+}
+
+// Whether the candidate takes the key away from the current target.
+bool Wins(const Target& candidate, const Target& current, u32 key) {
+    const Keyboard& keyboard = State();
+    u32 differ = candidate.flags ^ current.flags;
+    if (!MayReceive(candidate.frame))
+        return false;
+    if (!MayReceive(current.frame))
+        return true;
+    if (key >= EvtKeyF1 && key <= EvtKeyF12 && differ & IS_HOTKEY)
+        return candidate.flags & IS_HOTKEY;
+    if (differ & FRAME_HOTKEY_FIRST)
+        return candidate.flags & FRAME_HOTKEY_FIRST;
+    if (current.frame == keyboard.focus)
+        return false;
+    if (candidate.frame == keyboard.focus)
+        return true;
+    if (differ & FRAME_HOTKEY_ANY)
+        return !(candidate.flags & FRAME_HOTKEY_ANY);
+    return FrDrawLevel(*candidate.frame) > FrDrawLevel(*current.frame);
+}
+
+bool ModifiersMatch(u32 flags, u32 code, u32 modifiers) {
+    if (flags & FRAME_HOTKEY_ANY)
+        return true;
+    bool alt = flags & FRAME_HOTKEY_ALT || code == EvtKeyAlt;
+    bool control = flags & FRAME_HOTKEY_CONTROL || code == EvtKeyControl;
+    bool shift = flags & FRAME_HOTKEY_SHIFT || code == EvtKeyShift;
+    return modifiers == (alt * EvtModAlt | control * EvtModControl | shift * EvtModShift);
+}
+
+Target BestHotkey(u32 code, u32 key, u32 modifiers) {
+    Target best;
+    auto found = State().hotkeys.find(code);
+    if (found == State().hotkeys.end())
+        return best;
+    for (const FrameHotkey& hotkey : found->second) {
+        Target candidate{hotkey.frame, hotkey.flags, code};
+        if (ModifiersMatch(hotkey.flags, code, modifiers) && Wins(candidate, best, key))
+            best = candidate;
+    }
+    return best;
+}
+
+void SendKey(CFrame& frame, u32 message, u32 code, u32 repeat, u32 modifiers) {
+    FrameKeyMsg msg{code, repeat, modifiers};
+    FrSend(frame, message, &msg);
+}
+
+void ReleaseKeys(CFrame& frame) {
+    while (FrameKeyHolder* holder = frame.keys.Head()) {
+        u32 code = holder->code;
+        delete holder;
+        if (FrAlive(frame))
+            SendKey(frame, FRAME_MSG_KEY_UP, code, 0, 0);
+    }
+}
+
+void SetFocus(CFrame* frame) {
+    Keyboard& keyboard = State();
+    if (frame == keyboard.focus || (frame && (!FrAlive(*frame) || !FrIsVisible(*frame))))
+        return;
+    if (CFrame* old = std::exchange(keyboard.focus, nullptr)) {
+        FrFlagsChange(*old, 0, FR_FOCUS);
+        FrSend(*old, FRAME_MSG_FOCUS, 0);
+    }
+    // The frame that lost it may have given it to another one.
+    if (keyboard.focus || !frame || !FrAlive(*frame))
+        return;
+    keyboard.focus = frame;
+    FrFlagsChange(*frame, FR_FOCUS, 0);
+    FrSend(*frame, FRAME_MSG_FOCUS, 1);
+}
+
+void RemoveCapture(CFrame& frame) {
+    for (FrameHotkey& hotkey : frame.hotkeys)
+        if (hotkey.keyCode == ALL_CHARACTERS)
+            delete &hotkey;
+}
+
+}  // namespace
+
+void FrKeyOnDown(const EvtKey& event) {
+    if (event.key == EvtKeyEscape && FrMouseEscape())
+        return;
+    if (event.key >= EvtKeyCount)
+        return;
+    Keyboard& keyboard = State();
+    KeyDown& key = keyboard.keys[event.key];
+    if (!event.flags && std::exchange(key.down, true))
+        return;
+
+    Target target{keyboard.focus, 0, event.key};
+    Target hotkey = BestHotkey(event.key, event.key, event.modifiers);
+    if (Wins(hotkey, target, event.key))
+        target = hotkey;
+    if (u32 mapped = keyboard.map.codes[event.key]; mapped != event.key) {
+        hotkey = BestHotkey(mapped, event.key, event.modifiers);
+        if (Wins(hotkey, target, event.key))
+            target = hotkey;
+    }
+    if (!MayReceive(target.frame))
+        return;
+    if (event.flags && target.frame != keyboard.focus && !(target.flags & FRAME_HOTKEY_REPEAT))
+        return;
+    if (!event.flags) {
+        auto* holder = new FrameKeyHolder{target.code, target.flags, target.frame};
+        key.holders.AddTail(holder);
+        target.frame->keys.AddTail(holder);
+    }
+    SendKey(*target.frame, FRAME_MSG_KEY_DOWN, target.code, event.flags, event.modifiers);
+}
+
+void FrKeyOnUp(const EvtKey& event) {
+    if (event.key >= EvtKeyCount)
+        return;
+    KeyDown& key = State().keys[event.key];
+    key.down = false;
+    while (FrameKeyHolder* holder = key.holders.Head()) {
+        CFrame& frame = *holder->frame;
+        u32 code = holder->code;
+        delete holder;
+        SendKey(frame, FRAME_MSG_KEY_UP, code, event.flags, event.modifiers);
+    }
+}
+
+void FrKeyOnChar(const EvtChar& event) {
+    Keyboard& keyboard = State();
+    Target best;
+    for (const FrameHotkey& capture : keyboard.captures) {
+        Target candidate{capture.frame, capture.flags, ALL_CHARACTERS};
+        if (Wins(candidate, best, ALL_CHARACTERS))
+            best = candidate;
+    }
+    u32 character = u16(event.character);
+    if (best.frame) {
+        if (!event.flags || best.flags & FRAME_HOTKEY_REPEAT)
+            SendKey(*best.frame, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
+        return;
+    }
+    // A character belongs to whoever heard its key.
+    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty())
+        SendKey(*keyboard.focus, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
+}
+
+void FrKeyOnImeChar(const EvtChar& event) {
+    if (CFrame* focus = State().focus; MayReceive(focus))
+        SendKey(*focus, FRAME_MSG_CHAR, u16(event.character), event.flags, event.modifiers);
+}
+
+u32 FrKeyImeMode() { return State().imeMode; }
+
+void FrKeyOnIme(u32 type, const void* data) {
+    CFrame* focus = State().focus;
+    if (type == EvtTypeImeState)
+        State().imeMode = static_cast<const EvtImeState*>(data)->mode;
+    if (!MayReceive(focus))
+        return;
+    switch (type) {
+    case EvtTypeImeListChanged:
+    case EvtTypeImeListOpened: {
+        auto* list = static_cast<const EvtImeList*>(data);
+        FrameImeListMsg msg{{}, list->Text()};
+        std::copy_n(list->words, 7, msg.words);
+        msg.words[7] = list->size;
+        FrSend(*focus, type == EvtTypeImeListChanged ? FRAME_MSG_INPUT_10 : FRAME_MSG_INPUT_12, &msg);
+        break;
+    }
+    case EvtTypeImeListClosed: FrSend(*focus, FRAME_MSG_INPUT_11); break;
+    case EvtTypeImeState: {
+        auto* state = static_cast<const EvtImeState*>(data);
+        FrameImeStateMsg msg{state->state, state->mode};
+        FrSend(*focus, FRAME_MSG_INPUT_14, &msg);
+        break;
+    }
+    case EvtTypeImeReading: {
+        auto* reading = static_cast<const EvtImeReading*>(data);
+        FrameImeReadingMsg msg{{reading->words[0], reading->words[1], reading->words[2], reading->size},
+                               reading->Data()};
+        if (reading->words[1])
+            FrSend(*focus, FRAME_MSG_INPUT_15, &msg);
+        else
+            FrSend(*focus, FRAME_MSG_INPUT_END);
+        break;
+    }
+    case EvtTypeImeEnd: FrSend(*focus, FRAME_MSG_INPUT_END); break;
+    case EvtTypeImeNotice: {
+        EvtImeNotice msg = *static_cast<const EvtImeNotice*>(data);
+        FrSend(*focus, FRAME_MSG_INPUT_17, &msg);
+        break;
+    }
+    case EvtTypeImeComposition: {
+        auto* composition = static_cast<const EvtImeComposition*>(data);
+        u32 length = composition->textSize / 2;
+        FrameImeCompositionMsg msg{{}, composition->Text(), length,
+                                   composition->secondCount ? composition->Text() + length : nullptr,
+                                   composition->secondCount};
+        std::copy_n(composition->words, 5, msg.words);
+        FrSend(*focus, FRAME_MSG_INPUT_18, &msg);
+        break;
+    }
+    }
+}
+
+void FrKeyCreated(CFrame& frame) {
+    if (!(frame.style & FRAME_STYLE_MODAL))
+        return;
+    Keyboard& keyboard = State();
+    keyboard.modals.push_back({&frame, keyboard.focus ? keyboard.focus->id : 0});
+    SetFocus(nullptr);
+}
+
+void FrKeyFlagsChanged(CFrame& frame, u32 changed) {
+    if (changed & FR_HIDE_MASK && State().focus && !FrIsVisible(*State().focus))
+        SetFocus(nullptr);
+    if (changed & frame.flags & FR_DISABLED)
+        ReleaseKeys(frame);
+}
+
+void FrKeyDestroyed(CFrame& frame) {
+    Keyboard& keyboard = State();
+    if (frame.style & FRAME_STYLE_MODAL) {
+        auto level = std::find_if(keyboard.modals.rbegin(), keyboard.modals.rend(),
+                                  [&](const Modal& modal) { return modal.frame == &frame; });
+        ASSERT(level != keyboard.modals.rend());
+        HFrame saved = level->savedFocus;
+        keyboard.modals.erase(std::next(level).base());
+        if (CFrame* focus = FrFind(saved))
+            SetFocus(focus);
+    }
+    if (keyboard.focus == &frame)
+        SetFocus(nullptr);
+    for (Modal& modal : keyboard.modals)
+        if (modal.savedFocus == frame.id)
+            modal.savedFocus = 0;
+    frame.hotkeys.DeleteAll();
+    ReleaseKeys(frame);
+}
+
+void FrKeyShutdown() {
+    ASSERT(!State().focus && State().modals.empty());
+    for (KeyDown& key : State().keys)
+        key.down = false;
+}
+
+void FrameSetFocus(HFrame frame) { SetFocus(frame ? &FrGet(frame) : nullptr); }
+HFrame FrameGetFocus() { return State().focus ? State().focus->id : 0; }
+
+void FrameRegisterHotkey(HFrame id, u32 keyCode, u32 flags) {
+    CFrame& frame = FrGet(id);
+    flags |= IS_HOTKEY;
+    for (FrameHotkey& hotkey : frame.hotkeys) {
+        if (hotkey.keyCode != keyCode)
+            continue;
+        if (hotkey.flags == flags || hotkey.flags & FRAME_HOTKEY_ANY)
+            return;
+        if (flags & FRAME_HOTKEY_ANY)
+            delete &hotkey;
+    }
+    auto* hotkey = new FrameHotkey{keyCode, flags, &frame};
+    frame.hotkeys.AddTail(hotkey);
+    State().hotkeys[keyCode].AddTail(hotkey);
+}
+
+void FrameUnregisterHotkey(HFrame id, u32 keyCode, u32 flags) {
+    for (FrameHotkey& hotkey : FrGet(id).hotkeys)
+        if (hotkey.keyCode == keyCode && hotkey.flags == (flags | IS_HOTKEY))
+            delete &hotkey;
+}
+
+void FrameUnregisterHotkeys(HFrame frame) { FrGet(frame).hotkeys.DeleteAll(); }
+
+void FrameCaptureKeys(HFrame id, u32 flags) {
+    CFrame& frame = FrGet(id);
+    RemoveCapture(frame);
+    auto* capture = new FrameHotkey{ALL_CHARACTERS, flags, &frame};
+    frame.hotkeys.AddTail(capture);
+    State().captures.AddTail(capture);
+}
+
+void FrameReleaseKeys(HFrame frame) { RemoveCapture(FrGet(frame)); }
+
+void FrameSetKeyMap(u32 count, const u32* codes) {
+    ASSERT(count == EvtKeyCount && codes);
+    std::copy_n(codes, count, State().map.codes);
+    FrBroadcast(FRAME_MSG_KEY_MAP);
+}
+
+void FrameGetKeyMap(u32 count, u32* codes) {
+    ASSERT(count == EvtKeyCount && codes);
+    std::copy_n(State().map.codes, count, codes);
+}
+
+bool FrameKeyMapFind(u32 code, u32* iterator, u32* key) {
+    ASSERT(iterator && key);
+    while (*iterator < EvtKeyCount)
+        if (u32 index = (*iterator)++; State().map.codes[index] == code) {
+            *key = index;
+            return true;
+        }
+    return false;
+}

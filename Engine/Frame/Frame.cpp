@@ -1,0 +1,447 @@
+#include "Engine/Frame/FrInternal.h"
+
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtGr.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrMat.h"
+
+#include <cmath>
+
+namespace {
+
+// Frame times without the jitter of the scheduler. The results sum up to the raw times.
+struct Smoother {
+    f32 average = 0.03f;
+    f32 carry = 0;
+
+    f32 Next(f32 raw) {
+        if (raw >= 0.25f)
+            return raw + std::exchange(carry, 0.0f);
+        average += (raw - average) * 0.125f;
+        f32 result = average + carry * 0.125f;
+        carry += raw - result;
+        return result;
+    }
+};
+
+// During a replay every drawn frame can be kept as a picture.
+struct Capture {
+    static constexpr ImgSize SIZE = {640, 480};
+    ImgMipChain screen = nullptr;
+    ImgMipChain picture = nullptr;
+    u32 count = 0;
+};
+
+struct System {
+    bool up = false;
+    CFrame* root = nullptr;
+    bool screenValid = false;
+    bool screenResized = false;
+    f32 undrawn = 0;                        // seconds that passed while there was no screen
+    FrameTickMsg tick = {};
+    Smoother smoother;
+    s32 textSize = 0;
+    bool textSizeAuto = false;
+    Capture capture;
+};
+System s_system;
+
+constexpr EvtScreenSize FALLBACK_SCREEN = {1024, 768};
+
+void OnTick(const EvtDispatchInfo& info, const void* data) {
+    ASSERT(info.size == sizeof(u32));
+    f32 raw = f32(*static_cast<const u32*>(data)) * 0.001f;
+    s_system.tick = {s_system.smoother.Next(raw), raw};
+    if (s_system.tick.smoothed <= 0)
+        return;
+    FrMsgReleaseDead();
+    FrameTickMsg msg = s_system.tick;
+    FrBroadcast(FRAME_MSG_TICK, &msg);
+}
+
+void CapturePicture() {
+    Capture& capture = s_system.capture;
+    if (!capture.screen)
+        return;
+    GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, Capture::SIZE, capture.screen);
+    GrImageBlt(capture.picture, nullptr, IMG_RGB_888, capture.screen, nullptr, IMG_ARGB_8888, Capture::SIZE, 1, 0);
+    GrImageSaveFile(StrFormatW(u"capture/%08u.bmp", capture.count++).c_str(), capture.picture, nullptr, IMG_RGB_888,
+                    Capture::SIZE, 1);
+}
+
+// One drawn frame.
+void OnDraw(const EvtDispatchInfo& info, const void*) {
+    if (s_system.tick.smoothed <= 0)
+        return;
+    auto* check = static_cast<EvtDrawCheck*>(info.extra);
+    ASSERT(check);
+    FramePreDrawMsg preDraw{s_system.tick.smoothed, s_system.tick.raw, check};
+    FrBroadcast(FRAME_MSG_PRE_DRAW, &preDraw);
+    FrTimersTick(s_system.tick.raw);
+    if (!s_system.screenValid) {
+        s_system.undrawn += s_system.tick.smoothed;
+        return;
+    }
+    f32 seconds = s_system.undrawn ? std::exchange(s_system.undrawn, 0.0f) : s_system.tick.smoothed;
+    ASSERT(seconds >= 0);
+    seconds = std::min(seconds, 1.0f);
+
+    FrLayoutPass();
+    FrMouseRefresh();
+    GrDevValidate(nullptr);
+    f32 argument = seconds;
+    FrBroadcast(FRAME_MSG_DRAW, &argument);
+    FrContentTick(seconds);
+    FrCursorUpdate();
+    if (std::exchange(s_system.screenResized, false))
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    FrCacheDraw(seconds);
+    FrCursorDraw();
+    CapturePicture();
+    FrBroadcast(FRAME_MSG_DRAW_END);
+    GrDevBeginFrame(nullptr);
+}
+
+void OnScreenSize(const EvtDispatchInfo& info, const void* data) {
+    ASSERT(info.size == sizeof(EvtScreenSize));
+    auto* size = static_cast<const EvtScreenSize*>(data);
+    bool valid = size->width && size->height;
+    if (!valid && s_system.screenValid)
+        s_system.undrawn = 0;
+    s_system.screenValid = valid;
+    if (!valid)
+        return;
+    FrSetScreenPixels(size->width, size->height);
+    FrLayoutReset(FrRoot());
+    FrCursorScreenChanged();
+    s_system.screenResized = true;
+}
+
+void OnPosted(const EvtDispatchInfo&, const void* data) {
+    auto* posted = static_cast<const EvtPosted*>(data);
+    FrameAppEventMsg msg{posted->code, posted->key, posted->size, posted->Data()};
+    FrBroadcast(FRAME_MSG_APP_EVENT, &msg);
+}
+
+void OnImeState(const EvtDispatchInfo& info, const void* data) {
+    auto* state = static_cast<const EvtImeState*>(data);
+    // This input method shows windows of its own, which a full screen must let through.
+    if (state->mode == 3 && !state->word &&
+        !GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE)) {
+        GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
+        GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, 0);
+    }
+    FrameInputModeMsg msg{FrKeyImeMode(), state->mode};
+    FrKeyOnIme(info.type, data);
+    if (msg.oldMode != msg.newMode)
+        FrBroadcast(FRAME_MSG_INPUT_MODE, &msg);
+}
+
+template <typename T, void (*Procedure)(const T&)>
+void On(const EvtDispatchInfo&, const void* data) {
+    Procedure(*static_cast<const T*>(data));
+}
+
+constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
+    {EvtTypeTick, OnTick},
+    {EvtTypeDraw, OnDraw},
+    {EvtTypeChar, On<EvtChar, FrKeyOnChar>},
+    {EvtTypeCursor, [](const EvtDispatchInfo&, const void* data) { FrameShowCursor(*static_cast<const u32*>(data)); }},
+    {EvtTypeImeListClosed, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeListChanged, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeListOpened, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeChar, On<EvtChar, FrKeyOnImeChar>},
+    {EvtTypeImeState, OnImeState},
+    {EvtTypeImeReading, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeEnd, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeNotice, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeImeComposition, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
+    {EvtTypeKeyDown, On<EvtKey, FrKeyOnDown>},
+    {EvtTypeKeyUp, On<EvtKey, FrKeyOnUp>},
+    {EvtTypeMouseDown, On<EvtMouse, FrMouseOnDown>},
+    {EvtTypeMouseLeave, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
+    {EvtTypeMouseMove, On<EvtMouse, FrMouseOnMove>},
+    {EvtTypeMouseRelative, On<EvtMouse, FrMouseOnRelative>},
+    {EvtTypeMouseUp, On<EvtMouse, FrMouseOnUp>},
+    {EvtTypeMouseWheel, On<EvtMouse, FrMouseOnWheel>},
+    {EvtTypePosted, OnPosted},
+    {EvtTypeScreenSize, OnScreenSize},
+};
+
+void StartCapture() {
+    FrameShowCursor(false);
+    std::vector<PathFindEntry> found;
+    PathFindFiles(found, u"capture", PathFindFolder);
+    if (found.empty())
+        return;
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_HIDDEN, GR_SETTING_WIDTH, Capture::SIZE.width);
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_HIDDEN, GR_SETTING_HEIGHT, Capture::SIZE.height);
+    GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
+    s_system.capture.screen = GrImageAlloc(IMG_ARGB_8888, Capture::SIZE, 1, nullptr);
+    s_system.capture.picture = GrImageAlloc(IMG_RGB_888, Capture::SIZE, 1, nullptr);
+}
+
+CFrame& Create(CFrame* parent, u32 style, u32 childId, FrameProc procedure, FrameArg param, const char16_t* name) {
+    auto& frame = *new CFrame;
+    frame.childId = childId;
+    frame.style = style;
+    frame.textStyle = parent ? parent->textStyle : 0;
+    if (!parent)
+        s_system.root = &frame;
+    FrMsgConstruct(frame);
+    FrRelationConstruct(frame, parent, name);
+    FrQueueLayout(frame);
+    FrCursorCreated();
+    FrOrderInvalidate();
+    FrMsgInstallChain(frame, procedure, param);
+    return frame;
+}
+
+// The size that suits the display.
+s32 FrameAutoTextSize() {
+    u32 profile = GrDevGetProfile(nullptr);
+    u32 width = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH);
+    u32 height = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT);
+    constexpr EvtScreenSize steps[] = {{1024, 768}, {1280, 1024}, {1600, 1200}};
+    s32 size = -1;
+    for (const EvtScreenSize& step : steps)
+        size += width >= step.width && height >= step.height;
+    return size;
+}
+
+void UseTextSize(s32 size) {
+    FontSetSize(size);
+    s_system.textSize = size;
+}
+
+void ScreenAgain() {
+    EvtScreenSize size = EvtGetScreenSize();
+    if (size.width && size.height)
+        FrSetScreenPixels(size.width, size.height);
+}
+
+}  // namespace
+
+CFrame& FrGet(HFrame id) {
+    CFrame* frame = FrFind(id);
+    ASSERT(id && frame);
+    return *frame;
+}
+CFrame& FrGetOrRoot(HFrame id) { return id ? FrGet(id) : FrRoot(); }
+CFrame& FrRoot() {
+    ASSERT(s_system.root);
+    return *s_system.root;
+}
+bool FrSystemIsUp() { return s_system.up; }
+
+void FrFlagsChange(CFrame& frame, u32 set, u32 clear) {
+    u32 flags = (frame.flags & ~clear) | set;
+    u32 changed = flags ^ frame.flags;
+    if (!changed)
+        return;
+    frame.flags = flags;
+    FrCacheFlagsChanged(changed);
+    FrContentFlagsChanged(frame, changed);
+    FrKeyFlagsChanged(frame, changed);
+    FrMouseFlagsChanged(frame, changed);
+}
+
+void FrDestroy(CFrame& frame) {
+    if (!FrAlive(frame) || frame.leavingTree)
+        return;
+    if (!(frame.flags & FR_DESTROYING)) {
+        FrFlagsChange(frame, FR_DESTROYING, 0);
+        FrNotifyParent(frame, FRAME_NOTIFY_DESTROYING);
+        if (!FrAlive(frame) || frame.leavingTree)
+            return;
+    }
+    while (CFrame* child = frame.children.Tail()) {
+        FrDestroy(*child);
+        if (!FrAlive(frame) || frame.leavingTree)
+            return;
+    }
+    frame.leavingTree = true;
+    FrWindowDestroyed(frame);
+    FrRelationDestroyed(frame);
+    FrMsgDestroyChain(frame);
+    // Its procedures may have made new children on their way out.
+    while (CFrame* child = frame.children.Tail())
+        FrDestroy(*child);
+
+    // From here on nobody can reach it, so that what is taken back now is not given again.
+    frame.dead = true;
+    FrKeyDestroyed(frame);
+    FrMouseDestroyed(frame);
+    FrTextsDestroyed(frame);
+    FrTipDestroyed(frame);
+    FrTimersDestroyed(frame);
+    FrNonclientDestroyed(frame);
+    FrCursorDestroyed(frame);
+    FrContentDestroyed(frame);
+    frame.layoutLink.Unlink();
+    FrOrderInvalidate();
+    FrMsgDestroyed(frame);
+    CFrame* parent = frame.parent;
+    if (parent && !(parent->flags & FR_DESTROYING)) {
+        if (frame.style & FRAME_STYLE_SIZE_PARENTS)
+            FrUpdateSize(*parent);
+        if (frame.style & FRAME_STYLE_SIZE_PARENT && FrAlive(*parent))
+            FrInvalidateLayout(*parent);
+    }
+}
+
+void FrameSystemInit(HGrDevice device) {
+    ASSERT(!s_system.up && device);
+    if (EvtIsPlayback())
+        StartCapture();
+    EvtGrSetDevice(device);
+    for (const auto& entry : HANDLERS)
+        EvtSetHandler(entry.type, entry.handler, 0);
+    EvtScreenSize size = EvtGetScreenSize();
+    s_system.screenValid = size.width && size.height;
+    if (!s_system.screenValid)
+        size = FALLBACK_SCREEN;
+    FrSetScreenPixels(size.width, size.height);
+    FrFlagsChange(Create(nullptr, 0, 0, nullptr, {}, nullptr), FR_CREATED, 0);
+    s_system.up = true;
+}
+
+void FrameSystemShutdown() {
+    if (!s_system.up)
+        return;
+    FrDestroy(*s_system.root);
+    FrCacheShutdown();
+    FrMouseShutdown();
+    FrKeyShutdown();
+    FrMsgReleaseDead();
+    FrModelFreeTextures();
+    FontFlushCache();
+    if (s_system.capture.screen) {
+        GrImageFree(s_system.capture.screen);
+        GrImageFree(s_system.capture.picture);
+    }
+    s_system = {};
+}
+
+HFrame FrameCreate(HFrame parent, u32 style, u32 childId, FrameProc procedure, FrameArg param, const char16_t* name) {
+    CFrame& frame = Create(&FrGetOrRoot(parent), style, childId, procedure, param, name);
+    if (FrAlive(frame))
+        FrFlagsChange(frame, FR_CREATED, 0);
+    if (FrAlive(frame))
+        FrNotifyParent(frame, FRAME_NOTIFY_CREATED);
+    if (FrAlive(frame))
+        FrSend(frame, FRAME_MSG_CREATED);
+    return frame.id;
+}
+
+bool FrameClose(HFrame id) {
+    CFrame& frame = FrGet(id);
+    u32 refused = 0;
+    FrSend(frame, FRAME_MSG_QUERY_CLOSE, 0, &refused);
+    if (!FrAlive(frame))
+        return true;
+    if (refused)
+        return false;
+    FrNotifyParent(frame, FRAME_NOTIFY_CLOSE, 0, &refused);
+    if (!FrAlive(frame))
+        return true;
+    if (refused)
+        return false;
+    FrDestroy(frame);
+    return true;
+}
+
+void FrameDestroy(HFrame id) {
+    ASSERT(id);
+    if (CFrame* frame = FrFind(id)) {
+        ASSERT(frame->flags & FR_CREATED);
+        FrDestroy(*frame);
+    }
+}
+
+void FrameDestroyChildren(HFrame id) {
+    ASSERT(id);
+    CFrame* frame = FrFind(id);
+    while (frame && FrAlive(*frame) && !frame->children.IsEmpty())
+        FrDestroy(*frame->children.Tail());
+}
+
+bool FrameIsDestroying(HFrame frame) { return FrGet(frame).flags & FR_DESTROYING; }
+bool FrameIsValid(HFrame frame) { return FrFind(frame); }
+
+void FrameEnable(HFrame id, bool enable) {
+    CFrame& frame = FrGet(id);
+    if (enable == !(frame.flags & FR_DISABLED))
+        return;
+    FrSetFlag(frame, FR_DISABLED, !enable);
+    if (FrAlive(frame))
+        FrSend(frame, FRAME_MSG_ENABLE, enable);
+}
+
+void FrameShow(HFrame id, bool show) {
+    CFrame& frame = FrGet(id);
+    if (show == !(frame.flags & FR_HIDDEN))
+        return;
+    FrSetFlag(frame, FR_HIDDEN, !show);
+    if (FrAlive(frame))
+        FrSend(frame, FRAME_MSG_SHOW, show);
+}
+
+bool FrameIsEnabled(HFrame frame) { return !(FrGet(frame).flags & FR_DISABLED); }
+bool FrameIsShown(HFrame frame) { return !(FrGet(frame).flags & FR_HIDDEN); }
+bool FrameHasFocus(HFrame frame) { return FrGet(frame).flags & FR_FOCUS; }
+bool FrameIsMouseOver(HFrame frame) { return FrGet(frame).flags & FR_MOUSE_OVER; }
+u32 FrameTestStyle(HFrame frame, u32 mask) { return FrGet(frame).style & mask; }
+void FrameSetUserData(HFrame frame, FrameArg data) { FrGet(frame).userData = data; }
+FrameArg FrameGetUserData(HFrame frame) { return FrGet(frame).userData; }
+
+void FrameSetHideWithUi(HFrame id, bool on) {
+    FrSetFlag(FrGet(id), FR_INTERFACE, on);
+}
+
+void FrameSetCacheNotify(HFrame id, bool on) {
+    FrSetFlag(FrGet(id), FR_NO_SELF_DRAW, !on);
+}
+
+void FrameSetLanguage(u32 language, u32 flags) {
+    if (!(flags & FrameLanguageTextOnly)) {
+        FontSetLanguage(language);
+        ScreenAgain();
+        FrLayoutReset(FrRoot());
+    }
+    FrTitlesDecodeAgain();
+    FrameLanguageMsg msg{language, u32((flags & FrameLanguageFlag) != 0)};
+    FrBroadcast(FRAME_MSG_LANGUAGE, &msg);
+}
+
+void FrameSetTextSize(s32 size) {
+    ASSERT(FrameTextSizeAuto <= size && size <= 2);
+    s_system.textSizeAuto = size == FrameTextSizeAuto;
+    UseTextSize(s_system.textSizeAuto ? FrameAutoTextSize() : size);
+    ScreenAgain();
+    FrLayoutReset(FrRoot());
+}
+
+s32 FrameGetTextSize() {
+    if (s_system.textSizeAuto && FrameAutoTextSize() != s_system.textSize)
+        FrameSetTextSize(FrameTextSizeAuto);
+    return s_system.textSize;
+}
+
+bool FrameIsTextSizeAuto() { return s_system.textSizeAuto; }
+f32 FrameGetFontScale() { return FontGetScale(); }
+
+intptr_t FrameDrawPartProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    constexpr GrColor colors[FrameLayers] = {0xFF000000, 0xFF202020, 0xFF808080, 0xFFFFFFFF, 0xFF808080,
+                                             0xFF808080, 0xFFFFFFFF, 0xFFFFFFFF, 0x20000000, 0x20000000};
+    auto& part = a.Ref<const FrameDrawPartMsg>();
+    ASSERT(u32(part.layer) < FrameLayers);
+    HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(colors[part.layer], FrMaterialFlags, 0));
+    FrameAddImageQuad(msg.frame, part.rect, material.get(), {1, 1}, {0, 0}, u32(part.layer));
+    return 0;
+}

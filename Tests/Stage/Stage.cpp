@@ -1,0 +1,132 @@
+#include "Tests/Stage/Stage.h"
+
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeTimer.h"
+#include "Base/Platform/OsInput.h"
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Text/Text.h"
+
+#include <deque>
+
+// The worker pool, the real clock, the window's input and the text engine as the stage plays them. Each takes the place
+// of the program's own function of that name, for it is linked first.
+
+namespace {
+
+struct World {
+    u32 now = 1000;
+    ExePollProc poll = nullptr;
+    bool quit = false;
+    std::deque<OsInputRecord> input;
+    Stage::Options options;
+    PropTable* table = nullptr;
+    HGrDevice device = nullptr;
+};
+World s_world;
+
+void OnShutdown(const EvtDispatchInfo&, const void*) { FrameSystemShutdown(); }
+
+void OnStart(const EvtDispatchInfo&, const void*) {
+    s_world.table = PropGetThreadTable();
+    EvtSetFrameRate(0);
+    if (s_world.options.frames) {
+        EvtSetHandler(EvtTypeShutdown, OnShutdown, 0);
+        s_world.device = GrDevCreate(0, 0, nullptr);
+        FrameSystemInit(s_world.device);
+        HandleClose(s_world.device);
+    }
+    if (s_world.options.start)
+        s_world.options.start();
+}
+
+constexpr u32 WORKER = 1;
+
+}  // namespace
+
+void ExePollAdd(ExePollProc proc) { s_world.poll = proc; }
+void ExePollRemove(ExePollProc) { s_world.poll = nullptr; }
+void ExePollWake() {}
+void ExeQuit() { s_world.quit = true; }
+void ExeSleep(u32) {}
+u32 TimeGetRealMs() { return s_world.now; }
+
+bool OsInputPumpMessage(bool*) { return false; }
+bool OsInputGetRecord(OsInputRecord* out) {
+    if (s_world.input.empty())
+        return false;
+    *out = s_world.input.front();
+    s_world.input.pop_front();
+    return true;
+}
+bool OsInputBeginRelativeMouse() { return true; }
+void OsInputEndRelativeMouse() {}
+
+// A text is its own coded form here, and is decoded at once.
+void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter) { callback(parameter, coded); }
+void TextCancelDecode(TextDecodeProc, void*) {}
+
+Stage::Stage() : Stage(Options{}) {}
+
+Stage::Stage(const Options& options) : m_height(options.height) {
+    s_world = {};
+    s_world.options = options;
+    if (options.replay) {
+        EvtRunPlayback(OnStart, options.replay);
+    } else {
+        EvtRunThread(OnStart, 0, nullptr, options.record);
+        Resize(options.width, options.height);
+    }
+    Run();
+    Run();
+}
+
+Stage::~Stage() { End(); }
+
+bool Stage::Run(u32 ms) {
+    if (!s_world.poll)
+        return false;
+    s_world.now += ms;
+    s_world.poll(s_world.now, WORKER);
+    return s_world.poll;
+}
+
+void Stage::End() {
+    if (s_world.poll)
+        Do([] { EvtCloseContext(); });
+    while (Run()) {
+    }
+}
+
+void Stage::Enter() { PropSetThreadTable(s_world.table); }
+void Stage::Leave() { PropSetThreadTable(nullptr); }
+
+void Stage::Input(u32 kind, s32 a, s32 b, u32 c, u32 d) { s_world.input.push_back({kind, a, b, c, d, nullptr}); }
+void Stage::Resize(u32 width, u32 height) {
+    m_height = height;
+    Input(26, s32(width), s32(height));
+}
+void Stage::Move(f32 x, f32 y) {
+    m_x = s32(x);
+    m_y = s32(f32(m_height) - y);
+    Input(18, m_x, m_y);
+}
+void Stage::Press(u32 button, bool doubleClick) { Input(16, m_x, m_y, button, doubleClick); }
+void Stage::Release(u32 button) { Input(19, m_x, m_y, button); }
+void Stage::Click(f32 x, f32 y) {
+    Move(x, y);
+    Run();
+    Press();
+    Run();
+    Release();
+    Run();
+}
+void Stage::Wheel(s32 delta) { Input(21, m_x, m_y, u32(delta)); }
+void Stage::KeyDown(u32 key, bool repeat) { Input(13, 0, 0, key, repeat ? EvtKeyRepeat : 0); }
+void Stage::KeyUp(u32 key) { Input(14, 0, 0, key, EvtKeyRepeat); }
+void Stage::Key(u32 key) {
+    KeyDown(key);
+    KeyUp(key);
+}
+void Stage::Type(char16_t character) { Input(0, 0, 0, character); }

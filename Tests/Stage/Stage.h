@@ -1,0 +1,67 @@
+#pragma once
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/Frame.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+// A stage for windows: the main event context runs when a test says so, on a clock and with a mouse and a keyboard of
+// the test, and a recorder in place of the renderer writes down what is drawn. Positions are pixels from the screen's
+// lower-left corner.
+
+class Stage {
+public:
+    struct Options {
+        u32 width = 1280, height = 1024;
+        const char16_t* record = nullptr;           // records the events to this file
+        const char16_t* replay = nullptr;           // plays them again, and nothing else
+        bool frames = true;                         // starts the frame system
+        std::function<void()> start;                // runs inside the context once it has started
+    };
+    Stage();
+    explicit Stage(const Options& options);
+    ~Stage();
+
+    bool Run(u32 ms = 20);                          // one frame; false when the context has ended
+    void End();
+
+    void Move(f32 x, f32 y);
+    void Press(u32 button = EvtButtonLeft, bool doubleClick = false);
+    void Release(u32 button = EvtButtonLeft);
+    void Click(f32 x, f32 y);                       // each step in a frame of its own
+    void Wheel(s32 delta);
+    void KeyDown(u32 key, bool repeat = false);
+    void KeyUp(u32 key);
+    void Key(u32 key);
+    void Type(char16_t character);
+    void Input(u32 kind, s32 a = 0, s32 b = 0, u32 c = 0, u32 d = 0);
+    void Resize(u32 width, u32 height);
+
+    // Runs inside the context, where frames live. Whatever a test does to them, it does here.
+    template <typename F>
+    void Do(F&& what) {
+        Enter();
+        what();
+        Leave();
+    }
+
+private:
+    void Enter();
+    void Leave();
+
+    u32 m_height;
+    s32 m_x = 0, m_y = 0;
+};
+
+// What the last frame drew, from the lowest to the topmost, a line for each model:
+//     left bottom right top what
+// `what` is the name of its texture, the colour of a plain one, or the text in quotes; " a=" follows for an opacity
+// below 255. A line "view left bottom right top" tells when the models are clipped to another area.
+std::string Drawn();
+std::vector<std::string> DrawnLines();
+bool Draws(const std::string& part);                // whether a line contains it
+void RecordDrawing(bool on);                        // off for measurements
+u32  DrawnModels();                                 // in the last frame, also without the lines
+u32  LiveGraphics();                                // objects of the recorder that still have a handle
