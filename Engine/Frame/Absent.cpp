@@ -1,10 +1,8 @@
-#include "Base/Platform/EdError.h"
 #include "Base/Platform/OsFault.h"
 #include "Base/Platform/OsInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrFont.h"
 #include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
@@ -16,9 +14,8 @@
 
 #define ABSENT [[gnu::weak]]
 
-ABSENT void EdErrorAddNote(const char*, const char*) {}
 ABSENT s32  OsSkipStrayBreakpoint(HostFault&) { return 1; }
-ABSENT bool OsInputPumpMessage(bool*) { return false; }
+ABSENT bool OsInputPumpMessage(bool&) { return false; }
 ABSENT bool OsInputGetRecord(OsInputRecord*) { return false; }
 ABSENT bool OsInputBeginRelativeMouse() { return false; }
 ABSENT void OsInputEndRelativeMouse() {}
@@ -55,13 +52,6 @@ ABSENT HGrMaterial GrMaterialCreateSolid(GrColor, u32, u32) { return nullptr; }
 ABSENT HGrMaterial GrMaterialCreate(u32, const HGrTexture*, const u32*, const u32*, const s32*, const s32*, u32, u32) {
     return nullptr;
 }
-ABSENT bool GrImageSaveFile(const char16_t*, const u8* const*, const u32*, ImgFormat, const ImgSize&, u32) {
-    return false;
-}
-ABSENT void GrImageFree(ImgMipChain) {}
-ABSENT void GrImageBlt(u8* const*, const u32*, ImgFormat, const u8* const*, const u32*, ImgFormat, const ImgSize&, u32,
-                       u32) {}
-ABSENT ImgMipChain GrImageAlloc(ImgFormat, const ImgSize&, u32, u32**) { return nullptr; }
 ABSENT HGrGeoset GrGeosetCreate(u32, FvfWord, const void*, u32, const u16*, u32) { return nullptr; }
 ABSENT void GrFontMeasure(HGrFont, const char16_t*, u32, f32, f32, u32, u32&, f32&) {}
 ABSENT void GrFontGetMetrics(GrFontMetrics&, HGrFont) {}

@@ -20,14 +20,6 @@ constinit Input s_delivered;
 constinit u32 s_imeState = 0;
 constinit u32 s_imeMode = 0;
 
-enum Kind : u32 {
-    KindChar = 0, KindNotice0 = 2, KindNotice1 = 3, KindImeListChanged = 4, KindImeListOpened = 5,
-    KindImeListClosed = 6, KindImeChar = 7, KindImeState = 8, KindImeReading = 9, KindImeEnd = 10, KindImeNotice = 11,
-    KindImeComposition = 12, KindKeyDown = 13, KindKeyUp = 14, KindFocusLost = 15, KindMouseDown = 16,
-    KindMouseLeave = 17, KindMouseMove = 18, KindMouseUp = 19, KindMouseReleased = 20, KindMouseWheel = 21,
-    KindWindowMove = 22, KindActivate = 23, KindWindowActivate = 24, KindFocusGained = 25, KindWindowSize = 26,
-};
-
 template <typename T>
 void Append(EvtQueue& queue, u32 type, const T& payload) {
     EvtQueueAppend(queue, type, sizeof payload, &payload);
@@ -36,8 +28,8 @@ void Append(EvtQueue& queue, u32 type, const T& payload) {
 f32 Fraction(s32 part, u32 whole) { return whole ? f32(part) / f32(whole) : 0; }
 
 void ReadPosition(const OsInputRecord& record) {
-    s_input.x = Fraction(record.a, s_input.screen.width);
-    s_input.y = s_input.screen.height ? 1 - Fraction(record.b, s_input.screen.height) : 0;
+    s_input.x = Fraction(record.x, s_input.screen.width);
+    s_input.y = s_input.screen.height ? 1 - Fraction(record.y, s_input.screen.height) : 0;
 }
 
 void AppendMouse(EvtQueue& queue, u32 type, u32 button, u32 doubleClick = 0) {
@@ -73,7 +65,7 @@ void ReleaseKeys(EvtQueue& queue) {
 }
 
 void MouseDown(const OsInputRecord& record, EvtQueue& queue) {
-    u32 bit = 1 << record.c;
+    u32 bit = 1 << record.value;
     if (s_input.held & bit)
         return;
     if (s_input.captured)
@@ -81,11 +73,11 @@ void MouseDown(const OsInputRecord& record, EvtQueue& queue) {
     else
         ReadPosition(record);
     s_input.held |= bit;
-    AppendMouse(queue, EvtTypeMouseDown, record.c, record.d != 0);
+    AppendMouse(queue, EvtTypeMouseDown, record.value, record.flags != 0);
 }
 
 void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
-    u32 bit = 1 << record.c;
+    u32 bit = 1 << record.value;
     if (!(s_input.held & bit))
         return;
     if (s_input.captured & bit) {
@@ -98,7 +90,7 @@ void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
         ReadPosition(record);
     }
     s_input.held &= ~bit;
-    AppendMouse(queue, EvtTypeMouseUp, record.c);
+    AppendMouse(queue, EvtTypeMouseUp, record.value);
 }
 
 void ReleaseButtons(EvtQueue& queue) {
@@ -113,8 +105,8 @@ void ReleaseButtons(EvtQueue& queue) {
 void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.captured) {
         Append(queue, EvtTypeMouseRelative,
-               EvtMouse{EvtButtonNone, 0, Fraction(record.a, s_input.screen.width),
-                        -Fraction(record.b, s_input.screen.height), s_input.held, s_input.modifiers});
+               EvtMouse{EvtButtonNone, 0, Fraction(record.x, s_input.screen.width),
+                        -Fraction(record.y, s_input.screen.height), s_input.held, s_input.modifiers});
         return;
     }
     f32 x = s_input.x, y = s_input.y;
@@ -127,42 +119,42 @@ void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
 
 void EvtOsPump(EvtQueue& input) {
     bool quit = false;
-    while (!quit && OsInputPumpMessage(&quit)) {
+    while (!quit && OsInputPumpMessage(quit)) {
     }
     OsInputRecord record;
-    while (OsInputGetRecord(&record))
+    while (OsInputGetRecord(&record)) {
         EvtOsTranslate(record, input);
+        MemFree(record.extra);
+    }
     if (quit)
         EvtQueueAppend(input, EvtTypeShutdown);
 }
 
 void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
-    switch (record.kind) {
-    case KindChar: Append(input, EvtTypeChar, EvtChar{u16(record.c), record.d, s_input.modifiers}); break;
-    case KindNotice0: EvtQueueAppend(input, EvtTypeNotice0); break;
-    case KindNotice1: EvtQueueAppend(input, EvtTypeNotice1); break;
-    case KindImeListChanged:
-    case KindImeListOpened: {
+    switch (record.type) {
+    case OsInputChar: Append(input, EvtTypeChar, EvtChar{u16(record.value), record.flags, s_input.modifiers}); break;
+    case OsInputNotice0: EvtQueueAppend(input, EvtTypeNotice0); break;
+    case OsInputNotice1: EvtQueueAppend(input, EvtTypeNotice1); break;
+    case OsInputImeChanged:
+    case OsInputImeOpened: {
         auto* list = static_cast<const EvtImeList*>(record.extra);
-        EvtQueueAppend(input, record.kind == KindImeListChanged ? EvtTypeImeListChanged : EvtTypeImeListOpened,
+        EvtQueueAppend(input, record.type == OsInputImeChanged ? EvtTypeImeListChanged : EvtTypeImeListOpened,
                        sizeof *list + list->size, list);
         break;
     }
-    case KindImeListClosed: EvtQueueAppend(input, EvtTypeImeListClosed); break;
-    case KindImeChar: Append(input, EvtTypeImeChar, EvtChar{u16(record.c), record.d, s_input.modifiers}); break;
-    case KindImeState:
-        s_imeState = record.c;
-        s_imeMode = record.d;
-        Append(input, EvtTypeImeState, EvtImeState{u32(record.a), record.c, record.d});
+    case OsInputImeClosed: EvtQueueAppend(input, EvtTypeImeListClosed); break;
+    case OsInputImeChar: Append(input, EvtTypeImeChar, EvtChar{u16(record.value), record.flags, s_input.modifiers}); break;
+    case OsInputImeState:
+        Append(input, EvtTypeImeState, EvtImeState{u32(record.x), record.value, record.flags});
         break;
-    case KindImeReading: {
+    case OsInputImeReading: {
         auto* reading = static_cast<const EvtImeReading*>(record.extra);
         EvtQueueAppend(input, EvtTypeImeReading, sizeof *reading + reading->size, reading);
         break;
     }
-    case KindImeEnd: EvtQueueAppend(input, EvtTypeImeEnd); break;
-    case KindImeNotice: Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.a), record.c, record.d}}); break;
-    case KindImeComposition: {
+    case OsInputImeNotice: EvtQueueAppend(input, EvtTypeImeEnd); break;
+    case OsInputImeWords: Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}}); break;
+    case OsInputComposition: {
         // The block's header has no word for the size of what follows it.
         EvtImeComposition head = {};
         constexpr u32 blockHeader = offsetof(EvtImeComposition, size);
@@ -172,29 +164,29 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
                        static_cast<const u8*>(record.extra) + blockHeader);
         break;
     }
-    case KindKeyDown: KeyDown(record.c, record.d, input); break;
-    case KindKeyUp: KeyUp(record.c, record.d, input); break;
-    case KindFocusLost: EvtQueueAppend(input, EvtTypeFocusLost); break;
-    case KindMouseDown: MouseDown(record, input); break;
-    case KindMouseLeave: EvtQueueAppend(input, EvtTypeMouseLeave); break;
-    case KindMouseMove: MouseMove(record, input); break;
-    case KindMouseUp: MouseUp(record, input); break;
-    case KindMouseReleased: ReleaseButtons(input); break;
-    case KindMouseWheel:
+    case OsInputKeyDown: KeyDown(record.value, record.flags, input); break;
+    case OsInputKeyUp: KeyUp(record.value, record.flags, input); break;
+    case OsInputFocusOut: EvtQueueAppend(input, EvtTypeFocusLost); break;
+    case OsInputButtonDown: MouseDown(record, input); break;
+    case OsInputMouseLeave: EvtQueueAppend(input, EvtTypeMouseLeave); break;
+    case OsInputMouseMove: MouseMove(record, input); break;
+    case OsInputButtonUp: MouseUp(record, input); break;
+    case OsInputCaptureLost: ReleaseButtons(input); break;
+    case OsInputWheel:
         if (!s_input.captured) {
             ReadPosition(record);
-            AppendMouse(input, EvtTypeMouseWheel, record.c);
+            AppendMouse(input, EvtTypeMouseWheel, record.value);
         }
         break;
-    case KindWindowMove: Append(input, EvtTypeWindowMove, Vec2i{record.a, record.b}); break;
-    case KindActivate: Append(input, EvtTypeActivate, u32(record.c != 0)); break;
-    case KindWindowActivate:
-        if (!record.c)
+    case OsInputMove: Append(input, EvtTypeWindowMove, Vec2i{record.x, record.y}); break;
+    case OsInputActivateApp: Append(input, EvtTypeActivate, u32(record.value != 0)); break;
+    case OsInputActivate:
+        if (!record.value)
             ReleaseKeys(input);
         break;
-    case KindFocusGained: EvtQueueAppend(input, EvtTypeFocusGained); break;
-    case KindWindowSize:
-        s_input.screen = {u32(record.a), u32(record.b)};
+    case OsInputFocusIn: EvtQueueAppend(input, EvtTypeFocusGained); break;
+    case OsInputSize:
+        s_input.screen = {u32(record.x), u32(record.y)};
         Append(input, EvtTypeScreenSize, s_input.screen);
         break;
     }
@@ -218,6 +210,11 @@ void EvtOsTrackDelivered(u32 type, const void* data) {
         s_delivered.x = mouse->x;
         s_delivered.y = mouse->y;
         s_delivered.held = mouse->held;
+        break;
+    }
+    case EvtTypeImeState: {
+        auto* state = static_cast<const EvtImeState*>(data);
+        EvtSetImeState(state->state, state->mode);
         break;
     }
     case EvtTypeScreenSize:

@@ -52,7 +52,7 @@ void ExeQuit() { s_world.quit = true; }
 void ExeSleep(u32) {}
 u32 TimeGetRealMs() { return s_world.now; }
 
-bool OsInputPumpMessage(bool*) { return false; }
+bool OsInputPumpMessage(bool&) { return false; }
 bool OsInputGetRecord(OsInputRecord* out) {
     if (s_world.input.empty())
         return false;
@@ -63,9 +63,9 @@ bool OsInputGetRecord(OsInputRecord* out) {
 bool OsInputBeginRelativeMouse() { return true; }
 void OsInputEndRelativeMouse() {}
 
-// A text is its own coded form here, and is decoded at once.
-void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter) { callback(parameter, coded); }
-void TextCancelDecode(TextDecodeProc, void*) {}
+// A text is its own coded form here, and is decoded at once. Weak: the text engine takes their place.
+[[gnu::weak]] void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter) { callback(parameter, coded); }
+[[gnu::weak]] void TextCancelDecode(TextDecodeProc, void*) {}
 
 Stage::Stage() : Stage(Options{}) {}
 
@@ -105,15 +105,15 @@ void Stage::Leave() { PropSetThreadTable(nullptr); }
 void Stage::Input(u32 kind, s32 a, s32 b, u32 c, u32 d) { s_world.input.push_back({kind, a, b, c, d, nullptr}); }
 void Stage::Resize(u32 width, u32 height) {
     m_height = height;
-    Input(26, s32(width), s32(height));
+    Input(OsInputSize, s32(width), s32(height));
 }
 void Stage::Move(f32 x, f32 y) {
     m_x = s32(x);
     m_y = s32(f32(m_height) - y);
-    Input(18, m_x, m_y);
+    Input(OsInputMouseMove, m_x, m_y);
 }
-void Stage::Press(u32 button, bool doubleClick) { Input(16, m_x, m_y, button, doubleClick); }
-void Stage::Release(u32 button) { Input(19, m_x, m_y, button); }
+void Stage::Press(u32 button, bool doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }
+void Stage::Release(u32 button) { Input(OsInputButtonUp, m_x, m_y, button); }
 void Stage::Click(f32 x, f32 y) {
     Move(x, y);
     Run();
@@ -122,11 +122,11 @@ void Stage::Click(f32 x, f32 y) {
     Release();
     Run();
 }
-void Stage::Wheel(s32 delta) { Input(21, m_x, m_y, u32(delta)); }
-void Stage::KeyDown(u32 key, bool repeat) { Input(13, 0, 0, key, repeat ? EvtKeyRepeat : 0); }
-void Stage::KeyUp(u32 key) { Input(14, 0, 0, key, EvtKeyRepeat); }
+void Stage::Wheel(s32 delta) { Input(OsInputWheel, m_x, m_y, u32(delta)); }
+void Stage::KeyDown(u32 key, bool repeat) { Input(OsInputKeyDown, 0, 0, key, repeat ? EvtKeyRepeat : 0); }
+void Stage::KeyUp(u32 key) { Input(OsInputKeyUp, 0, 0, key, EvtKeyRepeat); }
 void Stage::Key(u32 key) {
     KeyDown(key);
     KeyUp(key);
 }
-void Stage::Type(char16_t character) { Input(0, 0, 0, character); }
+void Stage::Type(char16_t character) { Input(OsInputChar, 0, 0, character); }

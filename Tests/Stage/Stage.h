@@ -46,11 +46,10 @@ public:
         what();
         Leave();
     }
-
-private:
-    void Enter();
+    void Enter();                                   // stays inside until Leave
     void Leave();
 
+private:
     u32 m_height;
     s32 m_x = 0, m_y = 0;
 };

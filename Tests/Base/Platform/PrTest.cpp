@@ -2,6 +2,7 @@
 #include "Base/Platform/PrState.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Frame.h"
+#include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
 
@@ -11,9 +12,13 @@ namespace {
 
 struct Pr : testing::Test {
     Pr() {
+        stage.Enter();
         PrLoad();
         PrResetAccountState();
     }
+    ~Pr() override { stage.Leave(); }
+
+    Stage stage;
 };
 using PrDeathTest = Pr;
 
