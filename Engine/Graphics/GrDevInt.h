@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Graphics/GrDdi.h"
+#include "Engine/Graphics/GrDebugView.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrInternal.h"
 
@@ -47,12 +48,12 @@ public:
     int     flushing = -1;                        // the queue that the back end is reading
     bool    failed = false;                       // a packet failed since GrDevEndScene last asked
 
-    HGrTexture target = nullptr;                  // a handle of the device's own
+    HandlePtr<HGrTexture> target;                 // null: the back buffer
     GrFogPair  fog;
     std::vector<GrFogPair> savedFog;
     std::vector<std::array<f32, 4>> constants;    // by constant id
-    u32            debugMode = 0;
-    CIGrDebugView* debugView = nullptr;
+    u32 debugMode = 0;
+    GrRef<CIGrDebugView> debugView;
 };
 
 // Null: the current device. Without one the program ends.

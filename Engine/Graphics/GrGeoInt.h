@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrId.h"
+#include "Engine/Graphics/GrRef.h"
 
 // What a model part draws: a geoset, or geometry that writes its vertices anew for each frame.
 class CGrGeometry : public CGrIdObject {
@@ -31,14 +32,14 @@ public:
 
 class CGrGeoset final : public CGrGeometry {
 public:
-    explicit CGrGeoset(CGrVertexSet* vertexSet);
+    explicit CGrGeoset(GrRef<CGrVertexSet> vertexSet);
     ~CGrGeoset() override;
 
     bool IsEmpty() const override { return indexCount == 0 || vertexSet->count == 0; }
     const GrBounds& GetGroupBounds(u32 group) const override { return groupBounds[group]; }
     void ComputeBounds();
 
-    CGrVertexSet* const vertexSet;                // holds a reference
+    const GrRef<CGrVertexSet> vertexSet;
     u16* indices = nullptr;                       // from MemAlloc
     u32  indexCount = 0;
     u32  vertexCount = 0;                         // that the indices refer to

@@ -4,12 +4,8 @@
 
 // What the renderer's modules ask of each other.
 
-class CGrDevice;
-class CGrSnapshot;
 class CGrLightZone;
 class CIGrMaterial;
-class CIGrTexture;
-class CIGrDebugView;
 
 // Textures
 void GrTextureFlushDirty();                       // tells the devices which rectangles changed
@@ -43,11 +39,6 @@ u32  GrLightGetBatchWord();
 
 // Glyphs
 void FntColorAgeTables(bool freeAll);
-
-// Debug views replace what a draw or a clear looks like.
-CIGrDebugView* GrDebugViewCreate(u32 view);
-void GrDebugViewSelectMaterial(CIGrDebugView* view, GrDrawInfo& info);
-void GrDebugViewAdjustClear(CIGrDebugView* view, u32& flags, GrColor& color);
 
 // Counters
 void GrPerfEndFrame();

@@ -1,10 +1,10 @@
 #pragma once
-#include "Engine/Graphics/GrGeoInt.h"
-#include "Engine/Graphics/GrInternal.h"
-#include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/DdiPackets.h"
-
-#include <memory>
+#include "Engine/Graphics/GrGeoInt.h"
+#include "Engine/Graphics/GrLightInt.h"
+#include "Engine/Graphics/GrMatInt.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTransInt.h"
 
 class CGrModel final : public CGrIdObject {
 public:
@@ -15,21 +15,16 @@ public:
     };
 
     struct Part {
-        CGrGeometry*  geometry = nullptr;         // these two hold references
-        CIGrMaterial* material = nullptr;
-        GrColor       color = 0xFFFFFFFF;
-        bool          enabled = true;
-        u32           transform = 0;              // index of its entry
+        GrRef<CGrGeometry>  geometry;
+        GrRef<CIGrMaterial> material;
+        GrColor color = 0xFFFFFFFF;
+        bool    enabled = true;
+        u32     transform = 0;                    // index of its entry
         std::vector<DdiConstantOverride> overrides;
     };
 
     explicit CGrModel(u32 partCount);
-    ~CGrModel() override;
 
-    void SetGeometry(Part& part, CGrGeometry* geometry);
-    void SetMaterial(Part& part, CIGrMaterial* material);
-    void SetSnapshot(CGrSnapshot* newSnapshot);
-    void SetLightZone(CGrLightZone* zone);
     Part& At(u32 part) {
         ASSERT(part < parts.size());
         return parts[part];
@@ -50,9 +45,9 @@ public:
     u32  layer = 0;
     u32  debugId = 0;
     u32  holds = 0;                               // draw lists that keep the model
-    CGrSnapshot*  snapshot = nullptr;             // these two hold references
-    CGrLightZone* lightZone = nullptr;
-    bool dirty = true;
+    GrRef<CGrSnapshot>  snapshot;
+    GrRef<CGrLightZone> lightZone;                // none: the one that is current when the model is drawn
+    bool dirty = true;                            // slots, geometry or enabled parts changed
 
 private:
     u32 FindEntry(const CGrGeometry& geometry);

@@ -1,0 +1,123 @@
+#include "Engine/Graphics/FntBand.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr u32 PAGE_SIDE = 256, SMALLEST_SIDE = 4;
+
+u32 PowerOfTwo(u32 value) {
+    return std::max(std::bit_ceil(value), SMALLEST_SIDE);
+}
+
+}  // namespace
+
+void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
+    m_left = m_top = m_right = m_bottom = 0;
+    u32 w = textSize.width, h = textSize.height;
+    if (w && h && textHeight > 0) {
+        f32 width = f32(w) * textHeight / f32(h);
+        m_right = w;
+        m_bottom = h;
+        auto columns = [&](f32 units) { return units * f32(w) / width; };
+        auto rows = [&](f32 units) { return units * f32(h) / textHeight; };
+        if (clip.x0 > origin.x)
+            m_left = MathFloorU(std::min(columns(clip.x0 - origin.x), f32(w)));
+        if (origin.x + width > clip.x1)
+            m_right = std::min(w, MathCeilU(columns(std::max(clip.x1 - origin.x, 0.0f))));
+        if (clip.y0 > origin.y)
+            m_bottom = h - MathFloorU(std::min(rows(clip.y0 - origin.y), f32(h)));
+        if (origin.y + textHeight > clip.y1)
+            m_top = MathFloorU(std::min(rows(origin.y + textHeight - clip.y1), f32(h)));
+        if (m_left >= m_right || m_top >= m_bottom)
+            m_left = m_top = m_right = m_bottom = 0;
+    }
+
+    m_width = PowerOfTwo(std::min(ImageWidth(), PAGE_SIDE));
+    m_height = PowerOfTwo(std::min(ImageHeight(), PAGE_SIDE));
+    u32 levels = u32(std::bit_width(std::max(m_width, m_height)));
+    size_t bytes = 0;
+    std::vector<size_t> starts;
+    for (u32 level = 0; level < levels; ++level) {
+        starts.push_back(bytes);
+        bytes += size_t(std::max(m_width >> level, 1u)) * std::max(m_height >> level, 1u);
+    }
+    m_pixels.resize(bytes);
+    m_levels.clear();
+    for (size_t start : starts)
+        m_levels.push_back(&m_pixels[start]);
+}
+
+u32 FntBand::Count() const {
+    u32 step = m_width - 1;
+    // Band i begins at column left + i * step - 1.
+    return IsEmpty() ? 0 : (m_right - m_left + 1 + step - 1) / step;
+}
+
+FntBand::Rect FntBand::Get(u32 band) const {
+    s32 left = s32(m_left + band * (m_width - 1)) - 1;
+    return {left, m_top, std::min(left + s32(m_width), s32(m_right) + 1), m_bottom};
+}
+
+ImgSize FntBand::ImageSize(u32 band) const {
+    Rect rect = Get(band);
+    return {std::min(m_width, PowerOfTwo(u32(rect.right - rect.left))), m_height};
+}
+
+u32 FntBand::PageOf(u32 band, GrPointU& offset) const {
+    u32 perPage = std::max(PAGE_SIDE / m_height, 1u);
+    offset = {0, m_height * (band % perPage)};
+    return band / perPage;
+}
+
+FntBand::Pages FntBand::GetPages() const {
+    u32 perPage = std::max(PAGE_SIDE / m_height, 1u), bands = std::max(Count(), 1u);
+    u32 onLast = (bands - 1) % perPage + 1;
+    Pages pages{};
+    pages.count = (bands + perPage - 1) / perPage;
+    pages.lastSize = {PAGE_SIDE, PowerOfTwo(m_height * onLast)};
+    if (onLast == 1)
+        pages.lastSize = {std::max(ImageSize(bands - 1).width, m_height), m_height};
+    while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices refuse narrower pictures
+        pages.lastSize.height *= 2;
+    pages.size = pages.count > 1 ? ImgSize{PAGE_SIDE, PAGE_SIDE} : pages.lastSize;
+    pages.lastLevels = std::min(LevelCount(), u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height))));
+    pages.levels = pages.count > 1 ? LevelCount() : pages.lastLevels;
+    return pages;
+}
+
+u8* FntBand::Clear(const ImgSize& size) {
+    std::fill_n(m_levels[0], size_t(size.width) * size.height, u8(0));
+    return m_levels[0];
+}
+
+void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHeight, const ImgSize& textSize,
+                         std::vector<Vertex>& vertices, std::vector<u16>& indices,
+                         std::vector<u32>& pageStarts) const {
+    Pages pages = GetPages();
+    f32 scale = textHeight / f32(textSize.height);
+    f32 x = std::max(origin.x, clipCorner.x), y = std::max(origin.y, clipCorner.y);
+    vertices.clear();
+    indices.clear();
+    pageStarts.assign(1, 0);
+    for (u32 band = 0; band < Count(); ++band) {
+        Rect rect = Get(band);
+        f32 width = f32(rect.right - rect.left), height = f32(rect.bottom - rect.top);
+        GrPointU at;
+        u32 page = PageOf(band, at);
+        ImgSize size = page + 1 == pages.count ? pages.lastSize : pages.size;
+        if (page + 1 > pageStarts.size())
+            pageStarts.push_back(u32(vertices.size()));
+
+        f32 x1 = x + scale * (width - 1), y1 = y + scale * height;
+        f32 u0 = f32(at.x) / f32(size.width), u1 = (f32(at.x) + width) / f32(size.width);
+        f32 v0 = f32(at.y) / f32(size.height), v1 = (f32(at.y) + height) / f32(size.height);
+        u16 q = u16(vertices.size() - pageStarts.back());
+        vertices.insert(vertices.end(), {{{x, y1, origin.z}, u0, v0}, {{x1, y1, origin.z}, u1, v0},
+                                         {{x, y, origin.z}, u0, v1}, {{x1, y, origin.z}, u1, v1}});
+        indices.insert(indices.end(), {q, u16(q + 1), u16(q + 2), u16(q + 2), u16(q + 1), u16(q + 3)});
+        x = x1;
+    }
+    pageStarts.push_back(u32(vertices.size()));
+}

@@ -1,0 +1,372 @@
+#include "Engine/Graphics/GrDevInt.h"
+#include "Engine/Graphics/GrModelInt.h"
+#include "Engine/Graphics/GrPerf.h"
+#include "Engine/Graphics/GrServices.h"
+#include "Engine/Image/ImgBlt.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+// Flags of a material definition that decide how its draws are sorted.
+constexpr u32 MATERIAL_NO_DEPTH_TEST = 0x80, MATERIAL_NO_DEPTH_WRITE = 0x100, MATERIAL_TRANSLUCENT = 0x4000000;
+
+struct Draw {
+    CGrModel*  model;
+    u32        part;
+    GrDrawInfo info;
+    f32        depth;                             // 1 near, 0 far
+    f32        distance;                          // along the view
+
+    bool TestsDepth() const { return !(info.definitionFlags & MATERIAL_NO_DEPTH_TEST); }
+    bool IsOpaque() const { return TestsDepth() && !(info.definitionFlags & MATERIAL_TRANSLUCENT); }
+    // Opaque parts, then translucent ones, then what lies over all.
+    u32  Stage() const { return IsOpaque() ? 0 : TestsDepth() ? 1 : 2; }
+};
+
+bool DrawsBefore(const Draw& a, const Draw& b) {
+    if (a.info.sortOrder != b.info.sortOrder)
+        return a.info.sortOrder < b.info.sortOrder;
+    if (a.Stage() != b.Stage())
+        return a.Stage() < b.Stage();
+    switch (a.Stage()) {
+        case 0:  return a.model->layer != b.model->layer ? a.model->layer < b.model->layer : a.depth > b.depth;
+        case 1:  return a.depth < b.depth;
+        default: return false;                    // in the order of the list
+    }
+}
+
+// A part that shows the render target cannot be drawn into it.
+bool ShowsTarget(const CGrDevice& device, const GrDrawInfo& info) {
+    if (!device.target)
+        return false;
+    u32 count;
+    const u32* ids;
+    GrTextureSetGetIds(info.textureSetId, count, ids);
+    return std::find(ids, ids + count, GrTextureGetDataId(device.target.get())) != ids + count;
+}
+
+void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
+    constexpr GrBounds NOWHERE{};
+    for (u32 i = 0; i < model->parts.size(); ++i) {
+        const CGrModel::Part& part = model->parts[i];
+        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
+            !GrMaterialIsReadyObject(part.material.Get()))
+            continue;
+
+        Draw draw{model, i, {}, 1, 0};
+        const GrBounds& bounds = model->GetPartBounds(i);
+        if (const CGrSnapshot* view = model->snapshot.Get(); view && std::memcmp(&bounds, &NOWHERE, sizeof(bounds)) != 0) {
+            if (!GrBoundsVisible(bounds, view->planes, view->far, u32(view->occluders.size()),
+                                 view->occluders.data(), draw.depth))
+                continue;
+            const GrPlane& eye = view->planes[4];
+            draw.distance = std::max(
+                0.0f, -(eye.a * bounds.centre.x + eye.b * bounds.centre.y + eye.c * bounds.centre.z + eye.d));
+        }
+        GrMaterialGetDrawInfo(part.material.Get(), draw.info);
+        if (ShowsTarget(device, draw.info))
+            continue;
+        if (device.debugView)
+            device.debugView->SelectMaterial(draw.info);
+        GrMaterialMarkUsed(part.material.Get(), device.Id(), device.settings[device.profile][GR_SETTING_SHADER_LEVEL].value,
+                           draw.distance);
+        draws.push_back(draw);
+    }
+}
+
+// Writes draw commands into a batch packet of its own, so that the lights it needs stand before it in the queue.
+class BatchWriter {
+public:
+    explicit BatchWriter(CGrDevice& device) : m_device(device) {}
+    ~BatchWriter() { Close(); }
+
+    void Add(const Draw& draw) {
+        u32 lights = SelectLights(draw.model);
+        if (m_bytes.empty()) {
+            auto& head = Append<DdiBatch>(DDI_BATCH);
+            head.ambient = GrLightGetBatchWord();
+            m_material = m_textureSet = nullptr;
+        }
+
+        // A new material asks for its textures again.
+        if (!m_material || m_info.definitionId != draw.info.definitionId ||
+            m_info.definitionFlags != draw.info.definitionFlags) {
+            auto& command = Append<DdiMaterial>(DDI_MATERIAL);
+            command.materialId = draw.info.definitionId;
+            command.flags = draw.info.definitionFlags;
+            m_material = &draw;
+        }
+        if (!m_textureSet || m_info.textureSetId != draw.info.textureSetId || m_distance != draw.distance) {
+            auto& command = Append<DdiTextureSet>(DDI_TEXTURE_SET);
+            command.textureSetId = draw.info.textureSetId;
+            command.distance = draw.distance;
+            m_textureSet = &draw;
+        }
+        NextGroup(draw);
+        m_info = draw.info;
+        m_distance = draw.distance;
+
+        const CGrModel::Part& part = draw.model->parts[draw.part];
+        bool isGeoset = part.geometry->Type() == GR_ID_GEOSET;
+        auto& command = Append<DdiDraw>(isGeoset ? DDI_DRAW_GEOSET : DDI_DRAW_DYNASET);
+        command.modelId = draw.model->Id();
+        command.transformIndex = part.transform;
+        command.geometryId = part.geometry->Id();
+        if (isGeoset) {
+            const auto& geoset = static_cast<const CGrGeoset&>(*part.geometry);
+            command.vertexSetId = geoset.vertexSet->Id();
+            GrPerfAdd(GR_PERF_TRIANGLES, geoset.indexCount / 3);
+        }
+        command.snapshotId = draw.model->snapshot ? draw.model->snapshot->Id() : 0;
+        command.flags = draw.info.userFlags;
+        command.color = part.color;
+        command.group = m_group;
+        command.lightMask = lights;
+        command.overrideCount = u32(part.overrides.size());
+        command.overrides = part.overrides.empty() ? nullptr : part.overrides.data();
+    }
+
+    void Close() {
+        if (!m_bytes.empty()) {
+            reinterpret_cast<DdiBatch*>(m_bytes.data())->total = u32(m_bytes.size());
+            void* packet = GrDevPacketAlloc(m_device.Id(), 2, u32(m_bytes.size()));
+            std::memcpy(packet, m_bytes.data(), m_bytes.size());
+        }
+        m_bytes.clear();
+        m_lightSlots = 0;
+        m_litModel = nullptr;
+    }
+
+private:
+    template <typename Command>
+    Command& Append(DdiCode code) {
+        static_assert(sizeof(Command) % 8 == 0);
+        size_t at = m_bytes.size();
+        m_bytes.resize(at + sizeof(Command));
+        auto* command = reinterpret_cast<Command*>(&m_bytes[at]);
+        command->size = sizeof(Command);
+        command->code = code;
+        return *command;
+    }
+
+    u32 SelectLights(CGrModel* model) {
+        if (model == m_litModel)
+            return m_lights;
+        m_lights = 0;
+        if (!GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
+                                   m_lightSlots) &&
+            !m_bytes.empty()) {
+            Close();                              // this batch has used up the device's lights
+            m_lights = 0;
+            GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
+                                  m_lightSlots);
+        }
+        m_litModel = model;
+        return m_lights;
+    }
+
+    // The back end may reorder neighbours of one group: opaque parts that the depth test sorts by itself.
+    void NextGroup(const Draw& draw) {
+        bool free = draw.IsOpaque() && !(draw.info.definitionFlags & MATERIAL_NO_DEPTH_WRITE);
+        if (!free || !m_wasFree || m_info.sortOrder != draw.info.sortOrder)
+            ++m_group;
+        m_wasFree = free;
+    }
+
+    CGrDevice&  m_device;
+    std::vector<u8> m_bytes;
+    const Draw* m_material = nullptr;             // the draws that the last commands were written for
+    const Draw* m_textureSet = nullptr;
+    GrDrawInfo  m_info{};
+    f32         m_distance = 0;
+    u32         m_group = 0;
+    bool        m_wasFree = false;
+    CGrModel*   m_litModel = nullptr;
+    u32         m_lights = 0, m_lightSlots = 0;
+};
+
+void SendFog(CGrDevice& device) {
+    auto* fog = GrDevPacketAlloc<DdiFog>(device.Id(), 2, DDI_FOG);
+    fog->color = device.fog.color;
+    fog->start = device.fog.fogStart;
+    fog->end = device.fog.fogEnd;
+    fog->applyNow = 1;
+}
+
+void SendHaze(CGrDevice& device) {
+    auto* haze = GrDevPacketAlloc<DdiHaze>(device.Id(), 2, DDI_HAZE);
+    haze->start = device.fog.hazeStart;
+    haze->end = device.fog.hazeEnd;
+    haze->applyNow = 1;
+}
+
+struct Screenshot {
+    ImgFormat  format;
+    ImgSize    size;
+    u8* const* levels;
+    bool       taken = false;
+};
+
+void TakeScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch) {
+    auto& shot = *static_cast<Screenshot*>(user);
+    if (!pixels || width != shot.size.width || height != shot.size.height)
+        return;
+    auto* source = const_cast<u8*>(static_cast<const u8*>(pixels));
+    ImgBltConvert(shot.levels, nullptr, shot.format, nullptr, &source, nullptr, ImgFormat(format), &pitch, shot.size, 1,
+                  0, nullptr);
+    shot.taken = true;
+}
+
+}  // namespace
+
+void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) {
+    CGrDevice* device = GrDevGet(handle);
+    GrDdiFlush(device->Id());
+    device->target.reset(texture ? HandleDuplicate(texture) : nullptr);
+    auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), 2, DDI_RENDER_TARGET);
+    packet->textureId = texture ? GrTextureGetDataId(texture) : 0xFFFFFFFF;
+    packet->withDepth = withDepth;
+}
+
+void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {
+    CGrDevice* device = GrDevGet(handle);
+    auto* packet = GrDevPacketAlloc<DdiViewport>(device->Id(), 2, DDI_VIEWPORT);
+    packet->left = viewport.left;
+    packet->bottom = viewport.bottom;
+    packet->right = viewport.right;
+    packet->top = viewport.top;
+    packet->applyNow = device->initialised;
+    if (!device->initialised)
+        device->pending |= GR_CHANGE_VIEWPORT;
+}
+
+void GrDevClear(HGrDevice handle, u32 flags, GrColor color) {
+    CGrDevice* device = GrDevGet(handle);
+    if (device->debugView)
+        GrDebugViewAdjustClear(*device->debugView, flags, color);
+    auto* packet = GrDevPacketAlloc<DdiClear>(device->Id(), 2, DDI_CLEAR);
+    packet->flags = flags;
+    packet->color = color;
+}
+
+void GrDevSetClipPlanes(HGrDevice handle, u32 count, const GrPlane* planes) {
+    u32 bytes = count * u32(sizeof(GrPlane));
+    auto* packet = GrDevPacketAlloc<DdiClipPlanes>(GrDevGet(handle)->Id(), 2, DDI_CLIP_PLANES, bytes);
+    packet->applyNow = 1;
+    packet->count = count;
+    if (count)
+        std::memcpy(packet + 1, planes, bytes);
+}
+
+void GrDevSetFog(HGrDevice handle, GrColor color, f32 start, f32 end) {
+    CGrDevice* device = GrDevGet(handle);
+    device->fog.color = color;
+    device->fog.fogStart = start;
+    device->fog.fogEnd = end;
+    SendFog(*device);
+}
+
+void GrDevSetHaze(HGrDevice handle, f32 start, f32 end) {
+    CGrDevice* device = GrDevGet(handle);
+    device->fog.hazeStart = start;
+    device->fog.hazeEnd = end;
+    SendHaze(*device);
+}
+
+void GrDevPushFog(HGrDevice handle) {
+    CGrDevice* device = GrDevGet(handle);
+    device->savedFog.push_back(device->fog);
+}
+
+void GrDevPopFog(HGrDevice handle) {
+    CGrDevice* device = GrDevGet(handle);
+    ASSERT(!device->savedFog.empty());
+    device->fog = device->savedFog.back();
+    device->savedFog.pop_back();
+    SendFog(*device);
+    SendHaze(*device);
+}
+
+void GrDevSetConstant(HGrDevice handle, u32 constantId, const f32 (&value)[4]) {
+    auto& constants = GrDevGet(handle)->constants;
+    if (constants.size() <= constantId)
+        constants.resize(constantId + 1);
+    std::copy(value, value + 4, constants[constantId].begin());
+}
+
+void GrDevRenderModels(HGrDevice handle, u32 count, const HGrModel* models, u32 pass) {
+    CGrDevice* device = GrDevGet(handle);
+    static std::vector<Draw> draws;               // keeps its room from frame to frame
+    draws.clear();
+    for (u32 i = 0; i < count; ++i)
+        Collect(*device, GrModelGet(models[i]), draws);
+    std::stable_sort(draws.begin(), draws.end(), DrawsBefore);
+    {
+        BatchWriter batch(*device);
+        for (const Draw& draw : draws)
+            batch.Add(draw);
+    }
+    // The packets name matrices, constants and vertices that the caller may change right after.
+    GrDdiFlush(device->Id());
+}
+
+bool GrDevEndScene(HGrDevice handle) {
+    CGrDevice* device = GrDevGet(handle);
+    GrDdiFlush(device->Id());
+    return !std::exchange(device->failed, false);
+}
+
+void GrDevCopyBackBuffer(HGrDevice handle, HGrTexture texture) {
+    DdiCopyBackBuffer packet{};
+    packet.size = sizeof(packet);
+    packet.code = DDI_COPY_BACK_BUFFER;
+    packet.textureId = GrTextureGetDataId(texture);
+    CGrDevice* device = GrDevGet(handle);
+    if (GrDdiSend(device->Id(), packet) != DDI_OK)
+        device->failed = true;
+}
+
+bool GrDevSaveScreenshot(HGrDevice handle, ImgFormat format, const ImgSize& size, u8* const* levels) {
+    Screenshot shot{format, size, levels};
+    DdiReadBack packet{};
+    packet.size = sizeof(packet);
+    packet.code = DDI_READ_BACK;
+    packet.proc = TakeScreenshot;
+    packet.user = &shot;
+    return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK && shot.taken;
+}
+
+bool GrDevValidateMaterial(HGrDevice handle, HGrMaterial material) {
+    CIGrMaterial* object = HandleGet(material, HandleKey("grmt"));
+    ASSERT(object);
+    GrDrawInfo info;
+    GrMaterialGetDrawInfo(object, info);
+    DdiValidateMaterial packet{};
+    packet.size = sizeof(packet);
+    packet.code = DDI_VALIDATE_MATERIAL;
+    packet.materialId = info.definitionId;
+    return GrDdiSend(GrDevGet(handle)->Id(), packet) == DDI_OK;
+}
+
+void GrDevMarkTexturesUsed(HGrDevice handle, u32 count, const HGrTexture* textures) {
+    std::vector<u32> ids;
+    for (u32 i = 0; i < count; ++i)
+        ids.push_back(GrTextureGetDataId(textures[i]));
+    GrIdMarkUsed(GrDevGet(handle)->Id(), count, ids.data(), 0xFFFFFFFF, 0);
+}
+
+u32 GrDevGetDebugMode(HGrDevice handle) {
+    return GrDevGet(handle)->debugMode;
+}
+
+void GrDevSetDebugMode(HGrDevice handle, u32 mode) {
+    CGrDevice* device = GrDevGet(handle);
+    ASSERT(mode <= 5);
+    if (device->debugMode == mode)
+        return;
+    device->debugMode = mode;
+    device->debugView = GrDebugViewCreate(mode);
+}

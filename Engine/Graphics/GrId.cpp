@@ -1,0 +1,182 @@
+#include "Engine/Graphics/GrId.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrDdi.h"
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+using BitSet = std::vector<u32>;
+
+// What one device holds, by type and id, and the textures that this frame uses.
+struct DeviceRecord {
+    std::array<BitSet, GR_ID_TYPES> held;
+    BitSet used;
+};
+
+struct IdTable {
+    std::vector<CGrIdObject*> objects{nullptr};   // id 0 is nobody's
+    std::vector<u32> free;                        // the last one freed goes first
+};
+
+// Made at first use and never destroyed: objects may be released by static destructors.
+struct State {
+    IdTable tables[GR_ID_TYPES];
+    std::vector<DeviceRecord> devices;
+    bool marked[GR_ID_TYPES] = {};                // some device has held an object of this type
+};
+
+State& Get() {
+    static State* state = new State;
+    return *state;
+}
+
+DeviceRecord& Record(u32 deviceId) {
+    auto& devices = Get().devices;
+    if (devices.size() <= deviceId)
+        devices.resize(deviceId + 1);
+    return devices[deviceId];
+}
+
+bool Has(const BitSet& set, u32 id) {
+    return id / 32 < set.size() && (set[id / 32] >> (id % 32) & 1);
+}
+
+void Add(BitSet& set, u32 id) {
+    if (set.size() <= id / 32)
+        set.resize(id / 32 + 1);
+    set[id / 32] |= 1u << (id % 32);
+}
+
+}  // namespace
+
+void CGrIdObject::Register(GrIdType type) {
+    ASSERT(type < GR_ID_TYPES);
+    ASSERT(m_id == 0xFFFFFFFF && m_type == GR_ID_TYPES);
+    IdTable& table = Get().tables[type];
+    if (table.free.empty()) {
+        m_id = u32(table.objects.size());
+        table.objects.push_back(this);
+    } else {
+        m_id = table.free.back();
+        table.free.pop_back();
+        table.objects[m_id] = this;
+    }
+    m_type = type;
+}
+
+void CGrIdObject::Unregister() {
+    ASSERT(m_id != 0xFFFFFFFF && m_type < GR_ID_TYPES);
+    GrIdInvalidate(GrIdType(m_type), m_id);
+    IdTable& table = Get().tables[m_type];
+    ASSERT(m_id < table.objects.size() && table.objects[m_id] == this);
+    table.objects[m_id] = nullptr;
+    table.free.push_back(m_id);
+    m_id = 0xFFFFFFFF;
+    m_type = GR_ID_TYPES;
+}
+
+CGrIdObject::~CGrIdObject() {
+    if (m_type != GR_ID_TYPES)
+        Unregister();
+}
+
+CGrIdObject* GrIdDeref(GrIdType type, u32 id) {
+    ASSERT(type < GR_ID_TYPES);
+    const IdTable& table = Get().tables[type];
+    ASSERT(id < table.objects.size());
+    CGrIdObject* object = table.objects[id];
+    if (!object) {
+        LogPrintf(LOG_ERROR, "Dereferenced id object of type %u is null.\n", type);
+        FATAL("object != null");
+    }
+    return object;
+}
+
+CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle) {
+    static constexpr u32 TAGS[GR_ID_TYPES] = {
+        0, HandleKey("grdv"), HandleKey("grgm"), 0, HandleKey("grgm"), 0, HandleKey("grmd"), HandleKey("grpg"), 0,
+        HandleKey("grmp"), HandleKey("grmp"), 0,
+    };
+    ASSERT(type < GR_ID_TYPES);
+    auto* object = static_cast<CGrIdObject*>(HandleGetObject(handle, TAGS[type]));
+    ASSERT(object);
+    if (object->Type() != type) {
+        LogPrintf(LOG_ERROR, "Unexpected type on id object.  Expected %u, got %u.\n", type, object->Type());
+        FATAL("object->Type() == type");
+    }
+    return object;
+}
+
+bool GrIdIsValid(GrIdType type, u32 id) {
+    const IdTable& table = Get().tables[type];
+    return id < table.objects.size() && table.objects[id];
+}
+
+void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id) {
+    ASSERT(type < GR_ID_TYPES);
+    Add(Record(deviceId).held[type], id);
+    Get().marked[type] = true;
+}
+
+void GrIdInvalidate(GrIdType type, u32 id) {
+    ASSERT(type < GR_ID_TYPES);
+    if (!Get().marked[type])
+        return;
+    for (u32 device = u32(Get().devices.size()); device-- > 1;) {
+        BitSet& held = Get().devices[device].held[type];
+        if (!Has(held, id))
+            continue;
+        held[id / 32] &= ~(1u << (id % 32));
+        auto* packet = GrDevPacketAlloc<DdiRelease>(device, 0, DDI_RELEASE);
+        packet->type = type;
+        packet->id = id;
+    }
+}
+
+void GrIdMarkUsed(u32 deviceId, u32 count, const u32* textureIds, u32 mask, f32 distance) {
+    ASSERT(distance >= 0);
+    BitSet& used = Record(deviceId).used;
+    for (u32 i = 0; i < count; ++i) {
+        bool selected = count > 31 || (mask >> i & 1);
+        if (selected && textureIds[i] != 0xFFFFFFFF)
+            Add(used, textureIds[i]);
+    }
+}
+
+void GrIdSendUsed(u32 deviceId) {
+    if (deviceId >= Get().devices.size() || Get().devices[deviceId].used.empty())
+        return;
+    const BitSet& used = Get().devices[deviceId].used;
+    u32 bytes = u32(used.size() * sizeof(u32));
+    auto* packet = GrDevPacketAlloc<DdiTexturesUsed>(deviceId, 1, DDI_TEXTURES_USED, bytes);
+    packet->wordCount = u32(used.size());
+    std::memcpy(packet + 1, used.data(), bytes);
+}
+
+void GrIdClearUsed(u32 deviceId) {
+    if (deviceId < Get().devices.size()) {
+        BitSet& used = Get().devices[deviceId].used;
+        std::fill(used.begin(), used.end(), 0);
+    }
+}
+
+void GrIdFreeDevice(u32 deviceId) {
+    if (deviceId < Get().devices.size())
+        Get().devices[deviceId] = {};
+}
+
+void GrIdNotifyTextureRect(u32 textureId, const GrRectU& rect) {
+    for (u32 device = u32(Get().devices.size()); device-- > 1;) {
+        if (!Has(Get().devices[device].held[GR_ID_TEXTURE], textureId))
+            continue;
+        auto* packet = GrDevPacketAlloc<DdiTextureChanged>(device, 1, DDI_TEXTURE_CHANGED);
+        packet->textureId = textureId;
+        packet->left = rect.left;
+        packet->top = rect.top;
+        packet->right = rect.right;
+        packet->bottom = rect.bottom;
+    }
+}

@@ -1,0 +1,376 @@
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrMatInt.h"
+
+#include <cstring>
+#include <list>
+
+// Material files: "AMAT", a version, then chunks of {tag, payload size, payload}. "GRMT" describes the material and
+// "GRSN" its layers; the precompiled shaders in "DX9S" are for the back end. All of it comes from outside: a chunk or
+// an array that does not lie inside the data counts as missing.
+
+namespace {
+
+constexpr u32 Tag(const char (&text)[5]) {
+    return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
+}
+constexpr u32 FILE_SIGNATURE = Tag("AMAT"), FILE_VERSION = 4, FILE_HEAD = 8, CHUNK_HEAD = 8;
+constexpr u32 MAX_TEX_ARRAYS = 8, MAX_TRANSFORMS = 8, MAX_LAYERS = 32;
+constexpr u32 FILE_SORT_ORDER = 2;
+
+u32 ReadU32(const u8* at) {
+    u32 value;
+    std::memcpy(&value, at, sizeof(value));
+    return value;
+}
+
+// The content of a material file, or of a block in memory.
+class CIGrMaterialBlock;
+
+struct FileRequest {
+    std::u16string path;
+    HandlePtr<HFile> file;
+    CIGrMaterialBlock* block;                     // which owns the request
+};
+std::list<FileRequest*>& Pending() {
+    static auto* pending = new std::list<FileRequest*>;
+    return *pending;
+}
+
+class CIGrMaterialBlock final : public CRefObject, public GrShared<CIGrMaterialBlock> {
+public:
+    explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)) {}
+    explicit CIGrMaterialBlock(const char16_t* path) : request(new FileRequest{path, nullptr, this}) {
+        Pending().push_back(request.get());
+    }
+    ~CIGrMaterialBlock() override {
+        if (request)
+            Pending().remove(request.get());
+    }
+
+    // Blocks of files are the same when their paths are.
+    size_t HashOf() const {
+        return request ? GrHashArray(request->path, 1) : GrHashArray(bytes, 0);
+    }
+    bool Equals(const CIGrMaterialBlock& o) const {
+        if (!request != !o.request)
+            return false;
+        return request ? request->path == o.request->path : bytes == o.bytes;
+    }
+
+    // Reads the file; without `wait` only when that takes no time.
+    void Load(bool wait);
+
+    struct Chunk {
+        const u8* data = nullptr;                 // its tag
+        u32 size = 0;                             // with the head
+    };
+    Chunk FindChunk(u32 tag) {
+        Load(true);
+        for (size_t at = FILE_HEAD; at + CHUNK_HEAD <= bytes.size();) {
+            u64 size = CHUNK_HEAD + u64(ReadU32(&bytes[at + 4]));
+            if (size > bytes.size() - at)
+                break;
+            if (ReadU32(&bytes[at]) == tag)
+                return {&bytes[at], u32(size)};
+            at += size_t(size);
+        }
+        return {};
+    }
+
+    std::vector<u8> bytes;
+    std::unique_ptr<FileRequest> request;         // of blocks that come from a file
+    u32 masks[4] = {};                            // which textures each shader level needs
+
+private:
+    bool IsPending() const {
+        return request && std::find(Pending().begin(), Pending().end(), request.get()) != Pending().end();
+    }
+};
+
+void CIGrMaterialBlock::Load(bool wait) {
+    if (!IsPending())
+        return;
+    u32 id = FileNameToId(request->path.c_str());
+    if (!request->file) {
+        u32 error = 0;
+        request->file.reset(FileOpen(request->path.c_str(), ExeFileLoad, &error));
+        if (!request->file) {
+            Pending().remove(request.get());
+            if (id == 0)
+                LogPrintfW(LOG_ERROR, u"Material '%s' file not found", request->path.c_str());
+            return;
+        }
+    }
+    if (!wait && !FileIsReady(request->file.get()))
+        return;
+
+    u32 size = 0;
+    u8* data = static_cast<u8*>(FileLoad(request->file.get(), &size));
+    const char* fault = nullptr;
+    if (!data || size < FILE_HEAD)
+        fault = "No or insufficient data";
+    else if (ReadU32(data) != FILE_SIGNATURE)
+        fault = "Incorrect signature";
+    else if (ReadU32(data + 4) != FILE_VERSION)
+        fault = "Incorrect version";
+    else
+        bytes.assign(data, data + size);
+    if (fault && id != 0)
+        LogPrintf(LOG_ERROR, "Failed to load material from '%#08x': %s", id, fault);
+    else if (fault)
+        LogPrintf(LOG_ERROR, "Failed to load material from '%S': %s", request->path.c_str(), fault);
+
+    if (data)
+        FileFreeLoaded(request->file.get(), data);
+    request->file.reset();
+    Pending().remove(request.get());
+}
+
+u32 MapDataFlags(u32 user) {
+    constexpr u32 FORBIDDEN = 0x718418;
+    ASSERT(!(user & FORBIDDEN));
+    struct { u32 user, flag; } constexpr MAP[] = {{0x80, 0x10}, {0x1, 0x2}, {0x40, 0x100}, {0x20, 0x80}, {0x4000, 0x1000}};
+    u32 flags = 0;
+    for (const auto& entry : MAP)
+        flags |= user & entry.user ? entry.flag : 0;
+    return flags;
+}
+
+// The flags that the material data itself brings.
+u32 MapHeaderFlags(u32 data) {
+    struct { u32 data, flag; } constexpr MAP[] = {
+        {0x1, GR_MAT_BUMP}, {0x6, GR_MAT_LIT}, {0x8, 0x300000}, {0x10, GR_MAT_EXTRA_PASSES}, {0x20, GR_MAT_CONSTANT},
+        {0x40, GR_MAT_CAMERA_VECTORS}, {0x80, GR_MAT_TRANSLUCENT}, {0x100, GR_MAT_MIXED_BLENDS},
+    };
+    u32 flags = 0;
+    for (const auto& entry : MAP)
+        flags |= data & entry.data ? entry.flag : 0;
+    return flags;
+}
+
+u32 MapLayerFlags(u32 data) {
+    u32 flags = (data & 0x3) | (data & 0x200000 ? u32(GR_LAYER_MODULATE_COLOR_2X) : 0) | (data & 0x7FFC) << 1 |
+                (data & 0x30000) << 1 | (data & 0x100000) << 1;
+    // Contradicting bits cancel each other.
+    auto cancel = [&flags](u32 bits) {
+        if (std::popcount(flags & bits) > 1)
+            flags &= ~bits;
+    };
+    constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+    constexpr u32 COLORS = GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR;
+    constexpr u32 ALPHAS = GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
+    cancel(COMBINES);
+    cancel(COLORS);
+    cancel(ALPHAS);
+    if (!(flags & COMBINES))
+        flags &= ~(COLORS | ALPHAS);
+    if (!(flags & (COLORS | ALPHAS)))
+        flags &= ~COMBINES;
+    // A layer without a texture is nothing without a colour to combine.
+    if (!(flags & COMBINES))
+        flags &= ~u32(GR_LAYER_COLOR_ONLY);
+    return flags;
+}
+
+struct Layers {
+    std::vector<u32> ops, flags;
+    std::vector<s32> texArrays, transforms, textures;
+};
+
+bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& out) {
+    constexpr u32 OPS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
+    constexpr u32 COUNT = 8, ARRAYS = 12, ARRAY_COUNT = 5;
+    if (chunk.size < ARRAYS + ARRAY_COUNT * 4)
+        return false;
+    u32 count = ReadU32(chunk.data + COUNT);
+    if (count == 0 || count > MAX_LAYERS)
+        return false;
+
+    std::vector<u32> arrays[ARRAY_COUNT];
+    for (u32 i = 0; i < ARRAY_COUNT; ++i) {
+        // Each offset counts from its own field.
+        u32 field = ARRAYS + i * 4;
+        s64 start = s64(field) + s32(ReadU32(chunk.data + field));
+        if (start < 0 || start + s64(count) * 4 > s64(chunk.size))
+            return false;
+        for (u32 k = 0; k < count; ++k)
+            arrays[i].push_back(ReadU32(chunk.data + start + k * 4));
+    }
+    for (u32 k = 0; k < count; ++k) {
+        out.ops.push_back(arrays[0][k] < 16 ? OPS[arrays[0][k]] : 0);
+        s32 texArray = s32(arrays[1][k]);
+        out.texArrays.push_back(texArray < GR_TEXARRAY_CAMERA_REFLECTION ? s32(GR_TEXARRAY_CAMERA_NORMAL) : texArray);
+        out.transforms.push_back(s32(arrays[2][k]));
+        out.flags.push_back(MapLayerFlags(arrays[3][k]));
+        out.textures.push_back(s32(arrays[4][k]));
+    }
+    return true;
+}
+
+class CIGrMaterialData final : public CIGrMaterialDef, public GrShared<CIGrMaterialData> {
+public:
+    CIGrMaterialData(GrRef<CIGrMaterialBlock> source, u32 userFlags, u32 transformCount, const s32* transformList)
+        : block(std::move(source)), transforms(transformList, transformList + transformCount),
+          m_sharedFlags(MapDataFlags(userFlags) & GR_MAT_FROM_USER) {
+        flags = MapDataFlags(userFlags);
+        for (s32 transform : transforms)
+            CountSources(GR_TEXARRAY_NONE, transform);
+    }
+
+    size_t HashOf() const { return GrHashArray(transforms, reinterpret_cast<size_t>(block.Get()) ^ m_sharedFlags); }
+    bool Equals(const CIGrMaterialData& o) const {
+        return block == o.block && m_sharedFlags == o.m_sharedFlags && transforms == o.transforms;
+    }
+    void RegisterOnce() {
+        if (Type() == GR_ID_TYPES)
+            Register(GR_ID_MATERIAL);
+    }
+
+    bool IsFileBased() const override { return true; }
+    u32  GetConstant(u32 index) override {
+        block->Load(true);
+        return index < std::size(block->masks) ? block->masks[index] : 0xFFFFFFFF;
+    }
+
+    bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) override {
+        Layers layers;
+        if (!ReadLayers(block->FindChunk(Tag("GRSN")), layers))
+            return false;
+        for (s32& transform : layers.transforms) {
+            if (transform < -1 || transform >= s32(transforms.size()))
+                return false;
+            if (transform >= 0)
+                transform = transforms[transform];
+        }
+        GrStagePack(u32(layers.ops.size()), layers.ops.data(), layers.flags.data(), pass, counts, records, last);
+        GrMaterialCompleteRecords(counts[pass], records,
+                                  {layers.texArrays.data(), layers.transforms.data(), layers.textures.data(),
+                                   u32(layers.ops.size())});
+        return true;
+    }
+
+    const GrRef<CIGrMaterialBlock> block;
+    const std::vector<s32> transforms;
+
+private:
+    const u32 m_sharedFlags;
+};
+
+GrRef<CIGrMaterial> Make(GrRef<CIGrMaterialBlock> block, u32 textureCount, const HGrTexture* textures,
+                         u32 transformCount, const s32* transforms, u32 flags) {
+    ASSERT(textureCount == 0 || textures);
+    ASSERT(transformCount == 0 || transforms);
+    std::vector<GrRef<CIGrTexture>> list;
+    for (u32 i = 0; i < textureCount; ++i) {
+        CIGrTexture* texture = HandleGet(textures[i], HandleKey("grtx"));
+        ASSERT(texture);
+        list.push_back(texture);
+    }
+    GrRef<CIGrMaterialData> definition =
+        CIGrMaterialData::Share(new CIGrMaterialData(std::move(block), flags, transformCount, transforms));
+    definition->RegisterOnce();
+    return CIGrMaterial::Share(new CIGrMaterial(GrMaterialMakeTextureSet(std::move(list)),
+                                                GrRef<CIGrMaterialDef>(definition.Get()), flags, FILE_SORT_ORDER));
+}
+
+}  // namespace
+
+HGrMaterial GrMaterialCreateFromData(u32 size, const void* data, u32 textureCount, const HGrTexture* textures,
+                                     u32 transformCount, const s32* transforms, u32 flags) {
+    ASSERT(size > 0 && data);
+    const u8* bytes = static_cast<const u8*>(data);
+    GrRef<CIGrMaterialBlock> block =
+        CIGrMaterialBlock::Share(new CIGrMaterialBlock(std::vector<u8>(bytes, bytes + size)));
+    GrRef<CIGrMaterial> material = Make(std::move(block), textureCount, textures, transformCount, transforms, flags);
+    material->Resolve();
+    return GrMaterialWrap(material);
+}
+
+HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, const HGrTexture* textures,
+                                     u32 transformCount, const s32* transforms, u32 flags) {
+    ASSERT(name);
+    GrRef<CIGrMaterialBlock> block = CIGrMaterialBlock::Share(new CIGrMaterialBlock(name));
+    block->Load(false);
+    return GrMaterialWrap(Make(std::move(block), textureCount, textures, transformCount, transforms, flags));
+}
+
+void GrMaterialPollFiles() {
+    std::list<FileRequest*> pending = Pending();
+    for (FileRequest* request : pending)
+        request->block->Load(false);
+}
+
+void GrMaterialResolveData(CIGrMaterial& material) {
+    constexpr u32 SORT_ORDERS[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
+    constexpr u32 HEAD_SIZE = 32;
+    GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
+    material.isResolved = true;
+    material.isValid = false;
+
+    const CIGrMaterialBlock::Chunk head = data->block->FindChunk(Tag("GRMT"));
+    if (head.size < HEAD_SIZE)
+        return;
+    u32 texArrays = head.data[8], textures = head.data[9], transforms = head.data[10], sortCode = head.data[11];
+    u32 headerFlags = head.data[12] | head.data[13] << 8, cubes = head.data[14] | head.data[15] << 8;
+    if (texArrays > MAX_TEX_ARRAYS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texArrayRange %u invalid.", texArrays);
+        return;
+    }
+    if (transforms > MAX_TRANSFORMS) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material texTransformRange %u invalid.", transforms);
+        return;
+    }
+    u32 dataFlags = MapHeaderFlags(headerFlags);
+    data->flags |= dataFlags;
+    data->texArrayCount = texArrays;
+    for (u32 i = 0; i < std::size(data->block->masks); ++i)
+        data->block->masks[i] = ReadU32(head.data + 16 + i * 4);
+
+    const char16_t* path = data->block->request ? data->block->request->path.c_str() : u"(embedded)";
+    u32 given = u32(material.textureSet->textures.size());
+    if (textures != given) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", textures, given);
+        if (given < textures)
+            return;
+    }
+    if (u32 actual = material.textureSet->GetCubeMask(); actual != cubes) {
+        if (data->block->request) {
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                          "Material '%S' texture types 0x%x don't match collage 0x%x!", path, cubes, actual);
+        } else {
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                          "Embedded material texture types 0x%x don't match collage 0x%x!", cubes, actual);
+        }
+    }
+    given = u32(data->transforms.size());
+    if (transforms != given) {
+        LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__,
+                      "Material %S expected %u texture transform indices but got %u.", path, transforms, given);
+        if (given < transforms)
+            return;
+    }
+    material.sortOrder = sortCode < std::size(SORT_ORDERS) ? SORT_ORDERS[sortCode] : FILE_SORT_ORDER;
+    material.isValid = true;
+
+    // Users with other flags of the same data need a definition of their own.
+    if (data->flags != (MapDataFlags(material.userFlags) | dataFlags)) {
+        GrRef<CIGrMaterialData> own = CIGrMaterialData::Share(
+            new CIGrMaterialData(data->block, material.userFlags, given, data->transforms.data()));
+        own->RegisterOnce();
+        own->flags |= dataFlags;
+        own->texArrayCount = texArrays;
+        material.definition = GrRef<CIGrMaterialDef>(own.Get());
+    }
+}
+
+const u8* GrMaterialGetChunk(u32 materialId, u32 tag, u32& flags, u32& transformCount, const s32*& transforms) {
+    auto* definition = GrIdDeref<CIGrMaterialDef>(GR_ID_MATERIAL, materialId);
+    ASSERT(definition->IsFileBased());
+    auto* data = static_cast<CIGrMaterialData*>(definition);
+    flags = data->flags;
+    transformCount = u32(data->transforms.size());
+    transforms = data->transforms.data();
+    return data->block->FindChunk(tag).data;
+}

@@ -1,0 +1,459 @@
+#include "Engine/Graphics/GrModelInt.h"
+#include "Base/Platform/Prop.h"
+#include "Engine/Graphics/GrServices.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+constexpr u32 MAX_LAYER = 31;
+constexpr u32 MERGED_WITH_SWAY = 288;
+
+GrMatrix34 Identity() {
+    GrMatrix34 m;
+    GrMatrixIdentity(m);
+    return m;
+}
+
+void SetSlot(std::vector<GrMatrix34>& slots, u32 slot, const GrMatrix34& matrix, const GrMatrix34& filler) {
+    if (slots.size() <= slot)
+        slots.resize(slot + 1, filler);
+    slots[slot] = matrix;
+}
+
+GrMatrix34 Mean(const std::vector<GrMatrix34>& slots, const u32* indices, u32 count) {
+    auto at = [&](u32 index) { return index < slots.size() ? slots[index] : Identity(); };
+    if (count == 1)
+        return at(indices[0]);
+    GrMatrix34 mean{};
+    for (u32 i = 0; i < count; ++i) {
+        GrMatrix34 slot = at(indices[i]);
+        for (int e = 0; e < 12; ++e)
+            mean.m[e / 4][e % 4] += slot.m[e / 4][e % 4] / f32(count);
+        mean.flags |= slot.flags;
+    }
+    return mean;
+}
+
+// For the back ends: a matrix as 4 x 4 floats for row vectors.
+GrMatrix44 RowVectors(const GrMatrix34& m) {
+    GrMatrix44 out{};
+    for (int r = 0; r < 4; ++r)
+        for (int c = 0; c < 3; ++c)
+            out.m[r][c] = m.m[c][r];
+    out.m[3][3] = 1;
+    return out;
+}
+
+CGrModel* ById(u32 modelId) {
+    return GrIdDeref<CGrModel>(GR_ID_MODEL, modelId);
+}
+
+}  // namespace
+
+CGrModel::CGrModel(u32 partCount) : parts(partCount) {
+    Register(GR_ID_MODEL);
+}
+
+u32 CGrModel::FindEntry(const CGrGeometry& geometry) {
+    for (u32 i = 0; i < m_entries.size(); ++i) {
+        if (m_entries[i].groupMatrixCounts == geometry.groupMatrixCounts &&
+            m_entries[i].matrixIndices == geometry.matrixIndices)
+            return i;
+    }
+    TransformEntry entry{geometry.groupMatrixCounts, geometry.matrixIndices, {}};
+    const u32* indices = entry.matrixIndices.data();
+    for (u32 count : entry.groupMatrixCounts) {
+        entry.matrices.push_back(Mean(transforms, indices, count));
+        indices += count;
+    }
+    m_entries.push_back(std::move(entry));
+    return u32(m_entries.size() - 1);
+}
+
+void CGrModel::Update() {
+    // Dynamic geometry changes its bounds without telling.
+    bool dynamic = std::any_of(parts.begin(), parts.end(), [](const Part& part) {
+        return part.geometry && part.geometry->Type() == GR_ID_DYNAMIC;
+    });
+    if (!dirty && !dynamic)
+        return;
+    dirty = false;
+
+    m_entries.clear();
+    m_partBounds.assign(parts.size(), {});
+    std::vector<GrSphere> all;
+    for (u32 i = 0; i < parts.size(); ++i) {
+        if (!parts[i].geometry)
+            continue;
+        const CGrGeometry& geometry = *parts[i].geometry;
+        parts[i].transform = FindEntry(geometry);
+        const TransformEntry& entry = m_entries[parts[i].transform];
+        std::vector<GrSphere> spheres;
+        for (u32 group = 0; group < entry.matrices.size(); ++group) {
+            const GrBounds& bounds = geometry.GetGroupBounds(group);
+            if (bounds.radius == 0)
+                continue;
+            const GrMatrix34& matrix = entry.matrices[group];
+            spheres.push_back({matrix.TransformPoint(bounds.centre), bounds.radius * GrMatrixGetMaxScale(matrix)});
+        }
+        if (spheres.empty())
+            continue;
+        GrBoundsFromSpheres(m_partBounds[i], u32(spheres.size()), spheres.data());
+        all.push_back({m_partBounds[i].centre, m_partBounds[i].radius});
+    }
+    m_bounds = {};
+    if (!all.empty())
+        GrBoundsFromSpheres(m_bounds, u32(all.size()), all.data());
+}
+
+CGrModel* GrModelGet(HGrModel handle) {
+    return static_cast<CGrModel*>(GrHandleDeref(GR_ID_MODEL, handle));
+}
+
+HGrModel GrModelCreate(u32 partCount, const HGrGeometry* geometries, const HGrMaterial* materials, const void* unused,
+                       const GrColor* colors) {
+    ASSERT(PropIsInteractive());
+    auto* model = new CGrModel(partCount);
+    for (u32 i = 0; i < partCount; ++i) {
+        CGrGeometry* geometry = HandleGet(geometries[i], HandleKey("grgm"));
+        CIGrMaterial* material = HandleGet(materials[i], HandleKey("grmt"));
+        ASSERT(geometry && material);
+        model->parts[i].geometry = geometry;
+        model->parts[i].material = material;
+        if (colors)
+            model->parts[i].color = colors[i];
+    }
+    return HandleCreate(model, "HGrModel", HandleKey("grmd"));
+}
+
+HGrModel GrModelClone(HGrModel handle) {
+    CGrModel* from = GrModelGet(handle);
+    auto* model = new CGrModel(0);
+    model->parts = from->parts;
+    model->transforms = from->transforms;
+    model->texTransforms = from->texTransforms;
+    model->bumpTransforms = from->bumpTransforms;
+    model->layer = from->layer;
+    model->debugId = from->debugId;
+    model->snapshot = from->snapshot;
+    if (from->lightZone)
+        model->lightZone = GrLightZoneClone(from->lightZone.Get());
+    return HandleCreate(model, "HGrModel", HandleKey("grmd"));
+}
+
+HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMaterial material,
+                             const GrPlacement* placements, const GrUvRows* uvRows, u32 flags) {
+    struct Vertex {
+        Vec3 position, normal;
+        f32  u, v;
+        f32  unused, sway;                        // how far the wind bends the plant here: 0 at its foot, 1 at its top
+        f32  phaseX, phaseY;                      // where the plant stands, so that neighbours move alike
+    };
+    constexpr FvfWord PLAIN = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0;
+    constexpr FvfWord FULL = PLAIN | GR_FVF_TEX1 | GR_FVF_TEX2;
+
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
+    for (u32 i = 0; i < partCount; ++i) {
+        const CGrGeoset* geoset = GrGeosetGet(geosets[i]);
+        const CGrVertexSet& set = *geoset->vertexSet;
+        GrMatrix34 placement;
+        GrMatrixSetRows(placement, placements[i].rows[0], placements[i].rows[1], placements[i].rows[2]);
+        const GrBounds& bounds = geoset->groupBounds[0];
+        f32 foot = bounds.centre.z + bounds.half.z, height = 2 * bounds.half.z;     // up is -z
+
+        size_t first = vertices.size();
+        vertices.resize(first + set.count);
+        ASSERT(vertices.size() <= 0x10000);
+        std::vector<Vertex> source(set.count);
+        ConvertFvf(source.data(), 0, FULL, set.bytes.data(), set.word & ~FvfWord(GR_FVF_BLEND_INDEX), set.count,
+                   nullptr, false);
+        for (u32 k = 0; k < set.count; ++k) {
+            Vertex v = source[k];
+            f32 local = v.position.z;
+            f32 texU = v.u, texV = v.v;
+            const f32 *u = uvRows[i].u, *w = uvRows[i].v;
+            v.u = u[0] * texU + u[1] * texV + u[2];
+            v.v = w[0] * texU + w[1] * texV + w[2];
+            v.position = placement.TransformPoint(v.position);
+            v.normal = placement.TransformVector(v.normal);
+            v.unused = 0;
+            v.sway = height > 0 ? (foot - local) / height : 0;
+            v.phaseX = placement.m[0][3];
+            v.phaseY = placement.m[1][3];
+            vertices[first + k] = v;
+        }
+        for (u32 k = 0; k < geoset->indexCount; ++k)
+            indices.push_back(u16(first + geoset->indices[k]));
+    }
+
+    HandlePtr<HGrGeoset> merged;
+    if (flags == MERGED_WITH_SWAY) {
+        merged.reset(GrGeosetCreate(u32(vertices.size()), FULL, vertices.data(), u32(indices.size()), indices.data(), 0));
+    } else {
+        std::vector<u8> plain(vertices.size() * GrFvfGetVertexSize(PLAIN));
+        ConvertFvf(plain.data(), 0, PLAIN, vertices.data(), FULL, u32(vertices.size()), nullptr, false);
+        merged.reset(GrGeosetCreate(u32(vertices.size()), PLAIN, plain.data(), u32(indices.size()), indices.data(), 0));
+    }
+    HGrGeoset geometry = merged.get();
+    return GrModelCreate(1, &geometry, &material, nullptr, nullptr);
+}
+
+void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeometry* geometries) {
+    for (u32 i = 0; i < count; ++i)
+        GrModelSetPartGeoset(handle, i, geometries[i]);
+}
+
+void GrModelSetPartGeoset(HGrModel handle, u32 part, HGrGeometry geometry) {
+    CGrModel* model = GrModelGet(handle);
+    CGrGeometry* object = HandleGet(geometry, HandleKey("grgm"));
+    ASSERT(object);
+    model->At(part).geometry = object;
+    model->dirty = true;
+}
+
+void GrModelSetMaterial(HGrModel handle, HGrMaterial material) {
+    for (u32 i = 0; i < GrModelGet(handle)->parts.size(); ++i)
+        GrModelSetPartMaterial(handle, i, material);
+}
+
+void GrModelSetPartMaterial(HGrModel handle, u32 part, HGrMaterial material) {
+    CGrModel* model = GrModelGet(handle);
+    CIGrMaterial* object = HandleGet(material, HandleKey("grmt"));
+    ASSERT(object);
+    model->At(part).material = object;
+}
+
+void GrModelSetColor(HGrModel handle, GrColor color) {
+    for (CGrModel::Part& part : GrModelGet(handle)->parts)
+        part.color = color;
+}
+
+void GrModelSetPartColor(HGrModel handle, u32 part, GrColor color) {
+    GrModelGet(handle)->At(part).color = color;
+}
+
+void GrModelSetAlpha(HGrModel handle, u32 alpha) {
+    for (CGrModel::Part& part : GrModelGet(handle)->parts)
+        part.color = (part.color & 0xFFFFFF) | alpha << 24;
+}
+
+void GrModelSetVisible(HGrModel handle, bool on) {
+    for (CGrModel::Part& part : GrModelGet(handle)->parts)
+        part.enabled = on;
+}
+
+void GrModelSetPartVisible(HGrModel handle, u32 part, bool on) {
+    GrModelGet(handle)->At(part).enabled = on;
+}
+
+void GrModelSetPartConstant(HGrModel handle, u32 part, u32 constantId, const f32 (&value)[4]) {
+    auto& overrides = GrModelGet(handle)->At(part).overrides;
+    auto at = std::lower_bound(overrides.begin(), overrides.end(), constantId,
+                               [](const DdiConstantOverride& entry, u32 id) { return entry.constantId < id; });
+    if (at == overrides.end() || at->constantId != constantId)
+        at = overrides.insert(at, {constantId, {}});
+    std::copy(value, value + 4, at->value);
+}
+
+void GrModelSetLayer(HGrModel handle, u32 layer) {
+    ASSERT(layer <= MAX_LAYER);
+    GrModelGet(handle)->layer = layer;
+}
+
+void GrModelSetDebugId(HGrModel handle, u32 id) {
+    GrModelGet(handle)->debugId = id;
+}
+
+void GrModelSetTransform(HGrModel handle, u32 slot) {
+    CGrModel* model = GrModelGet(handle);
+    SetSlot(model->transforms, slot, GrTransGetMatrix(GR_TRANS_WORLD), Identity());
+    model->dirty = true;
+}
+
+void GrModelSetTexTransform(HGrModel handle, u32 slot) {
+    SetSlot(GrModelGet(handle)->texTransforms, slot, GrTransGetMatrix(GR_TRANS_TEXTURE), {});
+}
+
+void GrModelSetTexTransformAlt(HGrModel handle, u32 slot) {
+    SetSlot(GrModelGet(handle)->bumpTransforms, slot, GrTransGetMatrix(GR_TRANS_BUMP), {});
+}
+
+void GrTransLoadModelTransform(HGrModel handle, u32 slot) {
+    const GrMatrix34& m = GrModelGetMatrix(GrModelGet(handle), slot);
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrTransMultiply(GR_TRANS_WORLD, m.m[0], m.m[1], m.m[2]);
+}
+
+void GrModelsCaptureView(u32 count, const HGrModel* models) {
+    CGrSnapshot* snapshot = GrTransCapture();
+    for (u32 i = 0; i < count; ++i)
+        GrModelGet(models[i])->snapshot = snapshot;
+}
+
+void GrModelCaptureView(HGrModel model) {
+    GrModelsCaptureView(1, &model);
+}
+
+void GrModelsSetLightZone(u32 count, const HGrModel* models, HGrLightZone zone) {
+    CGrLightZone* object = zone ? HandleGet(zone, HandleKey("grlz")) : nullptr;
+    for (u32 i = 0; i < count; ++i)
+        GrModelGet(models[i])->lightZone = object;
+}
+
+void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models) {
+    for (u32 i = 0; i < count; ++i)
+        GrModelGet(models[i])->lightZone = GrLightZoneGetCurrent();
+}
+
+bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance) {
+    ASSERT(std::fabs(Vec3Length(direction) - 1) <= 0.02f);
+    CGrModel* model = GrModelGet(handle);
+    f32 before = distance;
+    for (u32 i = 0; i < model->parts.size(); ++i) {
+        const CGrModel::Part& part = model->parts[i];
+        const GrBounds& bounds = model->GetPartBounds(i);
+        GrSphere sphere{bounds.centre, bounds.radius};
+        if (!part.enabled || bounds.radius == 0 || !GrSphereTouchesCone(sphere, origin, direction, spread))
+            continue;
+        if (part.geometry->Type() == GR_ID_GEOSET) {
+            GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetEntry(part.transform).matrices.data(),
+                        origin, direction, 0, distance);
+        } else {
+            distance = std::min(distance, GrSphereRayDistance(sphere, origin, direction));
+        }
+    }
+    return distance < before;
+}
+
+void GrModelGetPartTransform(HGrModel handle, u32 part, GrMatrix34& out) {
+    CGrModel* model = GrModelGet(handle);
+    out = GrModelGetPartMatrices(model, part)[0];
+}
+
+void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights) {
+    constexpr f32 INF = std::numeric_limits<f32>::infinity();
+    reach = 0;
+    heights = {INF, -INF};
+    std::vector<GrSphere> spheres;
+    for (u32 i = 0; i < count; ++i) {
+        GrModelGetPartSpheres(GrModelGet(models[i]), spheres);
+        for (const GrSphere& s : spheres) {
+            if (s.radius == 0)
+                continue;
+            Vec2 away{s.centre.x - centre.x, s.centre.y - centre.y};
+            reach = std::max(reach, MathFastSqrt(Vec2LengthSq(away)) + s.radius);
+            heights = {std::min(heights.x, s.centre.z - s.radius), std::max(heights.y, s.centre.z + s.radius)};
+        }
+    }
+}
+
+void GrModelHold(HGrModel handle) {
+    CGrModel* model = GrModelGet(handle);
+    model->AddRef();
+    ++model->holds;
+}
+
+void GrModelUnhold(HGrModel handle) {
+    CGrModel* model = GrModelGet(handle);
+    ASSERT(model->holds > 0);
+    --model->holds;
+    model->Release();
+}
+
+void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out) {
+    out.clear();
+    for (u32 i = 0; i < model->parts.size(); ++i) {
+        const GrBounds& bounds = model->GetPartBounds(i);
+        out.push_back({bounds.centre, bounds.radius});
+    }
+}
+
+const std::vector<GrMatrix34>& GrModelGetPartMatrices(CGrModel* model, u32 part) {
+    model->Update();
+    return model->GetEntry(model->At(part).transform).matrices;
+}
+
+const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot) {
+    static const GrMatrix34 IDENTITY = Identity();
+    return slot < model->transforms.size() ? model->transforms[slot] : IDENTITY;
+}
+
+// What the back ends ask
+
+u32 GrTransGetDebugValue(u32 modelId) {
+    return ById(modelId)->debugId;
+}
+
+const GrMatrix34* GrTransGetMatrices(u32 modelId, u32 transformIndex) {
+    return ById(modelId)->GetEntry(transformIndex).matrices.data();
+}
+
+const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIndex) {
+    static std::vector<GrPlane> planes;
+    const GrMatrix34& view = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId)->view;
+    planes.clear();
+    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices) {
+        GrMatrix34 toView;
+        const f32* row = GrMatrixMultiply(toView, view, matrix).m[2];
+        planes.push_back({row[0], row[1], row[2], row[3]});
+    }
+    return planes.data();
+}
+
+const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12] {
+    static std::vector<std::array<f32, 12>> out;
+    out.clear();
+    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices) {
+        std::array<f32, 12>& to = out.emplace_back();
+        std::copy(&matrix.m[0][0], &matrix.m[0][0] + 12, to.begin());
+    }
+    count = u32(out.size());
+    return reinterpret_cast<const f32(*)[12]>(out.data());
+}
+
+const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count) {
+    static std::vector<GrMatrix44> out;
+    out.clear();
+    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices)
+        out.push_back(RowVectors(matrix));
+    count = u32(out.size());
+    return out.data();
+}
+
+const f32 (*GrTransGetBumpMatrices(u32 modelId, u32 stageCount, const s32* transforms))[4] {
+    static std::vector<std::array<f32, 4>> out;
+    const auto& slots = ById(modelId)->bumpTransforms;
+    out.clear();
+    for (u32 i = 0; i < stageCount; ++i) {
+        GrMatrix34 m = Identity();
+        if (transforms[i] >= 0 && u32(transforms[i]) < slots.size())
+            m = slots[transforms[i]];
+        auto limit = [](f32 value) { return std::clamp(value, -1.0f, 1.0f); };
+        out.push_back({limit(m.m[0][0]), limit(m.m[0][1]), limit(m.m[1][0]), limit(m.m[1][1])});
+    }
+    return reinterpret_cast<const f32(*)[4]>(out.data());
+}
+
+const GrMatrix44* GrTransGetTexMatrices(u32 modelId, u32 stageCount, const s32* transforms, const bool* cameraSpace) {
+    static std::vector<GrMatrix44> out;
+    const auto& slots = ById(modelId)->texTransforms;
+    out.clear();
+    for (u32 i = 0; i < stageCount; ++i) {
+        GrMatrix34 m = Identity();
+        if (transforms[i] >= 0 && u32(transforms[i]) < slots.size())
+            m = slots[transforms[i]];
+        GrMatrix44 matrix = RowVectors(m);
+        // Two-dimensional coordinates reach the matrix as (u, v, 1, 0), so their translation belongs in the third row.
+        if (!cameraSpace[i]) {
+            matrix.m[2][0] = m.m[0][3];
+            matrix.m[2][1] = m.m[1][3];
+            matrix.m[3][0] = matrix.m[3][1] = 0;
+        }
+        out.push_back(matrix);
+    }
+    return out.data();
+}

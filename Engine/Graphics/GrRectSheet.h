@@ -1,0 +1,37 @@
+#pragma once
+#include "Engine/Graphics/GrTypes.h"
+
+#include <memory>
+
+// Packs rectangles into a larger one. Free space is a binary tree of cuts; giving everything back joins it again.
+class CIGrRectangleSheet {
+public:
+    struct Node {
+        GrRectU rect;
+        Node*   parent = nullptr;
+        std::unique_ptr<Node> children[2];        // both or none
+        bool    used = false;
+
+        u32 Width() const { return rect.right - rect.left; }
+        u32 Height() const { return rect.bottom - rect.top; }
+        u64 Area() const { return u64(Width()) * Height(); }
+        bool IsLeaf() const { return !children[0]; }
+    };
+
+    CIGrRectangleSheet(u32 width, u32 height) : m_root{{0, 0, width, height}}, m_free(m_root.Area()) {}
+
+    Node* Insert(u32 width, u32 height);          // null: no room
+    void  Free(Node* node);
+    // May say yes to a quarter of the sheet or more although no place of that shape is free.
+    bool  CanFit(u32 width, u32 height);
+    bool  IsFull() const { return m_free == 0; }
+    const Node& Root() const { return m_root; }
+    u64   FreeArea() const { return m_free; }
+
+private:
+    static Node* Find(Node* node, u32 width, u32 height);
+    static void  Join(Node* leaf);
+
+    Node m_root;
+    u64  m_free;
+};

@@ -1,0 +1,59 @@
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Image/ImgDxt.h"
+
+namespace {
+
+constexpr ImgSize SOLID_SIZE{4, 4};
+constexpr u32 SOLID_LEVELS = 3;
+
+// One compressed 4 x 4 block of a single colour, which serves every level.
+struct SolidBlock {
+    ImgFormat format = IMG_DXT1;
+    u32 words[4];
+    const u8* levels[SOLID_LEVELS];
+
+    explicit SolidBlock(GrColor color) {
+        u32 alpha = color >> 24;
+        if (alpha == 0) {
+            words[0] = words[1] = 0xFFFFFFFF;     // transparent in every texel
+        } else if (alpha == 255) {
+            DxtEncodeSolidBlock(words, color, true);
+        } else {
+            format = IMG_DXT5;
+            DxtSolidAlphaBlock(words, alpha);
+            DxtEncodeSolidBlock(words + 2, color, false);
+        }
+        for (const u8*& level : levels)
+            level = reinterpret_cast<const u8*>(words);
+    }
+};
+
+}  // namespace
+
+HGrTexture GrTextureCreateSolid(GrColor color, u32 flags) {
+    SolidBlock block(color);
+    return GrTextureCreate(block.levels, block.format, SOLID_SIZE, SOLID_LEVELS, flags);
+}
+
+HGrTexture GrTextureCreateSolidDefault(GrColor color) {
+    return GrTextureCreateSolid(color, 0);
+}
+
+HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
+    SolidBlock block(color);
+    const u8* const* faces[6] = {block.levels, block.levels, block.levels, block.levels, block.levels, block.levels};
+    return GrTextureCubeCreate(faces, block.format, SOLID_SIZE, SOLID_LEVELS, flags);
+}
+
+HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
+    constexpr u32 REPLACE = 0, BLEND = 7;
+    HandlePtr<HGrTexture> texture(GrTextureCreateSolid(color, textureFlags));
+    HGrTexture handle = texture.get();
+    u32 op = color >> 24 == 255 ? REPLACE : BLEND;
+    return GrMaterialCreate(1, &handle, &op, nullptr, nullptr, nullptr, materialFlags, 0);
+}
+
+HGrMaterial GrMaterialCreateSolidDefault(GrColor color) {
+    return GrMaterialCreateSolid(color, 0, 0);
+}

@@ -1,0 +1,706 @@
+#include "Engine/Graphics/GrTex2d.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrInternal.h"
+#include "Engine/Image/ImgAdj.h"
+#include "Engine/Image/ImgMip.h"
+#include "Engine/Image/ImgSample.h"
+#include "Engine/Image/ImgUnpack.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr u32 CURSOR_SIDE = 32;
+constexpr u32 PLACEHOLDER_SIDE = 4;
+// One DXT1 block in which every texel is transparent.
+alignas(8) constexpr u8 PLACEHOLDER[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+// Changes cost a unit each; blending a larger picture costs ten.
+constexpr u32 FRAME_BUDGET = 60, LARGE_BLEND_COST = 10, LARGE_SIDE = 64;
+
+GrTextureCache& Files() {
+    static auto* files = new GrTextureCache("Texture '%s' file not found");
+    return *files;
+}
+
+std::vector<CIGrTexture2dData*> s_pending;        // with queued changes, in the order of their last request
+std::vector<CIGrTexture2dData*> s_dirty;
+u32 s_spent;
+u32 s_budget = FRAME_BUDGET;
+
+CIGrTexture* Get(HGrTexture handle) {
+    CIGrTexture* texture = HandleGet(handle, HandleKey("grtx"));
+    ASSERT(texture && texture->GetKind() == GR_TEXTURE_2D);
+    return texture;
+}
+
+CIGrTexture2dData& DataOf(HGrTexture handle) {
+    return static_cast<CIGrTexture2dData&>(*Get(handle)->GetData());
+}
+
+// The texture's own pixels, which may be changed.
+CIGrTexture2dData& OwnData(HGrTexture handle) {
+    Get(handle)->MakeUnique();
+    CIGrTexture2dData& data = DataOf(handle);
+    ASSERT(data.Flags() & GR_TEX_DYNAMIC);
+    return data;
+}
+
+void CheckNew(ImgFormat format, const ImgSize& size) {
+    ASSERT(format < IMG_FORMATS && !(ImgFmtGetFlags(format) & IMG_FMT_PALETTE));
+    ASSERT(!GrTextureCheckSize(size, false));
+}
+
+HGrTexture WrapNew(CIGrTexture2dData* data) {
+    return GrTextureWrap(new CIGrTexture(GrRef<CIGrTextureData>(data), !(data->Flags() & GR_TEX_DYNAMIC)));
+}
+
+}  // namespace
+
+CIGrTexture2dData::~CIGrTexture2dData() {
+    while (!m_queue.empty())
+        Leave(OpPtr(m_queue.back()));
+    std::erase(s_dirty, this);
+    MemFree(m_levels);
+}
+
+void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
+    // What nobody will look at need not be finished.
+    if (m_users == 1) {
+        while (!m_queue.empty()) {
+            OpPtr op = m_queue.back();
+            const CIGrTexture2dData* target = op->target;
+            if (target != this && !(target->m_queue.back() == op && target->m_users == 0))
+                break;
+            Leave(op);
+        }
+    }
+    CIGrTextureData::RemoveUser(texture);
+}
+
+void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 given, u32 wanted,
+                                bool take) {
+    ASSERT(!m_levels);
+    auto* chain = const_cast<ImgMipChain>(levels);
+    if ((m_flags & GR_TEX_CURSOR) && (size.width != CURSOR_SIDE || size.height != CURSOR_SIDE)) {
+        LogPrintf(LOG_ERROR, "Cursor dimensions must be %ux%u", CURSOR_SIDE, CURSOR_SIDE);
+        if (take)
+            MemFree(chain);
+        return;
+    }
+    bool adopt = levels && take && !(m_flags & GR_TEX_RENDER_TARGET) && ImgMemValidate(chain, format, size, 0, false);
+    m_levelCount = LevelCount(size, wanted);
+    m_format = format;
+    m_size = size;
+    if (adopt) {
+        m_levels = chain;
+    } else if (levels && !(m_flags & GR_TEX_RENDER_TARGET)) {
+        m_levels = ImgMemAlloc(format, size, m_levelCount, nullptr);
+        ImgBltConvert(m_levels, nullptr, format, nullptr, levels, nullptr, format, nullptr, size,
+                      std::min(m_levelCount, given), 0, nullptr);
+    }
+    if (take && !adopt)
+        MemFree(chain);
+    if (m_levels && given > 0 && given < m_levelCount)
+        ImgMipGenerate(m_levels, m_format, m_size, nullptr, given, m_levelCount);
+
+    m_loaded = true;
+    MarkFullDirty();
+    RunOps(false);
+}
+
+void CIGrTexture2dData::SetPlaceholder() {
+    const u8* block = PLACEHOLDER;
+    MemFree(std::exchange(m_levels, nullptr));
+    SetData(const_cast<u8* const*>(&block), IMG_DXT1, {PLACEHOLDER_SIDE, PLACEHOLDER_SIDE}, 1, 0, false);
+}
+
+const char* CIGrTexture2dData::Decode(const void* bytes, u32 size) {
+    ImgMipChain levels = nullptr;
+    ImgFormat format;
+    ImgSize imageSize;
+    u32 levelCount = 0;
+    if (!bytes || !GrImageLoadMemory(size, bytes, &levels, nullptr, &format, &imageSize, &levelCount))
+        return "Texture '%s' format unrecognized";
+    if (const char* fault = GrTextureCheckSize(imageSize, false)) {
+        GrImageFree(levels);
+        return fault;
+    }
+    SetData(levels, format, imageSize, levelCount, levelCount, true);
+    return nullptr;
+}
+
+void CIGrTexture2dData::SetRenderTargetInfo(const ImgSize& size, ImgFormat format) {
+    m_size = size;
+    m_format = format;
+    GrIdInvalidate(GR_ID_TEXTURE, Id());
+}
+
+void CIGrTexture2dData::Reload(bool wait) {
+    ASSERT(m_file);
+    m_loaded = false;
+    m_file->cache.Reload(*m_file, wait);
+}
+
+void CIGrTexture2dData::DiscardData() {
+    constexpr u32 KEPT = GR_TEX_KEEP_PIXELS | GR_TEX_DYNAMIC;
+    ASSERT(m_queue.empty() && (m_flags & GR_TEX_DISCARDABLE) && !(m_flags & KEPT) && m_file);
+    MemFree(std::exchange(m_levels, nullptr));
+}
+
+void CIGrTexture2dData::AddFlags(u32 flags) {
+    // Pixels that somebody wants to read or change can no longer live on the device alone.
+    if ((m_flags & GR_TEX_DISCARDABLE) && (flags & (GR_TEX_DYNAMIC | GR_TEX_KEEP_PIXELS))) {
+        bool missing = CanReload() && m_loaded;
+        m_flags &= ~u32(GR_TEX_DISCARDABLE);
+        if (missing)
+            Reload(false);
+    }
+    m_flags |= flags;
+}
+
+bool CIGrTexture2dData::DetachFromCache() {
+    if (m_users > 1)
+        return false;
+    if (m_file) {
+        bool reading = m_file->cache.IsWaiting(*m_file);
+        if (reading)
+            FinishLoad();
+        m_file.reset();
+    }
+    return true;
+}
+
+void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
+    // A device that fetches the texture wants it whole.
+    if (!CanRun(nullptr)) {
+        FinishLoad();
+        RunOps(true);
+    }
+    m_uploadPending = false;
+    if (CanReload())
+        Reload(true);
+    flags = m_flags;
+    bool hasPixels = m_levels || (m_flags & GR_TEX_RENDER_TARGET);
+    size = hasPixels ? m_size : ImgSize{PLACEHOLDER_SIDE, PLACEHOLDER_SIDE};
+    levels = hasPixels ? m_levelCount : 1;
+}
+
+ImgFormat CIGrTexture2dData::GetFormat() {
+    if (CanReload())
+        Reload(true);
+    return m_levels || (m_flags & GR_TEX_RENDER_TARGET) ? m_format : IMG_DXT1;
+}
+
+const u8* CIGrTexture2dData::GetLevel(u32 level, ImgFormat& format, ImgSize& size) {
+    ASSERT(!(m_flags & GR_TEX_RENDER_TARGET));
+    if (!m_levels) {
+        format = IMG_NONE;
+        size.width = size.height = std::max(PLACEHOLDER_SIDE >> level, 1u);
+        return nullptr;
+    }
+    ASSERT(level < m_levelCount);
+    format = m_format;
+    size = ImgCalcLevelSize(m_size, level);
+    return m_levels[level];
+}
+
+u8* const* CIGrTexture2dData::GetLevels(ImgFormat& format, ImgSize& size) {
+    ASSERT(!(m_flags & GR_TEX_RENDER_TARGET));
+    format = m_levels ? m_format : IMG_NONE;
+    size = m_levels ? m_size : ImgSize{PLACEHOLDER_SIDE, PLACEHOLDER_SIDE};
+    return m_levels;
+}
+
+void CIGrTexture2dData::AddDirtyRect(const GrRectU& rect) {
+    if (m_uploadPending)
+        return;
+    if (m_isDirty) {
+        m_dirty = {std::min(m_dirty.left, rect.left), std::min(m_dirty.top, rect.top),
+                   std::max(m_dirty.right, rect.right), std::max(m_dirty.bottom, rect.bottom)};
+        return;
+    }
+    m_dirty = rect;
+    m_isDirty = true;
+    s_dirty.push_back(this);
+}
+
+void CIGrTexture2dData::FlushDirty() {
+    for (CIGrTexture2dData* data : std::exchange(s_dirty, {})) {
+        data->m_isDirty = false;
+        if (!data->m_uploadPending)               // else the devices fetch it all
+            GrIdNotifyTextureRect(data->Id(), data->m_dirty);
+    }
+}
+
+u32 CIGrTexture2dData::SampleAlpha(const Vec2& uv, u32 level) {
+    if (CanReload())
+        Reload(true);
+    Flush();
+    ASSERT(m_levels);
+    ImgFormat format;
+    ImgSize size;
+    const u8* pixels = GetLevel(std::min(level, m_levelCount - 1), format, size);
+    return ImgSampleAlpha(pixels, format, size, uv.x, uv.y);
+}
+
+bool CIGrTexture2dData::SaveFile(const char16_t* name) {
+    ASSERT(m_levels);
+    return GrImageSaveFile(name, m_levels, nullptr, m_format, m_size, m_levelCount);
+}
+
+// Changes that wait
+
+bool CIGrTexture2dData::CanRun(const Op* op) const {
+    const Op* head = m_queue.empty() ? nullptr : m_queue.front().get();
+    bool fillsThis = op && op->kind == Op::COPY && op->target == this;
+    return op == head && (m_loaded || fillsThis);
+}
+
+bool CIGrTexture2dData::HasBudget() {
+    return s_spent < s_budget;
+}
+
+void CIGrTexture2dData::Queue(Op op) {
+    ASSERT(op.source.Get() != this && !(m_flags & GR_TEX_RENDER_TARGET));
+    ASSERT(!op.source || !(op.source->m_flags & GR_TEX_RENDER_TARGET));
+    OpPtr shared = std::make_shared<Op>(std::move(op));
+    for (CIGrTexture2dData* member : {shared->source.Get(), this}) {
+        if (!member)
+            continue;
+        std::erase(s_pending, member);
+        s_pending.push_back(member);
+        member->m_queue.push_back(shared);
+    }
+    MarkFullDirty();
+}
+
+void CIGrTexture2dData::Leave(const OpPtr& op) {
+    for (CIGrTexture2dData* member : {op->target, op->source.Get()}) {
+        if (!member)
+            continue;
+        std::erase(member->m_queue, op);
+        if (member->m_queue.empty())
+            std::erase(s_pending, member);
+    }
+}
+
+void CIGrTexture2dData::RunOps(bool force) {
+    GrRef<CIGrTexture2dData> self(RefCount() > 0 ? this : nullptr);
+    while (!m_queue.empty()) {
+        OpPtr op = m_queue.front();
+        if (!CanRun(op.get()) || (!force && !HasBudget()))
+            return;
+        GrRef<CIGrTexture2dData> other(op->target == this ? op->source.Get() : op->target);
+        if (other && !other->CanRun(op.get())) {
+            if (force && other->FinishLoad())
+                continue;
+            return;
+        }
+        op->target->Execute(*op);
+        Leave(op);
+        op->source = {};
+        if (other)
+            other->RunOps(force);
+    }
+}
+
+void CIGrTexture2dData::Execute(const Op& op) {
+    switch (op.kind) {
+        case Op::BLIT:         return DoBlit(*op.source, op.blit);
+        case Op::ADJUST:       return DoAdjust(op.adjust);
+        case Op::COPY:         return DoCopy(*op.source);
+        case Op::REMOVE_LEVEL: return DoRemoveLevel(op.value);
+        case Op::UNPACK:       return DoUnpack(op.value);
+    }
+}
+
+void CIGrTexture2dData::Flush() {
+    FinishLoad();
+    RunOps(true);
+}
+
+void CIGrTexture2dData::UpdateOps() {
+    std::vector<CIGrTexture2dData*> waiting;
+    while (!s_pending.empty()) {
+        CIGrTexture2dData* data = s_pending.front();
+        data->RunOps(false);
+        if (!HasBudget())
+            break;
+        if (!s_pending.empty() && s_pending.front() == data) {
+            waiting.push_back(data);
+            s_pending.erase(s_pending.begin());
+        }
+    }
+    // Those that wait for another picture keep their places.
+    std::erase_if(waiting, [](CIGrTexture2dData* data) { return data->m_queue.empty(); });
+    s_pending.insert(s_pending.begin(), waiting.begin(), waiting.end());
+}
+
+void CIGrTexture2dData::QueueOrBlit(CIGrTexture2dData& source, const Blit& blit) {
+    if (CanRun(nullptr) && source.CanRun(nullptr) && HasBudget())
+        DoBlit(source, blit);
+    else
+        Queue({Op::BLIT, this, &source, blit, {}, 0});
+}
+
+void CIGrTexture2dData::QueueOrAdjust(const Adjust& adjust) {
+    if (CanRun(nullptr) && HasBudget())
+        DoAdjust(adjust);
+    else
+        Queue({Op::ADJUST, this, {}, {}, adjust, 0});
+}
+
+void CIGrTexture2dData::QueueOrUnpack(u32 variant) {
+    if (CanRun(nullptr) && HasBudget())
+        DoUnpack(variant);
+    else
+        Queue({Op::UNPACK, this, {}, {}, {}, variant});
+}
+
+void CIGrTexture2dData::QueueOrRemoveLevel(bool mark) {
+    if (CanRun(nullptr))
+        DoRemoveLevel(mark);
+    else
+        Queue({Op::REMOVE_LEVEL, this, {}, {}, {}, mark});
+}
+
+GrRef<CIGrTextureData> CIGrTexture2dData::Duplicate() {
+    ASSERT(!(m_flags & GR_TEX_DISCARDABLE));
+    auto* copy = new CIGrTexture2dData(m_flags);
+    GrRef<CIGrTextureData> held(copy);
+    copy->m_usable = m_usable;
+    if (CanRun(nullptr))
+        copy->DoCopy(*this);
+    else
+        copy->Queue({Op::COPY, copy, this, {}, {}, 0});
+    return held;
+}
+
+bool CIGrTexture2dData::CanChange() const {
+    ASSERT((m_flags & GR_TEX_DYNAMIC) && !(m_flags & GR_TEX_RENDER_TARGET));
+    return m_usable && m_levels;
+}
+
+void CIGrTexture2dData::DoAdjust(const Adjust& a) {
+    if (!CanChange())
+        return;
+    ImgAdjMatrix matrix;
+    ImgAdjMatrixIdentity(matrix);
+    if (a.brightness != 0 || a.contrast != 1)
+        ImgAdjBrightnessContrast(matrix, a.brightness, a.contrast);
+    if (a.hue != 0 || a.saturation != 1 || a.value != 1)
+        ImgAdjHueSaturation(matrix, a.hue, a.saturation, a.value);
+    ImgAdjApply(m_levels, m_format, m_size, m_levelCount, matrix);
+    AddDirtyRect({0, 0, m_size.width, m_size.height});
+    ++s_spent;
+}
+
+void CIGrTexture2dData::DoUnpack(u32 variant) {
+    if (!CanChange())
+        return;
+    ImgUnpackLevels(m_levels, m_format, m_size, m_levelCount, ImgUnpackMode(variant));
+    AddDirtyRect({0, 0, m_size.width, m_size.height});
+    ++s_spent;
+}
+
+void CIGrTexture2dData::DoRemoveLevel(bool mark) {
+    if (!CanChange())
+        return;
+    ImgSize block = ImgFmtGetBlockSize(m_format);
+    if (m_levelCount <= 1 || m_size.width == block.width || m_size.height == block.height) {
+        LogPrintf(LOG_ERROR, "ProcessRemoveLevel(): Attempted to remove last level");
+        return;
+    }
+    m_size = ImgCalcLevelSize(m_size, 1);
+    --m_levelCount;
+    m_levels = ImgMemResizeChain(m_levels, m_format, m_size, m_levelCount);
+    if (mark)
+        MarkFullDirty();
+}
+
+void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
+    ASSERT((m_flags & GR_TEX_DYNAMIC) && !(m_flags & GR_TEX_RENDER_TARGET));
+    MemFree(std::exchange(m_levels, nullptr));
+    m_size = source.m_size;
+    m_format = source.m_format;
+    m_usable = source.m_usable;
+    m_levelCount = m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(m_size);
+    if (source.m_levels) {
+        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
+        u32 shared = std::min(m_levelCount, source.m_levelCount);
+        ImgBltConvert(m_levels, nullptr, m_format, nullptr, source.m_levels, nullptr, m_format, nullptr, m_size, shared,
+                      0, nullptr);
+        if (shared < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, shared, m_levelCount);
+    }
+    m_loaded = true;
+    MarkFullDirty();
+}
+
+void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
+    if (!m_usable)
+        return;
+    ASSERT(m_loaded);
+    bool fresh = !m_levels;
+    if (fresh) {
+        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
+        for (u32 level = 0; level < m_levelCount; ++level)
+            std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
+    }
+    ASSERT((m_flags & GR_TEX_DYNAMIC) && !(m_flags & GR_TEX_RENDER_TARGET));
+    ASSERT(source.m_loaded);
+    if (!source.m_usable || !source.m_levels)
+        return;
+    if (m_levelCount == 0 || blit.sourceLevel >= source.m_levelCount) {
+        LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
+        return;
+    }
+
+    const ImgSize from = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
+    u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);
+    u32 left = blit.rect.left, top = blit.rect.top;
+    u32 right = std::min<u64>({blit.rect.right, from.width, u64(left) + m_size.width - x});
+    u32 bottom = std::min<u64>({blit.rect.bottom, from.height, u64(top) + m_size.height - y});
+    if (left >= right || top >= bottom) {
+        LogPrintf(LOG_ERROR, "ProcessBlt(): Rectangle entirely outside bounds");
+        return;
+    }
+
+    u32 shared = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
+    u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
+    bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
+    if (whole) {
+        ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,
+                      shared, blit.flags, nullptr);
+        if (shared < m_levelCount)
+            ImgMipGenerate(m_levels, m_format, m_size, nullptr, shared, m_levelCount);
+    } else {
+        ImgBltRect(m_levels, nullptr, m_format, {x, y}, m_size, nullptr, sourceLevels, nullptr, source.m_format,
+                   {left, top, right, bottom}, from, nullptr, m_levelCount, blit.flags, nullptr);
+    }
+
+    if (fresh)
+        MarkFullDirty();
+    else if (blit.sourceLevel != 0)
+        AddDirtyRect({0, 0, m_size.width, m_size.height});
+    else
+        AddDirtyRect({x, y, x + right - left, y + bottom - top});
+    if (blit.flags & IMG_BLT_BLEND)
+        s_spent += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_COST : 1;
+}
+
+void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
+                                      const GrPointU& point, const ImgSize& rect) {
+    ASSERT(m_loaded);
+    bool fresh = !m_levels;
+    if (fresh) {
+        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
+        for (u32 level = 0; level < m_levelCount; ++level)
+            std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
+    }
+    ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, levels, nullptr, format,
+               {0, 0, rect.width, rect.height}, imageSize, nullptr, std::min(m_levelCount, levelCount), 0, nullptr);
+    if (fresh)
+        MarkFullDirty();
+    else
+        AddDirtyRect({point.x, point.y, point.x + rect.width, point.y + rect.height});
+}
+
+// Creation
+
+HGrTexture GrTextureCreate(const u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags) {
+    ASSERT(levels && levelCount > 0);
+    CheckNew(format, size);
+    auto* data = new CIGrTexture2dData(flags);
+    GrRef<CIGrTextureData> held(data);
+    data->SetData(const_cast<u8* const*>(levels), format, size, levelCount, levelCount, flags & GR_TEX_TAKE_PIXELS);
+    return WrapNew(data);
+}
+
+HGrTexture GrTextureCreateEmpty(ImgFormat format, const ImgSize& size, u32 levelCount, u32 flags) {
+    CheckNew(format, size);
+    ASSERT(levelCount == 0 || (flags & GR_TEX_KEEP_LEVELS));
+    auto* data = new CIGrTexture2dData(flags | GR_TEX_DYNAMIC);
+    GrRef<CIGrTextureData> held(data);
+    data->SetData(nullptr, format, size, 0, levelCount, false);
+    return WrapNew(data);
+}
+
+HGrTexture GrTextureCreateRenderTarget(const ImgSize& size, u32 alpha) {
+    return GrTextureCreateRenderTargetFmt(size, alpha ? IMG_ARGB_8888 : IMG_XRGB_8888, 0);
+}
+
+HGrTexture GrTextureCreateRenderTargetFmt(const ImgSize& size, ImgFormat format, u32 highPriority) {
+    u32 flags = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVELS | GR_TEX_FIXED_DETAIL;
+    auto* data = new CIGrTexture2dData(flags | (highPriority ? u32(GR_TEX_HIGH_PRIORITY) : 0));
+    GrRef<CIGrTextureData> held(data);
+    data->SetData(nullptr, format, size, 0, 1, false);
+    return GrTextureWrap(new CIGrTexture(held, false));
+}
+
+void GrTextureResizeRenderTarget(HGrTexture texture, const ImgSize& size, ImgFormat format) {
+    CIGrTexture2dData& data = DataOf(texture);
+    ASSERT(data.Flags() & GR_TEX_RENDER_TARGET);
+    data.SetRenderTargetInfo(size, format);
+}
+
+HGrTexture GrTextureCreateFromFile(const char16_t* name, u32 flags) {
+    ASSERT(name && !(flags & GR_TEX_TAKE_PIXELS));
+    bool mips = !(flags & GR_TEX_SINGLE_LEVEL);
+    GrRef<CIGrTextureData> data(Files().Find(name, mips));
+    bool isNew = !data;
+    if (isNew)
+        data = new CIGrTexture2dData(flags);
+    else
+        data->AddFlags(flags);
+
+    GrRef<CIGrTexture> texture(data->Primary());
+    if ((flags & GR_TEX_DYNAMIC) || !texture)
+        texture = new CIGrTexture(data, !(flags & GR_TEX_DYNAMIC));
+    if (isNew)
+        Files().Add(name, mips, data.Get());
+    return GrTextureWrap(texture.Get());
+}
+
+// Changes
+
+void GrTextureAdjust(HGrTexture texture, f32 brightness, f32 contrast, f32 hue, f32 saturation, f32 value) {
+    OwnData(texture).QueueOrAdjust({brightness, contrast, hue, saturation, value});
+}
+
+void GrTextureBlt(HGrTexture target, const GrPointU& point, HGrTexture source, const GrRectU& rect, u32 sourceLevel,
+                  u32 flags) {
+    OwnData(target).QueueOrBlit(DataOf(source), {point, rect, sourceLevel, flags});
+}
+
+void GrTextureBltFull(HGrTexture target, const GrPointU& point, HGrTexture source, u32 flags) {
+    GrTextureBlt(target, point, source, {0, 0, 0xFFFFFFFF, 0xFFFFFFFF}, 0, flags);
+}
+
+void GrTextureUnpack(HGrTexture texture, u32 variant) {
+    OwnData(texture).QueueOrUnpack(variant);
+}
+
+void GrTextureRemoveLevel(HGrTexture texture, bool mark) {
+    OwnData(texture).QueueOrRemoveLevel(mark);
+}
+
+u32 GrTextureSampleAlpha(HGrTexture texture, const Vec2& uv, u32 level) {
+    return DataOf(texture).SampleAlpha(uv, level);
+}
+
+void GrTextureSetOpLimit(bool on) {
+    s_budget = on ? FRAME_BUDGET : 0xFFFFFFFF;
+}
+
+void GrTextureBeginFrame() {
+    s_spent = 0;
+}
+
+void GrTextureUpdate() {
+    Files().Update();
+    CIGrTexture2dData::UpdateOps();
+}
+
+void GrTextureFlushDirty() {
+    CIGrTexture2dData::FlushDirty();
+}
+
+// What the back ends ask
+
+namespace {
+
+CIGrTextureData* ById(u32 textureId) {
+    return GrIdDeref<CIGrTextureData>(GR_ID_TEXTURE, textureId);
+}
+
+// The formats that may stand in for one that a device does not know, the nearest first.
+std::vector<ImgFormat> Candidates(ImgFormat format) {
+    u32 flags = ImgFmtGetFlags(format);
+    std::vector<ImgFormat> list{format};
+    if (flags & IMG_FMT_SIGNED)
+        return list;
+    bool alpha = flags & IMG_FMT_ALPHA;
+    if (flags & IMG_FMT_LUMINANCE)
+        list.push_back(IMG_AL_88);
+    struct { ImgFormat from, to; } constexpr NEAREST[] = {
+        {IMG_RGB_888, IMG_ARGB_8888}, {IMG_RGB_555, IMG_ARGB_1555}, {IMG_DXTA, IMG_DXT5}, {IMG_DXT1, IMG_DXT3}};
+    for (const auto& entry : NEAREST) {
+        if (entry.from == format)
+            list.push_back(entry.to);
+    }
+    auto add = [&](bool fits, ImgFormat candidate) {
+        if (fits && candidate != format)
+            list.push_back(candidate);
+    };
+    add(!alpha, IMG_RGB_565);
+    add(!alpha, IMG_RGB_555);
+    add(!(flags & IMG_FMT_ALPHA_NBIT) && format != IMG_RGB_555, IMG_ARGB_1555);
+    add(true, IMG_ARGB_4444);
+    if (format == IMG_RGB_888)
+        return list;
+    add(!alpha, IMG_RGB_888);
+    add(!alpha, IMG_XRGB_8888);
+    add(true, IMG_ARGB_8888);
+    return list;
+}
+
+}  // namespace
+
+void GrTextureDiscardById(u32 textureId) {
+    ById(textureId)->DiscardData();
+}
+
+void GrTextureGetInfoById(u32 textureId, ImgSize& size, u32& levelCount, u32& flags) {
+    ById(textureId)->GetInfo(size, levelCount, flags);
+}
+
+bool GrTextureGetCandidateById(u32 textureId, u32 candidate, ImgFormat& format, u32& bits) {
+    std::vector<ImgFormat> list = Candidates(ById(textureId)->GetFormat());
+    bool found = candidate < list.size();
+    format = found ? list[candidate] : IMG_NONE;
+    bits = found ? ImgFmtGetBitsPerPixel(format) : 0;
+    return found;
+}
+
+u32 GrTextureGetKindById(u32 textureId) {
+    return ById(textureId)->GetKind();
+}
+
+bool GrTextureIsIdValid(u32 textureId) {
+    return GrIdIsValid(GR_ID_TEXTURE, textureId);
+}
+
+void DdiTextureBlt(u32 textureId, void* pixels, ImgFormat format, u32 pitch, u32 level) {
+    CIGrTextureData* data = ById(textureId);
+    ASSERT(data->GetKind() == GR_TEXTURE_2D);
+    ImgFormat sourceFormat;
+    ImgSize size;
+    const u8* source = static_cast<CIGrTexture2dData*>(data)->GetLevel(level, sourceFormat, size);
+    if (!source) {
+        source = PLACEHOLDER;
+        sourceFormat = IMG_DXT1;
+        size = {std::min(size.width, PLACEHOLDER_SIDE), std::min(size.height, PLACEHOLDER_SIDE)};
+    }
+    u8* target = static_cast<u8*>(pixels);
+    ImgBltConvert(&target, nullptr, format, &pitch, &source, nullptr, sourceFormat, nullptr, size, 1, 0, nullptr);
+}
+
+void DdiTextureBlt(u32 textureId, u8* const* levels, ImgFormat format, const GrPointU& point, const ImgSize& size,
+                   const u32* pitches, const GrRectU& rect, u32 levelCount) {
+    if (!GrTextureIsIdValid(textureId))
+        return;
+    CIGrTextureData* data = ById(textureId);
+    ASSERT(data->GetKind() == GR_TEXTURE_2D);
+    ImgFormat sourceFormat;
+    ImgSize sourceSize;
+    u8* const* source = static_cast<CIGrTexture2dData*>(data)->GetLevels(sourceFormat, sourceSize);
+    if (source) {
+        ImgBltRect(levels, nullptr, format, {point.x, point.y}, size, pitches, source, nullptr, sourceFormat,
+                   {rect.left, rect.top, rect.right, rect.bottom}, sourceSize, nullptr, levelCount, 0, nullptr);
+    }
+}

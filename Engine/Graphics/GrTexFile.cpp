@@ -1,0 +1,230 @@
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrInternal.h"
+#include "Engine/Graphics/GrTexInt.h"
+#include "Engine/Image/ImgCalc.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr u32 FRAMES_BETWEEN_TRIES = 10;
+constexpr u32 BYTES_PER_FRAME = 65535;
+constexpr u32 SMALLEST_SIDE = 4;
+
+u32 s_generation;
+
+template <typename T>
+void Erase(std::vector<T*>& list, const T* item) {
+    list.erase(std::remove(list.begin(), list.end(), item), list.end());
+}
+
+}  // namespace
+
+u32 GrTextureGetGeneration() {
+    return s_generation;
+}
+
+const char* GrTextureCheckSize(const ImgSize& size, bool isCube) {
+    if (size.width < SMALLEST_SIDE || size.height < SMALLEST_SIDE)
+        return isCube ? "Cube texture '%s' dimensions too small" : "Texture '%s' dimensions too small";
+    if (!std::has_single_bit(size.width) || !std::has_single_bit(size.height))
+        return isCube ? "Cube texture '%s' dimensions not a power of two"
+                      : "Texture '%s' dimensions not a power of two";
+    return nullptr;
+}
+
+CIGrTextureData::CIGrTextureData(u32 flags) : CGrIdObject(GR_ID_TEXTURE), m_flags(flags & ~u32(GR_TEX_TAKE_PIXELS)) {
+    if (m_flags & (GR_TEX_CURSOR | GR_TEX_RENDER_TARGET))
+        m_flags |= GR_TEX_SINGLE_LEVEL;
+    if (m_flags & GR_TEX_SINGLE_LEVEL)
+        m_flags |= GR_TEX_FIXED_DETAIL;
+    if (m_flags & GR_TEX_DYNAMIC)
+        m_flags |= GR_TEX_KEEP_PIXELS;
+}
+
+CIGrTextureData::~CIGrTextureData() = default;
+
+void CIGrTextureData::AddUser(CIGrTexture* texture, bool exclusive) {
+    ASSERT((m_flags & GR_TEX_DYNAMIC) || m_users == 0);
+    AddRef();
+    ++m_users;
+    if (exclusive) {
+        ASSERT(!m_primary);
+        m_primary = texture;
+    }
+}
+
+void CIGrTextureData::RemoveUser(CIGrTexture* texture) {
+    if (m_primary == texture)
+        m_primary = nullptr;
+    ASSERT(m_users > 0);
+    --m_users;
+    Release();
+}
+
+bool CIGrTextureData::FinishLoad() {
+    if (m_loaded || !m_file || !m_file->file)
+        return false;
+    m_file->cache.Load(*m_file, true, nullptr);
+    return true;
+}
+
+void CIGrTextureData::MarkFullDirty() {
+    if (m_uploadPending)
+        return;
+    m_uploadPending = true;
+    GrIdInvalidate(GR_ID_TEXTURE, Id());
+}
+
+void CIGrTextureData::SetFile(std::unique_ptr<GrTextureFile> file) {
+    ASSERT(!m_file);
+    m_file = std::move(file);
+}
+
+u32 CIGrTextureData::LevelCount(const ImgSize& size, u32 wanted) const {
+    if (wanted != 0 && (m_flags & GR_TEX_KEEP_LEVELS))
+        return wanted;
+    return m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(size);
+}
+
+CIGrTexture::CIGrTexture(GrRef<CIGrTextureData> data, bool exclusive) : m_data(std::move(data)) {
+    m_data->AddUser(this, exclusive);
+}
+
+CIGrTexture::~CIGrTexture() {
+    m_data->RemoveUser(this);
+}
+
+void CIGrTexture::MakeUnique() {
+    if (m_data->DetachFromCache())
+        return;
+    GrRef<CIGrTextureData> shared = m_data;
+    m_data = shared->Duplicate();
+    m_data->AddUser(this, false);
+    shared->RemoveUser(this);
+    ++s_generation;
+}
+
+HGrTexture GrTextureWrap(CIGrTexture* texture, const char* typeName) {
+    ASSERT(PropIsInteractive());
+    return HandleCreate(texture, typeName, HandleKey("grtx"));
+}
+
+HGrTexture GrTextureDuplicateHandle(HGrTexture handle) {
+    CIGrTexture* texture = HandleGet(handle, HandleKey("grtx"));
+    ASSERT(texture);
+    // Whoever changes the pixels of a dynamic texture through one handle must not change what the other shows.
+    if (texture->GetData()->Flags() & GR_TEX_DYNAMIC)
+        return GrTextureWrap(new CIGrTexture(texture->GetData(), false));
+    return GrTextureWrap(texture);
+}
+
+u32 GrTextureGetDataId(HGrTexture handle) {
+    CIGrTexture* texture = HandleGet(handle, HandleKey("grtx"));
+    ASSERT(texture);
+    return texture->GetDataId();
+}
+
+void GrTextureFlushOps(HGrTexture handle) {
+    HandleGet(handle, HandleKey("grtx"))->Flush();
+}
+
+GrTextureFile::GrTextureFile(GrTextureCache& owner, const char16_t* fileName, bool withMips, CIGrTextureData* target)
+    : cache(owner), name(fileName), mips(withMips), data(target) {}
+
+GrTextureFile::~GrTextureFile() {
+    cache.Forget(*this);
+}
+
+CIGrTextureData* GrTextureCache::Find(const char16_t* name, bool mips) {
+    auto found = m_entries.find(Key(name, mips));
+    return found == m_entries.end() ? nullptr : found->second->data;
+}
+
+void GrTextureCache::Add(const char16_t* name, bool mips, CIGrTextureData* data) {
+    auto file = std::make_unique<GrTextureFile>(*this, name, mips, data);
+    file->lastTry = m_frame;
+    m_entries.emplace(Key(name, mips), file.get());
+    m_waiting.push_back(file.get());
+    if (Load(*file, false, nullptr))
+        data->SetFile(std::move(file));
+}
+
+bool GrTextureCache::IsWaiting(const GrTextureFile& file) const {
+    return std::find(m_waiting.begin(), m_waiting.end(), &file) != m_waiting.end();
+}
+
+void GrTextureCache::Forget(GrTextureFile& file) {
+    auto found = m_entries.find(Key(file.name.c_str(), file.mips));
+    if (found != m_entries.end() && found->second == &file)
+        m_entries.erase(found);
+    Erase(m_waiting, &file);
+}
+
+void GrTextureCache::Reload(GrTextureFile& file, bool wait) {
+    if (!IsWaiting(file))
+        m_waiting.push_back(&file);
+    if (wait)
+        Load(file, true, nullptr);
+}
+
+bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
+    if (!IsWaiting(file))
+        return true;
+    if (!file.file) {
+        file.file.reset(FileOpen(file.name.c_str(), ExeFileLoad));
+        if (!file.file) {
+            // A file that the archive does not have yet may still come.
+            if (FileNameToId(file.name.c_str()) != 0)
+                return true;
+            Erase(m_waiting, &file);
+            Fail(file, m_notFound);
+            return false;
+        }
+        Erase(m_waiting, &file);
+        m_waiting.push_back(&file);
+    }
+    if (!wait && !FileIsReady(file.file.get()))
+        return true;
+
+    u32 size = 0;
+    void* bytes = FileLoad(file.file.get(), &size);
+    if (bytesRead)
+        *bytesRead += size;
+    const char* fault = file.data->Decode(bytes, size);
+    if (bytes)
+        FileFreeLoaded(file.file.get(), bytes);
+    file.file.reset();
+    Erase(m_waiting, &file);
+    if (fault)
+        Fail(file, fault);
+    return true;
+}
+
+void GrTextureCache::Fail(GrTextureFile& file, const char* message) {
+    if (u32 id = FileNameToId(file.name.c_str())) {
+        char text[12];
+        StrPrintf(text, sizeof(text), "%#08x", id);
+        LogPrintf(LOG_ERROR, message, text);
+    } else {
+        LogPrintf(LOG_ERROR, message, file.name);
+    }
+    file.data->MarkUnusable();
+    file.data->SetPlaceholder();
+}
+
+void GrTextureCache::Update() {
+    ++m_frame;
+    u32 bytesRead = 0;
+    while (!m_waiting.empty() && bytesRead <= BYTES_PER_FRAME) {
+        GrTextureFile& file = *m_waiting.front();
+        if (m_frame - file.lastTry < FRAMES_BETWEEN_TRIES)
+            break;
+        file.lastTry = m_frame;
+        Erase(m_waiting, &file);
+        m_waiting.push_back(&file);
+        Load(file, false, &bytesRead);
+    }
+}

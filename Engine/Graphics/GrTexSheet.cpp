@@ -1,0 +1,78 @@
+#include "Engine/Graphics/GrTexSheet.h"
+#include "Base/Platform/Prop.h"
+
+namespace {
+
+class SheetTexture final : public CIGrTexture {
+public:
+    SheetTexture(GrRef<CIGrTextureData> data, std::shared_ptr<CIGrRectangleSheet> places,
+                 CIGrRectangleSheet::Node* place)
+        : CIGrTexture(std::move(data), false), m_places(std::move(places)), m_place(place) {}
+    ~SheetTexture() override { m_places->Free(m_place); }
+
+private:
+    std::shared_ptr<CIGrRectangleSheet> m_places;
+    CIGrRectangleSheet::Node* m_place;
+};
+
+CGrTextureSheet* Get(HGrTextureSheet handle) {
+    CGrTextureSheet* sheet = HandleGet(handle, HandleKey("grts"));
+    ASSERT(sheet);
+    return sheet;
+}
+
+}  // namespace
+
+CGrTextureSheet::CGrTextureSheet(const ImgSize& size, ImgFormat format, u32 flags)
+    : m_format(format), m_flags(flags), m_places(std::make_shared<CIGrRectangleSheet>(size.width, size.height)) {}
+
+CIGrTexture* CGrTextureSheet::GetTexture() {
+    if (!m_texture) {
+        auto* data = new CIGrTexture2dData(m_flags | GR_TEX_DYNAMIC);
+        GrRef<CIGrTextureData> held(data);
+        data->SetData(nullptr, m_format, {m_places->Root().Width(), m_places->Root().Height()}, 0, 0, false);
+        m_texture = new CIGrTexture(held, false);
+    }
+    return m_texture.Get();
+}
+
+GrRef<CIGrTexture> CGrTextureSheet::Alloc(const ImgSize& size, GrRectU& rect) {
+    CIGrRectangleSheet::Node* place = m_places->Insert(size.width, size.height);
+    if (!place)
+        return {};
+    rect = place->rect;
+    return GrRef<CIGrTexture>(new SheetTexture(GetTexture()->GetData(), m_places, place));
+}
+
+GrRef<CIGrTexture> CGrTextureSheet::AllocAndBlt(const ImgSize& size, u8* const* levels, ImgFormat format,
+                                                const ImgSize& imageSize, u32 levelCount, GrRectU& rect) {
+    ASSERT(imageSize.width >= size.width && imageSize.height >= size.height);
+    ASSERT(!(m_flags & GR_TEX_SINGLE_LEVEL) || levelCount == 1);
+    GrRef<CIGrTexture> texture = Alloc(size, rect);
+    if (texture)
+        Data().BltFromMemory(levels, format, imageSize, levelCount, {rect.left, rect.top}, size);
+    return texture;
+}
+
+HGrTextureSheet GrTextureSheetCreate(const ImgSize& size) {
+    ASSERT(PropIsInteractive());
+    constexpr u32 FLAGS = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVELS | GR_TEX_FIXED_DETAIL;
+    return HandleCreate(new CGrTextureSheet(size, IMG_ARGB_8888, FLAGS), "HGrTextureSheet", HandleKey("grts"));
+}
+
+HGrTexture GrTextureSheetAlloc(HGrTextureSheet sheet, const ImgSize& size, GrRectU& rect) {
+    GrRef<CIGrTexture> texture = Get(sheet)->Alloc(size, rect);
+    return texture ? GrTextureWrap(texture.Get()) : nullptr;
+}
+
+bool GrTextureSheetCanFit(HGrTextureSheet sheet, const ImgSize& size) {
+    return Get(sheet)->CanFit(size);
+}
+
+HGrTexture GrTextureSheetGetTexture(HGrTextureSheet sheet) {
+    return GrTextureWrap(Get(sheet)->GetTexture());
+}
+
+bool GrTextureSheetIsFull(HGrTextureSheet sheet) {
+    return Get(sheet)->IsFull();
+}
