@@ -6,15 +6,12 @@
 
 #include "Engine/Graphics/FntRle.h"
 #include "Host/HostFont.h"
-#include "Host/HostMain.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string>
-
-const HostTask HostProgramTasks[] = {{}};
 
 int main(int argc, char** argv) {
     if (argc != 4) {
