@@ -1,0 +1,19 @@
+#pragma once
+#include "Base/rtl/Time.h"
+
+// Times and durations as coded texts. Times are file times, shown in the user's time zone.
+
+// Long or short names, as text numbers.
+u32 ConstTimeGetWeekdayName(u32 weekday, u32 set);      // 0 Sunday
+u32 ConstTimeGetMonthName(u32 month, u32 set);          // 1 to 12
+const char16_t* ConstTimeGetMonthText(u32 month, u32 set);
+
+const char16_t* ConstTimeFormatDate(u32 form, u64 fileTime);
+const char16_t* ConstTimeFormatLongDate(u64 fileTime);
+
+const char16_t* ConstTimeFormatTimeOfDay(u32 clockFormat, u64 fileTime);      // flags of OsTimeGetClockFormat
+
+const char16_t* ConstTimeFormatDuration(u32 seconds);           // 01:02:03, below an hour 02:03
+const char16_t* ConstTimeFormatHoursMinutes(u32 seconds);
+const char16_t* ConstTimeFormatDurationUnit(u32 seconds);       // in the largest unit that it fills
+const char16_t* ConstTimeFormatSplitDuration(TimeUnit unit, u32 count);
