@@ -1,0 +1,174 @@
+#include "Practice/Art.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+struct Color {
+    f32 r, g, b, a;
+};
+constexpr Color Rgb(u32 color, f32 alpha = 1) {
+    return {f32(color >> 16 & 0xFF) / 255, f32(color >> 8 & 0xFF) / 255, f32(color & 0xFF) / 255, alpha};
+}
+constexpr u32 DARK = 0x241A14, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, GLOW = 0xFFF2CF, INK = 0x0E0A08;
+
+struct Point {
+    f32 x, y;
+};
+
+// A picture with shapes laid over each other; their edges are smoothed over one pixel.
+class Canvas {
+public:
+    Canvas(u32 w, u32 h) : width(w), height(h), pixels(size_t(w) * h, Color{}) {}
+
+    // `distance` is negative inside the shape.
+    template <typename Distance>
+    void Fill(const Color& color, Distance distance) {
+        for (u32 y = 0; y < height; ++y)
+            for (u32 x = 0; x < width; ++x)
+                Lay(pixels[y * width + x], color, std::clamp(0.5f - distance(f32(x) + 0.5f, f32(y) + 0.5f), 0.f, 1.f));
+    }
+    void Line(const Color& color, Point a, Point b, f32 thickness) {
+        Fill(color, [=](f32 x, f32 y) {
+            const Point d = {b.x - a.x, b.y - a.y};
+            const f32 length = d.x * d.x + d.y * d.y;
+            const f32 t = length ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.f, 1.f) : 0;
+            return std::hypot(x - a.x - t * d.x, y - a.y - t * d.y) - thickness / 2;
+        });
+    }
+    // The corners in the order of a clock's hand.
+    void Polygon(const Color& color, const std::vector<Point>& corners) {
+        Fill(color, [&](f32 x, f32 y) {
+            f32 outside = -1e9f;
+            for (size_t i = 0; i < corners.size(); ++i) {
+                const Point a = corners[i], b = corners[(i + 1) % corners.size()];
+                const f32 length = std::hypot(b.x - a.x, b.y - a.y);
+                outside = std::max(outside, ((b.y - a.y) * (x - a.x) - (b.x - a.x) * (y - a.y)) / length);
+            }
+            return outside;
+        });
+    }
+
+    ArtFile ToTga() const {
+        ArtFile out(18);
+        out[2] = 2;                               // true colour, not packed
+        out[12] = u8(width), out[13] = u8(width >> 8);
+        out[14] = u8(height), out[15] = u8(height >> 8);
+        out[16] = 32;
+        out[17] = 0x28;                           // top row first, 8 bits of alpha
+        for (const Color& p : pixels)
+            for (f32 channel : {p.b, p.g, p.r, p.a})
+                out.push_back(u8(std::lround(channel * 255)));
+        return out;
+    }
+
+    const u32 width, height;
+    std::vector<Color> pixels;
+
+private:
+    static void Lay(Color& under, const Color& over, f32 coverage) {
+        const f32 a = over.a * coverage, sum = a + under.a * (1 - a);
+        if (a <= 0)
+            return;
+        auto mix = [&](f32 low, f32 high) { return (high * a + low * under.a * (1 - a)) / sum; };
+        under = {mix(under.r, over.r), mix(under.g, over.g), mix(under.b, over.b), sum};
+    }
+};
+
+// Distance from a box with round corners that keeps `inset` from the picture's edge.
+auto RoundBox(f32 width, f32 height, f32 inset, f32 radius) {
+    return [=](f32 x, f32 y) {
+        const f32 dx = std::abs(x - width / 2) - (width / 2 - inset - radius);
+        const f32 dy = std::abs(y - height / 2) - (height / 2 - inset - radius);
+        return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
+    };
+}
+
+void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& color) {
+    auto p = [&](f32 x, f32 y) { return Point{at.x + x * size, at.y + y * size}; };
+    const f32 pen = std::max(1.5f, size / 9);
+    auto line = [&](Point a, Point b) { canvas.Line(color, a, b, pen); };
+    auto frame = [&] {
+        line(p(.2f, .2f), p(.8f, .2f)), line(p(.8f, .2f), p(.8f, .8f));
+        line(p(.8f, .8f), p(.2f, .8f)), line(p(.2f, .8f), p(.2f, .2f));
+    };
+    switch (sign) {
+    case ArtSign::None: break;
+    case ArtSign::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
+    case ArtSign::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
+    case ArtSign::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
+    case ArtSign::Left: canvas.Polygon(color, {p(.28f, .5f), p(.68f, .22f), p(.68f, .78f)}); break;
+    case ArtSign::Right: canvas.Polygon(color, {p(.32f, .22f), p(.72f, .5f), p(.32f, .78f)}); break;
+    case ArtSign::TickedBox: frame(); [[fallthrough]];
+    case ArtSign::Tick: line(p(.3f, .5f), p(.45f, .66f)), line(p(.45f, .66f), p(.72f, .32f)); break;
+    case ArtSign::Box: frame(); break;
+    case ArtSign::Dot: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .4f); break;
+    case ArtSign::Minimise: line(p(.28f, .7f), p(.72f, .7f)); break;
+    case ArtSign::Restore: line(p(.3f, .4f), p(.7f, .4f)); frame(); break;
+    }
+}
+
+}  // namespace
+
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look) {
+    Canvas canvas(width, height);
+    const f32 w = f32(width), h = f32(height);
+    const f32 radius = std::min(w, h) / 8;
+    if (look == ArtBox::Highlight) {
+        canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, 1, radius));
+        canvas.Fill(Rgb(GLOW, .8f), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1.5f, radius)(x, y)) - .5f; });
+        return canvas.ToTga();
+    }
+    const u32 face = look == ArtBox::Panel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
+    const u32 edge = look == ArtBox::Panel ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
+    canvas.Fill(Rgb(INK, .9f), RoundBox(w, h, 0, radius + 1));
+    canvas.Fill(Rgb(edge), RoundBox(w, h, 1, radius));
+    canvas.Fill(Rgb(face), RoundBox(w, h, 2, radius - 1));
+    // Dialogs let a little of the world through; buttons catch light on their upper half.
+    if (look == ArtBox::Panel)
+        for (u32 y = 4; y < height - 4; ++y)
+            for (u32 x = 4; x < width - 4; ++x)
+                canvas.pixels[y * width + x].a = .88f;
+    else
+        canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
+            return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);
+        });
+    return canvas.ToTga();
+}
+
+ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells) {
+    Canvas canvas(width, height);
+    const u32 columns = width / cell;
+    for (u32 i = 0; i < cells.size(); ++i) {
+        const Point at = {f32(i % columns * cell), f32(i / columns * cell)};
+        DrawSign(canvas, cells[i].sign, {at.x + .8f, at.y + .8f}, f32(cell), Rgb(INK, .7f));      // a shadow
+        DrawSign(canvas, cells[i].sign, at, f32(cell), Rgb(cells[i].lit ? GLOW : LIGHT));
+    }
+    return canvas.ToTga();
+}
+
+ArtFile ArtDrawBar(u32 width, u32 height, u32 color) {
+    Canvas canvas(width, height);
+    for (u32 y = 0; y < height; ++y) {
+        const f32 light = 1.15f - .6f * std::abs(f32(y) / f32(height) - .3f);
+        Color c = Rgb(color);
+        c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
+        std::fill_n(canvas.pixels.begin() + y * width, width, c);
+    }
+    return canvas.ToTga();
+}
+
+ArtFile ArtDrawPointer(u32 size, u32 color) {
+    Canvas canvas(size, size);
+    const f32 s = f32(size) / 32;
+    auto draw = [&](const Color& paint, f32 grow) {
+        // Head and shaft of the arrow; the tip is the hot spot.
+        canvas.Polygon(paint, {{0 - grow, -1.5f * grow}, {15 * s + 2 * grow, 15 * s + grow}, {0 - grow, 21 * s + 2 * grow}});
+        canvas.Polygon(paint, {{4 * s - grow, 14 * s}, {8 * s + grow, 13 * s}, {13 * s + grow, 24 * s + grow},
+                               {9 * s - grow, 26 * s + grow}});
+    };
+    draw(Rgb(INK), 1.5f);
+    draw(Rgb(color), 0);
+    return canvas.ToTga();
+}
