@@ -117,9 +117,8 @@ bool FntRle::ReadPixel(u8& value) {
 }
 
 bool FntRle::Skip(u32 pixels) {
-    while (pixels > 0) {
-        if (!m_good || m_left == 0)
-            return false;
+    pixels = std::min(pixels, m_left);
+    while (pixels > 0 && m_good) {
         u32 step = std::min(pixels, m_run);
         pixels -= step;
         m_left -= step;

@@ -1,6 +1,7 @@
 #include "Engine/Graphics/GrBounds.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 
@@ -10,10 +11,10 @@ f32 Distance(const GrPlane& plane, const Vec3& p) {
     return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
 }
 
-// False only for values that are no numbers.
-bool IsUsable(const GrBounds& b) {
-    f32 reach = b.radius + 1;
-    return reach >= b.half.x || reach >= b.half.y || reach >= b.half.z;
+// Positions that are no numbers can come from a file: they take up no room.
+void ClearUnlessNumbers(GrBounds& b) {
+    if (!std::isfinite(b.radius + Vec3LengthSq(b.half) + Vec3LengthSq(b.centre)))
+        b = {};
 }
 
 struct NearestPoint {
@@ -44,7 +45,7 @@ void GrBoundsFromBox(GrBounds& b, const Vec3& min, const Vec3& max) {
     b.centre = (min + max) * 0.5f;
     b.half = (max - min) * 0.5f;
     b.radius = MathFastSqrt(Vec3LengthSq(b.half));
-    ASSERT(IsUsable(b));
+    ClearUnlessNumbers(b);
 }
 
 void GrBoundsFromPoints(GrBounds& b, u32 count, const void* points, u32 stride) {
@@ -70,7 +71,7 @@ void GrBoundsFromPoints(GrBounds& b, u32 count, const void* points, u32 stride) 
     for (u32 i = 0; i < count; ++i)
         farthest = std::max(farthest, Vec3LengthSq(point(i) - b.centre));
     b.radius = MathFastSqrt(farthest);
-    ASSERT(IsUsable(b));
+    ClearUnlessNumbers(b);
 }
 
 void GrBoundsFromSpheres(GrBounds& b, u32 count, const GrSphere* spheres) {
@@ -86,8 +87,7 @@ void GrBoundsFromSpheres(GrBounds& b, u32 count, const GrSphere* spheres) {
     b.centre = (min + max) * 0.5f;
     b.half = max - b.centre;
     b.radius = MathFastSqrt(Vec3LengthSq(b.half));
-    if (!IsUsable(b))
-        b = {};
+    ClearUnlessNumbers(b);
 }
 
 bool GrBoundsOverlapBox(const GrBounds& b, const Vec3& min, const Vec3& max) {

@@ -122,7 +122,7 @@ HGrMaterial PageMaterial(const TextPage& page) {
 void CGrFont::Add(char16_t first, u32 end, std::span<const u8> data, const char16_t* file) {
     for (u32 code = first; code < end; ++code) {
         FntRle stream;
-        bool good = !data.empty() && stream.Open(data) && (stream.Skip(0xFFFFFFFF), stream.IsGood());
+        bool good = !data.empty() && stream.Open(data) && stream.Skip(0xFFFFFFFF);
         if (!good) {
             LogPrintf(LOG_ERROR, "Font '%S' has no good glyphs from character %u on", file, code);
             return;

@@ -19,6 +19,19 @@ TEST(GrBounds, EnclosesPointsAndSpheres) {
     EXPECT_NEAR(b.radius, std::sqrt(11.0f), 0.03f);
 }
 
+TEST(GrBounds, PositionsThatAreNoNumbersTakeNoRoom) {
+    const f32 nan = std::nanf(""), inf = INFINITY;
+    for (const Vec3& bad : {Vec3{nan, 0, 0}, Vec3{0, nan, 0}, Vec3{0, 0, inf}}) {
+        GrBounds fromBox, fromPoints;
+        GrBoundsFromBox(fromBox, bad, {1, 1, 1});
+        GrBoundsFromPoints(fromPoints, 1, &bad, sizeof bad);
+        for (const GrBounds& b : {fromBox, fromPoints}) {
+            EXPECT_EQ(b.radius, 0);
+            EXPECT_EQ(b.centre, Vec3{});
+        }
+    }
+}
+
 TEST(GrBounds, TouchingBoxesDoNotOverlap) {
     GrBounds b{{0, 0, 0}, 2, {1, 1, 1}};
     EXPECT_FALSE(GrBoundsOverlapBox(b, {1, 0, 0}, {3, 1, 1}));
