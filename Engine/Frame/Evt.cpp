@@ -2,7 +2,6 @@
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeTime.h"
 #include "Base/Platform/ExeTimer.h"
-#include "Base/Platform/OsFault.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Frame/EvtInternal.h"
@@ -29,6 +28,7 @@ constinit std::atomic<u32> s_sequence = 0;
 constinit std::atomic<u32> s_frameInterval = 0;         // ms, 0: no pacing
 
 constexpr u32 RECORDING_LIMIT = 5242880;
+constexpr u32 LONGEST_SLEEP = 16;         // ms; other contexts are posted to meanwhile
 
 // The scheduler's lock is held.
 void Reschedule(EvtContext& context, u32 realMs) {
@@ -160,7 +160,7 @@ struct GuardedRun {
 };
 
 // The crash report tells where the player was.
-s32 NoteGameContext(HostFault& fault) {
+s32 NoteGameContext(HostFault&) {
     PropTable* table = PropGetThreadTable();
     auto* context = table ? static_cast<EvtContext*>(table->slots[PropEvents]) : nullptr;
     if (context && context->flags & EvtContextMain) {
@@ -170,7 +170,7 @@ s32 NoteGameContext(HostFault& fault) {
                   context->flags.load(), seconds / 3600, seconds / 60 % 60, seconds % 60);
         EdErrorAddNote("Game Context", text);
     }
-    return OsSkipStrayBreakpoint(fault) == -1 ? -1 : 0;
+    return 0;
 }
 
 bool RunGuarded(EvtContext& context, u32 now) {
@@ -260,6 +260,8 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropSetThreadTable(table);
     EvtContext& context = EvtCurrent();
     u32 now = TimeGetRealMs();
+    if (setup.flags & EvtContextMain)
+        EvtOsReset();
     context.table = table;
     context.flags = setup.flags;
     context.waitLimit = EvtLongestWait;
@@ -300,10 +302,13 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
 
 bool EvtScheduleContext(EvtContext* context) {
     ASSERT(context);
-    std::lock_guard guard(s_scheduler.lock);
-    if (s_scheduler.quitting)
-        return false;
-    s_scheduler.queue.Push(context);
+    {
+        std::lock_guard guard(s_scheduler.lock);
+        if (s_scheduler.quitting)
+            return false;
+        s_scheduler.queue.Push(context);
+    }
+    ExePollWake();
     return true;
 }
 
@@ -448,13 +453,16 @@ void EvtRequestQuit() {
     PropTable* table = PropGetThreadTable();
     if (table && table->slots[PropEvents] && EvtIsPlayback())
         return;
-    std::lock_guard guard(s_scheduler.lock);
-    if (s_scheduler.contexts) {
+    {
+        std::lock_guard guard(s_scheduler.lock);
+        if (!s_scheduler.contexts) {
+            ExeQuit();
+            return;
+        }
         s_scheduler.quitting = true;
         RescheduleAll(TimeGetRealMs());
-    } else {
-        ExeQuit();
     }
+    ExePollWake();
 }
 
 void EvtWakeNow(EvtContext* context) { EvtScheduleAt(context, TimeGetRealMs()); }
@@ -471,8 +479,11 @@ void EvtScheduleAt(EvtContext* context, u32 realMs) {
 }
 
 void EvtRescheduleAll(u32 realMs) {
-    std::lock_guard guard(s_scheduler.lock);
-    RescheduleAll(realMs);
+    {
+        std::lock_guard guard(s_scheduler.lock);
+        RescheduleAll(realMs);
+    }
+    ExePollWake();
 }
 
 u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
@@ -481,7 +492,7 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     u32 wait = ExePollIdle;
     bool ownsMain = false;
     bool hasNext = false;
-    u32 nextDue = 0;
+    u32 nextDue = 0;                        // of the context that is due first
 
     std::unique_lock lock(s_scheduler.lock);
     while (EvtContext* context = s_scheduler.queue.Top()) {
@@ -493,15 +504,15 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
             }
             context->worker = worker;
             ownsMain = true;
-            wait = 0;
             now = pollMs;
         } else {
             now = TimeGetRealMs();
         }
         // What was scheduled after the pass began waits for the next one.
         if (!TimeBefore(context->sequence, pass) || TimeBefore(now, context->due)) {
-            bool unpaced = context->flags & EvtContextMain && !s_frameInterval;
-            wait = unpaced || !TimeBefore(now, context->due) ? 0 : context->due - now;
+            wait = TimeBefore(now, context->due) ? context->due - now : 0;
+            hasNext = true;
+            nextDue = context->due;
             break;
         }
         s_scheduler.queue.Pop();
@@ -514,19 +525,14 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
             context->sequence = ++s_sequence;
             s_scheduler.queue.Push(context);
         }
-        if (const EvtContext* top = s_scheduler.queue.Top()) {
-            hasNext = true;
-            nextDue = top->due;
-        }
     }
     lock.unlock();
     PropSetThreadTable(nullptr);
-    if (ownsMain && wait) {
-        // Only this worker may run the main context, so it keeps the poll to itself until the next frame is due.
-        ExeSleep(std::min(wait, 16u));
-        return 0;
-    }
-    if (hasNext)
-        wait = std::min({wait, 16u, u32(std::max(s32(nextDue - TimeGetRealMs()), 0))});
-    return wait;
+    if (!ownsMain)
+        return wait;
+    // Only this worker may run the main context, so it keeps the poll to itself until the next frame is due. The frames
+    // that have just run took their time.
+    if (s32 left = s32(nextDue - TimeGetRealMs()); hasNext && left > 0)
+        ExeSleep(std::min(u32(left), LONGEST_SLEEP));
+    return 0;
 }

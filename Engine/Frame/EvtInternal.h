@@ -86,6 +86,7 @@ bool EvtTimersNextDue(const EvtTimerQueue& timers, u32& due);
 
 // Window input
 struct OsInputRecord;
+void EvtOsReset();                          // nothing is pressed, and there is no screen yet
 void EvtOsPump(EvtQueue& input);
 void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input);
 void EvtOsTrackDelivered(u32 type, const void* data);

@@ -117,6 +117,11 @@ void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
 
 }  // namespace
 
+void EvtOsReset() {
+    s_input = s_delivered = {};
+    EvtSetImeState(0, 0);
+}
+
 void EvtOsPump(EvtQueue& input) {
     bool quit = false;
     while (!quit && OsInputPumpMessage(quit)) {

@@ -166,6 +166,9 @@ struct CFrame {
     FrameRect clientRect;
     FrameRect visibleRect;                  // where children can be seen
     FrameRect frameRect;
+    FrameRect clipArea;                     // where the frame itself can be seen, at its last layout
+    u32 layoutPass = 0;                     // in which it was last laid out,
+    u32 layouts = 0;                        // and how often
     FrameSize16 maxSize;
     FrameSize16 defSize;
     s16 offsetX = 0, offsetY = 0;           // of the children

@@ -279,11 +279,13 @@ void FrKeyDestroyed(CFrame& frame) {
     if (frame.style & FRAME_STYLE_MODAL) {
         auto level = std::find_if(keyboard.modals.rbegin(), keyboard.modals.rend(),
                                   [&](const Modal& modal) { return modal.frame == &frame; });
-        ASSERT(level != keyboard.modals.rend());
-        HFrame saved = level->savedFocus;
-        keyboard.modals.erase(std::next(level).base());
-        if (CFrame* focus = FrFind(saved))
-            SetFocus(focus);
+        // A frame may end before it ever became modal.
+        if (level != keyboard.modals.rend()) {
+            HFrame saved = level->savedFocus;
+            keyboard.modals.erase(std::next(level).base());
+            if (CFrame* focus = FrFind(saved))
+                SetFocus(focus);
+        }
     }
     if (keyboard.focus == &frame)
         SetFocus(nullptr);
@@ -295,9 +297,12 @@ void FrKeyDestroyed(CFrame& frame) {
 }
 
 void FrKeyShutdown() {
-    ASSERT(!State().focus && State().modals.empty());
-    for (KeyDown& key : State().keys)
+    Keyboard& keyboard = State();
+    ASSERT(!keyboard.focus && keyboard.modals.empty());
+    for (KeyDown& key : keyboard.keys)
         key.down = false;
+    keyboard.map = {};
+    keyboard.imeMode = 0;
 }
 
 void FrameSetFocus(HFrame frame) { SetFocus(frame ? &FrGet(frame) : nullptr); }

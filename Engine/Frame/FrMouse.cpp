@@ -384,7 +384,7 @@ void FrMouseDestroyed(CFrame& frame) {
     LetGo(frame);
     if (mouse.popup == &frame) {
         CFrame* outer = frame.parent;
-        while (outer && !(outer->style & FRAME_STYLE_POPUP))
+        while (outer && !(FrAlive(*outer) && outer->style & FRAME_STYLE_POPUP))
             outer = outer->parent;
         mouse.popup = outer;
     }

@@ -98,7 +98,8 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
         flags = query.baseFlags;
     }
     std::reverse(frame.chain.begin(), frame.chain.end());
-    ApplyStyle(frame);
+    if (FrAlive(frame))
+        ApplyStyle(frame);
     for (u32 i = 0; i < params.size() && FrAlive(frame); ++i) {
         frame.chain[i]->flags |= FrameProcLive;
         SendToEntry(frame, i, FRAME_MSG_CREATE, &params[params.size() - 1 - i], {});
@@ -107,7 +108,8 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
 
 void FrMsgDestroyChain(CFrame& frame) {
     for (size_t i = frame.chain.Count(); i-- > 0;) {
-        if (i >= frame.chain.Count() || !frame.chain[i]->proc)
+        // Those that were never told of the frame's creation don't hear of its end either.
+        if (i >= frame.chain.Count() || !frame.chain[i]->proc || !(frame.chain[i]->flags & FrameProcLive))
             continue;
         SendToEntry(frame, i, FRAME_MSG_DESTROY, {}, {});
         if (i < frame.chain.Count())

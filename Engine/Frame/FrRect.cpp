@@ -1,5 +1,6 @@
 #include "Engine/Frame/FrInternal.h"
 
+#include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrTrans.h"
 
 #include <cmath>
@@ -11,6 +12,7 @@ struct Screen {
     f32 pixelSize = 1;
     u32 width = 0, height = 0;              // pixels
     TList<CFrame, &CFrame::layoutLink> queue;
+    u32 pass = 0;
 };
 Screen& State() {
     static Screen screen;
@@ -169,7 +171,10 @@ void Apply(CFrame& frame, FrameRect rect) {
     if (moved)
         frame.frameRect = rect;
 
-    bool clippedOut = IsEmpty(Overlap(frame.frameRect, FrClipArea(frame)));
+    FrameRect clipArea = FrClipArea(frame);
+    bool clipMoved = !Same(clipArea, frame.clipArea);
+    frame.clipArea = clipArea;
+    bool clippedOut = IsEmpty(Overlap(frame.frameRect, clipArea));
     FrSetFlag(frame, FR_CLIPPED_OUT, clippedOut);
     if (!FrAlive(frame))
         return;
@@ -192,7 +197,7 @@ void Apply(CFrame& frame, FrameRect rect) {
         FrDrawListInvalidate();             // which viewports are worth setting may be another matter now
     }
 
-    if (resized || clientResized || clientMoved || visibleMoved)
+    if (resized || clientMoved || visibleMoved || clipMoved)
         FrContentPlaced(frame, resized || clientResized);
     if (clientMoved || visibleMoved)
         for (CFrame& child : frame.children)
@@ -258,12 +263,22 @@ void FrLayoutReset(CFrame& frame) {
 }
 
 void FrLayoutPass() {
+    constexpr u32 mostLayouts = 100;
     auto& queue = State().queue;
+    u32 pass = ++State().pass;
+    TList<CFrame, &CFrame::layoutLink> later;
     while (CFrame* frame = queue.Head()) {
         frame->layoutLink.Unlink();
         // It comes back when its parent is placed.
         if (frame->parent && !(frame->parent->flags & FR_PLACED))
             continue;
+        if (std::exchange(frame->layoutPass, pass) != pass)
+            frame->layouts = 0;
+        if (frame->layouts++ >= mostLayouts) {
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Frame: the layout of frame %u doesn't settle", frame->id);
+            later.AddTail(frame);
+            continue;
+        }
         FrameRect rect = ComputeRect(*frame);
         if (FrAlive(*frame))
             Apply(*frame, rect);
@@ -272,6 +287,7 @@ void FrLayoutPass() {
         if (FrAlive(*frame))
             FrFlagsChange(*frame, FR_PLACED, 0);
     }
+    queue = std::move(later);
 }
 
 void FrUpdateSize(CFrame& frame) {

@@ -83,7 +83,7 @@ void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name) {
 }
 
 void FrRelationDestroyed(CFrame& frame) {
-    ASSERT(frame.children.IsEmpty() && frame.priorityChildren.IsEmpty() && !frame.windowLink.IsLinked());
+    ASSERT(frame.children.IsEmpty() && frame.priorityChildren.IsEmpty());
     frame.idLink.Unlink();
     frame.nameLink.Unlink();
     frame.createdLink.Unlink();

@@ -99,7 +99,7 @@ Line BreakLine(const Font& font, const char16_t*& text, u32& rest, f32 width, f3
         }
     }
     // A width too small for one character must not stop the text.
-    if (next == text && indent <= 0)
+    if (next == text && indent <= 0 && !singleLine)
         end = next = text + 1;
     line.drawn = u32(end - text);
     line.consumed = u32(next - text);
@@ -155,7 +155,7 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
         y = rect.bottom + (h + LINE_GAP) * (n - 1);
     else if (params.flags & FRAME_TEXT_MIDDLE)
         y = (rect.bottom + rect.top + (h + LINE_GAP) * n - LINE_GAP) / 2 - h;
-    y = std::min(y, rect.top - h);
+    y = std::min(y, rect.top);
     for (size_t i = 0; i < lines.size(); ++i) {
         const Line& line = lines[i];
         f32 x = rect.left;

@@ -264,10 +264,10 @@ void FrDestroy(CFrame& frame) {
             return;
     }
     frame.leavingTree = true;
-    FrWindowDestroyed(frame);
     FrRelationDestroyed(frame);
+    FrWindowDestroyed(frame);
     FrMsgDestroyChain(frame);
-    // Its procedures may have made new children on their way out.
+    // Procedures that heard of it may have given it new children.
     while (CFrame* child = frame.children.Tail())
         FrDestroy(*child);
 
