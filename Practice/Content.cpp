@@ -1,0 +1,50 @@
+#include "Practice/Content.h"
+#include "Practice/Art.h"
+#include "Ui/UiContentFiles.h"
+
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+namespace {
+
+constexpr u32 COMPOSITE_DATA = 13290;
+
+std::vector<u8> Read(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw std::runtime_error("cannot read " + path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void AddArt(std::vector<ContentFile>& out) {
+    using S = ArtSign;
+    constexpr u32 hand = 0xE8D3A6, busy = 0x9FB8D0;
+    out.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
+    out.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{S::Dot}, {S::Tick}, {S::Cross, true}})});
+    out.push_back({{UI_FILE_CAPTION_BUTTONS},
+                   ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
+                                              {S::Minimise}, {S::Minimise, true}})});
+    out.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross, true}})});
+    out.push_back({{UI_FILE_CURSOR_0, UI_FILE_CURSOR_1, UI_FILE_CURSOR_2, UI_FILE_CURSOR_3, UI_FILE_CURSOR_4},
+                   ArtDrawPointer(32, hand)});
+    out.push_back({{UI_FILE_CURSOR_5}, ArtDrawPointer(32, busy)});
+    out.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{S::Dot}})});
+    out.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY, UI_FILE_DIALOG_SIZE_X,
+                    UI_FILE_DIALOG_SIZE_Y, UI_FILE_DIALOG_HIGHLIGHT},
+                   ArtDrawBox(128, 128, ArtBox::Panel)});
+    out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
+    out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH},
+                   ArtDrawBox(32, 32, ArtBox::Highlight)});
+}
+
+}  // namespace
+
+std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
+    std::vector<ContentFile> files;
+    files.push_back({{COMPOSITE_DATA}, {0}});
+    files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
+    AddArt(files);
+    return files;
+}

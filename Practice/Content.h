@@ -1,0 +1,12 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <string>
+#include <vector>
+
+// The files of the practice archive, always the same ones.
+struct ContentFile {
+    std::vector<u32> ids;                         // all numbers under which it is found
+    std::vector<u8> bytes;
+};
+std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
