@@ -110,11 +110,11 @@ bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStre
     return index != 0;
 }
 
-u32 ArchiveReadStream(const Archive* archive, u32 index, void* data) {
+void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc) {
     const MftEntry& entry = archive->table[index];
     ASSERT(index >= MFT_FIRST_FILE && entry.size);
+    *crc = entry.crc;
     archive->io.QueueRead(data, entry.offset, entry.size);
-    return entry.crc;
 }
 
 u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize) {

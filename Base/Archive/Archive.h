@@ -38,7 +38,7 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success);
 u32  ArchiveFindStream(const Archive* archive, u32 id, u8 stream);
 struct ArchiveStreamPlace { u32 index, size, trailerSize; };
 bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamPlace* out);
-u32  ArchiveReadStream(const Archive* archive, u32 index, void* data);      // queues the read; returns the checksum
+void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc);     // crc: what they must have
 u32  ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize);
 
 // Several ids may name one file, which lives as long as one of them.

@@ -1,11 +1,12 @@
 #pragma once
 #include "Base/Archive/Archive.h"
 
-// Files on disk and streams of an archive, loaded whole and kept while somebody holds them. One lock serves
-// the whole layer; any thread may call. Errors are the numbers of ExeIoLastError and 6: not an archive.
+// Files on disk and streams of an archive, loaded whole and kept while somebody holds them. One lock serves the whole
+// layer; any thread may call. Errors are the numbers of ExeIoLastError and 6: not an archive.
 
 struct LocalFile;
 struct ArchiveFile;
+struct ArchiveStream;
 
 enum : u32 {
     ExeFileLoad = 1,
@@ -16,8 +17,10 @@ constexpr u32 ExeFileErrorNoArchive = 6;
 
 using ExeFileProgressProc = ArchiveProgressProc;
 
+// A path that is open already gives the same file again. Opening an archive for writing creates it when it is missing; a
+// file of another kind, or one of which nothing could be saved, is kept beside it with the ending ".old".
 LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
-ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress);
+ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress = nullptr);
 void ExeFileRelease(LocalFile* file);
 void ExeFileRelease(ArchiveFile* file);
 u64  ExeFileGetTime(const LocalFile* file);     // the last write, as found when the file was opened
@@ -25,19 +28,22 @@ u64  ExeFileGetTime(const ArchiveFile* file);
 
 bool ExeFileLocalIsReady(LocalFile* file);
 void* ExeFileLocalGetData(LocalFile* file, u32* length);
-void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length, bool exactSize);
+// Replaces the file: what was there stays until the new content is on the disk.
+void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length);
 bool ExeFileDeleteLocal(const char16_t* path, u32* error);
 
-// held says whether the caller holds the stream; it is passed unchanged to the next call on the same stream.
+// Who opens a stream for loading or writes to it holds it until the release. What is held stays readable when the file
+// is deleted or its id gets another meaning.
 bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream);
-bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, u32* held);
-void ExeFileStreamRelease(ArchiveFile* file, u32 id, u8 stream, u32* held);
-bool ExeFileStreamIsReady(ArchiveFile* file, u32 id, u8 stream);
-void* ExeFileStreamGetData(ArchiveFile* file, u32 id, u8 stream, u32* length);
+bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** held);
+void ExeFileStreamRelease(ArchiveStream** held);
+bool ExeFileStreamIsReady(ArchiveStream* held);
+void* ExeFileStreamGetData(ArchiveStream* held, u32* length);       // a damaged stream has the length 0
 constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: do not try to compress
-void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags, u32* held);
+void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
+                        ArchiveStream** held);
 
-// Data from the two GetData calls and ExeFileTextToWide stays valid until it is released.
+// Data from the two GetData calls and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
 void ExeFileDataRelease(void* data);
 
 // Text as UTF-16 behind a byte-order mark, whatever it was; releases data when it returns another block.
@@ -47,10 +53,10 @@ bool ExeFileDeleteId(ArchiveFile* file, u32 id);
 bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
 bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
 void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
-
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
 
-// Copies the streams that the destination lacks; the progress procedure returns false to stop.
+// Copies the files that the destination lacks or has in an older version; streams is the source's list. The progress
+// procedure returns false to stop.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);

@@ -13,10 +13,17 @@
 #include <cstring>
 #include <memory>
 
-// An open file lives until its owner has closed it and its last queued request is done.
+// An open file lives until its owner has closed it and its last queued request is done. The file on disk is closed as
+// soon as nothing is left to transfer, so that an owner who closes it when told of the last request can open it again.
 class W9xFileObject {
 public:
     W9xFileObject(HostFile* file, ExeIoNotifyProc notify, void* user) : m_file(file), m_notify(notify), m_user(user) {}
+
+    void AddUser() { ++m_users; }
+    void RemoveUser() {
+        if (--m_users == 0)
+            HostFileClose(m_file);
+    }
 
     void AddRef() { ++m_references; }
     void Release() {
@@ -57,7 +64,7 @@ public:
     u32  FirstError() const { return m_firstError; }
 
 private:
-    ~W9xFileObject() { HostFileClose(m_file); }
+    ~W9xFileObject() = default;
 
     u32 Keep(u32 error) {
         u32 none = ExeIoOk;
@@ -70,6 +77,7 @@ private:
     ExeIoNotifyProc m_notify;
     void* m_user;
     std::atomic<u32> m_references{1};
+    std::atomic<u32> m_users{1};        // the owner and the requests that are still to be performed
     std::atomic<u32> m_firstError{ExeIoOk};
 };
 
@@ -80,6 +88,7 @@ public:
     Request(W9xFileObject& file, ExeIoRequest kind, bool notify, const ExeIoNotification& note)
         : ExeJob(&file), m_file(file), m_kind(kind), m_notify(notify), m_note(note) {
         m_file.AddRef();
+        m_file.AddUser();
     }
     ~Request() override { m_file.Release(); }
 
@@ -90,6 +99,7 @@ public:
         case ExeIoRequest::Flush:  m_note.result = m_file.Flush(m_note.offset); break;
         case ExeIoRequest::Notice: break;
         }
+        m_file.RemoveUser();
         m_note.key = Key();
         if (m_notify)
             m_file.Notify(m_kind, m_note);
@@ -177,6 +187,7 @@ void ExeIoFileClose(W9xFileObject* file, u64 truncateAt) {
     ASSERT(file);
     if (truncateAt != ExeIoKeepSize)
         file->Truncate(truncateAt);
+    file->RemoveUser();
     file->Release();
 }
 

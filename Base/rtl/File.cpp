@@ -51,14 +51,14 @@ public:
 class CFile final : public CRefObject {
 public:
     CFile(LocalFile* local, u32 flags) : m_local(local), m_flags(flags) {}
-    CFile(ArchiveFile* archive, u32 id, u8 stream, u32 flags, u32 held)
+    CFile(ArchiveFile* archive, u32 id, u8 stream, u32 flags, ArchiveStream* held)
         : m_archive(archive), m_id(id), m_stream(stream), m_flags(flags), m_held(held) {}
     ~CFile() override {
         ASSERT(m_loads == 0);
         if (m_local)
             ExeFileRelease(m_local);
         else
-            ExeFileStreamRelease(m_archive, m_id, m_stream, &m_held);
+            ExeFileStreamRelease(&m_held);
     }
 
     static CFile& Get(HFile handle, u32 neededFlags) {
@@ -68,11 +68,11 @@ public:
     }
 
     bool IsReady() {
-        return m_local ? ExeFileLocalIsReady(m_local) : ExeFileStreamIsReady(m_archive, m_id, m_stream);
+        return m_local ? ExeFileLocalIsReady(m_local) : ExeFileStreamIsReady(m_held);
     }
     void* Load(u32* size) {
         ++m_loads;
-        return m_local ? ExeFileLocalGetData(m_local, size) : ExeFileStreamGetData(m_archive, m_id, m_stream, size);
+        return m_local ? ExeFileLocalGetData(m_local, size) : ExeFileStreamGetData(m_held, size);
     }
     void FreeLoaded(void* data) {
         ASSERT(m_loads > 0);
@@ -81,20 +81,20 @@ public:
     }
     void Write(const void* data, u32 size) {
         if (m_local)
-            ExeFileLocalWrite(m_local, data, size, m_flags & FileExactSize);
+            ExeFileLocalWrite(m_local, data, size);
         else
             ExeFileStreamWrite(m_archive, m_id, m_stream, data, size, 0, &m_held);
     }
     u64 Time() const { return m_local ? ExeFileGetTime(m_local) : ExeFileGetTime(m_archive); }
 
 private:
-    LocalFile*   m_local = nullptr;
-    ArchiveFile* m_archive = nullptr;
-    u32          m_id = 0;
-    u8           m_stream = 0;
-    u32          m_flags;
-    u32          m_held = 0;
-    u32          m_loads = 0;    // data that the caller has not released yet
+    LocalFile*     m_local = nullptr;
+    ArchiveFile*   m_archive = nullptr;
+    u32            m_id = 0;
+    u8             m_stream = 0;
+    u32            m_flags;
+    ArchiveStream* m_held = nullptr;
+    u32            m_loads = 0;    // data that the caller has not released yet
 };
 
 FileStreamName FileIdToName(u32 id) { return FileIdToNameEx(id, 0); }
@@ -140,7 +140,7 @@ HFile FileOpenInArchive(HArchive archiveOrNull, u32 id, u8 stream, u32 flags, u3
     CArchive& archive = CArchive::Get(archiveOrNull);
     constexpr u32 access = ExeFileLoad | ExeFileWrite;
     ASSERT(id != 0 && (flags & access & ~archive.flags) == 0);
-    u32 held = 0;
+    ArchiveStream* held = nullptr;
     bool opened = ExeFileStreamOpen(archive.file, id, stream, flags, &held);
     SetError(error, opened ? 0 : ERROR_NOT_FOUND);
     return opened ? HandleCreate(new CFile(archive.file, id, stream, flags, held), "HFile", ACCESS_KEY) : nullptr;

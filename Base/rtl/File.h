@@ -6,7 +6,7 @@
 // characters from U+0100 up is a numbered file of the default archive, the third character a stream of it; no path
 // begins like that. Opening flags and error numbers are those of ExeFile.h.
 
-constexpr u32 FileExactSize = 4;    // a written file on disk is cut at once, not when it is closed
+constexpr u32 FileExactSize = 4;    // accepted: a file that is written always gets exactly its new size
 
 struct FileStreamName {
     char16_t text[4];

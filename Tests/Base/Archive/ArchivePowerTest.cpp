@@ -23,7 +23,8 @@ Files ReadAll(TestDisk& disk) {
                 continue;
             Bytes data(place.size);
             if (place.size) {
-                ArchiveReadStream(disk.archive, place.index, data.data());
+                u32 crc;
+                ArchiveReadStream(disk.archive, place.index, data.data(), &crc);
                 disk.Run();
             }
             files[id][u8(stream)] = std::move(data);
