@@ -1,0 +1,31 @@
+#pragma once
+#include "Engine/Image/ImgBlt.h"
+#include "Engine/Image/ImgFile.h"
+
+#include <vector>
+
+// Runs any bytes through one reader, then converts what came out, so that every decoded value is used.
+template <typename Probe, typename Decode> int ImgFuzz(const u8* data, size_t bytes, Probe probe, Decode decode) {
+    ImgFileInfo info;
+    if (!probe(ImgBytes(data, bytes), info))
+        return 0;
+    // Larger images take more time, but no other way.
+    if (size_t(info.size.width) * info.size.height > 256 * 256)
+        return 0;
+    // Each level in a block of its own, whose ends are watched.
+    std::vector<std::vector<u8>> blocks;
+    u8* levels[IMG_MAX_LEVELS] = {};
+    for (u32 level = 0; level < info.levels; ++level) {
+        blocks.emplace_back(ImgCalcLevelBytes(info.format, info.size, level));
+        levels[level] = blocks[level].data();
+    }
+    std::vector<u32> palette(256);
+    const bool hasPalette = info.format == IMG_P_8;
+    decode(ImgBytes(data, bytes), info, levels, hasPalette ? palette.data() : nullptr);
+
+    std::vector<u8> argb(size_t(4) * info.size.width * info.size.height);
+    u8* target = argb.data();
+    ImgBltConvert(&target, nullptr, IMG_ARGB_8888, nullptr, levels, palette.data(), info.format, nullptr, info.size, 1, 0,
+                  nullptr);
+    return 0;
+}

@@ -1,0 +1,6 @@
+#include "Engine/Image/ImgPcx.h"
+#include "Tests/Fuzz/ImgFuzz.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t bytes) {
+    return ImgFuzz(data, bytes, ImgPcxProbe, ImgPcxDecode);
+}
