@@ -18,5 +18,6 @@ enum class Deploy : u32 {
     Count,
 };
 
-// Read once. Bytes are written in hexadecimal.
+// Read once.
 const char16_t* DeployGet(Deploy value);
+bool DeployGetBytes(Deploy value, void* out, u32 size);     // exactly so many, written in hexadecimal

@@ -1,0 +1,11 @@
+#include "Net/Conn/CommMsg.h"
+
+static constexpr MsgSendEntry Send[] = {
+    CommMsgSend105,
+};
+
+static constexpr MsgRecvEntry Receive[] = {
+    MsgIn<265, u32>(),
+};
+
+const GameMsgModule CommMsgModule = {Send, Receive};

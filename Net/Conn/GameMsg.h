@@ -1,0 +1,25 @@
+#pragma once
+#include "Net/Conn/GcGame.h"
+#include "Net/Msg/MsgTable.h"
+
+// The game server's protocol. Its messages belong to the modules that keep the client's state. Each has its tables in a
+// file of its own here (CharMsg, ItMsg, ...), and hears a message once its handler stands in the receiving table.
+
+struct GameMsgModule {
+    std::span<const MsgSendEntry> send;
+    std::span<const MsgRecvEntry> receive;
+};
+extern const GameMsgModule AcctMsgModule, AgMsgModule, CharMsgModule, CiMsgModule, CommMsgModule, GdMsgModule,
+    GuMsgModule, ItMsgModule, MsMsgModule, PyMsgModule, TrdMsgModule;
+
+void GameMsgRegister();             // all of them
+
+// A message to the game server, sent by calling it with its fields. Without a game server it is dropped.
+template <u32 Code, typename... T>
+class GameOut : public MsgOut<Code, T...> {
+public:
+    void operator()(typename MsgField<T>::Arg... values) const {
+        if (MsgConn* connection = GcGetGameConnection())
+            this->Send(connection, values...);
+    }
+};
