@@ -12,11 +12,6 @@
 #include <deque>
 #include <thread>
 
-// The renderer's stand-in may be missing from a build.
-__attribute__((weak)) void HostD3dWindowAttributes();
-__attribute__((weak)) void HostD3dWindowGone(HostWindow* window);
-__attribute__((weak)) HostRect HostD3dPresentRect(HostWindow* window);
-
 namespace {
 
 // A window manager answers a change that the program made within this time; what it says meanwhile is compared only
@@ -485,7 +480,7 @@ void DestroyNow(HostWindow* window) {
     Send(window, HostMsgDestroy);
     if (!IsWindow(window))
         return;                           // destroyed once more from inside
-    if (window->style & HostStyleGpu && HostD3dWindowGone)
+    if (window->style & HostStyleGpu)
         HostD3dWindowGone(window);
     if (s.capture == window)
         HostWindowCapture(nullptr);
@@ -611,7 +606,7 @@ HostRect HostWindowPicture(HostWindow* window) {
     int width = 0, height = 0;
     SDL_GetWindowSize(window->sdl, &width, &height);
     HostRect picture = {};
-    if (window->fullScreen && window->style & HostStyleGpu && HostD3dPresentRect)
+    if (window->fullScreen && window->style & HostStyleGpu)
         picture = HostD3dPresentRect(window);
     return picture.right > picture.left && picture.bottom > picture.top ? picture : MakeRect(0, 0, width, height);
 }
@@ -619,7 +614,7 @@ HostRect HostWindowPicture(HostWindow* window) {
 HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     if (!HostVideoStart())
         return nullptr;
-    if (desc.style & HostStyleGpu && HostD3dWindowAttributes)
+    if (desc.style & HostStyleGpu)
         HostD3dWindowAttributes();
     auto window = std::make_unique<HostWindow>();
     window->className = desc.className ? desc.className : "";

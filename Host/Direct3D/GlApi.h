@@ -22,7 +22,7 @@
     X(PolygonMode) X(ProgramBinary) X(ProgramParameteri) X(ProgramUniform1i) X(ProgramUniform4fv) X(ReadBuffer) \
     X(ReadPixels) X(RenderbufferStorageMultisample) X(SamplerParameterf) X(SamplerParameteri) X(Scissor) \
     X(ShaderSource) X(StencilFunc) X(StencilMask) X(StencilOp) X(TexImage2D) X(TexParameteri) X(TexSubImage2D) \
-    X(UnmapBuffer) X(UseProgram) X(UseProgramStages) X(VertexAttrib4f) X(VertexAttribPointer) X(Viewport)
+    X(UnmapBuffer) X(UseProgram) X(Uniform4fv) X(UseProgramStages) X(VertexAttrib4f) X(VertexAttribPointer) X(Viewport)
 
 struct GlApi {
 #define GL_MEMBER(name) decltype(&gl##name) name;
