@@ -1,0 +1,196 @@
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Frame/FrTip.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+// Frames that do anything to each other, at any moment, also while they hear of something else. The address sanitizer
+// tells when a dead one is still used. TV_SEED repeats a run.
+
+namespace {
+
+struct Chaos {
+    std::mt19937 random;
+    std::vector<HFrame> frames;
+    u32 depth = 0;                          // of handlers that act within handlers
+    u32 messages = 0;
+    u32 instances = 0;                      // created and not yet destroyed
+
+    u32 Below(u32 limit) { return u32(random() % limit); }
+    bool Chance(u32 in) { return Below(in) == 0; }
+    f32 Fraction() { return f32(Below(101)) / 100; }
+    Vec2 Place() { return {f32(Below(200)) - 60, f32(Below(200)) - 60}; }
+    HFrame Any() {
+        while (!frames.empty()) {
+            HFrame& frame = frames[Below(u32(frames.size()))];
+            if (FrameIsValid(frame))
+                return frame;
+            frame = frames.back();
+            frames.pop_back();
+        }
+        return 0;
+    }
+    void Create();
+    void Act();
+};
+Chaos* s_chaos;
+
+constexpr u32 MSG_NOISE = FRAME_MSG_USER + 1;
+
+intptr_t ChaosProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    Chaos& chaos = *s_chaos;
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = FrameDrawPartProc; return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: return 0;
+    case FRAME_MSG_CREATE: ++chaos.instances; break;
+    case FRAME_MSG_DESTROY: --chaos.instances; break;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {40, 20}; break;
+    case FRAME_MSG_DRAG_OVER: *a.Ref<FrameDragMsg>().accept = chaos.Chance(2); break;
+    case FRAME_MSG_QUERY_CLOSE: b.Ref<u32>() = chaos.Chance(4); break;
+    case FRAME_MSG_HIT_FRAME:
+        if (chaos.Chance(10))
+            *a.Ref<FrameHitTestMsg>().result = s32(chaos.Below(13));
+        break;
+    case FRAME_MSG_CONTENT_BUILT:
+        if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer)
+            FrameAddTextRecord(msg.frame, u"Abc", 3, {0, 0, 60, 20}, 0, 0);
+        break;
+    }
+    ++chaos.messages;
+    if (chaos.depth < 4 && chaos.Chance(40)) {
+        ++chaos.depth;
+        chaos.Act();
+        --chaos.depth;
+    }
+    // A frame that is gone by now is no longer the default procedure's business, but nothing may break.
+    return FrameDefaultProc(msg, a, b);
+}
+
+void Chaos::Create() {
+    constexpr u32 styles[] = {FRAME_STYLE_HIDDEN, FRAME_STYLE_DISABLED, FRAME_STYLE_FILL, FRAME_STYLE_VIEW,
+                              FRAME_STYLE_SIZE_PARENT, FRAME_STYLE_SIZE_PARENTS, FRAME_STYLE_WINDOW};
+    u32 style = Chance(4) ? styles[Below(std::size(styles))] : 0;
+    if (Chance(500))
+        style |= FRAME_STYLE_POPUP;
+    if (Chance(1000))
+        style |= FRAME_STYLE_MODAL;
+    HFrame frame = FrameCreate(Chance(20) ? 0 : Any(), style, Below(10), ChaosProc);
+    if (!FrameIsValid(frame))
+        return;
+    frames.push_back(frame);
+    if (Chance(2))
+        FrameRegisterMessage(frame, Chance(2) ? u32(FRAME_MSG_TICK) : MSG_NOISE);
+    if (FrameIsValid(frame))
+        FrameSetRect(frame, Place(), {f32(Below(300)), f32(Below(200))});
+}
+
+void Chaos::Act() {
+    HFrame frame = Any();
+    if (!frame)
+        return;
+    switch (Below(36)) {
+    case 0: FrameDestroy(frame); break;
+    case 1: FrameClose(frame); break;
+    case 2:
+        if (Chance(10))
+            FrameDestroyChildren(frame);
+        break;
+    case 3: case 4: case 5: case 6: Create(); break;
+    case 7: FrameShow(frame, !Chance(4)); break;
+    case 8: FrameEnable(frame, Chance(2)); break;
+    case 9: FrameMoveTo(frame, Place()); break;
+    case 10: FrameSetSize(frame, {f32(Below(300)), f32(Below(200))}); break;
+    case 11: FrameSetFocus(frame); break;
+    case 12: FrameActivate(frame); break;
+    case 13: FrameInvalidate(frame); break;
+    case 14: FrameUpdateSize(frame); break;
+    case 15: FrameInvalidateLayout(frame); break;
+    case 16: FrameSetAlpha(frame, Fraction()); break;
+    case 17: FrameAnimateAlpha(frame, Below(8), Fraction(), Fraction(), Fraction()); break;
+    case 18: FrameSetPriority(frame, s32(Below(5)) - 2); break;
+    case 19: FrameSetTimer(frame, Below(4), Fraction()); break;
+    case 20: FrameKillTimer(frame, Below(4)); break;
+    case 21: FrameDragBegin(frame, Below(3), Below(2), 1, "payload", Below(2) * 8); break;
+    case 22: FrameDragCancel(); break;
+    case 23: FrameSetMouseFlags(frame, Below(64), Below(64)); break;
+    case 24: FrameRegisterHotkey(frame, EvtKeyA + Below(4), Below(64)); break;
+    case 25: FrameUnregisterHotkeys(frame); break;
+    case 26: FrameCaptureKeys(frame, Below(2)); break;
+    case 27: FrameSetTooltip(frame, 0, ChaosProc, "tip", Below(2) * 4); break;
+    case 28: FrameClearTooltip(frame); break;
+    case 29: FrameSetCursor(frame, Below(6)); break;
+    case 30:
+        if (depth < 2)
+            FrameBroadcastMessage(MSG_NOISE);
+        break;
+    case 31: FrameUnregisterMessage(frame, MSG_NOISE); break;
+    case 32: FrameTextSetKeyed(frame, u"text", Below(3)); break;
+    case 33: FrameSetTitle(frame, u"title"); break;
+    case 34: FrameSetContentOffset(frame, {f32(Below(20)), f32(Below(20))}); break;
+    case 35:
+        if (u32 index = FrameAddProc(frame, FrameDefaultProc); FrameIsValid(frame) && Chance(2))
+            FramePopProc(frame, index);
+        break;
+    }
+}
+
+u32 Seed() {
+    const char* wanted = std::getenv("TV_SEED");
+    return wanted ? u32(std::strtoul(wanted, nullptr, 0)) : std::random_device()();
+}
+
+}  // namespace
+
+TEST(FrRandom, NoDeadFrameIsEverUsed) {
+    constexpr u32 count = 10'000;
+    u32 seed = Seed();
+    printf("TV_SEED=%u\n", seed);
+    fflush(stdout);
+    Chaos chaos{std::mt19937(seed)};
+    s_chaos = &chaos;
+    RecordDrawing(false);
+    {
+        Stage stage;
+        stage.Do([&] {
+            chaos.depth = 100;              // nothing of its own yet
+            while (chaos.frames.size() < count)
+                chaos.Create();
+            chaos.depth = 0;
+        });
+        for (u32 step = 0; step < 300; ++step) {
+            f32 x = f32(chaos.Below(1280)), y = f32(chaos.Below(1024));
+            u32 button = chaos.Below(3), key = EvtKeyA + chaos.Below(4);
+            switch (chaos.Below(8)) {
+            case 0: stage.Press(button); break;
+            case 1: stage.Release(button); break;
+            case 2: stage.KeyDown(key); break;
+            case 3: stage.KeyUp(key); break;
+            case 4: stage.Type(u'a'); break;
+            case 5: stage.Wheel(120); break;
+            case 6:
+                if (chaos.Chance(10))
+                    stage.Resize(800 + chaos.Below(800), 600 + chaos.Below(600));
+                break;
+            default: stage.Move(x, y);
+            }
+            stage.Do([&] {
+                for (u32 i = 0; i < 20; ++i)
+                    chaos.Act();
+                while (chaos.frames.size() < count / 2)
+                    chaos.Create();
+            });
+            ASSERT_TRUE(stage.Run());
+        }
+        EXPECT_GT(chaos.messages, count);
+        chaos.depth = 100;
+        stage.End();
+    }
+    EXPECT_EQ(chaos.instances, 0u);
+    EXPECT_EQ(LiveGraphics(), 0u);
+    RecordDrawing(true);
+}

@@ -1,0 +1,215 @@
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Frame/FrTip.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+// A window as a player meets it: it opens where its form says, the pointer looks for the button, hovers, presses and
+// drags, and the keyboard fills in the name.
+
+namespace {
+
+std::string s_heard;                        // what the frames heard since the last look
+void Hear(const std::string& what) { s_heard += (s_heard.empty() ? "" : ", ") + what; }
+std::string Heard() { return std::exchange(s_heard, {}); }
+
+// What is on the screen, without the viewports.
+std::vector<std::string> Scene() {
+    std::vector<std::string> lines = DrawnLines();
+    std::erase_if(lines, [](const std::string& line) { return line.starts_with("view") || line.starts_with("cursor"); });
+    return lines;
+}
+using Lines = std::vector<std::string>;
+
+enum : u32 { EDIT_NAME = 1, BUTTON_PLAY = 2 };
+constexpr u32 NOTIFY_CLICKED = FRAME_NOTIFY_USER;
+
+intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {105, 14}; break;
+    case FRAME_MSG_CONTENT_BUILT:
+        FrameAddTextRecord(msg.frame, u"Starts the game", 15, a.Ref<FrameContentMsg>().client, 0, 0);
+        break;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Darker while the pointer is over it, and pressed when the press ends inside.
+intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATED: FrameSetTooltip(msg.frame, 0, TipProc, nullptr, 0); break;
+    case FRAME_MSG_MOUSE_OVER:
+        Hear(a ? "button entered" : "button left");
+        FrameInvalidate(msg.frame);
+        break;
+    case FRAME_MSG_MOUSE_DOWN: Hear("button pressed"); break;
+    case FRAME_MSG_MOUSE_UP:
+        Hear(a.Ref<FrameMouseMsg>().inside ? "button released" : "button released outside");
+        if (a.Ref<FrameMouseMsg>().inside)
+            FrameNotifyParent(msg.frame, NOTIFY_CLICKED);
+        break;
+    case FRAME_MSG_FOCUS: Hear(a ? "button has the focus" : "button lost the focus"); break;
+    case FRAME_MSG_KEY_DOWN:
+        if (a.Ref<FrameKeyMsg>().code == EvtKeySpace)
+            FrameNotifyParent(msg.frame, NOTIFY_CLICKED);
+        break;
+    case FRAME_MSG_CONTENT_BUILT: {
+        const FrameRect& client = a.Ref<FrameContentMsg>().client;
+        FrameDrawPart(msg.frame, 0, 0, client, FrameIsMouseOver(msg.frame) ? 1 : 2, 0);
+        FrameAddTextRecord(msg.frame, u"Play", 4, client, FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE, 0);
+        break;
+    }
+    }
+    return FrameDrawPartProc(msg, a, b);
+}
+
+std::u16string s_name;
+
+intptr_t EditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_FOCUS: Hear(a ? "edit has the focus" : "edit lost the focus"); break;
+    case FRAME_MSG_MOUSE_DOWN: FrameSetFocus(msg.frame); break;
+    case FRAME_MSG_KEY_DOWN:
+        if (a.Ref<FrameKeyMsg>().code == EvtKeyBackspace && !s_name.empty())
+            s_name.pop_back();
+        FrameInvalidate(msg.frame);
+        break;
+    case FRAME_MSG_CHAR:
+        s_name += char16_t(a.Ref<FrameKeyMsg>().code);
+        FrameInvalidate(msg.frame);
+        break;
+    case FRAME_MSG_CONTENT_BUILT: {
+        const FrameRect& client = a.Ref<FrameContentMsg>().client;
+        FrameRect text;
+        FrameTextOut out{&text};
+        FrameAddTextRecord(msg.frame, s_name.c_str(), ~0u, client, 0, 0, &out);
+        FrameDrawPart(msg.frame, 0, 0, {text.right, text.bottom, text.right + 1, client.top}, FrameCaretLayer, 0);
+        return 0;
+    }
+    }
+    return FrameDrawPartProc(msg, a, b);
+}
+
+constexpr f32 CAPTION = 20;
+
+// A caption along its top, with a close box at the right end.
+intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>().top = CAPTION; return 0;
+    case FRAME_MSG_HIT_FRAME: {
+        auto& hit = a.Ref<FrameHitTestMsg>();
+        if (*hit.result && hit.y >= hit.height - CAPTION)
+            *hit.result = hit.x >= hit.width - CAPTION ? FRAME_HIT_CLOSE : FRAME_HIT_CAPTION;
+        return 0;
+    }
+    case FRAME_MSG_MOVE_BEGIN: Hear("move begins"); break;
+    case FRAME_MSG_MOVE_END: Hear("move ends"); break;
+    case FRAME_MSG_CHILD_NOTIFY:
+        if (a.Ref<FrameNotify>().code == NOTIFY_CLICKED)
+            Hear("window was told of a click");
+        break;
+    case FRAME_MSG_CREATED: FrameRegisterHotkey(msg.frame, EvtKeyTab, FRAME_HOTKEY_FIRST); break;
+    case FRAME_MSG_KEY_DOWN: {
+        HFrame next = FrameGetFocus() ? FrameGetRelative(msg.frame, FRAME_NEXT, FrameGetFocus()) : 0;
+        FrameSetFocus(next ? next : FrameGetRelative(msg.frame, FRAME_FIRST));
+        break;
+    }
+    case FRAME_MSG_DESTROY: Hear("window closed"); break;
+    }
+    return FrameDrawPartProc(msg, a, b);
+}
+
+}  // namespace
+
+TEST(FrStory, APlayerFillsInAWindow) {
+    const auto file = std::filesystem::temp_directory_path() / ("forms" + std::to_string(::getpid()) + ".ini");
+    std::ofstream(file, std::ios::binary) << [] {
+        std::string bytes = "\xFF\xFE";
+        for (char c : std::string("[Story-Form]\r\n"
+                                  "DefSize = 300, 180\r\n"
+                                  "EditName = 20, 40, 260, 24, LRT\r\n"
+                                  "BtnPlay = 100, 130, 100, 30, B\r\n"))
+            bytes += {c, '\0'};
+        return bytes;
+    }();
+
+    Stage stage;
+    stage.Do([&] {
+        FrameLoadForms(file.u16string().c_str());
+        HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, WindowProc);
+        FrameCreate(window, 0, EDIT_NAME, EditProc, {}, u"EditName");
+        FrameCreate(window, 0, BUTTON_PLAY, ButtonProc, {}, u"BtnPlay");
+        FrameApplyForm(window, u"Story-Form");
+        FrameSetRect(window, {100, 100}, {300, 200});
+    });
+    std::filesystem::remove(file);
+    stage.Run();
+    const std::string windowAt = "100 100 400 300 #FF000000", editAt = "120 216 380 240 #FF000000",
+                      button = "200 120 300 150 #FF000000", label = "236 128 264 142 \"Play\"";
+    EXPECT_EQ(Scene(), (Lines{windowAt, editAt, button, "200 120 300 150 #FF808080", label}));
+
+    // The pointer rests on the button: it darkens, and its tooltip stands at its upper-right corner.
+    stage.Move(250, 135);
+    stage.Run();
+    EXPECT_EQ(Heard(), "button entered");
+    EXPECT_EQ(Scene(), (Lines{windowAt, editAt, button, "200 120 300 150 #FF202020", label,
+                              "300 150 405 164 \"Starts the game\""}));
+
+    // A press that ends elsewhere is no click.
+    stage.Press();
+    stage.Move(500, 500);
+    stage.Release();
+    stage.Run();
+    EXPECT_EQ(Heard(), "button pressed, button released outside");
+    stage.Run();
+    stage.Click(250, 135);
+    EXPECT_EQ(Heard(), "button pressed, button released, window was told of a click");
+
+    // The window moves by its caption, but not for a trembling hand.
+    stage.Move(150, 290);
+    stage.Press();
+    stage.Move(153, 290);
+    stage.Run();
+    EXPECT_EQ(Heard(), "button left");
+    stage.Move(200, 260);
+    stage.Run();
+    EXPECT_EQ(Heard(), "move begins");
+    stage.Release();
+    stage.Run();
+    EXPECT_EQ(Heard(), "move ends");
+    EXPECT_EQ(Scene()[0], "150 70 450 270 #FF000000");
+    EXPECT_EQ(Scene()[1], "170 186 430 210 #FF000000");
+
+    // A click gives the box the focus; what is typed appears there, with a caret that blinks behind it.
+    stage.Click(300, 200);
+    EXPECT_EQ(Heard(), "edit has the focus");
+    for (char16_t key : {u'A', u'L', u'A'}) {
+        stage.KeyDown(key);
+        stage.Type(key);
+        stage.KeyUp(key);
+    }
+    stage.Key(EvtKeyBackspace);
+    stage.Run();
+    EXPECT_TRUE(Draws("170 196 184 210 \"AL\""));
+    EXPECT_TRUE(Draws("184 196 185 210 #FFFFFFFF"));
+    stage.Run(510);
+    stage.Run();
+    EXPECT_FALSE(Draws("184 196 185 210 #FFFFFFFF"));
+
+    // The keyboard alone: on to the button, and a press of it.
+    stage.Key(EvtKeyTab);
+    stage.Key(EvtKeySpace);
+    stage.Run();
+    EXPECT_EQ(Heard(), "edit lost the focus, button has the focus, window was told of a click");
+
+    stage.Click(440, 260);
+    EXPECT_EQ(Heard(), "window closed");
+    stage.Run();
+    EXPECT_EQ(Scene(), Lines{});
+}
