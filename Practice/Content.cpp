@@ -9,6 +9,7 @@
 namespace {
 
 constexpr u32 COMPOSITE_DATA = 13290;
+constexpr u32 DEPENDENCY_LIST = 0x1001, DEPENDENCY_LIST_VERSION = 0x01000001;
 
 std::vector<u8> Read(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -43,6 +44,7 @@ void AddArt(std::vector<ContentFile>& out) {
 
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
+    files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     files.push_back({{COMPOSITE_DATA}, {0}});
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
     AddArt(files);

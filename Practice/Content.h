@@ -8,5 +8,6 @@
 struct ContentFile {
     std::vector<u32> ids;                         // all numbers under which it is found
     std::vector<u8> bytes;
+    u8 stream = 0;
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);

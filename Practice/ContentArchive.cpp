@@ -1,0 +1,46 @@
+#include "Practice/ContentArchive.h"
+#include "Base/rtl/File.h"
+
+namespace {
+
+// The port, the client's id, and the preferences.
+constexpr u32 CLIENTS_OWN[] = {1, 2, 3};
+
+void Write(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
+    HandlePtr<HFile> file(FileOpenInArchive(archive, id, stream, ExeFileWrite));
+    FileWrite(file.get(), data, size);
+}
+
+void TakeOver(HArchive from, HArchive to) {
+    for (u32 id : CLIENTS_OWN) {
+        HandlePtr<HFile> file(FileOpenInArchive(from, id, 0, ExeFileLoad));
+        if (!file)
+            continue;
+        u32 size;
+        void* data = FileLoad(file.get(), &size);
+        if (size)
+            Write(to, id, 0, data, size);
+        FileFreeLoaded(file.get(), data);
+    }
+}
+
+}  // namespace
+
+bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath) {
+    FileDelete(path);
+    HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileWrite));
+    if (!archive)
+        return false;
+    // One commit for all, so that the files always come to lie in the same places.
+    FileArchiveSetAutoFlush(archive.get(), false);
+    for (const ContentFile& file : files) {
+        Write(archive.get(), file.ids.front(), file.stream, file.bytes.data(), u32(file.bytes.size()));
+        for (u32 id : file.ids)
+            ExeFileLinkId(FileGetBacking(archive.get()), id, file.ids.front());
+    }
+    if (oldPath)
+        if (HandlePtr<HArchive> old(FileOpenArchive(oldPath, ExeFileLoad | ExeFileShared)); old)
+            TakeOver(old.get(), archive.get());
+    FileArchiveSetAutoFlush(archive.get(), true);
+    return true;
+}

@@ -1,0 +1,6 @@
+#pragma once
+#include "Practice/Content.h"
+
+// Writes the files into a new archive. What the client stored for its player in the old one, if there is any, is taken
+// over. False when something could not be written.
+bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath);

@@ -1,0 +1,50 @@
+// Makes the archive that the practice world is played with:
+//
+//   PracticeArchive DATA-FOLDER FILE
+//
+// An old file is replaced when the new one is complete.
+
+#include "Practice/ContentArchive.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Log.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+
+static std::atomic<bool> s_failed{false};
+
+static std::u16string FullPath(const std::filesystem::path& path) {
+    std::u16string text = std::filesystem::absolute(path).u16string();
+    std::ranges::replace(text, u'/', u'\\');
+    return text;
+}
+
+int main(int argc, char** argv) {
+    if (argc != 3) {
+        std::fprintf(stderr, "usage: PracticeArchive DATA-FOLDER FILE\n");
+        return 2;
+    }
+    LogAddHandler([](LogLevel level, const char16_t* text) {
+        std::fprintf(stderr, "%s\n", StrToUtf8(text).c_str());
+        s_failed = s_failed || level >= LOG_ERROR;
+    });
+    const std::filesystem::path path = argv[2], newPath = path.string() + ".new";
+    try {
+        const std::u16string oldArchive = std::filesystem::exists(path) ? FullPath(path) : u"";
+        const std::vector<ContentFile> files = ContentListFiles(argv[1]);
+        if (!ContentWriteArchive(FullPath(newPath).c_str(), files, oldArchive.empty() ? nullptr : oldArchive.c_str())) {
+            std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
+            return 1;
+        }
+        ExeIoShutdown();            // returns when everything is on the disk
+        if (s_failed)
+            return 1;
+        std::filesystem::rename(newPath, path);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}
