@@ -2,8 +2,16 @@
 
 #include <array>
 #include <cstring>
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
 
 namespace {
+
+// A checksum is the remainder of the data, taken as a polynomial, divided by this one; the lowest bit is the highest
+// power.
+constexpr u32 POLYNOMIAL = 0xEDB88320;
+constexpr u32 TimesX(u32 remainder) { return remainder >> 1 ^ (remainder & 1 ? POLYNOMIAL : 0); }
 
 // TABLES[k][b]: what byte b does to the checksum when k more bytes follow it in the same step.
 constexpr auto TABLES = [] {
@@ -11,7 +19,7 @@ constexpr auto TABLES = [] {
     for (u32 b = 0; b < 256; ++b) {
         u32 crc = b;
         for (int bit = 0; bit < 8; ++bit)
-            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+            crc = TimesX(crc);
         tables[0][b] = crc;
     }
     for (u32 k = 1; k < 8; ++k)
@@ -20,12 +28,7 @@ constexpr auto TABLES = [] {
     return tables;
 }();
 
-}
-
-u32 Crc32(u32 previous, const void* data, size_t size) {
-    ASSERT(data != nullptr || size == 0);
-    const u8* at = static_cast<const u8*>(data);
-    u32 crc = ~previous;
+u32 Continue(u32 crc, const u8* at, size_t size) {
     for (; size >= 8; at += 8, size -= 8) {
         u32 low, high;
         std::memcpy(&low, at, 4);
@@ -36,5 +39,65 @@ u32 Crc32(u32 previous, const void* data, size_t size) {
     }
     for (; size > 0; ++at, --size)
         crc = TABLES[0][(crc ^ *at) & 0xFF] ^ crc >> 8;
-    return ~crc;
+    return crc;
+}
+
+#ifdef __x86_64__
+#define WITH_CLMUL [[gnu::target("pclmul,sse4.1")]]
+
+// What a block of 128 bits is multiplied with, one factor for each half, to stand this many bits further on in the data
+// without a change of the remainder.
+constexpr std::array<u64, 2> FoldingFactors(u32 bits) {
+    auto power = [](u32 exponent) {
+        u32 remainder = 0x80000000;
+        while (exponent--)
+            remainder = TimesX(remainder);
+        return u64(remainder) << 1;
+    };
+    return {power(bits + 32), power(bits - 32)};
+}
+
+inline __m128i Load(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
+
+WITH_CLMUL inline __m128i Fold(__m128i block, __m128i factors, __m128i next) {
+    __m128i low = _mm_clmulepi64_si128(block, factors, 0x00);
+    __m128i high = _mm_clmulepi64_si128(block, factors, 0x11);
+    return _mm_xor_si128(_mm_xor_si128(low, high), next);
+}
+
+// Takes whole blocks, at least four, and leaves a single one that has the same remainder.
+WITH_CLMUL u32 ContinueFast(u32 crc, const u8* at, size_t size) {
+    static constexpr auto byFour = FoldingFactors(4 * 128), byOne = FoldingFactors(128);
+    __m128i blocks[4];
+    for (u32 i = 0; i < 4; ++i)
+        blocks[i] = Load(at + 16 * i);
+    blocks[0] = _mm_xor_si128(blocks[0], _mm_cvtsi32_si128(int(crc)));
+    at += 64;
+    size -= 64;
+    for (const __m128i factors = Load(byFour.data()); size >= 64; at += 64, size -= 64)
+        for (u32 i = 0; i < 4; ++i)
+            blocks[i] = Fold(blocks[i], factors, Load(at + 16 * i));
+    const __m128i factors = Load(byOne.data());
+    __m128i block = blocks[0];
+    for (u32 i = 1; i < 4; ++i)
+        block = Fold(block, factors, blocks[i]);
+    for (; size >= 16; at += 16, size -= 16)
+        block = Fold(block, factors, Load(at));
+    u8 last[16];
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(last), block);
+    return Continue(Continue(0, last, sizeof last), at, size);
+}
+#endif
+
+}
+
+u32 Crc32(u32 previous, const void* data, size_t size) {
+    ASSERT(data != nullptr || size == 0);
+    const u8* at = static_cast<const u8*>(data);
+#ifdef __x86_64__
+    static const bool fast = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
+    if (fast && size >= 64)
+        return ~ContinueFast(~previous, at, size);
+#endif
+    return ~Continue(~previous, at, size);
 }

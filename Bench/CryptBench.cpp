@@ -1,0 +1,48 @@
+#include "Base/Crypt/Crypt.h"
+#include "Base/Crypt/Rc4.h"
+#include "Base/rtl/Crc.h"
+#include "Bench/Compare.h"
+#include "Bench/MixedData.h"
+
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/rc4.h>
+#include <openssl/sha.h>
+#include <zlib.h>
+
+// Digests and the stream cipher, beside OpenSSL, and the checksum, beside zlib.
+
+namespace {
+
+constexpr u32 SIZE = 1 << 20;
+constexpr u8 KEY[20] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+
+void Sha1(benchmark::State& state) {
+    const std::vector<u8> data = MakeMixedData("random", SIZE);
+    u8 ours[CptDigestSize], theirs[SHA_DIGEST_LENGTH];
+    BenchCompare(state, [&] { CptHashBytes(0, ours, SIZE, data.data()); }, [&] { SHA1(data.data(), SIZE, theirs); });
+}
+BENCHMARK(Sha1)->UseManualTime();
+
+void Rc4Stream(benchmark::State& state) {
+    std::vector<u8> ours = MakeMixedData("random", SIZE), theirs = ours;
+    Rc4 cipher(KEY, sizeof KEY);
+    RC4_KEY key;
+    RC4_set_key(&key, sizeof KEY, KEY);
+    BenchCompare(state, [&] { cipher.Apply(ours.data(), ours.data(), SIZE); },
+                 [&] { RC4(&key, SIZE, theirs.data(), theirs.data()); });
+    if (ours != theirs)
+        state.SkipWithError("the two ciphers differ");
+}
+BENCHMARK(Rc4Stream)->UseManualTime();
+
+void Crc(benchmark::State& state) {
+    const std::vector<u8> data = MakeMixedData("random", SIZE);
+    u32 ours = 0, theirs = 0;
+    BenchCompare(state, [&] { ours = Crc32(ours, data.data(), SIZE); },
+                 [&] { theirs = u32(crc32(theirs, data.data(), SIZE)); });
+    if (ours != theirs)
+        state.SkipWithError("the two checksums differ");
+}
+BENCHMARK(Crc)->UseManualTime();
+
+}  // namespace
