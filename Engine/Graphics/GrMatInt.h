@@ -10,14 +10,24 @@
 
 // The flags word of a material definition.
 enum GrMaterialFlags : u32 {
+    GR_MAT_CULL_BACK = 0x4,
+    GR_MAT_CULL_FRONT = 0x8,
+    GR_MAT_NO_CULL = 0x10,
+    GR_MAT_NO_COLOR = 0x20,
+    GR_MAT_ALPHA_ONLY = 0x40,
     GR_MAT_NO_DEPTH_TEST = 0x80,
     GR_MAT_NO_DEPTH_WRITE = 0x100,
+    GR_MAT_HALVED = 0x1000,                       // shaders double the vertex colour again
     GR_MAT_BUMP = 0x4000,
     GR_MAT_CONSTANT = 0x20000,                    // reads the model's colour
     GR_MAT_NO_CONSTANT = 0x40000,
     GR_MAT_LIT = 0x80000,                         // reads the vertex colour, which lights give
     GR_MAT_CAMERA_VECTORS = 0x100000,
+    GR_MAT_TANGENT_FRAME = 0x200000,
     GR_MAT_MIXED_BLENDS = 0x400000,               // translucent passes that cannot share one blend
+    GR_MAT_STENCIL_UP = 0x800000,
+    GR_MAT_STENCIL_DOWN = 0x1000000,
+    GR_MAT_STENCIL_TEST = 0x2000000,
     GR_MAT_TRANSLUCENT = 0x4000000,
     GR_MAT_NOT_REPLACING = 0x8000000,             // does not begin with an opaque pass
     GR_MAT_PROGRAMS = 0x10000000,

@@ -1,0 +1,159 @@
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Engine/Graphics/GrDdi.h"
+#include "Engine/Graphics/GrId.h"
+
+#include <thread>
+
+// The entry of the back end: runs the renderer's packets.
+
+namespace {
+
+struct {
+    std::vector<std::unique_ptr<DdiDeviceContext>> contexts;  // by device id
+    std::thread::id owner;                        // the only thread that may draw, while there are devices
+} s_state;
+
+// A probe leaves nothing behind, and after the last device another thread may begin.
+void Trim() {
+    auto& contexts = s_state.contexts;
+    while (!contexts.empty() && !contexts.back())
+        contexts.pop_back();
+    if (contexts.empty())
+        s_state.owner = {};
+}
+
+void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
+    switch (packet.type) {
+        case GR_ID_GEOSET:     return Dx9BufferReleaseIndexSet(context, packet.id);
+        case GR_ID_VERTEX_SET: return Dx9BufferReleaseVertexSet(context, packet.id);
+        case GR_ID_PERF_GRAPH: return context.perfHud ? Dx9PerfHudRelease(*context.perfHud, packet.id) : void();
+        case GR_ID_MATERIAL:   return Dx9ReleaseMaterialShader(context, packet.id);
+        case GR_ID_TEXTURE:    return Dx9TexRelease(context, packet.id);
+        default:               FATAL("Released an object that the device can't have a copy of");
+    }
+}
+
+u32 Create(u32 deviceId, const DdiCreate& packet) {
+    s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(deviceId);
+    return Dx9DevInit(*s_state.contexts[deviceId], packet.adapter);
+}
+
+u32 Destroy(u32 deviceId) {
+    Dx9DevDestroy(*s_state.contexts[deviceId]);
+    s_state.contexts[deviceId] = nullptr;
+    Trim();
+    return DDI_OK;
+}
+
+template <typename Packet>
+const Packet& As(const DdiPacket& packet) {
+    ASSERT(packet.size >= sizeof(Packet));
+    return static_cast<const Packet&>(packet);
+}
+
+// Packets that work without a Direct3D device.
+u32 RunEarly(DdiDeviceContext& context, const DdiPacket& packet) {
+    switch (packet.code) {
+        case DDI_DESTROY_WINDOW: Dx9DevDestroyWindow(context); break;
+        case DDI_CURSOR:         return Dx9DevSetCursor(context, As<DdiCursor>(packet));
+        case DDI_CLEAR_CAPS:     Dx9DevClearCaps(context, As<DdiClearCaps>(packet).mask); break;
+        case DDI_DRIVER_INFO:    Dx9DevGetDriverInfo(context, As<DdiDriverInfo>(packet)); break;
+        case DDI_GET_WINDOW:     *As<DdiGetWindow>(packet).window = context.window.handle; break;
+        case DDI_CLIP_PLANES:    Dx9DevSetClipPlanes(context, As<DdiClipPlanes>(packet)); break;
+        case DDI_FOG:            Dx9DevSetFog(context, As<DdiFog>(packet)); break;
+        case DDI_HAZE:           Dx9DevSetHaze(context, As<DdiHaze>(packet)); break;
+        case DDI_INPUT_METHOD:   Dx9DevInputMethod(context, As<DdiInputMethod>(packet)); break;
+        case DDI_APPLY_SETTINGS:
+            return Dx9DevApplySettings(context, As<DdiApplySettings>(packet).mask) ? DDI_OK : DDI_SETTINGS_FAILED;
+        case DDI_VIEWPORT:       Dx9DevSetViewport(context, As<DdiViewport>(packet)); break;
+        case DDI_RELEASE:        DdiReleaseObject(context, As<DdiRelease>(packet)); break;
+        case DDI_LIGHT:          Dx9LightSet(context, As<DdiLight>(packet)); break;
+        case DDI_PERF_SAMPLE:
+            if (context.perfHud)
+                Dx9PerfHudSample(context, As<DdiPerfSample>(packet));
+            break;
+        case DDI_TEXTURES_USED:
+            if (context.device && !context.lost)
+                Dx9TexMarkUsedSet(context, As<DdiTexturesUsed>(packet));
+            break;
+        case DDI_TEXTURE_CHANGED: Dx9TexUpdate(context, As<DdiTextureChanged>(packet)); break;
+        case DDI_VALIDATE_MATERIAL:
+            return !context.device ? DDI_NO_DEVICE : context.lost ? DDI_DEVICE_LOST
+                 : Dx9ValidateMaterial(context, As<DdiValidateMaterial>(packet).materialId);
+        case DDI_TEXTURE_SET:
+        case DDI_DRAW_DYNASET:
+        case DDI_DRAW_GEOSET:
+            FATAL("Encountered draw command outside of draw batch");
+        default:
+            return DDI_FAILED;
+    }
+    return DDI_OK;
+}
+
+u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
+    switch (packet.code) {
+        case DDI_CLEAR:
+        case DDI_COPY_BACK_BUFFER:
+        case DDI_RESET:
+        case DDI_PERF_OVERLAY:
+        case DDI_PRESENT:
+        case DDI_READ_BACK:
+        case DDI_RENDER_TARGET:
+        case DDI_BATCH:
+            ASSERT(context.device);
+            break;
+        default:
+            return RunEarly(context, packet);
+    }
+    switch (packet.code) {
+        case DDI_CLEAR:            return Dx9DevClear(context, As<DdiClear>(packet));
+        case DDI_COPY_BACK_BUFFER: return Dx9DevCopyBackBuffer(context, As<DdiCopyBackBuffer>(packet).textureId);
+        case DDI_PERF_OVERLAY:     return Dx9DevSetPerfOverlay(context, As<DdiPerfOverlay>(packet).on);
+        case DDI_READ_BACK:        return Dx9DevReadBack(context, As<DdiReadBack>(packet));
+        case DDI_BATCH:            return Dx9DrawBatch(context, As<DdiBatch>(packet));
+        case DDI_RENDER_TARGET: {
+            auto& target = As<DdiRenderTarget>(packet);
+            return Dx9DevSetRenderTarget(context, target.textureId, target.withDepth);
+        }
+        case DDI_RESET:            Dx9DevResetPacket(context); return DDI_OK;
+        default:                   Dx9DevPresent(context, As<DdiPresent>(packet).skipPresent); return DDI_OK;
+    }
+}
+
+u32 Dx9DdiDispatch(u32 deviceId, const DdiPacket& packet) {
+    switch (packet.code) {
+        case DDI_CREATE:     return Create(deviceId, As<DdiCreate>(packet));
+        case DDI_QUERY_MODE: return Dx9EnumQueryMode(As<DdiQueryMode>(packet));
+        case DDI_QUERY_ADAPTER: {
+            u32 result = Dx9EnumQueryAdapter(As<DdiQueryAdapter>(packet));
+            Trim();
+            return result;
+        }
+    }
+    ASSERT(s_state.contexts[deviceId]);
+    return packet.code == DDI_DESTROY ? Destroy(deviceId) : Run(*s_state.contexts[deviceId], packet);
+}
+
+}  // namespace
+
+u32 Dx9DdiExecute(u32 deviceId, u32 size, const void* packets) {
+    if (s_state.owner == std::thread::id())
+        s_state.owner = std::this_thread::get_id();
+    ASSERT(s_state.owner == std::this_thread::get_id());
+
+    u32 result = DDI_OK;
+    const u8* at = static_cast<const u8*>(packets);
+    for (u32 step; size > 0; at += step, size -= step) {
+        auto& packet = *reinterpret_cast<const DdiPacket*>(at);
+        ASSERT(size >= sizeof(DdiPacket));
+        step = packet.code == DDI_BATCH ? static_cast<const DdiBatch&>(packet).total : packet.size;
+        ASSERT(step >= sizeof(DdiPacket) && step <= size);
+        if (s_state.contexts.size() <= deviceId)
+            s_state.contexts.resize(deviceId + 1);
+        result = Dx9DdiDispatch(deviceId, packet);
+        // The renderer draws on: the next frame brings a lost device back.
+        if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
+            result = DDI_OK;
+    }
+    return result;
+}

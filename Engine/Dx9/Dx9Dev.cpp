@@ -1,0 +1,307 @@
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Base/Platform/EdError.h"
+#include "Base/Platform/OsInput.h"
+#include "Base/rtl/Math.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/ImeInput.h"
+#include "Engine/Graphics/GrDev.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+bool s_isApplying;                                // settings, of any device
+
+u32 Setting(const DdiDeviceContext& context, u32 setting, u32 otherwise) {
+    GrDevGetSettingById(context.deviceId, setting, otherwise);
+    return otherwise;
+}
+
+void Write(const DdiDeviceContext& context, u32 setting, u32 value) {
+    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, false);
+}
+
+void WriteCaps(const DdiDeviceContext& context) {
+    bool hasStencil = context.device && context.depthFormat == D3DFMT_D24S8;
+    Write(context, GR_SETTING_CAPS, context.adapter.caps | (hasStencil ? u32(DX_CAP_STENCIL) : 0));
+}
+
+// The renderer's advice to the player, and the crash report's note, speak of the adapter.
+void TellAdapter(const DdiDeviceContext& context) {
+    const Dx9Adapter& adapter = context.adapter;
+    for (u32 profile = 0; profile < GR_PROFILE_NONE; ++profile) {
+        auto write = [&](u32 setting, u32 value) {
+            GrDevSetProfileSettingById(context.deviceId, profile, setting, value, false);
+        };
+        write(GR_SETTING_VIDEO_MEMORY, adapter.videoMemory);
+        write(GR_SETTING_QUALITY_A, adapter.qualityA);
+        write(GR_SETTING_QUALITY_B, adapter.qualityB);
+        write(GR_SETTING_DEVICE_ID, adapter.deviceId);
+        write(GR_SETTING_VENDOR_ID, adapter.vendorId);
+    }
+
+    static bool s_isNoted = false;
+    if (std::exchange(s_isNoted, true))
+        return;
+    D3DADAPTER_IDENTIFIER9 identifier;
+    Dx9DevCheck(Dx9BindGet()->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
+    u64 version = identifier.DriverVersion;
+    EdErrorAddNote("DirectX Device Info",
+                   StrFormat("VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\n"
+                             "Description = %s\r\nCompat      = 0x%08x\r\nVidMem      = %u MB\r\n",
+                             adapter.vendorId, adapter.deviceId, u32(version >> 48), u32(version >> 32 & 0xFFFF),
+                             u32(version >> 16 & 0xFFFF), u32(version & 0xFFFF), identifier.Description, adapter.compat,
+                             (adapter.videoMemory + 0x80000) >> 20).c_str());
+}
+
+void ApplyGamma(DdiDeviceContext& context) {
+    u32 setting;
+    if (!(context.adapter.caps & DX_CAP_GAMMA) || !GrDevGetSettingById(context.deviceId, GR_SETTING_GAMMA, setting))
+        return;
+    f32 gamma = setting ? f32(setting) / 65536 : 1;
+    D3DGAMMARAMP ramp;
+    for (u32 i = 0; i < 256; ++i)
+        ramp.red[i] = ramp.green[i] = ramp.blue[i] = u16(MathFloorU(65535 * std::pow(f32(i) / 255, 1 / gamma)));
+    // Drivers take no notice of a ramp that they have already, though the screen may have lost it.
+    D3DGAMMARAMP held;
+    context.device->GetGammaRamp(0, &held);
+    if (std::memcmp(&held, &ramp, sizeof(ramp)) == 0)
+        ramp.red[255] = ramp.green[255] = ramp.blue[255] ^= 1;
+    context.device->SetGammaRamp(0, D3DSGR_NO_CALIBRATION, &ramp);
+}
+
+// What a reset would lose, or be refused for.
+void ReleaseResources(DdiDeviceContext& context) {
+    Dx9Scene& scene = context.scene;
+    context.declarations.clear();
+    Dx9BufferReleaseAll(context);
+    Dx9TexReleaseTargets(context);
+    scene.depth.Reset();
+    scene.largeDepth.Reset();
+    scene.largeDepthSize = {};
+    scene.readBack.Reset();
+}
+
+D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
+    const HostRect& client = context.window.client;
+    bool isFullScreen = context.profile == GR_PROFILE_FULL_SCREEN;
+    D3DPRESENT_PARAMETERS parameters{};
+    parameters.BackBufferWidth = u32(std::max(client.right - client.left, 1));
+    parameters.BackBufferHeight = u32(std::max(client.bottom - client.top, 1));
+    parameters.BackBufferFormat = context.window.desktop.Format;
+    parameters.SwapEffect = D3DSWAPEFFECT_DISCARD;
+    parameters.hDeviceWindow = context.window.handle;
+    parameters.Windowed = !isFullScreen;
+    parameters.EnableAutoDepthStencil = 1;
+    if (isFullScreen) {
+        bool is32Bit = context.window.desktop.Format == D3DFMT_X8R8G8B8;
+        u32 depth = Setting(context, GR_SETTING_COLOR_DEPTH, is32Bit ? 32 : 16) > 16 ? 32 : 16;
+        Write(context, GR_SETTING_COLOR_DEPTH, depth);
+        parameters.BackBufferFormat = depth == 32 ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
+        parameters.FullScreen_RefreshRateInHz = Setting(context, GR_SETTING_REFRESH_RATE, 0);
+    }
+    u32 sync;
+    if (GrDevGetSettingById(context.deviceId, GR_SETTING_VERTICAL_SYNC, sync))
+        parameters.PresentationInterval = sync ? D3DPRESENT_INTERVAL_ONE : D3DPRESENT_INTERVAL_IMMEDIATE;
+
+    constexpr u32 SAMPLES[] = {0, 2, 3, 4, 8};
+    u32 level = std::min(Setting(context, GR_SETTING_ANTIALIAS, 0), u32(std::size(SAMPLES) - 1));
+    if (level && !(context.adapter.compat & DX9_COMPAT_NO_ANTIALIAS)) {
+        const u8* quality = context.adapter.antialiasQuality;
+        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : SAMPLES[level];
+        parameters.MultiSampleQuality = quality ? quality[level] : 0;
+    }
+    return parameters;
+}
+
+bool Create(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
+    const Dx9Adapter& adapter = context.adapter;
+    bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
+    DWORD wanted = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
+    for (DWORD behaviour : {wanted | D3DCREATE_PUREDEVICE, wanted, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
+        if (FAILED(Dx9BindGet()->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle, behaviour, &parameters,
+                                              context.device.Out())))
+            continue;
+        context.softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
+        TellAdapter(context);
+        return true;
+    }
+    return false;
+}
+
+// Without a stencil a device may still be had.
+bool Attempt(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
+    bool only16 = context.profile != GR_PROFILE_FULL_SCREEN && context.adapter.compat & DX9_COMPAT_DEPTH_16;
+    for (D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
+        parameters.AutoDepthStencilFormat = depth;
+        if (only16 && depth != D3DFMT_D16)
+            continue;
+        if (context.device ? SUCCEEDED(context.device->Reset(&parameters)) : Create(context, parameters))
+            return true;
+    }
+    return false;
+}
+
+bool CreateOrReset(DdiDeviceContext& context) {
+    bool isReset = bool(context.device);
+    ReleaseResources(context);
+    D3DPRESENT_PARAMETERS parameters = ChooseParameters(context);
+    ImeInputSetFullScreen(!parameters.Windowed);
+    context.lost = !Attempt(context, parameters);
+    if (context.lost)
+        return false;
+
+    IDirect3DDevice9& device = *context.device.Get();
+    context.depthFormat = parameters.AutoDepthStencilFormat;
+    context.multisample = parameters.MultiSampleType;
+    context.backBuffer = {parameters.BackBufferWidth, parameters.BackBufferHeight};
+    context.textures.budget = context.adapter.videoMemory;
+    Dx9DevCheck(device.GetDisplayMode(0, &context.display));
+    Dx9DevCheck(device.GetDepthStencilSurface(context.scene.depth.Out()));
+    device.SetRenderState(D3DRS_DITHERENABLE, context.display.Format != D3DFMT_X8R8G8B8);
+
+    context.draw = {};
+    Dx9ResetDeviceState(context);
+    Dx9TexRestore(context);
+    ApplyGamma(context);
+    WriteCaps(context);
+    if (isReset) {
+        OsInputOnWindowMessage({context.window.handle, OsInputMsgNotice1});
+        GrDevNotifyResetById(context.deviceId);
+    }
+    // The device draws to its back buffer again, the renderer may be in the middle of something else.
+    if (u32 target = std::exchange(context.scene.target, 0xFFFFFFFF); target != 0xFFFFFFFF)
+        Dx9DevSetRenderTarget(context, target, !context.scene.isWithoutDepth);
+    return true;
+}
+
+// The window and the back buffer of the present profile.
+bool ApplyDevice(DdiDeviceContext& context, u32 changes) {
+    Dx9DevSetWindowStyle(context);
+    Dx9DevPlaceWindow(context, changes);
+    if (!CreateOrReset(context))
+        return false;
+    Write(context, GR_SETTING_WIDTH, context.backBuffer.width);
+    Write(context, GR_SETTING_HEIGHT, context.backBuffer.height);
+    Dx9DevMoveWindow(context);
+    HostWindowShow(context.window.handle, context.profile == GR_PROFILE_HIDDEN ? HostShow::Hide : HostShow::Show);
+    return true;
+}
+
+bool Apply(DdiDeviceContext& context, u32 changes) {
+    Dx9DevQueryDisplayMode(context);
+    u32 profile = context.profile;
+    GrDevGetProfileById(context.deviceId, profile);
+    if (profile == GR_PROFILE_WINDOWED && context.adapter.compat & DX9_COMPAT_FULL_SCREEN_ONLY)
+        profile = GR_PROFILE_FULL_SCREEN;
+    GrDevSetProfileById(context.deviceId, profile, false);
+    Dx9DevSetProfile(context, profile);
+
+    if (changes & DX9_CHANGE_TITLE)
+        HostWindowSetTitle(context.window.handle, StrFromUtf8(GrDevGetTitleById(context.deviceId)).c_str());
+    if (changes & DX9_CHANGE_FRAME_LIMIT) {
+        u32 limit = Setting(context, GR_SETTING_FRAME_LIMIT, 0);
+        context.scene.frameInterval = limit ? 1000 / limit : 0;
+    }
+    if (changes & DX9_CHANGE_SHADER_LEVEL)
+        context.shaderLevel = Setting(context, GR_SETTING_SHADER_LEVEL, 3);
+    if (changes & DX9_CHANGE_TRILINEAR)
+        context.isTrilinear = Setting(context, GR_SETTING_TRILINEAR, 0) && context.adapter.caps & DX_CAP_TRILINEAR;
+    // Materials have these built in.
+    if (changes & (DX9_CHANGE_SHADER_LEVEL | DX9_CHANGE_TRILINEAR | DX9_CHANGE_ANISOTROPIC))
+        Dx9ReleaseMaterialShaders(context);
+
+    bool isMinimised = HostWindowGetState(context.window.handle) & HostStateMinimised;
+    if (changes & DX9_CHANGE_DEVICE && isMinimised) {
+        context.window.deferredChanges = changes & DX9_CHANGE_DEVICE;
+    } else if (changes & DX9_CHANGE_DEVICE) {
+        if (!ApplyDevice(context, changes))
+            return false;
+    } else if (changes & DX9_CHANGE_PLACE) {
+        Dx9DevPlaceWindow(context, changes);
+        Dx9DevMoveWindow(context);
+    }
+    if (context.device && !context.lost) {
+        if (changes & DX9_CHANGE_GAMMA)
+            ApplyGamma(context);
+        if (changes & (DX9_CHANGE_VIEWPORT | DX9_CHANGE_DEVICE))
+            Dx9DevApplyViewport(context);
+    }
+    if (changes & DX9_CHANGE_DETAIL)
+        Dx9TexSetLodBias(context, Setting(context, GR_SETTING_TEXTURE_DETAIL, 0));
+    return true;
+}
+
+}  // namespace
+
+void Dx9DevCheck(HRESULT result, const char* file, int line) {
+    if (SUCCEEDED(result)) [[likely]]
+        return;
+    char message[64];
+    StrPrintf(message, sizeof(message), "!FAILED(result), result = 0x%x", u32(result));
+    EdAssertFailed(message, file, line);
+}
+
+u32 Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex) {
+    context.profile = GR_PROFILE_HIDDEN;
+    if (!Dx9BindAcquire())
+        return DDI_NO_DRIVER;
+    if (!Dx9EnumGetAdapter(adapterIndex, context.adapter) || !Dx9DevCreateWindow(context))
+        return DDI_NO_DEVICE;
+    Dx9DevSetProfile(context, GR_PROFILE_WINDOWED);
+    if (context.adapter.vertexConstants)
+        context.boneCount = (context.adapter.vertexConstants - DX9_BONE_REGISTER) / 3;
+    return DDI_OK;
+}
+
+void Dx9DevDestroy(DdiDeviceContext& context) {
+    ASSERT(!s_isApplying);
+    s_isApplying = true;
+    Dx9DevEndScene(context);
+    ReleaseResources(context);
+    Dx9ReleaseMaterialShaders(context);
+    context.textures = {};
+    context.perfHud = nullptr;
+    context.device.Reset();
+    Dx9DevDestroyWindow(context);
+    if (context.window.cursor)
+        HostCursorDestroy(std::exchange(context.window.cursor, nullptr));
+    s_isApplying = false;
+    Dx9BindRelease();
+}
+
+bool Dx9DevApplySettings(DdiDeviceContext& context, u32 changes) {
+    if (!context.window.handle)
+        return false;
+    changes |= std::exchange(context.window.deferredChanges, 0);
+    Dx9DevEndScene(context);
+    ASSERT(!s_isApplying);
+    s_isApplying = true;
+    bool isApplied = Apply(context, changes);
+    s_isApplying = false;
+    return isApplied;
+}
+
+bool Dx9DevIsApplying() {
+    return s_isApplying;
+}
+
+void Dx9DevResetPacket(DdiDeviceContext& context) {
+    Dx9DevEndScene(context);
+    if (!context.lost && !(context.adapter.compat & DX9_COMPAT_NO_RESET))
+        CreateOrReset(context);
+}
+
+void Dx9DevClearCaps(DdiDeviceContext& context, u32 mask) {
+    ASSERT(mask & (DX_CAP_PIXEL_SHADERS | DX_CAP_USES_VERTEX_SHADERS | DX_CAP_VERTEX_SHADERS));
+    if (mask & DX_CAP_VERTEX_SHADERS)
+        mask |= DX_CAP_USES_VERTEX_SHADERS;
+    context.adapter.caps &= ~mask;
+    WriteCaps(context);
+}
+
+void Dx9DevGetDriverInfo(const DdiDeviceContext& context, const DdiDriverInfo& packet) {
+    *packet.driverFlag = !(context.adapter.compat & DX9_COMPAT_OLD_DRIVER);
+    StrCopyW(packet.family, context.adapter.family, packet.capacity);
+}

@@ -1,0 +1,188 @@
+#include "Engine/Dx9/Dx9Enum.h"
+#include "Base/Platform/OsStr.h"
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Host/Direct3D/HostD3d.h"
+#include "Host/HostSystem.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr DWORD VS_1_1 = 0xFFFE0101, PS_1_1 = 0xFFFF0101, PS_1_4 = 0xFFFF0104, PS_2_0 = 0xFFFF0200;
+constexpr u32 VIDEO_MEMORY_MAX = 0x80000000;
+
+struct {
+    DxRef<IDirect3D9> direct3d;
+    u32 users = 0;
+    std::vector<Dx9Adapter> adapters;
+} s_binding;
+
+u32 VideoMemory(u32 compat) {
+    if (compat & DX9_COMPAT_MEMORY_16)
+        return 16u << 20;
+    if (compat & DX9_COMPAT_MEMORY_64)
+        return 64u << 20;
+    return std::min(HostVideoMemoryBytes(), VIDEO_MEMORY_MAX);
+}
+
+u32 TextureCaps(const D3DCAPS9& caps, u32 compat) {
+    u32 flags = 0;
+    if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compat & DX9_COMPAT_NO_ANISOTROPY)) {
+        constexpr struct { u32 most, cap; } LEVELS[] = {
+            {4, DX_CAP_ANISOTROPY_4}, {8, DX_CAP_ANISOTROPY_8}, {16, DX_CAP_ANISOTROPY_16}};
+        for (const auto& level : LEVELS)
+            flags |= caps.MaxAnisotropy >= level.most ? level.cap : 0;
+    }
+    if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MIPFLINEAR)
+        flags |= DX_CAP_TRILINEAR;
+    if (caps.CubeTextureFilterCaps & D3DPTFILTERCAPS_MIPFPOINT)
+        flags |= DX_CAP_CUBE_MIPS;
+    if (caps.TextureCaps & D3DPTEXTURECAPS_NONPOW2CONDITIONAL || !(caps.TextureCaps & D3DPTEXTURECAPS_POW2))
+        flags |= DX_CAP_ANY_TEXTURE_SIZE;
+    return flags;
+}
+
+u32 ShaderCaps(const D3DCAPS9& caps, u32 compat) {
+    u32 flags = 0;
+    if (caps.PixelShaderVersion >= PS_1_1)
+        flags |= DX_CAP_PIXEL_SHADERS;
+    if (caps.PixelShaderVersion >= PS_1_4)
+        flags |= DX_CAP_PIXEL_SHADERS_14;
+    if (caps.PixelShaderVersion >= PS_2_0)
+        flags |= DX_CAP_PIXEL_SHADERS_20;
+    if (caps.VertexShaderVersion >= VS_1_1)
+        flags |= DX_CAP_VERTEX_SHADERS;
+    if (compat & DX9_COMPAT_FORCE_VERTEX_SHADERS) {
+        ASSERT(compat & DX9_COMPAT_SOFTWARE_VERTICES);
+        flags |= DX_CAP_VERTEX_SHADERS | DX_CAP_TRANSFORM;
+    }
+    if (!(flags & DX_CAP_PIXEL_SHADERS) || compat & DX9_COMPAT_NO_VERTEX_SHADERS)
+        flags &= ~DX_CAP_VERTEX_SHADERS;
+    if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
+        flags &= ~DX_CAP_PIXEL_SHADERS;
+    if (flags & DX_CAP_VERTEX_SHADERS)
+        flags |= DX_CAP_USES_VERTEX_SHADERS;
+    return flags;
+}
+
+// Some devices don't let the program count samples but offer levels of their own.
+void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
+    if (adapter.compat & DX9_COMPAT_NO_ANTIALIAS)
+        return;
+    auto offers = [&](D3DMULTISAMPLE_TYPE type, DWORD* levels) {
+        return SUCCEEDED(direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
+    };
+    constexpr struct { u32 samples, cap; } COUNTS[] = {
+        {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};
+    for (const auto& count : COUNTS)
+        if (offers(count.samples, nullptr))
+            adapter.caps |= count.cap;
+
+    DWORD levels = 0;
+    if (adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4) ||
+        !offers(D3DMULTISAMPLE_NONMASKABLE, &levels))
+        return;
+    static constexpr u8 THREE_LEVELS[] = {0, 0, 1, 2, 2}, TWO_LEVELS[] = {0, 0, 0, 1, 1};
+    bool three = adapter.vendorId == 0x10DE;
+    adapter.antialiasQuality = three ? THREE_LEVELS : TWO_LEVELS;
+    adapter.caps |= DX_CAP_ANTIALIAS_2;
+    if (three && levels >= 1)
+        adapter.caps |= DX_CAP_ANTIALIAS_3;
+    if (levels >= (three ? 2u : 1u))
+        adapter.caps |= DX_CAP_ANTIALIAS_4;
+}
+
+void AddAdapter(IDirect3D9& direct3d, u32 ordinal) {
+    D3DCAPS9 caps;
+    if (FAILED(direct3d.GetDeviceCaps(ordinal, D3DDEVTYPE_HAL, &caps)) || !(caps.DevCaps & D3DDEVCAPS_HWRASTERIZATION))
+        return;
+    Dx9Adapter adapter{};
+    D3DADAPTER_IDENTIFIER9 identifier;
+    adapter.ordinal = ordinal;
+    Dx9DevCheck(direct3d.GetAdapterIdentifier(ordinal, 0, &identifier));
+    Dx9CompatInit(adapter, identifier, u16(HostSystemGet().word));
+
+    adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | TextureCaps(caps, adapter.compat) |
+                   ShaderCaps(caps, adapter.compat);
+    if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT)
+        adapter.caps |= DX_CAP_TRANSFORM;
+    if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA)
+        adapter.caps |= DX_CAP_GAMMA;
+    FindAntialias(direct3d, adapter);
+
+    adapter.textureStages = std::min(caps.MaxTextureBlendStages, caps.MaxSimultaneousTextures);
+    adapter.pixelShaderVersion = caps.PixelShaderVersion;
+    adapter.vertexShaderVersion = adapter.compat & DX9_COMPAT_FORCE_VERTEX_SHADERS ? VS_1_1 : caps.VertexShaderVersion;
+    if (adapter.caps & DX_CAP_VERTEX_SHADERS)
+        adapter.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
+    adapter.videoMemory = s_binding.adapters.empty() ? VideoMemory(adapter.compat) : s_binding.adapters[0].videoMemory;
+    s_binding.adapters.push_back(adapter);
+}
+
+}  // namespace
+
+bool Dx9BindAcquire() {
+    ++s_binding.users;
+    return Dx9BindGet() != nullptr;
+}
+
+void Dx9BindRelease() {
+    ASSERT(s_binding.users > 0);
+    if (--s_binding.users == 0) {
+        s_binding.adapters.clear();
+        s_binding.direct3d.Reset();
+    }
+}
+
+IDirect3D9* Dx9BindGet() {
+    if (!s_binding.direct3d) {
+        s_binding.direct3d = DxRef(Direct3DCreate9(D3D_SDK_VERSION));
+        for (u32 i = 0; s_binding.direct3d && i < s_binding.direct3d->GetAdapterCount(); ++i)
+            AddAdapter(*s_binding.direct3d.Get(), i);
+    }
+    return s_binding.direct3d.Get();
+}
+
+bool Dx9EnumGetAdapter(u32 index, Dx9Adapter& out) {
+    if (index >= s_binding.adapters.size())
+        return false;
+    out = s_binding.adapters[index];
+    return true;
+}
+
+u32 Dx9EnumQueryAdapter(const DdiQueryAdapter& packet) {
+    IDirect3D9* direct3d = Dx9BindGet();
+    Dx9Adapter adapter;
+    if (!direct3d)
+        return DDI_NO_DRIVER;
+    if (!Dx9EnumGetAdapter(packet.adapter, adapter))
+        return DDI_NO_DEVICE;
+    D3DADAPTER_IDENTIFIER9 identifier;
+    Dx9DevCheck(direct3d->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
+    if (packet.name && packet.capacity)
+        OsStrToWide(packet.name, identifier.Description, packet.capacity);
+    if (packet.caps)
+        *packet.caps = adapter.caps;
+    if (packet.videoMemory)
+        *packet.videoMemory = adapter.videoMemory;
+    return DDI_OK;
+}
+
+u32 Dx9EnumQueryMode(const DdiQueryMode& packet) {
+    IDirect3D9* direct3d = Dx9BindGet();
+    Dx9Adapter adapter;
+    if (!direct3d)
+        return DDI_NO_DRIVER;
+    if (!Dx9EnumGetAdapter(packet.adapter, adapter))
+        return DDI_NO_DEVICE;
+    if (packet.mode >= direct3d->GetAdapterModeCount(adapter.ordinal, D3DFMT_X8R8G8B8))
+        return DDI_NO_MODE;
+    D3DDISPLAYMODE mode;
+    Dx9DevCheck(direct3d->EnumAdapterModes(adapter.ordinal, D3DFMT_X8R8G8B8, packet.mode, &mode));
+    *packet.width = mode.Width;
+    *packet.height = mode.Height;
+    *packet.colorBits = 24;                       // of 32, one byte is unused
+    *packet.refreshRate = mode.RefreshRate;
+    return DDI_OK;
+}

@@ -1,0 +1,87 @@
+#pragma once
+#include "Engine/Graphics/DdiPackets.h"
+#include "Host/Direct3D/Direct3D9.h"
+
+// Direct3D 9 itself and its adapters. The back end tests the words below instead of what Direct3D tells.
+
+// The renderer reads these as setting 19 of a device.
+enum DxCaps : u32 {
+    DX_CAP_CUBE_MIPS = 0x1,
+    DX_CAP_ANISOTROPY_4 = 0x2,
+    DX_CAP_ANISOTROPY_8 = 0x4,
+    DX_CAP_ANISOTROPY_16 = 0x8,
+    DX_CAP_TRILINEAR = 0x10,
+    DX_CAP_GAMMA = 0x20,
+    DX_CAP_CURSOR = 0x40,
+    DX_CAP_RASTERIZATION = 0x80,
+    DX_CAP_TRANSFORM = 0x100,
+    DX_CAP_ANTIALIAS_2 = 0x400,       // samples; or levels, where a device offers those only
+    DX_CAP_ANTIALIAS_3 = 0x800,
+    DX_CAP_ANTIALIAS_4 = 0x1000,
+    DX_CAP_ANTIALIAS_8 = 0x2000,
+    DX_CAP_ANY_TEXTURE_SIZE = 0x4000,
+    DX_CAP_PIXEL_SHADERS = 0x8000,    // 1.1
+    DX_CAP_PIXEL_SHADERS_14 = 0x10000,
+    DX_CAP_PIXEL_SHADERS_20 = 0x20000,
+    DX_CAP_TARGETS = 0x80000,
+    DX_CAP_ALPHA_TARGETS = 0x100000,
+    DX_CAP_STENCIL = 0x200000,
+    DX_CAP_USES_VERTEX_SHADERS = 0x400000,
+    DX_CAP_VERTEX_SHADERS = 0x800000,
+    DX_CAP_WINDOWED = 0x2000000,
+};
+
+// What a chip or its driver needs to be treated with.
+enum Dx9Compat : u32 {
+    DX9_COMPAT_CLIP_BY_PROJECTION = 0x1,
+    DX9_COMPAT_KEEP_CURSOR = 0x2,
+    DX9_COMPAT_16_BIT_TARGETS = 0x4,  // only with a back buffer of 16 bits
+    DX9_COMPAT_NO_HAZE = 0x8,
+    DX9_COMPAT_NO_ANISOTROPY = 0x10,
+    DX9_COMPAT_SOFTWARE_VERTICES = 0x40,
+    DX9_COMPAT_PLAIN_LOCKS = 0x100,
+    DX9_COMPAT_NO_ANTIALIAS = 0x200,
+    DX9_COMPAT_NO_BUMP = 0x400,
+    DX9_COMPAT_NO_PIXEL_SHADERS = 0x800,
+    DX9_COMPAT_NO_TARGETS = 0x1000,
+    DX9_COMPAT_NO_RESET = 0x2000,     // the video memory needs no defragmenting
+    DX9_COMPAT_DEPTH_16 = 0x4000,     // outside full screen
+    DX9_COMPAT_NO_32_BIT_TEXTURES = 0x8000,
+    DX9_COMPAT_NO_VERTEX_SHADERS = 0x10000,
+    DX9_COMPAT_SKIN_ON_CPU = 0x20000,
+    DX9_COMPAT_FULL_SCREEN_ONLY = 0x40000,
+    DX9_COMPAT_ALWAYS_CLEAR = 0x80000,
+    DX9_COMPAT_AVOID_DXT1 = 0x200000,
+    DX9_COMPAT_OLD_DRIVER = 0x400000,
+    DX9_COMPAT_TARGET_DEPTH = 0x800000,           // a texture as render target always gets a depth surface
+    DX9_COMPAT_FORCE_VERTEX_SHADERS = 0x4000000,
+    DX9_COMPAT_MEMORY_16 = 0x8000000, // MiB, instead of what the system says
+    DX9_COMPAT_MEMORY_64 = 0x10000000,
+};
+
+struct Dx9Adapter {
+    u32 ordinal;
+    u32 caps;                         // DxCaps
+    u32 compat;                       // Dx9Compat
+    u32 deviceId, vendorId;
+    u32 vertexConstants;              // registers, 0 without vertex shaders
+    u32 vertexShaderVersion, pixelShaderVersion;  // as the first word of a shader
+    u32 textureStages;
+    const u8* antialiasQuality;       // by level; null: levels are numbers of samples
+    u32 qualityA, qualityB;           // recommended to the player
+    const char16_t* family;           // of the driver
+    u32 videoMemory;                  // bytes
+};
+
+// Loaded on first use. Whoever acquires it keeps it loaded.
+bool Dx9BindAcquire();
+void Dx9BindRelease();
+IDirect3D9* Dx9BindGet();             // null: no driver
+
+bool Dx9EnumGetAdapter(u32 index, Dx9Adapter& out);
+u32  Dx9EnumQueryAdapter(const DdiQueryAdapter& packet);
+u32  Dx9EnumQueryMode(const DdiQueryMode& packet);
+
+// Compatibility, quality and driver family, by tables of chips and drivers. The system's version has its major
+// number in the low byte.
+void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier, u16 systemVersion);

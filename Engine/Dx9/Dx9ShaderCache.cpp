@@ -1,0 +1,121 @@
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrMat.h"
+
+#include <algorithm>
+
+namespace {
+
+// What the shader could do without, the least missed first.
+bool Reduce(Dx9ShaderKey& key) {
+    if (key.pointLights > 0)
+        --key.pointLights;
+    else if (key.directionalLights > 0)
+        --key.directionalLights;
+    else if (key.fog != Dx9Fog::None)
+        key.fog = Dx9Fog::None;
+    else
+        return false;
+    return true;
+}
+
+void Generate(DdiDeviceContext& context, Dx9ShaderKey key, Dx9VertexShader& out) {
+    std::vector<u32> tokens;
+    while (!Dx9ShaderGenerate(key, context.boneCount, tokens, out.constants) ||
+           FAILED(context.device->CreateVertexShader(tokens.data(), out.shader.Out()))) {
+        if (!Reduce(key))
+            return;
+        LogPrintf(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");
+    }
+}
+
+size_t HashWords(size_t hash, const u32* words, size_t count) {
+    for (size_t i = 0; i < count; ++i)
+        hash = (hash ^ words[i]) * 0x9E3779B97F4A7C15 >> 7;
+    return hash;
+}
+
+size_t HashOf(const Dx9ProgramSource& source) {
+    size_t hash = HashWords(source.code.size(), source.code.data(), source.code.size());
+    for (const Dx9ProgramSource::Constant& constant : source.constants)
+        hash = hash * 31 + std::hash<std::string>()(constant.name) + constant.first;
+    return hash;
+}
+
+std::vector<Dx9ConstantBinding> Bind(const Dx9ProgramSource& source) {
+    std::vector<Dx9ConstantBinding> bindings;
+    for (const Dx9ProgramSource::Constant& constant : source.constants) {
+        u32 id = Dx9ShaderConstLookup(constant.name);
+        if (id == DX9_CONSTANTS)
+            id += GrMatConstRegister(constant.name.c_str(), constant.count);
+        bindings.push_back({id, constant.first, constant.count});
+    }
+    std::sort(bindings.begin(), bindings.end(), [](const auto& a, const auto& b) { return a.id < b.id; });
+    return bindings;
+}
+
+}  // namespace
+
+size_t Dx9ShaderCache::Hash::operator()(const Dx9ShaderKey& key) const {
+    u32 rest = key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.wordCount;
+    size_t hash = (size_t(key.format) << 32 | rest) * 0x9E3779B97F4A7C15;
+    return HashWords(hash, key.words, key.wordCount);
+}
+
+const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, const Dx9ShaderKey& key) {
+    Dx9ShaderCache& cache = context.shaderCache;
+    if (!cache.latest || !(cache.latestKey == key)) {
+        auto [entry, isNew] = cache.generated.try_emplace(key);
+        if (isNew)
+            Generate(context, key, entry->second);
+        cache.latest = &entry->second;
+        cache.latestKey = key;
+    }
+    return cache.latest->shader ? cache.latest : nullptr;
+}
+
+Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSource source) {
+    auto& programs = context.shaderCache.programs;
+    size_t hash = HashOf(source);
+    auto [first, last] = programs.equal_range(hash);
+    for (auto i = first; i != last;) {
+        Dx9ProgramRef program = i->second.lock();
+        if (program && program->source == source)
+            return program;
+        i = program ? std::next(i) : programs.erase(i);
+    }
+
+    auto program = std::make_shared<Dx9Program>();
+    HRESULT result = source.IsPixel()
+        ? context.device->CreatePixelShader(source.code.data(), program->pixelShader.Out())
+        : context.device->CreateVertexShader(source.code.data(), program->shader.Out());
+    if (FAILED(result))
+        return nullptr;
+    program->constants = Bind(source);
+    program->source = std::move(source);
+    programs.emplace(hash, program);
+    return program;
+}
+
+u32 Dx9ShaderConstLookup(std::string_view name) {
+    struct Name { std::string_view name; u32 id, count; };    // a count above 1: numbered from 0 on
+    static constexpr Name NAMES[] = {
+        {"grProjection", DX9_PROJECTION, 1}, {"grView", DX9_VIEW, 1}, {"grViewProj", DX9_VIEW_PROJ, 1},
+        {"grWorld", DX9_WORLD, 1}, {"grWorldView", DX9_WORLD_VIEW, 1}, {"grWorldViewProj", DX9_WORLD_VIEW_PROJ, 1},
+        {"grLightAmbient", DX9_LIGHT_AMBIENT, 1}, {"grLightDirDiffuse", DX9_LIGHT_DIR_DIFFUSE, 8},
+        {"grLightDirDir", DX9_LIGHT_DIR_DIR, 8}, {"grLightPtDiffuse", DX9_LIGHT_PT_DIFFUSE, 8},
+        {"grLightPtPos", DX9_LIGHT_PT_POS, 8}, {"grTexTrans", DX9_TEX_TRANS, 8},
+        {"grCameraPosition", DX9_CAMERA_POSITION, 1}, {"grModelColor", DX9_MODEL_COLOR, 1}, {"grTime", DX9_TIME, 1},
+        {"grHazeColor", DX9_HAZE_COLOR, 1}, {"grHazeHeight", DX9_HAZE_HEIGHT, 1}, {"grHazeParams", DX9_HAZE_PARAMS, 1},
+        {"grBones", DX9_BONES, 1}};
+    u32 number = 0;
+    bool isNumbered = !name.empty() && name.back() >= '0' && name.back() <= '7';
+    if (isNumbered) {
+        number = u32(name.back() - '0');
+        name.remove_suffix(1);
+    }
+    for (const Name& known : NAMES)
+        if (known.name == name && isNumbered == (known.count > 1))
+            return known.id + number;
+    return DX9_CONSTANTS;
+}

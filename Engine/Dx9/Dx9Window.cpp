@@ -1,0 +1,263 @@
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Base/Platform/OsInput.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/ImeInput.h"
+#include "Engine/Graphics/GrDev.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 CURSOR_SIZE = 32;
+
+u32 s_shownCount;                                 // of the devices whose profile isn't the hidden one
+
+u32 Setting(const DdiDeviceContext& context, u32 setting, u32 otherwise = 0) {
+    GrDevGetSettingById(context.deviceId, setting, otherwise);
+    return otherwise;
+}
+
+void Write(const DdiDeviceContext& context, u32 setting, u32 value, bool apply) {
+    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, apply);
+}
+
+void OnDestroy(DdiDeviceContext& context) {
+    if (Dx9DevSetProfile(context, GR_PROFILE_HIDDEN) && s_shownCount == 0)
+        HostMessageQuit();
+    ImeInputDetachWindow(context.window.handle);
+    context.window.handle = nullptr;
+    HostPointerClip(nullptr);
+}
+
+void OnMove(DdiDeviceContext& context, const HostMessage& message) {
+    if (Dx9DevIsApplying() || HostWindowGetState(message.window) & HostStateMinimised)
+        return;
+    Write(context, GR_SETTING_X, u32(message.x), true);
+    Write(context, GR_SETTING_Y, u32(message.y), true);
+    HostMonitor monitor = {};
+    HostMonitorGet(message.window, monitor);
+    // The device follows the window to another monitor.
+    if (context.profile == GR_PROFILE_WINDOWED && monitor.id != context.window.monitor.id)
+        Write(context, GR_SETTING_WIDTH, Setting(context, GR_SETTING_WIDTH), true);
+}
+
+void OnSize(DdiDeviceContext& context, const HostMessage& message) {
+    if (Dx9DevIsApplying() || message.value != HostSizeNormal)
+        return;
+    Write(context, GR_SETTING_WIDTH, u32(message.x), true);
+    Write(context, GR_SETTING_HEIGHT, u32(message.y), true);
+}
+
+void OnDisplayChange(DdiDeviceContext& context) {
+    if (context.profile != GR_PROFILE_WINDOWED)
+        return;
+    if (Dx9DevIsApplying())
+        context.window.deferredChanges = DX9_CHANGE_DESKTOP;
+    else
+        Dx9DevApplySettings(context, DX9_CHANGE_DESKTOP);
+}
+
+bool SwitchTo(DdiDeviceContext& context, u32 profile) {
+    GrDevSetProfileById(context.deviceId, profile, false);
+    return Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+}
+
+// What doesn't work is taken back: first the refresh rate asked for, then the switch.
+void ToggleFullScreen(DdiDeviceContext& context) {
+    u32 before = context.profile;
+    u32 profile = before == GR_PROFILE_WINDOWED ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED;
+    bool done = SwitchTo(context, profile);
+    if (!done && profile == GR_PROFILE_FULL_SCREEN) {
+        u32 refreshRate = Setting(context, GR_SETTING_REFRESH_RATE);
+        GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, 0, false);
+        done = Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+        if (!done)
+            GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, refreshRate, false);
+    }
+    if (!done)
+        SwitchTo(context, before);
+}
+
+bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
+    if (message.value == HostCommandMaximise) {
+        u32 before = context.profile;
+        if (HostWindowGetState(message.window) & HostStateMinimised)
+            HostWindowShow(message.window, HostShow::Restore);
+        if (!SwitchTo(context, GR_PROFILE_FULL_SCREEN))
+            SwitchTo(context, before);
+        return true;
+    }
+    if (message.value != HostCommandKeyMenu)
+        return false;
+    if (message.x == HostVkEnter && context.profile != GR_PROFILE_HIDDEN)
+        ToggleFullScreen(context);
+    return true;
+}
+
+HostCursor* BuildCursor(const DdiCursor& packet) {
+    ImgSize size;
+    u32 levelCount, flags;
+    GrTextureGetInfoById(packet.textureId, size, levelCount, flags);
+    if (size != ImgSize{CURSOR_SIZE, CURSOR_SIZE})
+        return nullptr;
+    u32 pixels[CURSOR_SIZE * CURSOR_SIZE] = {};
+    DdiTextureBlt(packet.textureId, pixels, IMG_ARGB_8888, CURSOR_SIZE * sizeof(u32), 0);
+    return HostCursorCreate(CURSOR_SIZE, CURSOR_SIZE, pixels, s32(packet.hotX), s32(packet.hotY));
+}
+
+bool Dx9DevWindowProc(const HostMessage& message, void* user) {
+    auto& context = *static_cast<DdiDeviceContext*>(user);
+    bool handled = false;
+    switch (message.kind) {
+        case HostMsgCreate:        Dx9DevQueryDisplayMode(context); break;
+        case HostMsgDestroy:       OnDestroy(context); break;
+        case HostMsgMove:          OnMove(context, message); break;
+        case HostMsgSize:          OnSize(context, message); break;
+        case HostMsgDisplayChange: OnDisplayChange(context); break;
+        case HostMsgCommand:       handled = OnCommand(context, message); break;
+        case HostMsgClose:         handled = true; break;     // it stays until the program has read the message
+        case HostMsgActivateApp:
+            HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
+            break;
+        case HostMsgChar:
+            if (message.value == '\t' && context.perfHud)
+                Dx9PerfHudSelect(*context.perfHud, HostKeyIsDown(HostVkShift));
+            break;
+        case HostMsgSysChar:
+            if (context.perfHud)
+                Dx9PerfHudKey(*context.perfHud, message.value);
+            break;
+    }
+    if (context.profile != GR_PROFILE_HIDDEN && OsInputOnWindowMessage(message))
+        handled = true;
+    return handled;
+}
+
+}  // namespace
+
+bool Dx9DevSetProfile(DdiDeviceContext& context, u32 profile) {
+    if (profile == context.profile)
+        return false;
+    s_shownCount += (profile != GR_PROFILE_HIDDEN) - (context.profile != GR_PROFILE_HIDDEN);
+    context.profile = profile;
+    return true;
+}
+
+bool Dx9DevCreateWindow(DdiDeviceContext& context) {
+    HostMonitor monitor = {};
+    HostMonitorGet(nullptr, monitor);
+    ImeInputInit();
+    std::u16string title = StrFromUtf8(GrDevGetTitleById(context.deviceId));
+    context.window.handle = HostWindowCreate(
+        {"Quillmark_Dx_Window_Class", title.c_str(), monitor.work,
+         HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize | HostStyleGpu, Dx9DevWindowProc, &context});
+    if (context.window.handle)
+        ImeInputAttachWindow(context.window.handle);
+    return context.window.handle != nullptr;
+}
+
+void Dx9DevDestroyWindow(DdiDeviceContext& context) {
+    if (context.window.handle)
+        HostWindowDestroy(context.window.handle);
+    ASSERT(!context.window.handle);
+}
+
+void Dx9DevQueryDisplayMode(DdiDeviceContext& context) {
+    HRESULT result = Dx9BindGet()->GetAdapterDisplayMode(context.adapter.ordinal, &context.window.desktop);
+    if (result == D3DERR_DEVICELOST)
+        context.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
+    else
+        Dx9DevCheck(result);
+}
+
+void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
+    HostWindow* window = context.window.handle;
+    ASSERT(window);
+    if (context.profile != GR_PROFILE_WINDOWED)
+        return;
+    HostPointerClip(nullptr);
+    HostWindowSetFullScreen(window, 0, 0);
+    bool isBorderless = Setting(context, GR_SETTING_BORDERLESS);
+    HostWindowSetStyle(window, isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
+}
+
+void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
+    Dx9Window& window = context.window;
+    HostMonitorGet(window.handle, window.monitor);
+    const HostRect& work = window.monitor.work;
+    HostRect client, insets;
+    HostWindowGetClient(window.handle, client, insets);
+
+    s32 x = 0, y = 0, width = 256, height = 256;
+    if (context.profile == GR_PROFILE_FULL_SCREEN) {
+        width = s32(window.desktop.Width);
+        height = s32(window.desktop.Height);
+    } else if (context.profile == GR_PROFILE_WINDOWED) {
+        x = s32(Setting(context, GR_SETTING_X, u32(client.left)));
+        y = s32(Setting(context, GR_SETTING_Y, u32(client.top)));
+        width = client.right - client.left;
+        height = client.bottom - client.top;
+    }
+    width = s32(Setting(context, GR_SETTING_WIDTH, u32(width)));
+    height = s32(Setting(context, GR_SETTING_HEIGHT, u32(height)));
+
+    if (context.profile == GR_PROFILE_WINDOWED && Setting(context, GR_SETTING_BORDERLESS)) {
+        const HostRect& whole = window.monitor.bounds;
+        x = whole.left;
+        y = whole.top;
+        width = whole.right - whole.left;
+        height = whole.bottom - whole.top;
+    } else if (context.profile == GR_PROFILE_WINDOWED) {
+        width = std::min(width, work.right - work.left);
+        height = std::min(height, work.bottom - work.top - insets.top);
+        if (changes & DX9_CHANGE_BORDERLESS) {
+            x = work.left;
+            y = work.top + insets.top;
+        } else {
+            // Enough of the title bar stays on the monitor to take hold of it.
+            x = std::min(std::max(x, work.left + insets.top - width), work.right - insets.top);
+            y = std::min(std::max(y, work.top + insets.top), work.bottom);
+        }
+    }
+    window.client = {x, y, x + width, y + height};
+    Write(context, GR_SETTING_X, u32(x), false);
+    Write(context, GR_SETTING_Y, u32(y), false);
+    Write(context, GR_SETTING_WIDTH, u32(width), false);
+    Write(context, GR_SETTING_HEIGHT, u32(height), false);
+}
+
+void Dx9DevMoveWindow(DdiDeviceContext& context) {
+    const HostRect& client = context.window.client;
+    if (context.profile == GR_PROFILE_FULL_SCREEN)
+        HostWindowSetFullScreen(context.window.handle, u32(client.right - client.left), u32(client.bottom - client.top));
+    else if (context.profile == GR_PROFILE_WINDOWED)
+        HostWindowSetClient(context.window.handle, client);
+}
+
+u32 Dx9DevSetCursor(DdiDeviceContext& context, const DdiCursor& packet) {
+    if (!(context.adapter.caps & DX_CAP_CURSOR))
+        return DDI_REFUSED;
+    HostCursor* before = std::exchange(context.window.cursor, nullptr);
+    if (packet.textureId != 0xFFFFFFFF)
+        context.window.cursor = BuildCursor(packet);
+    if (context.window.handle)
+        HostWindowSetCursor(context.window.handle, context.window.cursor);
+    if (before)
+        HostCursorDestroy(before);
+    return DDI_OK;
+}
+
+void Dx9DevInputMethod(const DdiDeviceContext& context, const DdiInputMethod& packet) {
+    if (!context.window.handle)
+        return;
+    switch (packet.operation) {
+        case 0: return ImeInputDisable(context.window.handle);
+        case 1: return ImeInputEnable(context.window.handle);
+        case 2: return ImeInputCloseCandidates(packet.a);
+        case 3: return ImeInputSelectCandidate(packet.a, packet.b);
+        case 4: return ImeInputSelectCandidatePage(packet.a, packet.b);
+        case 5: return ImeInputCancelComposition();
+        case 6: return ImeInputCompleteComposition();
+        default: FATAL("Unknown input-method operation");
+    }
+}
