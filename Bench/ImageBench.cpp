@@ -14,7 +14,7 @@
 namespace {
 
 constexpr u32 SIDE = 512;
-constexpr ImgSize SIZE = {SIDE, SIDE};
+constexpr u32 TIMES = 16;                         // plain conversions run over as much as a full screen with its textures
 
 // Soft colours, hard edges and some noise, with a soft and a hard alpha, as textures have them.
 std::vector<u32> MakePicture() {
@@ -33,10 +33,11 @@ std::vector<u32> MakePicture() {
     return pixels;
 }
 
-void Convert(void* target, ImgFormat targetFormat, const void* source, ImgFormat sourceFormat, u32 variant = 0) {
+void Convert(void* target, ImgFormat targetFormat, const void* source, ImgFormat sourceFormat, u32 variant = 0,
+             const ImgSize& size = {SIDE, SIDE}) {
     u8* to = static_cast<u8*>(target);
     const u8* from = static_cast<const u8*>(source);
-    ImgBltConvert(&to, nullptr, targetFormat, nullptr, &from, nullptr, sourceFormat, nullptr, SIZE, 1, variant, nullptr);
+    ImgBltConvert(&to, nullptr, targetFormat, nullptr, &from, nullptr, sourceFormat, nullptr, size, 1, variant, nullptr);
 }
 
 struct Codec {
@@ -103,9 +104,13 @@ void ConvertPixels(benchmark::State& state) {
         {IMG_XRGB_8888, 0, 8}, {IMG_RGB_565, 0, 6}, {IMG_ARGB_4444, 0, 6}, {IMG_ARGB_8888, IMG_BLT_BLEND, 12},
     };
     const auto& c = cases[state.range(0)];
-    const std::vector<u32> picture = MakePicture();
+    std::vector<u32> picture;
+    for (u32 i = 0; i < TIMES; ++i)
+        for (u32 pixel : MakePicture())
+            picture.push_back(pixel);
     std::vector<u32> target(picture.size(), 0xFF808080), copy(picture.size() * 2), source(picture.size() * 2);
-    BenchCompare(state, [&] { Convert(target.data(), c.target, picture.data(), IMG_ARGB_8888, c.variant); },
+    BenchCompare(state,
+                 [&] { Convert(target.data(), c.target, picture.data(), IMG_ARGB_8888, c.variant, {SIDE, SIDE * TIMES}); },
                  [&] {
                      std::memcpy(copy.data(), source.data(), picture.size() * c.touched / 2);
                      benchmark::DoNotOptimize(copy.data());

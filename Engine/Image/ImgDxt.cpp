@@ -64,22 +64,43 @@ void DecodePalette(u32* palette, u32 c0, u32 c1, u32 transparent) {
     palette[3] |= c0 > c1 ? 0xFF000000 : transparent;
 }
 
+// Eight texels at a time, half a block.
+#pragma GCC diagnostic ignored "-Wpsabi"                // passed only between functions that are inlined
+using Lanes = s32 __attribute__((vector_size(32)));
+using RealLanes = f64 __attribute__((vector_size(64)));
+#define DXT_INLINE [[gnu::always_inline]] inline
+
+template <typename Vector> DXT_INLINE auto Sum(const Vector& lanes) {
+    auto sum = lanes[0];
+    for (u32 i = 1; i < 8; ++i)
+        sum += lanes[i];
+    return sum;
+}
+
+DXT_INLINE Lanes Magnitude(Lanes value) {
+    const Lanes sign = value >> 31;
+    return (value ^ sign) - sign;
+}
+
 // What the colour encoder works on: the texels that are not transparent.
 struct Texels {
-    const u32* argb;
-    Ycc        ycc[16];
-    u32        opaque = 0;  // bit i for texel i
-    u32        count = 0;
+    struct Half {
+        Lanes argb;
+        Lanes opaque;                   // -1 or 0
+        Lanes components[3];            // y, cb, cr
+    };
+    Half halves[2];
+    u32  count;
 };
 
 struct Fit {
     Endpoints ends{};
-    u32       indices = 0;
-    u32       error = ~0u;
-    s32       sums[3] = {};  // texels minus what they became: blue, green, red
+    u32 indices = 0;
+    u32 error = ~0u;
+    s32 sums[3] = {0, 0, 0};            // by how much the texels were missed: blue, green, red
 };
 
-// Fully opaque blocks have the larger colour first, the others must not.
+// Opaque blocks have the larger colour first, the others must not.
 void Order(Endpoints& ends, bool threeColors) {
     if ((ends.c0 < ends.c1) != threeColors)
         std::swap(ends.c0, ends.c1);
@@ -90,24 +111,18 @@ u32 ToInteger(f64 value) {
 }
 
 // The line y = slope * x + intercept through the texels.
-void DxtRegress(const Texels& texels, u32 Ycc::*x, u32 Ycc::*y, f64& slope, f64& intercept) {
-    f64 sumX = 0;
-    f64 sumY = 0;
-    for (u32 i = 0; i < 16; ++i) {
-        if (texels.opaque >> i & 1) {
-            sumX += texels.ycc[i].*x;
-            sumY += texels.ycc[i].*y;
-        }
+DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& intercept) {
+    f64 sumX = 0, sumY = 0, squares = 0, products = 0;
+    for (const Texels::Half& half : texels.halves) {
+        sumX += Sum(half.components[x] & half.opaque);
+        sumY += Sum(half.components[y] & half.opaque);
     }
     const f64 mean = sumX / texels.count;
-    f64 squares = 0;
-    f64 products = 0;
-    for (u32 i = 0; i < 16; ++i) {
-        if (texels.opaque >> i & 1) {
-            const f64 distance = texels.ycc[i].*x - mean;
-            squares += distance * distance;
-            products += distance * (texels.ycc[i].*y);
-        }
+    for (const Texels::Half& half : texels.halves) {
+        const RealLanes distance = (__builtin_convertvector(half.components[x], RealLanes) - mean) *
+                                   __builtin_convertvector(half.opaque & 1, RealLanes);
+        squares += Sum(distance * distance);
+        products += Sum(distance * __builtin_convertvector(half.components[y], RealLanes));
     }
     const bool isSteep = squares < 1 || std::abs(products / squares) > 100;
     slope = isSteep ? 0 : products / squares;
@@ -115,29 +130,36 @@ void DxtRegress(const Texels& texels, u32 Ycc::*x, u32 Ycc::*y, f64& slope, f64&
 }
 
 // The first pair: the ends of the line along which the texels spread most.
-Endpoints DxtFitEndpoints(const Texels& texels, const Ycc& low, const Ycc& high) {
-    const u32 rangeY = 2 * (high.y - low.y);
-    const u32 rangeCb = high.cb - low.cb;
-    const u32 rangeCr = high.cr - low.cr;
-    u32 Ycc::*components[3] = {&Ycc::y, &Ycc::cb, &Ycc::cr};
-    if (rangeCb > rangeY && rangeCb >= rangeCr)
-        std::swap(components[0], components[1]);
-    else if (rangeCr > rangeY && rangeCr > rangeCb)
-        std::swap(components[0], components[2]);
+DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
+    u32 low[3], high[3];
+    for (u32 c = 0; c < 3; ++c) {
+        s32 min = 0x7FFFFFFF, max = 0;
+        for (const Texels::Half& half : texels.halves) {
+            const Lanes least = half.components[c] | (~half.opaque & 0x7FFFFFFF), most = half.components[c] & half.opaque;
+            for (u32 i = 0; i < 8; ++i) {
+                min = std::min(min, least[i]);
+                max = std::max(max, most[i]);
+            }
+        }
+        low[c] = static_cast<u32>(min);
+        high[c] = static_cast<u32>(max);
+    }
+    const u32 rangeY = 2 * (high[0] - low[0]);
+    const u32 rangeCb = high[1] - low[1];
+    const u32 rangeCr = high[2] - low[2];
+    const u32 principal = rangeCb > rangeY && rangeCb >= rangeCr ? 1 : rangeCr > rangeY && rangeCr > rangeCb ? 2 : 0;
 
-    u32 Ycc::*const principal = components[0];
-    Ycc ends[2];
-    ends[0].*principal = low.*principal;
-    ends[1].*principal = high.*principal;
-    for (u32 Ycc::*other : {components[1], components[2]}) {
-        f64 slope, intercept;
-        DxtRegress(texels, principal, other, slope, intercept);
-        for (Ycc& end : ends)
-            end.*other = ToInteger(slope * (end.*principal) + intercept);
+    u32 ends[2][3];
+    for (u32 c = 0; c < 3; ++c) {
+        f64 slope = 1, intercept = 0;
+        if (c != principal)
+            DxtRegress(texels, principal, c, slope, intercept);
+        ends[0][c] = ToInteger(slope * low[principal] + intercept);
+        ends[1][c] = ToInteger(slope * high[principal] + intercept);
     }
 
-    const u32 down = DxtYccToRgb(ends[0]);
-    const u32 up = DxtYccToRgb(ends[1]);
+    const u32 down = DxtYccToRgb({ends[0][0], ends[0][1], ends[0][2]});
+    const u32 up = DxtYccToRgb({ends[1][0], ends[1][1], ends[1][2]});
     const auto field = [](u32 color, u32 shift, u32 steps, u32 rounding) {
         return ((color >> shift & 0xFF) * steps + rounding) / 255;
     };
@@ -158,42 +180,48 @@ void DxtBuildPalette(u32* palette, const Endpoints& ends, bool threeColors) {
     DecodePalette(palette, ends.c0, ends.c1, 0);
 }
 
-u32 Distance(const Ycc& a, const Ycc& b) {
-    const auto difference = [](u32 x, u32 y) { return x > y ? x - y : y - x; };
-    return 2 * difference(a.y, b.y) + difference(a.cb, b.cb) + difference(a.cr, b.cr);
-}
-
-Fit DxtChooseIndices(const Texels& texels, const Endpoints& ends) {
+// Each texel takes the nearest colour of the palette. Indices and sums are only reckoned for a fit that beats the best.
+DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& ends, Fit& best) {
     const bool threeColors = texels.count < 16;
     u32 palette[4];
     DxtBuildPalette(palette, ends, threeColors);
+
     Ycc colors[4];
     for (u32 j = 0; j < 4; ++j)
         colors[j] = DxtRgbToYcc(palette[j]);
 
-    Fit fit;
-    fit.ends = ends;
-    fit.error = 0;
-    for (u32 i = 0; i < 16; ++i) {
-        u32 index = TRANSPARENT;
-        if (texels.opaque >> i & 1) {
-            u32 nearest = ~0u;
-            for (u32 j = 0; j < (threeColors ? 3u : 4u); ++j) {
-                const u32 distance = Distance(texels.ycc[i], colors[j]);
-                if (distance < nearest) {
-                    nearest = distance;
-                    index = j;
-                }
-            }
-            fit.error += nearest;
-            for (u32 channel = 0; channel < 3; ++channel) {
-                fit.sums[channel] += static_cast<s8>((texels.argb[i] >> (8 * channel) & 0xFF) -
-                                                     (palette[index] >> (8 * channel) & 0xFF));
-            }
+    Lanes index[2], taken[2];
+    u32 error = 0;
+    for (u32 h = 0; h < 2; ++h) {
+        const Texels::Half& half = texels.halves[h];
+        Lanes nearest = Lanes{} + 0x7FFFFFFF;
+        for (u32 j = 0; j < (threeColors ? 3u : 4u); ++j) {
+            const Lanes distance = 2 * Magnitude(half.components[0] - s32(colors[j].y)) +
+                                   Magnitude(half.components[1] - s32(colors[j].cb)) +
+                                   Magnitude(half.components[2] - s32(colors[j].cr));
+            const Lanes isNearer = distance < nearest;
+            nearest = isNearer ? distance : nearest;
+            index[h] = isNearer ? Lanes{} + s32(j) : index[h];
+            taken[h] = isNearer ? Lanes{} + s32(palette[j]) : taken[h];
         }
-        fit.indices |= index << (2 * i);
+        error += static_cast<u32>(Sum(nearest & half.opaque));
     }
-    return fit;
+    if (error >= best.error)
+        return false;
+
+    best = {ends, 0, error, {0, 0, 0}};
+    for (u32 h = 0; h < 2; ++h) {
+        const Texels::Half& half = texels.halves[h];
+        index[h] = (index[h] & half.opaque) | (~half.opaque & s32(TRANSPARENT));
+        for (u32 i = 0; i < 8; ++i)
+            best.indices |= static_cast<u32>(index[h][i]) << (16 * h + 2 * i);
+        for (u32 channel = 0; channel < 3; ++channel) {
+            const u32 shift = 8 * channel;
+            const Lanes missed = (half.argb >> shift & 0xFF) - (taken[h] >> shift & 0xFF);
+            best.sums[channel] += Sum((missed << 24 >> 24) & half.opaque);      // as signed bytes
+        }
+    }
+    return true;
 }
 
 constexpr u32 NUDGES = 6;
@@ -213,19 +241,18 @@ Endpoints DxtNudgeEndpoint(u32 step, const Fit& best, bool threeColors) {
 }
 
 // Texels below the threshold are transparent.
-void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
+DXT_INLINE void EncodeColor(u32* out, const u32* argb, u32 threshold) {
     Texels texels;
-    texels.argb = argb;
-    Ycc low{~0u, ~0u, ~0u};
-    Ycc high{0, 0, 0};
-    for (u32 i = 0; i < 16; ++i) {
-        if (argb[i] >> 24 < threshold)
-            continue;
-        texels.opaque |= 1u << i;
-        ++texels.count;
-        const Ycc color = texels.ycc[i] = DxtRgbToYcc(argb[i]);
-        low = {std::min(low.y, color.y), std::min(low.cb, color.cb), std::min(low.cr, color.cr)};
-        high = {std::max(high.y, color.y), std::max(high.cb, color.cb), std::max(high.cr, color.cr)};
+    texels.count = 0;
+    for (u32 h = 0; h < 2; ++h) {
+        Texels::Half& half = texels.halves[h];
+        std::memcpy(&half.argb, argb + 8 * h, sizeof half.argb);
+        half.opaque = (half.argb >> 24 & 0xFF) >= s32(threshold);
+        texels.count += static_cast<u32>(-Sum(half.opaque));
+        const Lanes red = half.argb >> 16 & 0xFF, green = half.argb >> 8 & 0xFF, blue = half.argb & 0xFF;
+        half.components[0] = 13992 * red + 47053 * green + 4748 * blue;
+        half.components[1] = 32897 * blue - 7540 * red - 25356 * green + 8388480;
+        half.components[2] = 32897 * red - 29881 * green - 3015 * blue + 8388480;
     }
     if (texels.count == 0) {
         const u32 color = ImgPackRgb565(argb[0] >> 16 & 0xFF, argb[0] >> 8 & 0xFF, argb[0] & 0xFF);
@@ -234,15 +261,12 @@ void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
         out[1] = ~0u;
         return;
     }
-
     const bool threeColors = texels.count < 16;
     Fit best;
-    Endpoints ends = DxtFitEndpoints(texels, low, high);
+    Endpoints ends = DxtFitEndpoints(texels);
     for (u32 step = 0;; ++step) {
-        const Fit fit = DxtChooseIndices(texels, ends);
-        if (fit.error < best.error) {
-            best = fit;
-            if (fit.error < texels.count * GOOD_ERROR)
+        if (DxtChooseIndices(texels, ends, best)) {
+            if (best.error < texels.count * GOOD_ERROR)
                 break;
             if (step > 0)
                 --step;
@@ -254,6 +278,24 @@ void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
     out[0] = best.ends.c0 | best.ends.c1 << 16;
     out[1] = best.indices;
 }
+
+#if defined(__x86_64__) && !defined(__clang__)
+// The same code again, for processors with wide registers.
+[[gnu::target("avx2")]] void EncodeColorWide(u32* out, const u32* argb, u32 threshold) {
+    EncodeColor(out, argb, threshold);
+}
+void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
+    static const bool isWide = __builtin_cpu_supports("avx2");
+    if (isWide)
+        EncodeColorWide(out, argb, threshold);
+    else
+        EncodeColor(out, argb, threshold);
+}
+#else
+void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
+    EncodeColor(out, argb, threshold);
+}
+#endif
 
 void Premultiply(u32* texels) {
     for (u32 i = 0; i < 16; ++i) {

@@ -124,26 +124,33 @@ struct ImgVu88 {
     template <typename T> IMG_INLINE T Narrow(T v) { return ((v >> 16 & 0x00FF) | (v & 0xFF00)) ^ 0x8080; }
 };
 
+// Multiplies the lower 16 bits of both, and the upper ones; no product may need more. Vectors have an instruction for it.
+IMG_INLINE u32 ImgMultiplyPairs(u32 a, u32 b) { return (a & 0xFFFF) * (b & 0xFFFF) | (a >> 16) * (b >> 16) << 16; }
+IMG_INLINE ImgPixels ImgMultiplyPairs(ImgPixels a, ImgPixels b) {
+    using Pairs = u16 __attribute__((vector_size(32)));
+    return (ImgPixels)((Pairs)a * (Pairs)b);
+}
+
 // Composites a pixel over another by its own alpha; the larger alpha stays.
 // Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. As complementary weights add up
 // to the value itself, that is one side plus the difference of two products with the smaller weight.
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
-    // Two values at a time, each times weight / 15: (v * weight + 8) / 15, reckoned as 17 times that over 255.
-    const auto weigh = [](T pair, T weight) __attribute__((always_inline)) {
-        const T product = pair * (weight * 17) + 0x00880088;
-        return (product + 0x00010001 + (product >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
-    };
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
-    const T weight = (sourceAlpha + 8) * 241 >> 12;
+    const T weight = ImgMultiplyPairs(sourceAlpha + 8, T{} + 241) >> 12;
     const T larger = weight > 7 ? source : target;
     const T other = weight > 7 ? target : source;
     const T smallWeight = weight > 7 ? 15 - weight : weight;
+    // Two values at a time, each times weight / 15: (v * weight + 8) / 15, reckoned as 17 times that over 255.
+    const T factor = (smallWeight | smallWeight << 4) | (smallWeight | smallWeight << 4) << 16;
+    const auto weigh = [factor](T pair) __attribute__((always_inline)) {
+        const T product = ImgMultiplyPairs(pair, factor) + 0x00880088;
+        return (product + 0x00010001 + (product >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
+    };
 
     const T largerRedBlue = larger & 0x00FF00FF;
-    const T redBlue =
-        largerRedBlue + weigh(other & 0x00FF00FF, smallWeight) - weigh(largerRedBlue, smallWeight);
-    const T greens = weigh((other & 0xFF00) << 8 | (larger >> 8 & 0xFF), smallWeight);
+    const T redBlue = largerRedBlue + weigh(other & 0x00FF00FF) - weigh(largerRedBlue);
+    const T greens = weigh((other & 0xFF00) << 8 | (larger >> 8 & 0xFF));
     const T green = (larger >> 8 & 0xFF) + (greens >> 16) - (greens & 0xFFFF);
     const T alpha = sourceAlpha > targetAlpha ? sourceAlpha : targetAlpha;
     return alpha << 24 | redBlue | green << 8;
