@@ -226,6 +226,7 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param);
 void FrMsgDestroyChain(CFrame& frame);
 void FrMsgDestroyed(CFrame& frame);         // the id is parked until the next tick
 void FrMsgReleaseDead();
+void FrMsgShutdown();
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a = {}, FrameArg b = {});
 void FrBroadcast(u32 message, FrameArg a = {}, FrameArg b = {});
 intptr_t FrNotifyParent(CFrame& frame, u32 code, FrameArg a = {}, FrameArg b = {});

@@ -142,6 +142,13 @@ void FrMsgReleaseDead() {
         state.entries.Free(entry);
 }
 
+// The numbers begin anew, so that a replay in the same process gives its frames the same ones.
+void FrMsgShutdown() {
+    ASSERT(!State().live);
+    FrMsgReleaseDead();
+    State().frames = {};
+}
+
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a, FrameArg b) {
     ASSERT(message != FRAME_MSG_CREATE && message != FRAME_MSG_DESTROY);
     for (size_t i = frame.chain.Count(); i-- > 0;)

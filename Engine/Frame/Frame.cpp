@@ -316,7 +316,7 @@ void FrameSystemShutdown() {
     FrCacheShutdown();
     FrMouseShutdown();
     FrKeyShutdown();
-    FrMsgReleaseDead();
+    FrMsgShutdown();
     FrModelFreeTextures();
     FontFlushCache();
     if (s_system.capture.screen) {

@@ -105,7 +105,10 @@ void RecordDrawing(bool on) { s_state.on = on; }
 u32 DrawnModels() { return s_state.lastModels; }
 u32 LiveGraphics() { return s_live; }
 
-HGrDevice GrDevCreate(u32, u32, HostWindow*) { return Make<HGrDevice>(new Device); }
+HGrDevice GrDevCreate(u32, u32, HostWindow*) {
+    s_state = {.on = s_state.on};
+    return Make<HGrDevice>(new Device);
+}
 bool GrDevValidate(HGrDevice) { return true; }
 void GrDevSetProfile(HGrDevice, u32) {}
 u32 GrDevGetProfile(HGrDevice) { return GR_PROFILE_WINDOWED; }

@@ -6,7 +6,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
+#include <unistd.h>
 
 // Frames that do anything to each other, at any moment, also while they hear of something else. The address sanitizer
 // tells when a dead one is still used. TV_SEED repeats a run.
@@ -144,7 +146,103 @@ u32 Seed() {
     return wanted ? u32(std::strtoul(wanted, nullptr, 0)) : std::random_device()();
 }
 
+// Acts when an event says so, and writes down the state of each drawn frame.
+struct Director {
+    std::vector<size_t> states;
+    u32 mismatches = 0;
+};
+Director* s_director;
+
+size_t StateOfAll() {
+    std::string state;
+    for (const std::string& line : DrawnLines())
+        if (!line.starts_with("cursor"))    // a replay shows none
+            state += line;
+    for (HFrame frame : s_chaos->frames)
+        if (FrameIsValid(frame)) {
+            FrameGeometry at = FrameGetGeometry(frame);
+            const f32 numbers[] = {f32(frame), at.position.x, at.position.y, at.size.width, at.size.height,
+                                   FrameGetAlpha(frame), f32(FrameIsVisible(frame) + 2 * FrameIsEnabledInTree(frame))};
+            state.append(reinterpret_cast<const char*>(numbers), sizeof numbers);
+        }
+    state += std::to_string(FrameGetFocus()) + " " + std::to_string(FrameGetMouseOver());
+    return std::hash<std::string>()(state);
+}
+
+intptr_t DirectorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATED:
+        for (u32 message : {FRAME_MSG_APP_EVENT, FRAME_MSG_PRE_DRAW, FRAME_MSG_DRAW_END})
+            FrameRegisterMessage(msg.frame, message);
+        break;
+    case FRAME_MSG_APP_EVENT:
+        for (u32 i = 0; i < a.Ref<FrameAppEventMsg>().code; ++i)
+            s_chaos->Act();
+        break;
+    case FRAME_MSG_PRE_DRAW: a.Ref<FramePreDrawMsg>().check->a = u32(StateOfAll()); break;
+    case FRAME_MSG_DRAW_END: s_director->states.push_back(StateOfAll()); break;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+struct Played {
+    std::vector<size_t> states;
+    u32 mismatches;
+};
+
+// One session: live with random input and recorded, or a replay of that.
+Played Play(u32 seed, const char16_t* record, const char16_t* replay) {
+    Chaos chaos{std::mt19937(seed)};
+    Director director;
+    s_chaos = &chaos;
+    s_director = &director;
+    EvtContext* context = nullptr;
+    auto start = [&] {
+        context = EvtGetContext();
+        EvtSetHandler(EvtTypeReplayMismatch, [](const EvtDispatchInfo&, const void*) { ++s_director->mismatches; }, 0);
+        FrameCreate(0, 0, 1000, DirectorProc);
+        chaos.depth = 100;
+        while (chaos.frames.size() < 200)
+            chaos.Create();
+        chaos.depth = 0;
+    };
+    Stage stage({.record = record, .replay = replay, .start = start});
+    std::mt19937 hands(seed + 1);
+    for (u32 step = 0; !replay && step < 300; ++step) {
+        stage.Move(f32(hands() % 500), f32(hands() % 500));
+        if (step % 3 == 0)
+            stage.Press(step / 3 % 3);
+        if (step % 3 == 1)
+            stage.Release(step / 3 % 3);
+        stage.Key(EvtKeyA + hands() % 4);
+        if (step % 100 == 50)
+            stage.Resize(1000 + step, 800);
+        EvtPost(context, 0, hands() % 8, nullptr, 0);
+        stage.Run(hands() % 40);
+    }
+    while (replay && stage.Run())
+        ;
+    stage.End();
+    return {director.states, director.mismatches};
+}
+
 }  // namespace
+
+TEST(FrRandom, AReplayGoesTheSameWay) {
+    const auto file = std::filesystem::temp_directory_path() / ("session" + std::to_string(::getpid()) + ".evt");
+    u32 seed = Seed();
+    printf("TV_SEED=%u\n", seed);
+    fflush(stdout);
+    Played live = Play(seed, file.u16string().c_str(), nullptr);
+    Played again = Play(seed, nullptr, file.u16string().c_str());
+    EXPECT_GT(live.states.size(), 200u);
+    EXPECT_EQ(again.states, live.states);
+    EXPECT_EQ(again.mismatches, 0u);
+
+    // Another program than the one that was recorded is noticed.
+    EXPECT_GT(Play(seed + 1, nullptr, file.u16string().c_str()).mismatches, 0u);
+    std::filesystem::remove(file);
+}
 
 TEST(FrRandom, NoDeadFrameIsEverUsed) {
     constexpr u32 count = 10'000;

@@ -1,0 +1,275 @@
+#include "Base/Platform/OsInput.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtRec.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <unistd.h>
+
+namespace {
+
+using Bytes = std::vector<u8>;
+
+std::string s_log;
+void Log(const std::string& what) { s_log += (s_log.empty() ? "" : " ") + what; }
+std::string Logged() { return std::exchange(s_log, {}); }
+
+EvtContext* s_context;
+
+void LogPosted(const EvtDispatchInfo&, const void* data) {
+    Log("posted" + std::to_string(static_cast<const EvtPosted*>(data)->code));
+}
+void LogTimer(const EvtDispatchInfo&, const void* data) {
+    Log("timer" + std::to_string(static_cast<const EvtTimerMsg*>(data)->parameter));
+}
+
+// A context without frames that logs what it hears.
+Stage::Options Bare(std::function<void()> start = {}) {
+    return {.frames = false, .start = [start] {
+        s_context = EvtGetContext();
+        Log("start");
+        EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { Log("tick"); }, 0);
+        EvtSetHandler(EvtTypeDraw, [](const EvtDispatchInfo&, const void*) { Log("draw"); }, 0);
+        EvtSetHandler(EvtTypePosted, LogPosted, 0);
+        EvtSetHandler(EvtTypeKeyDown, [](const EvtDispatchInfo&, const void*) { Log("key"); }, 0);
+        EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { Log("shutdown"); }, 0);
+        if (start)
+            start();
+    }};
+}
+
+std::filesystem::path TempFile(const char* name) {
+    return std::filesystem::temp_directory_path() / (name + std::to_string(::getpid()));
+}
+
+// Through the same file layer that wrote it, which may still be at it.
+Bytes ReadFile(const std::filesystem::path& path) {
+    HandlePtr<HFile> file(FileOpen(path.u16string().c_str(), ExeFileLoad));
+    if (!file)
+        return {};
+    u32 size;
+    auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
+    Bytes bytes(data, data + size);
+    FileFreeLoaded(file.get(), data);
+    return bytes;
+}
+
+}  // namespace
+
+TEST(Evt, AFrameGoesInItsOrder) {
+    s_log.clear();
+    Stage stage(Bare());
+    EXPECT_EQ(Logged(), "start tick draw");         // the first run only starts
+    EvtPost(s_context, 0, 1, nullptr, 0);
+    stage.KeyDown(EvtKeyA);
+    stage.Do([] {
+        EvtSetTimer(LogTimer, 2, 0.03f);
+        EvtSetTimer(LogTimer, 1, -1);
+        EvtSetTimer(LogTimer, 3, 0.03f);
+        EvtSetTimer(LogTimer, 3, 0.03f);
+        EvtKillTimer(LogTimer, 3);                  // one of the two
+    });
+    stage.Run(20);
+    EXPECT_EQ(Logged(), "tick posted1 key timer1 draw");
+    stage.Run(20);
+    EXPECT_EQ(Logged(), "tick timer2 timer3 draw");
+
+    // What a handler posts comes with the next frame.
+    stage.Do([] {
+        EvtSetHandler(EvtTypeKeyDown, [](const EvtDispatchInfo&, const void*) { EvtPost(s_context, 0, 2, nullptr, 0); }, 1);
+    });
+    stage.KeyDown(EvtKeyA);
+    stage.Run();
+    EXPECT_EQ(Logged(), "tick key draw");
+    stage.Run();
+    EXPECT_EQ(Logged(), "tick posted2 draw");
+
+    // The context ends with the events that came before its end, and takes no more.
+    EvtPost(s_context, 0, 3, nullptr, 0);
+    stage.Do([] { EvtCloseContext(); });
+    EXPECT_FALSE(EvtPost(s_context, 0, 4, nullptr, 0));
+    EXPECT_FALSE(stage.Run());
+    EXPECT_EQ(Logged(), "tick posted3 shutdown");
+}
+
+namespace {
+template <int N>
+void Step(const EvtDispatchInfo&, const void*) { Log(std::to_string(N)); }
+void RemoveNext(const EvtDispatchInfo&, const void*) {
+    Log("remove");
+    EvtRemoveHandler(EvtTypePosted, Step<1>);
+    EvtRemoveHandler(EvtTypePosted, RemoveNext);
+    EvtSetHandler(EvtTypePosted, Step<9>, 0);
+}
+void Stop(const EvtDispatchInfo& info, const void*) {
+    Log("stop");
+    info.Stop();
+}
+}  // namespace
+
+TEST(Evt, HandlersMayComeAndGoWhileTheyRun) {
+    Stage stage(Bare([] {
+        EvtRemoveHandler(EvtTypePosted, LogPosted);
+        EvtSetHandler(EvtTypePosted, Step<3>, -1);
+        EvtSetHandler(EvtTypePosted, RemoveNext, 0);
+        EvtSetHandler(EvtTypePosted, Step<1>, 0);
+        EvtSetHandler(EvtTypePosted, Step<2>, 0);
+        EvtSetHandler(EvtTypePosted, Step<0>, 5);
+    }));
+    auto post = [&] {
+        Logged();
+        EvtPost(s_context, 0, 0, nullptr, 0);
+        stage.Run();
+        return Logged();
+    };
+    EXPECT_EQ(post(), "tick 0 remove 2 9 3 draw");
+    EXPECT_EQ(post(), "tick 0 2 9 3 draw");
+    stage.Do([] { EvtSetHandler(EvtTypePosted, Stop, 1); });
+    EXPECT_EQ(post(), "tick 0 stop draw");
+}
+
+TEST(Evt, LongDataArrivesWhole) {
+    static std::string s_data;
+    Stage stage(Bare([] {
+        EvtSetHandler(EvtTypePosted, [](const EvtDispatchInfo&, const void* data) {
+            auto* posted = static_cast<const EvtPosted*>(data);
+            s_data.assign(static_cast<const char*>(posted->Data()), posted->size);
+        }, 0);
+    }));
+    for (u32 size : {0u, 1u, 8179u, 8180u, 70'000u, 3u}) {
+        std::string first(size, 'a'), second(size / 2, 'b');
+        const EvtPiece pieces[] = {{first.data(), size}, {second.data(), size / 2}};
+        EvtPostGather(s_context, 7, 8, pieces);
+        stage.Run();
+        EXPECT_EQ(s_data, first + second);
+    }
+}
+
+TEST(Evt, WindowInputBecomesEvents) {
+    static std::string s_events;
+    Stage stage({.width = 100, .height = 200, .frames = false, .start = [] {
+        auto show = [](const EvtDispatchInfo& info, const void* data) {
+            char text[100];
+            if (info.size == sizeof(EvtMouse)) {
+                auto& m = *static_cast<const EvtMouse*>(data);
+                snprintf(text, sizeof text, "%u(%u%s %g %g held%u mod%u) ", info.type, m.button, m.doubleClick ? "x2" : "",
+                         double(m.x), double(m.y), m.held, m.modifiers);
+            } else if (info.size == sizeof(EvtKey)) {
+                auto& k = *static_cast<const EvtKey*>(data);
+                snprintf(text, sizeof text, "%u(%u %x mod%u) ", info.type, k.key, k.flags, k.modifiers);
+            } else {
+                snprintf(text, sizeof text, "%u(%u) ", info.type, info.size ? *static_cast<const u32*>(data) : 0);
+            }
+            s_events += text;
+        };
+        for (u32 type : {EvtTypeActivate, EvtTypeChar, EvtTypeCursor, EvtTypeKeyDown, EvtTypeKeyUp, EvtTypeFocusLost,
+                         EvtTypeMouseRelative, EvtTypeMouseDown, EvtTypeMouseLeave, EvtTypeMouseMove, EvtTypeMouseUp,
+                         EvtTypeMouseWheel, EvtTypeScreenSize})
+            EvtSetHandler(type, show, 0);
+    }});
+    constexpr u32 repeat = EvtKeyRepeat;
+    struct { const char* what; std::vector<OsInputRecord> input; const char* events; } cases[] = {
+        {"shift held down", {{OsInputKeyDown, 0, 0, 2, 0}, {OsInputKeyDown, 0, 0, 2, repeat}, {OsInputKeyUp, 0, 0, 2, repeat}},
+         "20(2 0 mod4) 20(2 4000 mod4) 21(2 4000 mod0) "},
+        {"only the release of print screen is told", {{OsInputKeyUp, 0, 0, 16, repeat}, {OsInputKeyUp, 0, 0, 65, repeat}},
+         "20(16 0 mod0) 21(16 4000 mod0) "},
+        {"another window comes to the front",
+         {{OsInputKeyDown, 0, 0, 1, 0}, {OsInputKeyDown, 0, 0, 65, 0}, {OsInputActivate, 0, 0, 0}},
+         "20(1 0 mod2) 20(65 0 mod2) 21(1 0 mod0) 21(65 0 mod0) "},
+        {"the same pixel again", {{OsInputMouseMove, 50, 50}, {OsInputMouseMove, 50, 50}}, "26(5 0.5 0.75 held0 mod0) "},
+        {"a double click", {{OsInputButtonDown, 25, 100, 0, 1}, {OsInputButtonDown, 25, 100, 0, 0}, {OsInputButtonUp, 25, 150, 0}},
+         "24(0x2 0.25 0.5 held1 mod0) 27(0 0.25 0.25 held0 mod0) "},
+        {"a release that was never pressed", {{OsInputButtonUp, 0, 0, 2}}, ""},
+        {"the mouse is taken away", {{OsInputButtonDown, 0, 0, 0}, {OsInputButtonDown, 0, 0, 2}, {OsInputCaptureLost}},
+         "24(0 0 1 held1 mod0) 24(2 0 1 held5 mod0) 27(0 0 1 held0 mod0) 27(2 0 1 held0 mod0) "},
+        {"the wheel", {{OsInputWheel, 100, 0, u32(-120)}}, "28(4294967176 1 1 held0 mod0) "},
+    };
+    for (const auto& c : cases) {
+        s_events.clear();
+        for (const OsInputRecord& record : c.input)
+            stage.Input(record.type, record.x, record.y, record.value, record.flags);
+        stage.Run();
+        EXPECT_EQ(s_events, c.events) << c.what;
+    }
+
+    // Mouse look: motion instead of places, until the last captured button is up.
+    stage.Input(OsInputButtonDown, 0, 0, 0);
+    stage.Input(OsInputButtonDown, 0, 0, 2);
+    stage.Run();
+    stage.Do([] {
+        EvtCaptureMouseButton(0);
+        EvtCaptureMouseButton(2);
+    });
+    s_events.clear();
+    stage.Input(OsInputMouseMove, 10, 10);
+    stage.Input(OsInputButtonUp, 50, 50, 0);
+    stage.Input(OsInputButtonDown, 50, 50, 1);
+    stage.Input(OsInputButtonUp, 50, 50, 2);
+    stage.Input(OsInputMouseMove, 50, 50);
+    stage.Run();
+    EXPECT_EQ(s_events, "5(0) 5(0) 23(5 0.1 -0.05 held5 mod0) 5(1) 27(0 0 1 held4 mod0) 24(1 inf 1 held6 mod0) 5(1) "
+                        "27(2 inf 1 held2 mod0) 26(5 0.5 0.75 held2 mod0) ");
+}
+
+TEST(Evt, ARecordingHasItsBytes) {
+    const auto path = TempFile("recording");
+    {
+        Stage::Options options = Bare();
+        const std::u16string name = path.u16string();
+        options.record = name.c_str();
+        options.width = 0x201, options.height = 0x403;
+        Stage stage(options);                       // starts, and runs one frame
+        EvtPost(s_context, 5, 6, "abc", 3);
+        stage.Run(20);
+    }
+    Bytes bytes = ReadFile(path);
+    ASSERT_GT(bytes.size(), 27u);
+    u32 build;
+    std::memcpy(&build, &bytes[4], 4);
+    EXPECT_EQ(build, ProductGetBuildId());
+    EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 4), (Bytes{'r', 't', 'v', 'e'}));
+    EXPECT_EQ(Bytes(bytes.begin() + 8, bytes.begin() + 11), (Bytes{0x84, 16, 0}));      // live, type 4
+    const Bytes frames = {0xA0, 1, 2, 0, 0, 3, 4, 0, 0,                                 // the screen's size
+                          0x81, 20, 0, 0, 0, 0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0,
+                          0x81, 20, 0, 0, 0, 0x9E, 15, 0, 6, 0, 0, 0, 5, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c',
+                          0x82, 20, 0, 0, 0, 0xA4, 0, 0, 0, 0, 0, 0, 0, 0};
+    Bytes rest(bytes.begin() + 27, bytes.end());
+    rest.resize(frames.size());
+    EXPECT_EQ(rest, frames);
+    std::filesystem::remove(path);
+}
+
+// A damaged recording plays as far as it is sound.
+TEST(Evt, ADamagedRecordingDoesNoHarm) {
+    const auto path = TempFile("damaged");
+    const std::u16string name = path.u16string();
+    {
+        Stage::Options options{.record = name.c_str()};
+        Stage stage(options);
+        for (u32 i = 0; i < 10; ++i) {
+            stage.Move(f32(i), 20);
+            stage.Key(EvtKeyA);
+            stage.Run();
+        }
+    }
+    const Bytes sound = ReadFile(path);
+    std::mt19937 random(1);
+    for (u32 round = 0; round < 300; ++round) {
+        Bytes damaged(sound.begin(), sound.begin() + 8 + random() % (sound.size() - 8));
+        for (u32 i = 0; i < round % 4 && damaged.size() > 8; ++i)
+            damaged[8 + random() % (damaged.size() - 8)] = u8(random());
+        std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(damaged.data()), damaged.size());
+        Stage stage({.replay = name.c_str()});
+        u32 frames = 0;
+        while (stage.Run() && ++frames < 100)
+            ;
+        EXPECT_LT(frames, 100u);
+    }
+    std::filesystem::remove(path);
+}
