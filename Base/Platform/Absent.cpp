@@ -59,9 +59,6 @@ ABSENT void InGetDocumentsFolder(char16_t* out, u32 n) {
 }
 
 
-ABSENT const char* ConstTxtEmbGetText(u32) { return ""; }
-ABSENT const u32*  ConstTxtEmbGetSecurityTable() { return nullptr; }
-ABSENT void TextSetStringTable(u32, const u32*) {}
 ABSENT void DnEnable(bool) {}
 ABSENT bool DnStartup() { return true; }
 ABSENT bool DnRun(bool, bool, bool, bool) { return true; }
@@ -146,15 +143,6 @@ ABSENT bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32*, u32*) { return fals
 ABSENT bool LangIsValid(s32 language) { return (language >= 0 && language <= 5) || language == 7; }
 ABSENT s32  LangGetValid(s32 language) { return LangIsValid(language) ? language : 0; }
 ABSENT s32  LangGetDistrictLanguage(s32, s32) { return 0; }
-ABSENT const u32* ConstKeyGetDefaultBindings() {
-    static const auto keys = [] {
-        std::array<u32, EvtKeyCount> own;
-        for (u32 i = 0; i < EvtKeyCount; ++i)
-            own[i] = i;
-        return own;
-    }();
-    return keys.data();
-}
 ABSENT s32  GcGetLoginRegion() { return -1; }
 ABSENT bool GcUploadPreferences(u32, const void*) { return false; }
 ABSENT void CharCliSendServerPrefs(u32, const void*) {}

@@ -17,6 +17,9 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstText.h"
+#include "Game/Const/ConstTxtEmb.h"
 #include "Host/HostError.h"
 #include "Host/HostInput.h"
 #include "Host/HostMain.h"
@@ -154,8 +157,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     EvtSetFrameRate(idleFrameRate);
     SeedRandom();
 
-    constexpr u32 stringCount = 100'298;
-    TextSetStringTable(stringCount, ConstTxtEmbGetSecurityTable());
+    TextSetStringTable(ConstTextStringCount, ConstTextGetSecurityBitmap());
     ModelSetKeepCache(true);
     if (EvtIsPlayback())
         ModelSuppressImpostors(true);

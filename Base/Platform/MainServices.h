@@ -4,10 +4,6 @@
 // What the start asks of modules that are still being built; until then they answer as absent. Each line moves to its
 // module's own header with the module.
 
-const char* ConstTxtEmbGetText(u32 id);                     // the built-in texts, in the 8-bit code page
-const u32*  ConstTxtEmbGetSecurityTable();
-void TextSetStringTable(u32 count, const u32* securityTable);
-
 void DnEnable(bool on);
 bool DnStartup();
 bool DnRun(bool install, bool fullDownload, bool repair, bool fullNames);

@@ -13,6 +13,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/Frame.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Game/Const/ConstKey.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "Base/rtl/DataUpgrade.h"
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Str.h"
+#include "Game/Const/ConstKey.h"
 
 // A preference record, little-endian:
 //

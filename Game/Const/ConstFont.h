@@ -5,6 +5,10 @@
 
 // The fonts and text styles of the user interface, for FontRegister and TextStyleRegister.
 
+// The files with the characters of the first range, by height in pixels. Sizes between them share the next smaller one.
+enum ConstFontFile : u32 { ConstFontFile12 = 123'023, ConstFontFile14 = 920'001, ConstFontFile16, ConstFontFile24,
+                           ConstFontFile52 };
+
 constexpr u32 ConstFontCount = 120;
 constexpr u32 ConstFontRanges = 13;
 struct ConstFontRecord {

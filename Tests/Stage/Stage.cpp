@@ -6,12 +6,11 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Text/Text.h"
 
 #include <deque>
 
-// The worker pool, the real clock, the window's input and the text engine as the stage plays them. Each takes the place
-// of the program's own function of that name, for it is linked first.
+// The worker pool, the real clock and the window's input as the stage plays them. Each takes the place of the program's
+// own function of that name, for it is linked first.
 
 namespace {
 
@@ -62,10 +61,6 @@ bool OsInputGetRecord(OsInputRecord* out) {
 }
 bool OsInputBeginRelativeMouse() { return true; }
 void OsInputEndRelativeMouse() {}
-
-// A text is its own coded form here, and is decoded at once. Weak: the text engine takes their place.
-[[gnu::weak]] void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter) { callback(parameter, coded); }
-[[gnu::weak]] void TextCancelDecode(TextDecodeProc, void*) {}
 
 Stage::Stage() : Stage(Options{}) {}
 

@@ -1,0 +1,107 @@
+#include "Game/Const/ConstFont.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Text/Text.h"
+
+namespace {
+
+constexpr u32 fontsPerLevel = 8;
+constexpr struct {
+    u32       language;
+    u32       level;
+    FontSizes sizes[fontsPerLevel];
+} levels[] = {
+    {TextEnglish, 0, {{14, 12}, {13, 12}, {13, 12}, {16, 14}, {18, 16}, {18, 16}, {25, 24}, {53, 52}}},
+    {TextEnglish, 1, {{16, 14}, {15, 14}, {15, 14}, {18, 16}, {20, 18}, {20, 18}, {28, 28}, {60, 60}}},
+    {TextEnglish, 2, {{18, 16}, {17, 16}, {17, 16}, {20, 18}, {22, 21}, {22, 21}, {33, 33}, {64, 70}}},
+    {TextKorean, 0, {{12, 12}, {12, 12}, {12, 12}, {14, 14}, {14, 14}, {14, 14}, {24, 24}, {52, 52}}},
+    {TextKorean, 1, {{14, 14}, {12, 12}, {12, 12}, {16, 16}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
+    {TextKorean, 2, {{16, 16}, {14, 14}, {14, 14}, {18, 18}, {20, 20}, {20, 20}, {32, 32}, {70, 70}}},
+    {TextChineseTraditional, 0, {{12, 12}, {12, 12}, {12, 12}, {14, 14}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
+    {TextChineseTraditional, 1, {{14, 14}, {14, 14}, {14, 14}, {16, 16}, {20, 20}, {20, 20}, {28, 28}, {60, 60}}},
+    {TextChineseTraditional, 2, {{16, 16}, {16, 16}, {16, 16}, {18, 18}, {20, 20}, {24, 24}, {32, 32}, {70, 70}}},
+    {TextChineseSimplified, 0, {{12, 12}, {12, 12}, {12, 12}, {14, 14}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
+    {TextChineseSimplified, 1, {{14, 14}, {14, 14}, {14, 14}, {16, 16}, {20, 20}, {20, 20}, {28, 28}, {60, 60}}},
+    {TextChineseSimplified, 2, {{16, 16}, {16, 16}, {16, 16}, {18, 18}, {24, 24}, {24, 24}, {32, 32}, {70, 70}}},
+    {TextJapanese, 0, {{12, 12}, {12, 12}, {12, 12}, {14, 14}, {16, 16}, {16, 16}, {24, 24}, {52, 52}}},
+    {TextJapanese, 1, {{14, 14}, {14, 14}, {14, 14}, {16, 16}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
+    {TextJapanese, 2, {{16, 16}, {16, 16}, {16, 16}, {18, 18}, {20, 20}, {20, 20}, {32, 32}, {70, 70}}},
+};
+static_assert(std::size(levels) * fontsPerLevel == ConstFontCount);
+
+// The body text has all characters of every language.
+constexpr u32 bodyFaces[ConstFontRanges] = {ConstFontFile12, 123043, 281662, 153869, 198020, 152665, 152666,
+                                            152669, 123049, 123055, 123065, 123067, 152684};
+
+u32 ChooseFile(u32 height) {
+    constexpr struct { u32 height, file; } files[] = {
+        {52, ConstFontFile52}, {24, ConstFontFile24}, {16, ConstFontFile16}, {14, ConstFontFile14},
+    };
+    for (const auto& file : files) {
+        if (height >= file.height)
+            return file.file;
+    }
+    return ConstFontFile12;
+}
+
+struct Fonts {
+    ConstFontRecord records[ConstFontCount] = {};
+    FileStreamName  names[ConstFontCount][ConstFontRanges];
+
+    Fonts() {
+        for (u32 i = 0; i < ConstFontCount; ++i) {
+            const auto& level = levels[i / fontsPerLevel];
+            const u32 font = i % fontsPerLevel;
+            records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
+            for (u32 range = 0; range < ConstFontRanges; ++range) {
+                const u32 file = i == 0 ? bodyFaces[range] : range == 0 ? ChooseFile(level.sizes[font].b) : 0;
+                if (file == 0)
+                    continue;
+                names[i][range] = FileIdToName(file);
+                records[i].faces[range] = names[i][range];
+            }
+            constexpr u32 boldFont = 2, bold = 1;
+            if (level.language == TextKorean && font == boldFont)
+                records[i].effects = bold;
+        }
+    }
+};
+
+} // namespace
+
+const ConstFontRecord& ConstFontGet(u32 index) {
+    static const Fonts fonts;
+    ASSERT(index < ConstFontCount);
+    return fonts.records[index];
+}
+
+std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges() {
+    static constexpr FontRange ranges[ConstFontRanges] = {
+        {33, 127}, {161, 255}, {256, 384}, {913, 1120}, {8208, 9835}, {0x3000, 12320}, {12353, 0x3100}, {12549, 12586},
+        {12593, 12687}, {0xAC00, 55204}, {19968, 40870}, {0xF900, 64107}, {65281, 65511},
+    };
+    return ranges;
+}
+
+const TextStyle& ConstTxtStyleGet(u32 style) {
+    const auto Rgb = [](u8 red, u8 green, u8 blue) { return Color32{blue, green, red, 255}; };
+    static const TextStyle styles[ConstTxtStyleCount] = {
+        {0, 0, Rgb(240, 240, 240), u"Body"},
+        {1, 0, Rgb(255, 255, 255), u"Emphasis"},
+        {0, 0, Rgb(180, 180, 180), u"Deemphasis"},
+        {0, 0x42, Rgb(255, 234, 184), u""},
+        {0, 0x42, Rgb(160, 160, 160), u""},
+        {0, 0x42, Rgb(255, 245, 223), u""},
+        {2, 0x40, Rgb(255, 241, 215), u""},
+        {3, 0x40, Rgb(255, 245, 223), u"Header1"},
+        {4, 0x40, Rgb(255, 234, 184), u"Header2"},
+        {6, 0x10, Rgb(235, 215, 160), u"BannerSub"},
+        {7, 0x10, Rgb(255, 235, 180), u""},
+        {5, 0x40, Rgb(240, 240, 240), u""},
+        {0, 0, Rgb(15, 15, 15), u""},
+        {3, 0, Rgb(0, 10, 32), u""},
+        {4, 0, Rgb(0, 21, 71), u""},
+    };
+    ASSERT(style < ConstTxtStyleCount);
+    return styles[style];
+}
