@@ -20,7 +20,7 @@ struct StateEffects {
         effects[D3DRS_FILLMODE] = effects[D3DRS_CULLMODE] = effects[D3DRS_MULTISAMPLEANTIALIAS] = Core::DirtyRaster;
         effects[D3DRS_SRCBLEND] = effects[D3DRS_DESTBLEND] = effects[D3DRS_ALPHABLENDENABLE] = Core::DirtyBlend;
         effects[D3DRS_COLORWRITEENABLE] = Core::DirtyMask;
-        effects[D3DRS_ALPHATESTENABLE] = effects[D3DRS_ALPHAFUNC] = effects[D3DRS_FOGENABLE] = Core::DirtyFragment;
+        effects[D3DRS_ALPHATESTENABLE] = effects[D3DRS_ALPHAFUNC] = Core::DirtyFragment;
         effects[D3DRS_DEPTHBIAS] = Core::DirtyViewport;
         for (DWORD state = D3DRS_STENCILENABLE; state <= D3DRS_STENCILWRITEMASK; ++state)
             effects[state] = Core::DirtyStencil;
@@ -89,7 +89,21 @@ bool Core::MakeContext() {
     // What vertices without these elements read; the others read 0, 0, 0, 1 by themselves.
     gl.VertexAttrib4f(5, 1, 1, 1, 1);
     gl.VertexAttrib4f(6, 1, 1, 1, 1);
+    MakeBlackTextures();
     return true;
+}
+
+// What a unit without a texture reads
+void Core::MakeBlackTextures() {
+    const u32 black = 0xFF000000;
+    gl.GenTextures(2, m_blackTextures);
+    BindForUpload(GL_TEXTURE_2D, m_blackTextures[0]);
+    gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, &black);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+    BindForUpload(GL_TEXTURE_CUBE_MAP, m_blackTextures[1]);
+    for (u32 face = 0; face < 6; ++face)
+        gl.TexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, &black);
+    gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAX_LEVEL, 0);
 }
 
 HRESULT Core::Open(const PresentSetup& setup) {
@@ -168,7 +182,9 @@ void Core::SetDefaults() {
     m_vertexConstants.Clear();
     m_pixelConstants.Clear();
     m_pixelSystem.Clear();
+    m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);
     m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);
+    m_pixelSystem.Set(PixelSystemAlpha, 0, 1, 1, 1);
     for (u32 i = 0; i < 256; ++i)
         m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = u16(257 * i);
     m_gammaChanged = true;
@@ -179,9 +195,8 @@ void Core::SetDefaults() {
     m_depth = m_autoDepth;
 }
 
-static void SetColour(Registers<PixelSystemCount>& registers, u32 index, D3DCOLOR colour) {
-    registers.Set(index, f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255,
-                  f32(colour >> 24) / 255);
+static std::array<f32, 4> ColourOf(D3DCOLOR colour) {
+    return {f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255, f32(colour >> 24) / 255};
 }
 
 HRESULT Core::SetRenderState(DWORD state, DWORD value) {
@@ -191,12 +206,23 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
         return D3D_OK;
     m_render[state] = value;
     m_dirty |= s_effects.effects[state];
-    if (state == D3DRS_FOGCOLOR)
-        SetColour(m_pixelSystem, PixelSystemFog, value);
-    else if (state == D3DRS_TEXTUREFACTOR)
-        SetColour(m_pixelSystem, PixelSystemFactor, value);
-    else if (state == D3DRS_ALPHAREF)
-        m_pixelSystem.Set(PixelSystemAlpha, f32(value & 0xFF), 0, 0, 0);
+    switch (state) {
+    case D3DRS_FOGENABLE: case D3DRS_FOGCOLOR: {
+        std::array<f32, 4> colour = ColourOf(m_render[D3DRS_FOGCOLOR]);
+        m_pixelSystem.Set(PixelSystemFog, colour[0], colour[1], colour[2], m_render[D3DRS_FOGENABLE] ? 0 : 1);
+        break;
+    }
+    case D3DRS_TEXTUREFACTOR:
+        m_pixelSystem.Set(PixelSystemFactor, ColourOf(value).data(), 1);
+        break;
+    case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
+        // Less one, a comparison's value has a bit each for less, equal and more.
+        DWORD passes = m_render[D3DRS_ALPHAFUNC] - 1;
+        m_pixelSystem.Set(PixelSystemAlpha, f32(m_render[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1), f32(passes >> 1 & 1),
+                          f32(passes >> 2 & 1));
+        break;
+    }
+    }
     return D3D_OK;
 }
 
@@ -239,12 +265,12 @@ HRESULT Core::SetTexture(DWORD stage, IDirect3DBaseTexture* face) {
     if (m_textureFace[stage].Get() == face)
         return D3D_OK;
     Texture* texture = TextureOf(face);
-    u32 kinds = m_kinds & ~(3u << stage * 2);
-    if (texture)
-        kinds |= texture->Kind() << stage * 2;
-    if (kinds != m_kinds)
+    u32 textures = (m_textures & ~(1u << stage)) | (texture != nullptr) << stage;
+    u32 cubes = (m_cubes & ~(1u << stage)) | (texture && texture->Cubic()) << stage;
+    if (textures != m_textures || cubes != m_cubes)
         m_dirty |= DirtyFragment;
-    m_kinds = kinds;
+    m_textures = textures;
+    m_cubes = cubes;
     m_texture[stage] = texture;
     m_textureFace[stage] = face;
     m_dirty |= DirtyTextures;
@@ -465,12 +491,9 @@ FragmentKey Core::KeyOfFragment() {
         const PixelSource& source = *m_pixelShader->source;
         key.shader = source.number;
         use = source.use;
-        key.kinds = u16(m_kinds);
-        // Version 2.0 says what it reads; another kind counts as none.
-        if (u32 declared = source.code.samplerKinds) {
-            u32 same = ~(m_kinds ^ declared);
-            key.kinds &= u16(same & same >> 1 & 0x5555) * 3;
-        }
+        // Before version 2.0 the texture decides what its unit reads.
+        u32 decided = source.code.version < 0x0200 ? m_textures : 0;
+        key.cubes = u8((m_cubes & decided) | (source.cubes & ~decided));
     } else {
         for (u32 i = 0; m_stagesChanged; ++i, m_stagesChanged >>= 1) {
             const DWORD* stage = m_stage[i];
@@ -481,20 +504,17 @@ FragmentKey Core::KeyOfFragment() {
         // What follows a disabled stage doesn't count.
         for (u32 i = 0; i < 8 && (m_stageWords[i] & 31) != D3DTOP_DISABLE; ++i)
             key.stages[i] = m_stageWords[i];
-        use = StageUse(key.stages, m_kinds);
-        key.kinds = u16(m_kinds);
+        use = StageUse(key.stages);
+        key.cubes = u8(m_cubes);
+        m_pixelSystem.Set(PixelSystemStages, f32(StagesActive(key.stages, m_textures)), 0, 0, 0);
     }
-    u32 units = 0;
+    key.cubes &= u8(use.units);
     for (u32 i = 0; i < 8; ++i) {
-        units |= (use.units >> i & 1) * 3 << i * 2;
         if (use.links >> i & 1 && m_stage[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
             key.projected |= 1 << i;
     }
-    key.kinds &= u16(units);
-    key.fog = m_render[D3DRS_FOGENABLE] && m_vertexProgram->writes & LinkFog;
     key.missing = u16(use.links & ~m_vertexProgram->writes);
-    DWORD alpha = m_render[D3DRS_ALPHATESTENABLE] ? m_render[D3DRS_ALPHAFUNC] : 0;
-    key.alphaTest = alpha < D3DCMP_ALWAYS ? u8(alpha) : 0;
+    key.alphaTest = m_render[D3DRS_ALPHATESTENABLE] && m_render[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
     return key;
 }
 
@@ -558,16 +578,18 @@ GLuint Core::SamplerFor(u32 unit) {
 void Core::ApplyTextures() {
     for (u32 units = m_fragmentProgram->units; units; units &= units - 1) {
         u32 unit = u32(std::countr_zero(units));
-        Texture& texture = *m_texture[unit];
-        if (texture.NeedsUpload())
-            texture.Upload();
-        GLuint& bound = m_bound[unit][texture.Kind() - 1];
-        if (bound != texture.Name()) {
+        bool cubic = m_fragmentProgram->cubes >> unit & 1;
+        Texture* texture = m_texture[unit];
+        GLuint name = m_blackTextures[cubic];
+        if (texture && texture->Cubic() == cubic && (!texture->NeedsUpload() || texture->Upload()))
+            name = texture->Name();
+        GLuint& bound = m_bound[unit][cubic];
+        if (bound != name) {
             if (m_unit != unit)
                 gl.ActiveTexture(GL_TEXTURE0 + unit);
             m_unit = unit;
-            gl.BindTexture(texture.Kind() == TextureCubic ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture.Name());
-            bound = texture.Name();
+            gl.BindTexture(cubic ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
+            bound = name;
         }
         if (m_samplersChanged >> unit & 1) {
             GLuint sampler = SamplerFor(unit);

@@ -107,7 +107,7 @@ public:
     const Shape& GetShape() const { return m_shape; }
     GLuint Name() const { return m_name; }
     u64    Id() const { return m_id; }
-    u32    Kind() const { return m_shape.cubic ? TextureCubic : TextureFlat; }
+    bool   Cubic() const { return m_shape.cubic; }
     Core&  GetCore() const { return m_core; }
     IDirect3DBaseTexture& Face() const { return m_face; }
 
@@ -345,6 +345,7 @@ private:
     ~Core();
     void    MakeCurrent();
     bool    MakeContext();
+    void    MakeBlackTextures();
     HRESULT MakeBackBuffer();
     void    SetDefaults();
     void    Unbind();
@@ -389,7 +390,7 @@ private:
     DWORD m_sampler[8][16] = {};
     Ref<IDirect3DBaseTexture> m_textureFace[8];
     Texture* m_texture[8] = {};
-    u32 m_kinds = 0;                                 // two bits for each stage
+    u32 m_textures = 0, m_cubes = 0;                 // a bit for each stage: it has a texture, and that is a cube
     Ref<VertexShader> m_vertexShader;
     Ref<PixelShader> m_pixelShader;
     Registers<256> m_vertexConstants;
@@ -414,6 +415,7 @@ private:
     GLuint m_pipeline = 0;
     u32    m_unit = 0;
     GLuint m_bound[8][2] = {};               // flat, cubic
+    GLuint m_blackTextures[2] = {};          // of one texel
     GLuint m_boundSampler[8] = {};
     u32    m_samplersChanged = 0xFF;         // a bit for each unit
     std::unordered_map<u64, GLuint> m_samplers;

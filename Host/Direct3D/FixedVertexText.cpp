@@ -2,13 +2,13 @@
 
 VertexText FixedVertexTextMake(const FixedVertexKey& key) {
     VertexText out;
-    out.writes = LinkAll & ~LinkFog & ~LinkColour1;
+    out.writes = LinkAll & ~LinkColour1;
     std::string& text = out.text;
     text = VertexHead + VertexLinks(out.writes);
     text += "layout(location = 0) in vec4 position;\nlayout(location = 5) in vec4 colour;\n";
     for (u32 i = 0; i < 8; ++i)
         text += TextOf("layout(location = %u) in vec4 set%u;\n", 7 + i, i);
-    text += "void main() {\n    D0 = colour;\n";
+    text += "void main() {\n    D0 = colour;\n    Fog = 1.0;\n";
     for (u32 i = 0; i < 8; ++i)
         text += TextOf("    T%u = set%u;\n", i, key.coordinateIndex[i] & 7);
     // x and y are pixels of the target, the fourth value is 1 / w.

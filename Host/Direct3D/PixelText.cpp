@@ -23,27 +23,32 @@ std::string FragmentHead(const FragmentKey& key, const FragmentUse& use) {
             text += TextOf("const vec4 T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
         else if (use.links & bit)
             text += TextOf("layout(location = %u) in vec4 T%u;\n", 3 + i, i);
-        if (use.units & 1 << i && key.kinds >> i * 2 & 3)
-            text += TextOf("uniform %s S%u;\n", (key.kinds >> i * 2 & 3) == TextureCubic ? "samplerCube" : "sampler2D", i);
+        if (use.units & 1 << i)
+            text += TextOf("uniform %s S%u;\n", key.cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
     }
     return text;
 }
 
 std::string FragmentTail(const FragmentKey& key, const char* colour, bool clamp) {
-    std::string text = TextOf(clamp ? "    result = clamp(%s, 0.0, 1.0);\n" : "    result = %s;\n", colour);
-    if (key.fog)
-        text += TextOf("    result.rgb = mix(ps[%u].rgb, result.rgb, Fog);\n", PixelSystemFog);
-    static constexpr const char* comparisons[] = {"", "", "<", "==", "<=", ">", "!=", ">="};
-    if (key.alphaTest == D3DCMP_NEVER)
-        text += "    discard;\n";
-    else if (key.alphaTest && key.alphaTest < D3DCMP_ALWAYS)
-        text += TextOf("    if (!(floor(result.a * 255.0 + 0.5) %s ps[%u].x))\n        discard;\n",
-                       comparisons[key.alphaTest], PixelSystemAlpha);
+    std::string text = TextOf("    vec4 fog = ps[%u];\n", PixelSystemFog);
+    text += TextOf(clamp ? "    result = clamp(%s, 0.0, 1.0);\n"
+                         : "    result = fog.w > 0.0 ? %s : clamp(%s, 0.0, 1.0);\n", colour, colour);
+    text += "    result.rgb = mix(fog.rgb, result.rgb, max(Fog, fog.w));\n";
+    if (key.alphaTest)
+        text += TextOf("    vec4 test = ps[%u];\n"
+                       "    float alpha = floor(clamp(result.a, 0.0, 1.0) * 255.0 + 0.5);\n"
+                       "    if ((alpha < test.x ? test.y : alpha > test.x ? test.w : test.z) == 0.0)\n"
+                       "        discard;\n", PixelSystemAlpha);
     return text + "}\n";
+}
+
+std::string FragmentSample(const FragmentKey& key, u32 unit, const std::string& at, const char* bias) {
+    return TextOf(key.cubes >> unit & 1 ? "texture(S%u, (%s).xyz%s)" : "texture(S%u, (%s).xy%s)", unit, at.c_str(), bias);
 }
 
 FragmentUse PixelUse(const ShaderCode& code) {
     FragmentUse use;
+    use.links = LinkFog;
     use.constants = TextConstants(code);
     bool old = code.version <= 0x0103;
     for (const ShaderInstruction& instruction : code.instructions) {
@@ -92,13 +97,8 @@ public:
     }
 
 private:
-    // A unit without a texture reads black.
     std::string Sample(u32 unit, const std::string& at, const char* bias = "") const {
-        switch (m_key.kinds >> unit * 2 & 3) {
-        case TextureFlat: return TextOf("texture(S%u, (%s).xy%s)", unit, at.c_str(), bias);
-        case TextureCubic: return TextOf("texture(S%u, (%s).xyz%s)", unit, at.c_str(), bias);
-        }
-        return "vec4(0.0, 0.0, 0.0, 1.0)";
+        return FragmentSample(m_key, unit, at, bias);
     }
 
     std::string Coordinate(u32 stage) const {
@@ -223,13 +223,10 @@ private:
 
 std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key) {
     FragmentUse use = PixelUse(code);
-    if (key.fog)
-        use.links |= LinkFog;
     bool modern = code.version == 0x0200;
     std::string text = FragmentHead(key, use) + TextFunctions + "void main() {\n" + TextTemporaries(code);
-    if (modern) {
+    if (modern)
         text += "    vec4 oC = vec4(0.0);\n";
-    }
     // In old shaders t holds what was read from the stage; later on it is the coordinate itself.
     for (u32 i = 0; i < 8; ++i) {
         if (code.version <= 0x0103 && i < 4)
@@ -239,5 +236,5 @@ std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key) {
     }
     text += PixelWriter(code, key).Text();
     // Results of version 2.0 keep their range for floating-point targets; fixed-point ones clamp by themselves.
-    return text + FragmentTail(key, modern ? "oC" : "r0", !modern || key.fog || key.alphaTest);
+    return text + FragmentTail(key, modern ? "oC" : "r0", !modern);
 }

@@ -106,18 +106,14 @@ std::shared_ptr<VertexSource> Programs::ReadVertex(const DWORD* code) {
     return m_vertexSources[std::move(words)] = source;
 }
 
-// The kinds that a shader's textures most likely have; draws with others make programs of their own.
-static u16 LikelyKinds(const PixelSource& source) {
-    u32 kinds = source.code.samplerKinds;
-    if (source.code.version < 0x0200) {
-        for (u32 i = 0; i < 8; ++i)
-            kinds |= (source.use.units >> i & 1) * TextureFlat << i * 2;
-        for (const ShaderInstruction& instruction : source.code.instructions) {
-            if (instruction.opcode >= OpTexm3x3tex && instruction.opcode <= OpTexm3x3vspec)
-                kinds ^= (TextureFlat ^ TextureCubic) << instruction.to.number * 2;
-        }
+// The units that most likely read cube textures. Version 2.0 says so; before that, reflections look into cubes.
+static u8 LikelyCubes(const ShaderCode& code) {
+    u32 cubes = code.cubes;
+    for (const ShaderInstruction& instruction : code.instructions) {
+        if (instruction.opcode >= OpTexm3x3tex && instruction.opcode <= OpTexm3x3vspec)
+            cubes |= 1u << instruction.to.number;
     }
-    return u16(kinds);
+    return u8(cubes);
 }
 
 std::shared_ptr<PixelSource> Programs::ReadPixel(const DWORD* code) {
@@ -130,15 +126,14 @@ std::shared_ptr<PixelSource> Programs::ReadPixel(const DWORD* code) {
     if (!ShaderRead(code, true, source->code))
         return nullptr;
     source->use = PixelUse(source->code);
+    source->cubes = LikelyCubes(source->code);
     source->number = u32(m_pixelByNumber.size()) + 1;
     m_pixelByNumber.push_back(source);
 
     FragmentKey key;
     key.shader = source->number;
-    key.kinds = LikelyKinds(*source);
-    bool fine = Fragment(key)->name;
-    key.fog = 1;
-    if (!fine || !Fragment(key)->name)
+    key.cubes = source->cubes;
+    if (!Fragment(key)->name)
         return nullptr;
     return m_pixelSources[std::move(words)] = source;
 }
@@ -168,14 +163,15 @@ FragmentProgram* Programs::Fragment(const FragmentKey& key) {
         return program.get();
     program = std::make_unique<FragmentProgram>();
     const PixelSource* source = key.shader ? m_pixelByNumber[key.shader - 1].get() : nullptr;
-    FragmentUse use = source ? source->use : StageUse(key.stages, key.kinds);
+    FragmentUse use = source ? source->use : StageUse(key.stages);
     program->name = Build(GL_FRAGMENT_SHADER, source ? PixelTextMake(source->code, key) : StageTextMake(key));
     if (!program->name)
         return program.get();
+    program->units = use.units;
+    program->cubes = key.cubes;
     for (u32 i = 0; i < 8; ++i) {
-        if (!(use.units >> i & 1) || !(key.kinds >> i * 2 & 3))
+        if (!(use.units >> i & 1))
             continue;
-        program->units |= 1 << i;
         GLint location = gl.GetUniformLocation(program->name, TextOf("S%u", i).c_str());
         if (location >= 0)
             gl.ProgramUniform1i(program->name, location, GLint(i));

@@ -76,7 +76,7 @@ struct VertexProgram {
 
 struct FragmentProgram {
     GLuint name = 0;
-    u32 units = 0;
+    u32 units = 0, cubes = 0;                // a bit for each texture unit: it is read; what is read is a cube
     RegisterArray constants, system;
 };
 
@@ -89,6 +89,7 @@ struct PixelSource {
     u32 number = 0;                          // FragmentKey::shader
     ShaderCode code;
     FragmentUse use;
+    u8  cubes = 0;                           // the units that read cubes when no texture says otherwise
 };
 
 // The programs of one context. They stay until it goes: shaders that are made again find theirs.

@@ -59,7 +59,7 @@ struct ShaderCode {
     std::vector<ShaderInstruction> instructions;
     std::vector<ShaderInput> inputs; // vertex shaders with declarations
     bool declares = false;
-    u32 samplerKinds = 0;            // pixel shaders 2.0: two bits for each sampler, as in FragmentKey::kinds
+    u8  samplers = 0, cubes = 0;     // pixel shaders 2.0: a bit for each declared sampler, and for each that is a cube
 };
 
 // False for anything that the translation doesn't know. Reads up to the end token.
@@ -69,7 +69,8 @@ bool ShaderRead(const DWORD* code, bool pixel, ShaderCode& out);
 constexpr u32 VertexLocations = 16;
 s32  VertexLocation(u32 usage, u32 usageIndex);      // -1 for an element that has none
 
-// What passes from the vertex to the fragment program: a bit for each
+// What passes from the vertex to the fragment program: a bit for each. Every vertex program writes the first colour and
+// the fog.
 enum : u32 { LinkCoordinate0 = 1, LinkColour0 = 0x100, LinkColour1 = 0x200, LinkFog = 0x400, LinkAll = 0x7FF };
 
 // Uniforms of a vertex program: vc, the constants, and vs, the system's values
@@ -77,11 +78,13 @@ enum : u32 { VertexSystemClip = 0,   // x, y: shift to the pixel centre, z: dept
              VertexSystemView = 1,   // x, y, 2 / width, 2 / height of the viewport
              VertexSystemCount = 2 };
 // and of a fragment program: pc and ps
-enum : u32 { PixelSystemFog = 0, PixelSystemFactor = 1,
-             PixelSystemAlpha = 2,   // x: the reference of the alpha test, 0 to 255
-             PixelSystemBump = 3,    // 8 matrices (00, 01, 10, 11)
-             PixelSystemLuminance = 11,  // 8 pairs (scale, offset)
-             PixelSystemCount = 19 };
+enum : u32 { PixelSystemFog = 0,     // the colour; w: 1 while there is no fog
+             PixelSystemFactor = 1,
+             PixelSystemAlpha = 2,   // alpha test: the reference, 0 to 255, then whether less, equal and more pass
+             PixelSystemStages = 3,  // x: the number of texture stages that run
+             PixelSystemBump = 4,    // 8 matrices (00, 01, 10, 11)
+             PixelSystemLuminance = 12,  // 8 pairs (scale, offset)
+             PixelSystemCount = 20 };
 
 struct VertexText {
     std::string text;
@@ -103,18 +106,15 @@ struct FixedVertexKey {
 };
 VertexText FixedVertexTextMake(const FixedVertexKey& key);
 
-enum TextureKind : u32 { TextureNone = 0, TextureFlat = 1, TextureCubic = 2 };
-
-// All that a fragment program depends on.
+// All that a fragment program depends on. What may change from draw to draw (fog, the alpha test's numbers, a texture
+// that hasn't arrived yet) is left to uniforms: it would cost a new program in the middle of play.
 struct FragmentKey {
     u32 shader = 0;                  // number of the pixel shader's code; 0: texture stages
     u32 stages[8] = {};              // their operations and arguments, see StageWord; 0 ends them
-    u16 kinds = 0;                   // two bits for each unit: the TextureKind bound to it
     u16 missing = 0;                 // the Link bits that the vertex program doesn't write but this one reads
+    u8  cubes = 0;                   // a bit for each unit: it reads a cube texture
     u8  projected = 0;               // a bit for each stage
-    u8  alphaTest = 0;               // a D3DCMP value; 0: off
-    u8  fog = 0;
-    u8  unused = 0;
+    u32 alphaTest = 0;               // 1: there is one, which costs the early depth test
     bool operator==(const FragmentKey&) const = default;
 };
 
@@ -129,7 +129,9 @@ struct FragmentUse {
     u32 constants = 0;
 };
 FragmentUse PixelUse(const ShaderCode& code);
-FragmentUse StageUse(const u32 (&stages)[8], u32 kinds);
+FragmentUse StageUse(const u32 (&stages)[8]);
+// The stages that run: up to a disabled one, or one that wants a texture and has none. textures: a bit for each stage
+u32 StagesActive(const u32 (&stages)[8], u32 textures);
 
 std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key);
 std::string StageTextMake(const FragmentKey& key);
@@ -137,6 +139,7 @@ std::string StageTextMake(const FragmentKey& key);
 // Shared by both: the head with its inputs, and what follows the colour: clamp, fog, alpha test
 std::string FragmentHead(const FragmentKey& key, const FragmentUse& use);
 std::string FragmentTail(const FragmentKey& key, const char* colour, bool clamp);
+std::string FragmentSample(const FragmentKey& key, u32 unit, const std::string& at, const char* bias = "");
 
 std::string TextOf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string TextOfFloat(f32 value);

@@ -50,17 +50,6 @@ struct Stage {
     u32 colourArguments[2], alphaArguments[2];
 };
 
-// The stages that run: up to a disabled one, or one that wants a texture and has none
-u32 StagesActive(const u32 (&stages)[8], u32 kinds) {
-    u32 count = 0;
-    for (; count < 8; ++count) {
-        Stage stage(stages[count]);
-        if (stage.colourOp <= D3DTOP_DISABLE || (stage.Reads(D3DTA_TEXTURE) && !(kinds >> count * 2 & 3)))
-            break;
-    }
-    return count;
-}
-
 std::string Argument(u32 argument) {
     static constexpr const char* names[] = {"D0", "C", "T", "F"};
     std::string name = names[argument & 3];
@@ -84,10 +73,20 @@ u32 StageWord(u32 colourOp, u32 colourArg1, u32 colourArg2, u32 alphaOp, u32 alp
            operation(alphaOp) << 15 | argument(alphaArg1) << 20 | argument(alphaArg2) << 25;
 }
 
-FragmentUse StageUse(const u32 (&stages)[8], u32 kinds) {
+u32 StagesActive(const u32 (&stages)[8], u32 textures) {
+    u32 count = 0;
+    for (; count < 8; ++count) {
+        Stage stage(stages[count]);
+        if (stage.colourOp <= D3DTOP_DISABLE || (stage.Reads(D3DTA_TEXTURE) && !(textures >> count & 1)))
+            break;
+    }
+    return count;
+}
+
+FragmentUse StageUse(const u32 (&stages)[8]) {
     FragmentUse use;
-    use.links = LinkColour0;
-    u32 active = StagesActive(stages, kinds);
+    use.links = LinkColour0 | LinkFog;
+    u32 active = StagesActive(stages, ~0u);
     for (u32 i = 0; i < active; ++i) {
         if (!Stage(stages[i]).Reads(D3DTA_TEXTURE))
             continue;
@@ -98,22 +97,18 @@ FragmentUse StageUse(const u32 (&stages)[8], u32 kinds) {
 }
 
 std::string StageTextMake(const FragmentKey& key) {
-    FragmentUse use = StageUse(key.stages, key.kinds);
-    if (key.fog)
-        use.links |= LinkFog;
+    FragmentUse use = StageUse(key.stages);
     std::string text = FragmentHead(key, use);
-    text += TextOf("void main() {\n    vec4 C = D0, F = ps[%u];\n", PixelSystemFactor);
-    u32 active = StagesActive(key.stages, key.kinds);
+    text += TextOf("vec4 Stages() {\n    vec4 C = D0, F = ps[%u];\n    vec2 shift = vec2(0.0);\n", PixelSystemFactor);
+    u32 active = StagesActive(key.stages, ~0u);
     bool shifted = false;
     for (u32 i = 0; i < active; ++i) {
         Stage stage(key.stages[i]);
         text += "    {\n";
         if (use.units >> i & 1) {
-            bool cubic = (key.kinds >> i * 2 & 3) == TextureCubic;
-            std::string at = TextOf(key.projected >> i & 1 ? "T%u.%s / T%u.w" : "T%u.%s", i, cubic ? "xyz" : "xy", i);
-            if (shifted)
-                at += cubic ? " + vec3(shift, 0.0)" : " + shift";
-            text += TextOf("    vec4 T = texture(S%u, %s);\n", i, at.c_str());
+            text += TextOf("    if (ps[%u].x <= %u.0)\n        return C;\n", PixelSystemStages, i);
+            std::string at = TextOf(key.projected >> i & 1 ? "T%u / T%u.w" : "T%u", i, i);
+            text += "    vec4 T = " + FragmentSample(key, i, shifted ? at + " + vec4(shift, 0.0, 0.0)" : at) + ";\n";
         }
         shifted = stage.colourOp == D3DTOP_BUMPENVMAP;
         const Operation& colour = FindOperation(stage.colourOp);
@@ -136,6 +131,5 @@ std::string StageTextMake(const FragmentKey& key) {
             compute("a", alpha, stage.alphaArguments);
         text += "    C = clamp(next, 0.0, 1.0);\n    }\n";
     }
-    text.insert(text.find("    vec4 C = D0"), "    vec2 shift = vec2(0.0);\n");
-    return text + FragmentTail(key, "C", true);
+    return text + "    return C;\n}\nvoid main() {\n" + FragmentTail(key, "Stages()", true);
 }

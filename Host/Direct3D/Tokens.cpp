@@ -152,8 +152,8 @@ private:
             u32 kind = usage >> 27 & 0xF;
             if (to.number >= 8 || (kind != 2 && kind != 3))
                 return false;
-            m_out.samplerKinds &= ~(3u << to.number * 2);
-            m_out.samplerKinds |= (kind == 2 ? TextureFlat : TextureCubic) << to.number * 2;
+            m_out.samplers |= u8(1 << to.number);
+            m_out.cubes = u8((m_out.cubes & ~(1 << to.number)) | (kind == 3) << to.number);
             return true;
         }
         s32 location = VertexLocation(usage & 0x1F, usage >> 16 & 0xF);
@@ -258,7 +258,7 @@ private:
             return m_out.pixel && last < (m_version == Ps1 ? 4u : m_version == Ps14 ? 6u : 8u);
         case RegisterSampler:
             return m_version == Ps2 && instruction.opcode == OpTex && index == 1 && last < 8 &&
-                   (m_out.samplerKinds >> last * 2 & 3);
+                   (m_out.samplers >> last & 1);
         }
         return false;
     }

@@ -44,13 +44,12 @@ bool VertexTextMake(const ShaderCode& code, VertexText& out) {
     char fog = 'x';                  // fog is one number: the first component written
     out = {};
     out.constants = TextConstants(code);
+    out.writes = LinkColour0 | LinkFog;
     for (const ShaderInstruction& instruction : code.instructions) {
         const ShaderParameter& to = instruction.to;
         address = address || (to.type == RegisterAddress && to.mask);
-        if (to.type == RegisterRasterizer && to.number == 1) {
-            out.writes |= LinkFog;
+        if (to.type == RegisterRasterizer && to.number == 1)
             fog = "xyzw"[__builtin_ctz(to.mask)];
-        }
         if (to.type == RegisterColourOut)
             out.writes |= LinkColour0 << to.number;
         if (to.type == RegisterCoordinateOut)
@@ -105,12 +104,10 @@ bool VertexTextMake(const ShaderCode& code, VertexText& out) {
     }
     text += writer.Text();
 
-    if (out.writes & LinkColour0)
-        text += "    D0 = clamp(oD0, 0.0, 1.0);\n";
+    text += "    D0 = clamp(oD0, 0.0, 1.0);\n";
     if (out.writes & LinkColour1)
         text += "    D1 = clamp(oD1, 0.0, 1.0);\n";
-    if (out.writes & LinkFog)
-        text += TextOf("    Fog = clamp(oFog.%c, 0.0, 1.0);\n", fog);
+    text += TextOf("    Fog = clamp(oFog.%c, 0.0, 1.0);\n", fog);
     for (u32 i = 0; i < 8; ++i) {
         if (out.writes & LinkCoordinate0 << i)
             text += TextOf("    T%u = oT%u;\n", i, i);

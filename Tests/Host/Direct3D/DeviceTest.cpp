@@ -306,6 +306,31 @@ TEST(Direct3D, TheSecondStartCompilesNothing) {
     EXPECT_EQ(start(nullptr), 0u);
 }
 
+TEST(Direct3D, ChangesInPlayNeedNoNewPrograms) {
+    TestCache cache;
+    Scene scene;
+    auto texture = scene.Texture(1, 1, {0xFF00FF00});
+    auto vertex = scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0\nmov oT0, v0\nmov oFog, c0.x");
+    auto pixel = scene.PixelShader("ps_1_1\ntex t0\nadd r0, t0, v0");
+    scene.device->SetVertexShader(vertex);
+    for (IDirect3DPixelShader9* shader : {static_cast<IDirect3DPixelShader9*>(nullptr), pixel.object}) {
+        scene.device->SetPixelShader(shader);
+        scene.device->SetTexture(0, texture);
+        scene.device->SetRenderState(D3DRS_ALPHATESTENABLE, 1);
+        scene.device->SetRenderState(D3DRS_ALPHAFUNC, D3DCMP_GREATER);
+        scene.Cover();
+        u32 compiled = HostD3dProgramsCompiled();
+        for (DWORD fog : {1, 0}) {
+            scene.device->SetRenderState(D3DRS_FOGENABLE, fog);
+            scene.device->SetRenderState(D3DRS_ALPHAREF, 17 * fog);
+            scene.device->SetRenderState(D3DRS_ALPHAFUNC, fog ? D3DCMP_NOTEQUAL : D3DCMP_LESS);
+            scene.device->SetTexture(0, fog ? nullptr : texture.object);     // not loaded yet
+            scene.Cover();
+        }
+        EXPECT_EQ(HostD3dProgramsCompiled(), compiled) << (shader ? "pixel shader" : "texture stages");
+    }
+}
+
 TEST(Direct3D, PreparingDrawsNothing) {
     TestCache cache;
     Scene scene;
