@@ -3,6 +3,8 @@
 #include "Host/HostInternal.h"
 #include "Host/HostWindowState.h"
 
+#include <limits>
+
 namespace {
 
 // An input method that is told to stop may still commit what it had; it comes within this time.
@@ -107,8 +109,11 @@ void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length)
     }
     Ime().composing = window;
     Ime().text = text;
-    s32 caret = UnitsOf(text, start);
-    HostMessageQueue(window, HostMsgImeText, caret, UnitsOf(text, start + length) - caret, 0, 0, HostTextFromUtf8(text).c_str());
+    // Without a selected part input methods give a length of -1; those that don't tell the caret either give 0, -1.
+    if (length < 0)
+        start = start ? start : std::numeric_limits<s32>::max();
+    s32 caret = UnitsOf(text, start), end = length > 0 ? UnitsOf(text, start + length) : caret;
+    HostMessageQueue(window, HostMsgImeText, caret, end - caret, 0, 0, HostTextFromUtf8(text).c_str());
 }
 
 bool HostImeCommit(HostWindow* window, const char* text) {

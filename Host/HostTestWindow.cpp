@@ -53,6 +53,7 @@ void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length
 }
 
 void HostTestMouse(HostWindow* window, s32 x, s32 y) {
+    HostTestWindow(window, HostTestEvent::Enter);
     SDL_Event event = MakeEvent(SDL_MOUSEMOTION, window);
     event.motion.x = x;
     event.motion.y = y;
@@ -81,7 +82,7 @@ void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
     static constexpr u8 kEvents[] = {
         SDL_WINDOWEVENT_FOCUS_GAINED, SDL_WINDOWEVENT_FOCUS_LOST, SDL_WINDOWEVENT_RESIZED, SDL_WINDOWEVENT_MOVED,
         SDL_WINDOWEVENT_CLOSE, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_MAXIMIZED, SDL_WINDOWEVENT_RESTORED,
-        SDL_WINDOWEVENT_EXPOSED, SDL_WINDOWEVENT_LEAVE};
+        SDL_WINDOWEVENT_EXPOSED, SDL_WINDOWEVENT_ENTER, SDL_WINDOWEVENT_LEAVE};
     SDL_Event made = MakeEvent(SDL_WINDOWEVENT, window);
     made.window.event = kEvents[u32(event)];
     made.window.data1 = x;

@@ -13,7 +13,7 @@ void HostTestMouse(HostWindow* window, s32 x, s32 y);
 void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks = 1);
 void HostTestWheel(HostWindow* window, f32 notches);
 
-enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maximise, Restore, Expose, Leave };
+enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maximise, Restore, Expose, Enter, Leave };
 void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x = 0, s32 y = 0);
 
 // What was painted last: alpha, red, green, blue from the highest byte down, top row first.

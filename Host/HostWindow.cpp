@@ -186,6 +186,7 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
     HostRect before = window->client;
     window->client = client;
     window->settled = HostNowMs() + kSettleMs;
+    window->placed = true;
     if (client.left != before.left || client.top != before.top)
         Send(window, HostMsgMove, client.left, client.top);
     if (!IsWindow(window))
@@ -194,11 +195,26 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgSize, Width(client), Height(client), HostSizeNormal);
 }
 
+// A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's corner.
+bool IsOffByFrame(HostWindow* window) {
+    HostRect insets = {};
+    SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
+    return (insets.left || insets.top) && window->seen.left == window->client.left + insets.left &&
+           window->seen.top == window->client.top + insets.top;
+}
+
 void SettleGeometry(HostWindow* window) {
     if (!window->moved || window->fullScreen || window->minimised || HostNowMs() < window->settled)
         return;
     window->moved = false;
     HostRect before = window->client, now = window->seen;
+    if (std::exchange(window->placed, false) && IsOffByFrame(window)) {
+        SDL_SetWindowPosition(window->sdl, before.left, before.top);
+        window->seen = ReadGeometry(window);
+        window->moved = true;
+        window->settled = HostNowMs() + kSettleMs;
+        return;
+    }
     window->client = now;
     if (now.left != before.left || now.top != before.top)
         HostMessageQueue(window, HostMsgMove, now.left, now.top);
@@ -225,7 +241,7 @@ void SettleFocus() {
             HostMessageQueue(from, HostMsgActivateApp, 0, 0, 0);
         HostMessageQueue(from, HostMsgFocusOut);
         if (s.capture == from) {
-            s.capture = nullptr;
+            HostWindowCapture(nullptr);
             HostMessageQueue(from, HostMsgCaptureLost);
         }
     }
@@ -292,11 +308,12 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         HostCursorEnter(window);
         break;
     case SDL_WINDOWEVENT_LEAVE:
-        if (s.pointerIn == window) {
-            s.pointerIn = nullptr;
-            HostCursorEnter(nullptr);
-        }
-        HostMessageQueue(window, HostMsgMouseLeave);
+        if (s.pointerIn != window)
+            break;
+        s.pointerIn = nullptr;
+        HostCursorEnter(nullptr);
+        if (s.capture != window)
+            HostMessageQueue(window, HostMsgMouseLeave);
         break;
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         s.newFocus = window;
@@ -388,7 +405,7 @@ void Translate(const SDL_Event& event) {
         if (HostWindow* window = WindowOf(event.motion.windowID)) {
             if (SDL_GetRelativeMouseMode()) {
                 QueueMove(window, event.motion.xrel, event.motion.yrel, HostMouseRelative);
-            } else {
+            } else if (window == S().pointerIn || window == S().capture) {
                 s32 x = event.motion.x, y = event.motion.y;
                 ToClient(window, x, y);
                 QueueMove(window, x, y, 0);
@@ -516,7 +533,9 @@ void ShowNow(HostWindow* window, HostShow how) {
         if (!window->shown) {
             window->shown = true;
             window->settled = HostNowMs() + kSettleMs;
+            HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
+            HostWindowPlaceClient(window, false);
         }
         break;
     case HostShow::Minimise:
@@ -761,6 +780,8 @@ void HostWindowCapture(HostWindow* windowOrNull) {
     }
     s.capture = windowOrNull;
     SDL_CaptureMouse(SDL_bool(windowOrNull != nullptr));
+    if (before && before != s.pointerIn)
+        HostMessageQueue(before, HostMsgMouseLeave);              // it went out while it was held
     if (before && windowOrNull)
         Send(before, HostMsgCaptureLost);
 }
@@ -816,6 +837,11 @@ bool HostMessageGet(HostMessage& out) {
         Collect();
         {
             std::lock_guard guard(s.lock);
+            // These come again and again: a slow program would never see the end.
+            if (s.quit)
+                std::erase_if(s.queue, [](const Queued& queued) {
+                    return queued.message.kind == HostMsgTimer || queued.message.kind == HostMsgPaint;
+                });
             if (!s.queue.empty()) {
                 Queued next = std::move(s.queue.front());
                 s.queue.pop_front();

@@ -20,6 +20,7 @@ struct HostWindow {
     HostRect seen = {};               // as the window system last told
     HostRect windowed = {};           // client before full screen
     bool     moved = false;           // seen is new
+    bool     placed = false;          // the program set the position, and nothing else has happened since
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
     bool     pressed = false;         // a button went down since the window last lost the keyboard: it may have the mouse
@@ -41,6 +42,8 @@ HostWindow* HostWindowFocus();                                    // has the key
 bool HostMayOpenWindow();                                         // no other thread owns the windows
 void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
+
+void HostWindowPlaceClient(HostWindow* window, bool on);           // its position means the client area's (HostWindowX11)
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
