@@ -26,6 +26,7 @@ struct W9xPool {
     HostWaitable* work = HostEventCreate(false, false);
     HostWaitable* quit = HostEventCreate(true, false);
     std::atomic<bool> hasPoller{false};
+    std::atomic<u32> wakes{0};                  // of the callbacks
 
     W9xPool() { ASSERT(stop && work && quit); }
 
@@ -39,17 +40,23 @@ struct W9xPool {
         return lastKey;
     }
 
-    // The first job whose owner has none running.
-    ExeJob* Take() {
+    // The first job whose owner has none running. hasMore tells whether the other worker can take one, too.
+    ExeJob* Take(bool& hasMore) {
         const std::lock_guard locked(lock);
+        ExeJob* job = FirstFree();
+        if (job)
+            running.AddTail(job);
+        hasMore = FirstFree() != nullptr;
+        return job;
+    }
+
+    ExeJob* FirstFree() {
         for (ExeJob& job : pending) {
             bool ownerIsBusy = false;
             for (const ExeJob& other : running)
                 ownerIsBusy |= other.m_owner == job.m_owner;
-            if (!ownerIsBusy) {
-                running.AddTail(&job);
+            if (!ownerIsBusy)
                 return &job;
-            }
         }
         return nullptr;
     }
@@ -96,18 +103,23 @@ void W9xPool::Work(u32 worker) {
         if (!isPoller)
             isPoller = !hasPoller.exchange(true);
         if (isPoller) {
+            const u32 wakesBefore = wakes;
             timeoutMs = ExePollRun(ExeClockRead(clock), worker);
             if (timeoutMs) {
                 isPoller = false;
                 hasPoller = false;
+                // A wake during the pass may have come too late for it, and the other worker could not poll then.
+                if (wakes != wakesBefore)
+                    continue;
             } else if (!wasPoller && HasPending()) {
                 HostEventSet(work);             // this worker may have been woken for the job that it now leaves
             }
         }
         if (!isPoller) {
-            if (ExeJob* job = Take()) {
-                if (timeoutMs != ExePollIdle)
-                    HostEventSet(work);         // the other one polls meanwhile
+            bool hasMore;
+            if (ExeJob* job = Take(hasMore)) {
+                if (hasMore || timeoutMs != ExePollIdle)
+                    HostEventSet(work);         // the other one goes on with the jobs and the callbacks meanwhile
                 job->Run();
                 if (Finish(job))
                     HostEventSet(work);
@@ -171,6 +183,7 @@ bool ExeWaitJob(u32 key, u32 timeoutMs) {
 }
 
 void ExePollWake() {
+    ++Pool().wakes;
     HostEventSet(Pool().work);
 }
 

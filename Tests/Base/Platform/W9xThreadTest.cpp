@@ -61,6 +61,7 @@ TEST(WorkerPool, JobsOfOneOwnerKeepTheirOrderAndOthersRunBeside) {
 // While a callback keeps asking to be called again, one worker polls and the other does the jobs.
 TEST(WorkerPool, JobsAreDoneWhileACallbackPollsWithoutPause) {
     static std::atomic<u32> calls, inside, overlaps, workers;
+    calls = workers = 0;
     const ExePollProc poll = [](u32, u32 worker) -> u32 {
         overlaps += ++inside != 1;
         workers |= worker;
@@ -107,6 +108,22 @@ TEST(WorkerPool, TheSmallestWishDecidesAndAWakeComesAtOnce) {
     ExePollRemove(idle);
     ExePollRemove(never);
     ExePollRemove(never);
+}
+
+// The other worker takes the wake and finds that it may not poll.
+TEST(WorkerPool, AWakeDuringAPassIsNotLost) {
+    static std::atomic<u32> calls;
+    calls = 0;
+    const ExePollProc proc = [](u32, u32) -> u32 {
+        if (++calls == 1) {
+            ExePollWake();
+            HostSleep(50);
+        }
+        return ExePollIdle;
+    };
+    ExePollAdd(proc);
+    EXPECT_TRUE(Soon([] { return calls > 1; }));
+    ExePollRemove(proc);
 }
 
 TEST(ExeThread, IsListedUnderItsCutNameWhileItRuns) {
