@@ -22,8 +22,8 @@ u32 HoldLock(const void* data, u32) {
     const bool giveBack = *static_cast<const u8*>(data);
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen("test", state);
-    const u32 answer = u32(state);
-    HostSleep(150);
+    const u32 answer = u32(HostNamedLockWait(lock, HostForever));
+    HostNamedLockWait(HostNamedLockOpen("holder may end", state), HostForever);
     if (giveBack)
         HostNamedLockClose(lock, true);
     return answer;
@@ -127,17 +127,19 @@ TEST(HostProcess, HiddenArgumentsLeaveTheProcessListOnly) {
 TEST(HostProcess, ANamedLockTellsHowItsHolderLeftIt) {
     TestFolder folder;
     for (const u8 giveBack : {1, 0}) {
+        HostLockState state;
+        HostNamedLock* mayEnd = HostNamedLockOpen("holder may end", state);
         std::thread holder([&] { EXPECT_EQ(HostTaskRun("HoldLock", &giveBack, 1), u32(HostLockState::Owned)); });
-        HostLockState state = HostLockState::Owned;
-        HostNamedLock* lock = nullptr;
-        for (int i = 0; i < 500 && state == HostLockState::Owned; ++i) {      // until the other process has it
+        HostNamedLock* lock = HostNamedLockOpen("test", state);
+        while (state == HostLockState::Owned) {       // until the other process has it
             HostNamedLockClose(lock, true);
             HostSleep(5);
             lock = HostNamedLockOpen("test", state);
         }
         EXPECT_EQ(state, HostLockState::Busy);
         EXPECT_EQ(HostNamedLockWait(lock, 20), HostLockState::Busy);
-        EXPECT_EQ(HostNamedLockWait(lock, 5000), giveBack ? HostLockState::Owned : HostLockState::Abandoned);
+        HostNamedLockClose(mayEnd, true);
+        EXPECT_EQ(HostNamedLockWait(lock, HostForever), giveBack ? HostLockState::Owned : HostLockState::Abandoned);
         holder.join();
         HostNamedLockClose(lock, true);
     }
