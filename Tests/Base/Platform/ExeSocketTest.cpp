@@ -161,7 +161,10 @@ TEST(ExeSocket, TenThousandConnectsLeaveNothing) {
     const size_t before = OpenFiles();
     for (u32 i = 0; i < 10000 && !HasFatalFailure(); ++i)
         round(i);
-    EXPECT_EQ(OpenFiles(), before);
+    // The socket thread may still be letting go of the last one, here as above.
+    for (u32 ms = 0; ms < 5000 && OpenFiles() > before; ++ms)
+        HostSleep(1);
+    EXPECT_LE(OpenFiles(), before);
 }
 
 TEST(ExeAddr, ReadsAddressesInCNotation) {
