@@ -40,12 +40,13 @@ constexpr Register Constant(u32 number) { return Make(2, number); }
 constexpr Register ADDRESS = Make(3, 0), OUT_POSITION = Make(4, 0), OUT_FOG = Make(4, 1);
 constexpr Register OutColor(u32 number) { return Make(5, number); }
 constexpr Register OutCoord(u32 number) { return Make(6, number); }
-constexpr u32 RELATIVE = 0x2000, NUMBER = 0x7FF;
+constexpr u32 RELATIVE = 0x2000, NUMBER = 0x7FF, TYPE = 0x70000000;
 
 constexpr Register POSITION = Input(0), BLEND_INDEX = Input(1), DIFFUSE = Input(5);
 
 // Literals get their registers when all is written; until then their numbers start here.
 constexpr u32 LITERAL = 512;
+constexpr u32 COLORS = 2;
 constexpr u32 REGISTERS = 96;                     // that every device has
 
 class Generator {
@@ -57,7 +58,6 @@ public:
     bool Run() {
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
-        Declare();
         if (m_skinned) {
             // The index comes as a colour, a 255th for each; a little more than three registers for each bone are
             // rounded down to three.
@@ -71,7 +71,10 @@ public:
         WriteCoords();
         WriteFog();
         m_tokens.push_back(END);
-        return PlaceLiterals();
+        bool fits = PlaceLiterals();
+        Declare();
+        DefineLiterals();
+        return fits;
     }
 
 private:
@@ -98,6 +101,8 @@ private:
                 break;
             if ((source.token & NUMBER) >= LITERAL)
                 m_literalUses.push_back(u32(m_tokens.size()));
+            if ((source.token & TYPE) == (Input(0).token & TYPE))
+                m_inputs |= 1u << (source.token & NUMBER);
             m_tokens.push_back(source.token);
         }
     }
@@ -111,20 +116,22 @@ private:
 
     // Four literals share a register. They may not lie over the bones.
     bool PlaceLiterals() {
-        bool fits = m_constants <= DX9_BONE_REGISTER;
-        m_literals.resize((m_literals.size() + 3) & ~size_t(3));
         for (u32 use : m_literalUses) {
             u32 index = (m_tokens[use] & NUMBER) - LITERAL;
             m_tokens[use] = Constant(m_constants + index / 4).Swizzle(index % 4 * 0x55).token;
         }
+        u32 end = m_constants + u32(m_literals.size() + 3) / 4;
+        return m_constants <= DX9_BONE_REGISTER && end <= (m_skinned ? DX9_BONE_REGISTER : REGISTERS);
+    }
+    void DefineLiterals() {
         std::vector<u32> definitions;
+        m_literals.resize((m_literals.size() + 3) & ~size_t(3));
         for (size_t i = 0; i < m_literals.size(); i += 4) {
-            definitions.insert(definitions.end(), {DEF, Constant(m_constants++).token | XYZW << 16});
+            definitions.insert(definitions.end(), {DEF, Constant(m_constants + u32(i / 4)).token | XYZW << 16});
             for (u32 k = 0; k < 4; ++k)
                 definitions.push_back(std::bit_cast<u32>(m_literals[i + k]));
         }
         m_tokens.insert(m_tokens.begin() + 1, definitions.begin(), definitions.end());
-        return fits && m_constants <= (m_skinned ? DX9_BONE_REGISTER : REGISTERS);
     }
 
     Register Use(u32 id, u32 count = 1) {
@@ -143,10 +150,12 @@ private:
         return m_skinned ? Register{Use(DX9_BONES, 3 * m_boneCount).token | RELATIVE} : Use(DX9_WORLD, 3);
     }
 
+    // The inputs that the vertices have. Others that were read all the same read as zero.
     void Declare() {
+        std::vector<u32> declarations;
         auto declare = [&](bool present, u32 usage, u32 index, u32 input) {
-            if (present)
-                m_tokens.insert(m_tokens.end(), {DCL, 0x80000000 | usage | index << 16, Input(input).token | XYZW << 16});
+            if (present || m_inputs >> input & 1)
+                declarations.insert(declarations.end(), {DCL, 0x80000000 | usage | index << 16, Input(input).token | XYZW << 16});
         };
         FvfWord format = m_key.format;
         declare(true, 0, 0, 0);
@@ -157,6 +166,7 @@ private:
         declare(format & GR_FVF_DIFFUSE, 10, 0, 5);
         for (u32 set = 0; set < GrFvfGetTexSetCount(format); ++set)
             declare(true, 5, set, 7 + set);
+        m_tokens.insert(m_tokens.begin() + 1, declarations.begin(), declarations.end());
     }
 
     void UnpackFrame() {
@@ -370,7 +380,8 @@ private:
                 ++coord;
             } else {
                 bool toColor = word & DX9_TEX_TO_COLOR;
-                WriteCoord(i, word, toColor ? OutColor(color++) : OutCoord(coord++));
+                if (!toColor || color < COLORS)
+                    WriteCoord(i, word, toColor ? OutColor(color++) : OutCoord(coord++));
             }
         }
     }
@@ -529,6 +540,7 @@ private:
     std::vector<f32> m_literals;
     std::vector<u32> m_literalUses;               // places in the tokens
     u32 m_used = 0;                               // bit n: temporary n
+    u32 m_inputs = 0;                             // bit n: input n is read
 
     Register m_normal = Input(2), m_tangent = Input(3), m_binormal = Input(4);
     Register m_clip, m_viewAngle;

@@ -1,0 +1,168 @@
+#include "Engine/Graphics/GrMatWrite.h"
+#include "Engine/Graphics/GrAsm.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr u32 Tag(const char (&text)[5]) {
+    return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
+}
+
+// A chunk in words, in which offsets count from the word they stand in.
+class Chunk {
+public:
+    explicit Chunk(u32 tag) : m_words{tag, 0} {}
+
+    u32  Add(const std::vector<u32>& words) {     // where they start
+        u32 at = u32(m_words.size());
+        m_words.insert(m_words.end(), words.begin(), words.end());
+        return at;
+    }
+    u32  AddText(const char* text) {
+        std::vector<u32> words(std::strlen(text) / 4 + 1);
+        std::memcpy(words.data(), text, std::strlen(text));
+        return Add(words);
+    }
+    void Point(u32 field, u32 target) { m_words[field] = 4 * (target - field); }
+    // A table of offsets to the things at these places.
+    void PointTable(u32 field, const std::vector<u32>& places) {
+        u32 table = Add(std::vector<u32>(places.size()));
+        Point(field, table);
+        for (u32 place : places)
+            Point(table++, place);
+    }
+    // The field before the offset takes the count.
+    void PointWords(u32 field, const std::vector<u32>& words) {
+        m_words[field - 1] = u32(words.size());
+        Point(field, Add(words));
+    }
+    u32& operator[](u32 at) { return m_words[at]; }
+
+    void WriteTo(std::vector<u8>& out) {
+        m_words[1] = u32(m_words.size() - 2) * 4;
+        auto* bytes = reinterpret_cast<const u8*>(m_words.data());
+        out.insert(out.end(), bytes, bytes + m_words.size() * 4);
+    }
+
+private:
+    std::vector<u32> m_words;
+};
+
+// Masks first, then the values by rising state.
+std::vector<u32> StateWords(GrMatWriteStates states, u32 maskCount) {
+    std::sort(states.begin(), states.end());
+    std::vector<u32> words(maskCount);
+    for (const auto& [state, value] : states) {
+        ASSERT(state < 32 * maskCount);
+        words[state / 32] |= 1u << state % 32;
+        words.push_back(value);
+    }
+    return words;
+}
+
+std::vector<u32> Assemble(const GrMatWriteProgram& program) {
+    std::vector<u32> code;
+    std::string error;
+    if (!GrAsmShader(program.text, code, error))
+        FATAL(error.c_str());
+    return code;
+}
+
+class ShaderChunk {
+public:
+    void Write(const std::vector<GrMatWriteTechnique>& techniques, std::vector<u8>& out) {
+        u32 head = m_chunk.Add(std::vector<u32>(6));
+        for (const GrMatWriteTechnique& technique : techniques)
+            m_techniques.push_back(WriteTechnique(technique));
+        for (const std::vector<u32>* table : {&m_samplers, &m_programs, &m_techniques}) {
+            m_chunk[head] = u32(table->size());
+            m_chunk.PointTable(head + 1, *table);
+            head += 2;
+        }
+        m_chunk.WriteTo(out);
+    }
+
+private:
+    static constexpr u32 NO_PROGRAM = 0xFFFFFFFF;
+
+    u32 WriteTechnique(const GrMatWriteTechnique& technique) {
+        u16 pixelVersion = 0, vertexVersion = 0x0101;
+        std::vector<u32> passes;
+        for (const GrMatWritePass& pass : technique.passes)
+            passes.push_back(WritePass(pass, pixelVersion, vertexVersion));
+        u32 record = m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
+        m_chunk.Point(record + 2, m_chunk.AddText(technique.name));
+        m_chunk.PointTable(record + 5, passes);
+        return record;
+    }
+
+    u32 WritePass(const GrMatWritePass& pass, u16& pixelVersion, u16& vertexVersion) {
+        std::vector<u32> samplers, transforms = pass.transforms;
+        for (const GrMatWriteStage& stage : pass.stages) {
+            samplers.push_back(u32(m_samplers.size()));
+            u32 record = m_chunk.Add({stage.texture, 0, 0});
+            m_chunk.PointWords(record + 2, StateWords(stage.samplers, 1));
+            m_samplers.push_back(record);
+        }
+        transforms.resize(pass.words.size(), 0xFFFFFFFF);
+        u32 pixel = WriteProgram(pass.pixel, pixelVersion);
+        u32 vertex = pass.vertex.text ? WriteProgram(pass.vertex, vertexVersion) : NO_PROGRAM;
+        u32 record = m_chunk.Add({Tag("PASS"), 0, 0, 0, 0, 0, pixel, vertex, 0, 0, 0, pass.outputs, pass.flags});
+        m_chunk.PointWords(record + 3, StateWords(pass.renderStates, 2));
+        m_chunk.PointWords(record + 5, samplers);
+        m_chunk.PointWords(record + 9, pass.words);
+        m_chunk.Point(record + 10, m_chunk.Add(transforms));
+        return record;
+    }
+
+    u32 WriteProgram(const GrMatWriteProgram& program, u16& version) {
+        std::vector<u32> code = Assemble(program), registers, names;
+        version = std::max(version, u16(code[0]));
+        for (const GrMatWriteConstant& constant : program.constants)
+            registers.push_back(constant.first | u32(constant.count) << 16);
+        u32 record = m_chunk.Add(std::vector<u32>(7));
+        m_chunk.PointWords(record + 3, code);
+        m_chunk.PointWords(record + 5, registers);
+        for (const GrMatWriteConstant& constant : program.constants)
+            names.push_back(m_chunk.AddText(constant.name));
+        m_chunk.PointTable(record + 6, names);
+        m_chunk[record + 1] = (m_chunk.Add({}) - record - 2) * 4;
+        m_programs.push_back(record);
+        return u32(m_programs.size() - 1);
+    }
+
+    Chunk m_chunk{Tag("DX9S")};
+    std::vector<u32> m_samplers, m_programs, m_techniques;
+};
+
+void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& out) {
+    std::vector<u32> arrays[5];
+    for (const GrMatWriteLayer& layer : layers) {
+        u32 values[] = {layer.op, u32(layer.texArray), u32(layer.transform), layer.flags, u32(layer.texture)};
+        for (u32 i = 0; i < 5; ++i)
+            arrays[i].push_back(values[i]);
+    }
+    Chunk chunk(Tag("GRSN"));
+    u32 head = chunk.Add(std::vector<u32>(6));
+    chunk[head] = u32(layers.size());
+    for (const auto& array : arrays)
+        chunk.Point(++head, chunk.Add(array));
+    chunk.WriteTo(out);
+}
+
+}  // namespace
+
+std::vector<u8> GrMaterialWriteData(const GrMatWriteDesc& desc) {
+    std::vector<u8> out = {'A', 'M', 'A', 'T', 4, 0, 0, 0};
+    Chunk head(Tag("GRMT"));
+    head.Add({desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24,
+              desc.flags | u32(desc.cubes) << 16});
+    head.Add({desc.textureMasks, desc.textureMasks + 4});
+    head.WriteTo(out);
+    WriteLayers(desc.layers, out);
+    if (!desc.techniques.empty())
+        ShaderChunk().Write(desc.techniques, out);
+    return out;
+}
