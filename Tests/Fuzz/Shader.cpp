@@ -33,6 +33,8 @@ extern "C" size_t LLVMFuzzerCustomMutator(u8* data, size_t size, size_t most, un
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    if (size < 4)
+        return 0;
     // A copy of the exact size, so that reading beyond it is noticed
     std::vector<DWORD> code(size / 4);
     memcpy(code.data(), data, code.size() * 4);
@@ -46,13 +48,11 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         VertexText text;
         VertexTextMake(shader, text);
     } else if (ShaderRead(code.data(), true, shader)) {
-        for (u32 i = 0; i < 4; ++i) {
+        for (u32 i = 0; i < 2; ++i) {
             FragmentKey key;
-            key.kinds = u16(0x5555 * i);                     // no textures, flat ones, cubes, what no key has
-            key.missing = i & 1 ? LinkAll : 0;
-            key.projected = u8(-(i & 1));
-            key.alphaTest = u8(i * 3);
-            key.fog = i & 1;
+            key.cubes = key.projected = u8(-i);
+            key.missing = i ? LinkAll : 0;
+            key.alphaTest = i;
             PixelTextMake(shader, key);
         }
     }
