@@ -296,8 +296,11 @@ void HostSocketClose(HostSocket* socket) {
 
 u32 HostLookupNow(const char* host, u32* ips, u32 room) {
     static constexpr std::string_view LOCAL = ".localhost";
-    const std::string_view name = host;
-    if (room && name.size() > LOCAL.size() && strcasecmp(host + name.size() - LOCAL.size(), LOCAL.data()) == 0) {
+    std::string_view name = host;
+    if (name.ends_with('.'))                    // a whole name, to which no search domain is added
+        name.remove_suffix(1);
+    if (room && name.size() > LOCAL.size() &&
+        strncasecmp(name.data() + name.size() - LOCAL.size(), LOCAL.data(), LOCAL.size()) == 0) {
         ips[0] = htonl(INADDR_LOOPBACK);
         return 1;
     }

@@ -49,7 +49,7 @@ int BigNum::Compare(const BigNum& a) const {
 }
 
 void BigNum::Mul(const BigNum& a, const BigNum& b) {
-    std::vector<u32> product(a.m_limbs.size() + b.m_limbs.size(), 0);
+    Limbs product(a.m_limbs.size() + b.m_limbs.size(), 0);
     for (size_t i = 0; i < a.m_limbs.size(); ++i) {
         u64 carry = 0;
         for (size_t j = 0; j < b.m_limbs.size(); ++j) {
@@ -66,7 +66,7 @@ void BigNum::Mul(const BigNum& a, const BigNum& b) {
 void BigNum::Square(const BigNum& a) {
     // Every product of two different limbs comes twice: once here, then doubled while the squares are added.
     const size_t count = a.m_limbs.size();
-    std::vector<u32> product(2 * count, 0);
+    Limbs product(2 * count, 0);
     for (size_t i = 0; i < count; ++i) {
         u64 carry = 0;
         for (size_t j = i + 1; j < count; ++j) {
@@ -121,11 +121,11 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* 
     BigNum divisor, rest;
     divisor.ShiftLeft(m, shift);
     rest.ShiftLeft(a, shift);
-    const std::vector<u32>& d = divisor.m_limbs;
-    std::vector<u32>& r = rest.m_limbs;
+    const Limbs& d = divisor.m_limbs;
+    Limbs& r = rest.m_limbs;
     const size_t n = d.size();
     const u64 top = u64(d.back()) + 1;
-    std::vector<u32> result(r.size() >= n ? r.size() - n + 1 : 0);
+    Limbs result(r.size() >= n ? r.size() - n + 1 : 0);
     r.push_back(0);
 
     // Takes a multiple of the divisor off the window that starts at place.

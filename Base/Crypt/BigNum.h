@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <cstring>
 #include <vector>
 
 // An unsigned number of any length, for key exchange and public-key encryption.
@@ -33,7 +34,18 @@ public:
     void Random(u32 bits, BigNum& seed);
 
 private:
+    // Keys and what is enciphered with them must not stay behind in memory.
+    template <typename T>
+    struct Wiping : std::allocator<T> {
+        template <typename U> struct rebind { using other = Wiping<U>; };
+        void deallocate(T* block, size_t count) {
+            explicit_bzero(block, count * sizeof(T));
+            std::allocator<T>::deallocate(block, count);
+        }
+    };
+    using Limbs = std::vector<u32, Wiping<u32>>;
+
     void Normalize();
 
-    std::vector<u32> m_limbs;                   // least significant first, the last one never 0
+    Limbs m_limbs;                              // least significant first, the last one never 0
 };

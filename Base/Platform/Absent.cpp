@@ -66,9 +66,6 @@ ABSENT void DnSplashClose() {}
 ABSENT void DnShutdown() {}
 ABSENT DnChoice DnChoiceDialog(const char16_t*, bool, const char16_t*) { return DnChoice::Reinstall; }
 ABSENT u32  FcGetClientPort() { return 6112; }
-ABSENT void GcSetAuthServer(const char16_t*) {}
-ABSENT bool GcNetStart(u32) { return true; }
-ABSENT void GcNetStop() {}
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
 ABSENT void DiagRunDialog(const char16_t*) {}
 ABSENT void ModelSetKeepCache(bool) {}
@@ -143,6 +140,4 @@ ABSENT bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32*, u32*) { return fals
 ABSENT bool LangIsValid(s32 language) { return (language >= 0 && language <= 5) || language == 7; }
 ABSENT s32  LangGetValid(s32 language) { return LangIsValid(language) ? language : 0; }
 ABSENT s32  LangGetDistrictLanguage(s32, s32) { return 0; }
-ABSENT s32  GcGetLoginRegion() { return -1; }
-ABSENT bool GcUploadPreferences(u32, const void*) { return false; }
 ABSENT void CharCliSendServerPrefs(u32, const void*) {}

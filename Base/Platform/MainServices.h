@@ -13,9 +13,6 @@ enum class DnChoice { Run, Reinstall, Uninstall, Closed };
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);
 
 u32  FcGetClientPort();
-void GcSetAuthServer(const char16_t* address);              // the only one from now on; a text that is none changes nothing
-bool GcNetStart(u32 port);
-void GcNetStop();
 const char16_t* DiagGetLogName();
 void DiagRunDialog(const char16_t* logPath);
 

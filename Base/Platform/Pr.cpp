@@ -14,6 +14,8 @@
 #include "Engine/Frame/Frame.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Game/Const/ConstKey.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcRequests.h"
 
 namespace {
 

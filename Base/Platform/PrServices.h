@@ -8,6 +8,4 @@ bool LangIsValid(s32 language);                         // of the spoken texts
 s32  LangGetValid(s32 language);
 s32  LangGetDistrictLanguage(s32 region, s32 language);
 
-s32  GcGetLoginRegion();                                // -1 before the first login
-bool GcUploadPreferences(u32 size, const void* data);   // sends nothing that the server has already
 void CharCliSendServerPrefs(u32 size, const void* data);

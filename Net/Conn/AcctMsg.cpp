@@ -18,4 +18,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<30, MsgList<u32, 128>>(),
 };
 
-const GameMsgModule AcctMsgModule = {{}, Receive};
+const MsgTables AcctMsgTables = {{}, Receive};

@@ -26,4 +26,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<48, u32, u32>(),
 };
 
-const GameMsgModule AgMsgModule = {Send, Receive};
+const MsgTables AgMsgTables = {Send, Receive};

@@ -15,4 +15,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<263>(),
 };
 
-const GameMsgModule CiMsgModule = {Send, Receive};
+const MsgTables CiMsgTables = {Send, Receive};

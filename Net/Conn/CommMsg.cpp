@@ -8,4 +8,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<265, u32>(),
 };
 
-const GameMsgModule CommMsgModule = {Send, Receive};
+const MsgTables CommMsgTables = {Send, Receive};

@@ -5,14 +5,9 @@
 // The game server's protocol. Its messages belong to the modules that keep the client's state. Each has its tables in a
 // file of its own here (CharMsg, ItMsg, ...), and hears a message once its handler stands in the receiving table.
 
-struct GameMsgModule {
-    std::span<const MsgSendEntry> send;
-    std::span<const MsgRecvEntry> receive;
-};
-extern const GameMsgModule AcctMsgModule, AgMsgModule, CharMsgModule, CiMsgModule, CommMsgModule, GdMsgModule,
-    GuMsgModule, ItMsgModule, MsMsgModule, PyMsgModule, TrdMsgModule;
-
-void GameMsgRegister();             // all of them
+extern const MsgTables AcctMsgTables, AgMsgTables, CharMsgTables, CiMsgTables, CommMsgTables, GdMsgTables, GuMsgTables,
+    ItMsgTables, MsMsgTables, PyMsgTables, TrdMsgTables, GcGameTables;
+std::span<const MsgTables* const> GameMsgAllTables();
 
 // A message to the game server, sent by calling it with its fields. Without a game server it is dropped.
 template <u32 Code, typename... T>

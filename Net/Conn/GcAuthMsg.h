@@ -72,6 +72,7 @@ inline constexpr AuthOut<54, u32, u32, u32, u32, u32, u32, MsgBlob<256>, MsgText
                          MsgText<4>, MsgText<4>, MsgText<12>, MsgText<8>, MsgText<32>, MsgText<28>, MsgText<64>,
                          MsgText<64>, MsgText<10>, MsgList<u32, 128>, MsgList<u32, 128>> AuthStorePay;
 
-// What the server says goes to the modules that it concerns.
-extern const std::span<const MsgSendEntry> AuthMsgSend;
-extern const std::span<const MsgRecvEntry> AuthMsgReceive;
+// What the server says goes to the modules that it concerns. Each has a part of the receiving table.
+extern const MsgTables GcAuthTables, GcRequestTables, GcLoginTables, GcAccountTables, GcProfileTables, GcCharacterTables,
+    GcMapTables, GcStoreTables;
+std::span<const MsgTables* const> AuthMsgAllTables();

@@ -60,6 +60,7 @@ enum GcResult : u32 {
     GcResultTooMuch = 10,
     GcResultNoAddress = 26,
     GcResultNoConnection = 58,
+    GcResultNotPossible = 240,          // this client has no way to do it
     GcResultPortalUnknown = 243,
     GcResultPortalNoAccount = 244,
     GcResultPortalManyAccounts = 245,
@@ -141,8 +142,7 @@ struct GcStorePricesResult {
     u8  reserved2[3936];
 };
 struct GcStorePaymentResult { u32 result, number, currency, order; f32 amounts[5]; };
-struct GcStoreQuoteResult {
-    GcStorePaymentResult total;
+struct GcStoreQuoteResult : GcStorePaymentResult {
     u32 methodCount, methods[16];
     s32 methodValues[16];
 };

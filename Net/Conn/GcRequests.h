@@ -7,6 +7,7 @@
 // stands beside it. They are asked one after the other, in the order of the calls. Longer texts are cut.
 
 // The account
+void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated: never
 void GcChangeAccountName(const char16_t* newName, const char16_t* password);            // GcEventAccountName
 void GcValidationRequest();                                                             // GcEventValidation
 void GcAccountTextRequest(const char16_t* text);                                        // GcEventAccountText

@@ -28,4 +28,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<280, u32, u32>(),
 };
 
-const GameMsgModule GdMsgModule = {{}, Receive};
+const MsgTables GdMsgTables = {{}, Receive};

@@ -40,4 +40,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<311>(),
 };
 
-const GameMsgModule GuMsgModule = {Send, Receive};
+const MsgTables GuMsgTables = {Send, Receive};

@@ -67,4 +67,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<369, u8>(),
 };
 
-const GameMsgModule ItMsgModule = {Send, Receive};
+const MsgTables ItMsgTables = {Send, Receive};

@@ -74,4 +74,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<434, u16, u8, u32>(),
 };
 
-const GameMsgModule MsMsgModule = {Send, Receive};
+const MsgTables MsMsgTables = {Send, Receive};

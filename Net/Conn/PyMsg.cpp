@@ -62,4 +62,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<487, u8>(),
 };
 
-const GameMsgModule PyMsgModule = {Send, Receive};
+const MsgTables PyMsgTables = {Send, Receive};

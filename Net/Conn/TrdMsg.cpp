@@ -17,4 +17,4 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<9>(),
 };
 
-const GameMsgModule TrdMsgModule = {Send, Receive};
+const MsgTables TrdMsgTables = {Send, Receive};

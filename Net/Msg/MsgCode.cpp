@@ -173,7 +173,7 @@ public:
     MessageReader(std::span<const u8> bytes, u32* record)
         : m_start(bytes.data()), m_at(m_start), m_end(m_start + bytes.size()), m_record(record) {}
 
-    u32 ReadCode() { return *m_record++ = Number(2); }
+    u32 ReadCode(u32 mark) { return *m_record++ = Number(2) ^ mark; }
 
     enum Result { Complete, Incomplete, Broken };
     Result ReadFields(std::span<const u32> fields) {
@@ -286,8 +286,8 @@ private:
 }  // namespace
 
 // With room for a message and a block of the stream nothing is moved, so that no copy of a secret stays behind.
-MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 largestRecord)
-    : m_protocol(protocol), m_record((largestRecord + 3) / 4 + 1) {
+MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 largestRecord, u32 codeMark)
+    : m_protocol(protocol), m_codeMark(codeMark), m_record((largestRecord + 3) / 4 + 1) {
     m_held.reserve(largestRecord + MsgDecoderBlock);
 }
 
@@ -305,7 +305,7 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
     const u8* const start = bytes.data();
     while (bytes.size() >= m_needed) {
         MessageReader reader(bytes, m_record.data());
-        const u32 code = reader.ReadCode();
+        const u32 code = reader.ReadCode(m_codeMark);
         const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
         if (!entry) {
             LogPrintf(LOG_ERROR, "Message %u is unknown; the connection ends", code);

@@ -15,12 +15,15 @@ void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::v
 
 [[noreturn]] void MsgDefErr(u32 code);
 
+constexpr u32 MsgFromClient = 0x8000;       // the mark of the client
+
 constexpr u32 MsgDecoderBlock = 4096;       // the size of the pieces that suits it
 
 // Takes a stream in pieces and hands every message to its handler as soon as it is complete.
 class MsgDecoder {
 public:
-    MsgDecoder(const MsgProtocol* protocol, u32 largestRecord);
+    // codeMark is set in every code that the other end sends.
+    MsgDecoder(const MsgProtocol* protocol, u32 largestRecord, u32 codeMark = 0);
     ~MsgDecoder();
 
     // False when the stream breaks a rule or a handler refuses a message: it is over, and must not be called again.
@@ -30,6 +33,7 @@ private:
     bool Fail();
 
     const MsgProtocol* m_protocol;
+    const u32 m_codeMark;
     std::vector<u32> m_record;
     std::vector<u8> m_held;         // the beginning of a message
     u32 m_needed = 2;               // so many bytes before it is worth another look

@@ -15,7 +15,6 @@ namespace {
 
 constexpr u32 OUTPUT_SIZE = 1460;               // what one packet holds
 constexpr u32 LARGEST_MESSAGE = 8192;
-constexpr u16 FROM_CLIENT = 0x8000;             // set in every code that the client sends
 
 // Holds a connection back when it has been flushed too often.
 class Throttle {
@@ -164,7 +163,7 @@ bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user)
 }
 
 void MsgConn::Append(const MsgFormat& format, auto&& encode) {
-    const u16 code = u16(format.words[0] | (marksCode ? FROM_CLIENT : 0));
+    const u16 code = u16(format.words[0] | (marksCode ? MsgFromClient : 0));
     marksCode = true;
     output.push_back(u8(code));
     output.push_back(u8(code >> 8));

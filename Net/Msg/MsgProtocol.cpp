@@ -56,8 +56,7 @@ u32 Add(std::vector<Entry>& table, std::span<const Entry> entries, u32 areaLimit
 
 }  // namespace
 
-void MsgProtocolRegister(u32 protocolId, u32 side, std::span<const MsgSendEntry> send,
-                         std::span<const MsgRecvEntry> receive) {
+void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables) {
     Registry& registry = TheRegistry();
     const std::lock_guard guard(registry.lock);
     const auto found = registry.Find(protocolId, side);
@@ -70,10 +69,10 @@ void MsgProtocolRegister(u32 protocolId, u32 side, std::span<const MsgSendEntry>
     ASSERT(protocol->RefCount() == 1);          // nobody uses it yet
 
     const bool large = protocolId & 0x80;
-    Add(protocol->send, send, large || side ? LARGE_AREA : SMALL_AREA);
-    for (const MsgRecvEntry& entry : receive)
+    Add(protocol->send, tables.send, large || side ? LARGE_AREA : SMALL_AREA);
+    for (const MsgRecvEntry& entry : tables.receive)
         ASSERT(entry.handler);
-    const u32 largest = Add(protocol->receive, receive, large || !side ? LARGE_AREA : SMALL_AREA);
+    const u32 largest = Add(protocol->receive, tables.receive, large || !side ? LARGE_AREA : SMALL_AREA);
     protocol->largestRecord = std::max(protocol->largestRecord, largest);
 }
 

@@ -15,11 +15,15 @@ struct MsgRecvEntry {
     MsgHandler handler = nullptr;
 };
 
+struct MsgTables {
+    std::span<const MsgSendEntry> send;
+    std::span<const MsgRecvEntry> receive;
+};
+
 enum : u32 { MsgProtocolGame = 0, MsgProtocolAuth = 3 };
 
 // Side 0 is the client's view: it sends small areas and receives large ones. Side 1 is the server's.
-void MsgProtocolRegister(u32 protocolId, u32 side, std::span<const MsgSendEntry> send,
-                         std::span<const MsgRecvEntry> receive);
+void MsgProtocolRegister(u32 protocolId, u32 side, const MsgTables& tables);
 void MsgProtocolUnregister(u32 protocolId, u32 side);       // connections keep theirs to their end
 
 class MsgProtocol;

@@ -218,7 +218,9 @@ public:
 template <u32 Code, typename... T>
 class MsgOut : MsgDescription<Code, T...> {
 public:
+    static constexpr u32 MsgCode = Code;
     constexpr operator MsgSendEntry() const { return {MsgOut::Format}; }
+    static auto Take(const u32* record) { return MsgSequence<T...>::Take(record + 1); }     // for the other end
 
     void Send(MsgConn* connection, typename MsgField<T>::Arg... values) const {
         u32 record[1 + MsgSequence<T...>::Size];

@@ -120,7 +120,7 @@ TEST(HostNet, LookUpsAnswerOnceUnlessCancelled) {
     const struct { const char* host; u32 value; std::vector<u32> ips; } cases[] = {
         {"one.test", 0, {0x04030201, 0x08070605}},
         {"none.test", 1, {}},
-        {"auth.localhost", 0, {0x0100007F}},
+        {"auth.localhost", 0, {0x0100007F}}, {"auth.localhost.", 0, {0x0100007F}},
     };
     for (const auto& c : cases) {
         ASSERT_NE(HostLookupStart(queue, c.host, 5), 0u);

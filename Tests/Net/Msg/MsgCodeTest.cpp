@@ -46,7 +46,7 @@ constexpr MsgRecvEntry Receive[] = {
 class MsgCode : public testing::Test {
 protected:
     MsgCode() {
-        MsgProtocolRegister(PROTOCOL, 0, Send, Receive);
+        MsgProtocolRegister(PROTOCOL, 0, {Send, Receive});
         protocol = MsgProtocolAcquire(PROTOCOL, 0, &largest);
         s_heard.clear();
     }
@@ -150,5 +150,5 @@ TEST_F(MsgCodeDeathTest, TheProgramSendsWhatIsDescribed) {
     EXPECT_EXIT(MsgEncodeRecord(format, record, 24, out), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(MsgEncodeRecord(format, record, 16, out), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(MsgProtocolGetSendEntry(*protocol, 77), testing::ExitedWithCode(1), "");
-    EXPECT_EXIT(MsgProtocolRegister(PROTOCOL, 0, {}, {}), testing::ExitedWithCode(1), "");     // it is in use
+    EXPECT_EXIT(MsgProtocolRegister(PROTOCOL, 0, {}), testing::ExitedWithCode(1), "");     // it is in use
 }

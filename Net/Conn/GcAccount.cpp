@@ -1,0 +1,212 @@
+#include "Net/Conn/GcAccountState.h"
+
+#include "Base/Platform/OsTime.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+
+#include <algorithm>
+
+GcAccountState g_account;
+
+static constexpr u32 LATENCY_COUNT = 10;
+static u32 s_latency[LATENCY_COUNT];                // newest first, 0 for none
+
+// Some kinds of account have more than their masks say.
+static GcAccountState::Masks GcApplyAccessGrants(GcAccountState::Masks masks, u32 kind) {
+    constexpr u64 granted = u64(1) << 62;
+    if (!(masks.content & granted))
+        return masks;
+    if (kind == 10 || kind == 12) {
+        masks.content |= 0x2D;
+    } else {
+        masks.content |= 0x3F;
+        masks.feature |= u64(1) << 17 | u64(1) << 32;
+    }
+    return masks;
+}
+
+void GcAccountState::SetAccess(const Masks& masks, std::span<const u8> bytes) {
+    received = masks;
+    effective = GcApplyAccessGrants(masks, kind);
+    products.resize(bytes.size() / sizeof(Product));
+    std::memcpy(products.data(), bytes.data(), products.size() * sizeof(Product));
+    std::ranges::stable_sort(products, {}, &Product::id);
+}
+
+void GcAccountState::ClearLogin() {
+    *characterName = 0;
+    explicit_bzero(gameToken, sizeof gameToken);
+    messages.clear();
+    products.clear();
+    preferencesState = -1;
+}
+
+void GcGetAccountName(char16_t* out, u32 n) {
+    ASSERT(out);
+    StrCopyW(out, g_account.accountName, n);
+}
+
+s32 GcGetLoginRegion() { return g_account.loginRegion; }
+s32 GcGetRegion() { return g_account.region; }
+void GcSetRegion(s32 region) {
+    if (region != GcRegionCurrent)
+        g_account.region = region;
+}
+
+u32 GcGetAccountKind() { return g_account.kind; }
+u32 GcGetLoginValueE() { return g_account.renamesUsed; }
+void GcCountLoginValueE() { ++g_account.renamesUsed; }
+u64 GcGetContentMask(u32 effective) { return (effective ? g_account.effective : g_account.received).content; }
+u64 GcGetFeatureMask(u32 effective) { return (effective ? g_account.effective : g_account.received).feature; }
+
+u32 GcGetAccountCount(u16 productId) {
+    const auto found = std::ranges::lower_bound(g_account.products, productId, {}, &GcAccountState::Product::id);
+    return found != g_account.products.end() && found->id == productId ? found->count : 0;
+}
+
+GcCharacterRecord* GcFindCharacter(const char16_t* name, bool add) {
+    for (GcCharacterRecord& character : g_account.characters)
+        if (StrCompareNW(character.name, name) == 0)
+            return &character;
+    if (!add)
+        return nullptr;
+    GcCharacterRecord& added = g_account.characters.emplace_back();
+    StrCopyW(added.name, name, GcNameSize);
+    return &added;
+}
+
+u32 GcGetCharacter(u32 index, GcCharacterRecord* out) {
+    const bool exists = index < g_account.characters.size();
+    *out = exists ? g_account.characters[index] : GcCharacterRecord{};
+    return exists;
+}
+
+void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out) {
+    const GcCharacterRecord* found = GcFindCharacter(nameOrNull ? nameOrNull : g_account.characterName, false);
+    *out = found ? *found : GcCharacterRecord{};
+}
+
+u32 GcIsLoggedIn() { return *g_account.characterName && GcIsAuthLoggedIn(); }
+
+void GcResetAccount() {
+    GcCancelRequestsMatching(GcRequestAll);
+    GcPumpRequests();
+    GcLogout();
+    g_account.ClearLogin();
+    GcPostLoggedIn();
+    g_account.characters.clear();
+    g_account.received = g_account.effective = {};
+}
+
+void GcAddLatency(u32 ms) {
+    constexpr u32 tooLong = 5000;
+    if (ms <= tooLong) {
+        std::shift_right(std::begin(s_latency), std::end(s_latency), 1);
+        s_latency[0] = ms;
+    }
+    GcPost(GcEventLatency, nullptr, 0);
+}
+
+void GcClearLatency() { std::ranges::fill(s_latency, 0); }
+
+u32 GcGetLatency(u32* newest, u32* mean) {
+    u32 sum = 0, count = 0;
+    for (; count < LATENCY_COUNT && s_latency[count]; ++count)
+        sum += s_latency[count];
+    *newest = s_latency[0];
+    return *mean = count ? sum / count : 0;
+}
+
+// Empty while the server has sent none.
+void GcGetStoredPreferences(std::vector<u8>& out) {
+    out = g_account.preferencesState == -1 ? std::vector<u8>() : g_account.preferences;
+}
+
+bool GcFindMessage(const u8 (&key)[16], GcMessage* out) {
+    for (const GcMessage& message : g_account.messages) {
+        if (std::memcmp(message.key, key, sizeof key) == 0) {
+            *out = message;
+            return true;
+        }
+    }
+    return false;
+}
+
+static void OnAccess(u32, u64 contentMask, u64 featureMask, std::span<const u8> products) {
+    g_account.SetAccess({contentMask, featureMask}, products);
+    GcPost(GcEventAccess, nullptr, 0);
+}
+
+static void OnMessage(u32 value, u32 date, const u8 (&key)[16], const char16_t* name, const char16_t* secondName,
+                      const char16_t* text) {
+    constexpr size_t most = 1000;                   // more than anybody reads
+    if (g_account.messages.size() >= most)
+        return;
+    GcMessage& message = g_account.messages.emplace_back();
+    std::ranges::copy(key, message.key);
+    message.value = value;
+    StrCopyW(message.name, name, GcNameSize);
+    StrCopyW(message.secondName, secondName, GcNameSize);
+    message.fileTime = OsTimeFromPackedDate(date);
+    StrCopyW(message.text, text, std::size(message.text));
+}
+
+static void OnNewMessage(u32 value, u32 date, const u8 (&key)[16], const char16_t* name, const char16_t* secondName,
+                         const char16_t* text) {
+    OnMessage(value, date, key, name, secondName, text);
+    GcPost(GcEventMessage, key);
+}
+
+static void OnMessagesEnd(u32 code) {
+    const u32 count = u32(g_account.messages.size());
+    if (code)
+        GcOnServerNotice(code, 0, u"", u"");
+    else if (count)
+        GcPost(GcEventMessages, count);
+}
+
+static void OnFriendRenamed(u32 value, const char16_t* name, const char16_t* secondName) {
+    GcNameNotice notice = {{}, {}, value};
+    StrCopyW(notice.name, name, GcNameSize);
+    StrCopyW(notice.secondName, secondName, GcNameSize);
+    GcPost(GcEventFriendRenamed, notice);
+}
+
+static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
+    struct {
+        u32 value;
+        char16_t name[GcNameSize], text[257];
+    } notice = {value, {}, {}};
+    StrCopyW(notice.name, name, GcNameSize);
+    StrCopyW(notice.text, text, std::size(notice.text));
+    const u32 terminators = 2;
+    GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text) + (StrLenW(notice.text) + terminators) * 2));
+}
+
+void GcOnServerNotice(u32 a, u32 b, const char16_t* text, const char16_t* secondText) {
+    GcServerNotice notice = {a, b, {}, {}};
+    StrCopyW(notice.text, text, std::size(notice.text));
+    StrCopyW(notice.secondText, secondText, std::size(notice.secondText));
+    GcPost(GcEventServerNotice, notice);
+}
+
+template <GcEvent Code>
+static void OnFriendStatus(u32 w, u32 x, u32 y, u32 z, const char16_t* name) {
+    GcFriendNotice notice = {{}, w, y, z, x};
+    StrCopyW(notice.name, name, GcNameSize);
+    GcPost(Code, notice);
+}
+
+static constexpr MsgRecvEntry Receive[] = {
+    MsgIn<11, u32, MsgText<20>, MsgText<20>>::To<OnFriendRenamed>,
+    MsgIn<12, u32, MsgText<20>, MsgText<256>>::To<OnWhisper>,
+    MsgIn<13, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
+    MsgIn<16, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnMessage>,
+    MsgIn<18, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnNewMessage>,
+    MsgIn<19, u32>::To<OnMessagesEnd>,
+    MsgIn<24, u32, u64, u64, MsgList<u8, 200>>::To<OnAccess>,
+    MsgIn<32, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus>>,
+    MsgIn<33, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus2>>,
+};
+const MsgTables GcAccountTables = {{}, Receive};

@@ -1,0 +1,177 @@
+#include "Net/Conn/GcQuestion.h"
+
+// Requests about characters and friends.
+
+namespace {
+
+class PlayRequest final : public GcQuestion<GcPlayResult> {
+public:
+    using GcQuestion::GcQuestion;
+
+private:
+    void Send() override {
+        GcQuestion::Send();
+        *g_account.characterName = 0;
+        explicit_bzero(g_account.gameToken, sizeof g_account.gameToken);
+        id |= GcRequestLogsIn;
+    }
+    void OnLoginReply(const GcLoginReply& reply) override { std::ranges::copy(reply.gameToken, record.gameToken); }
+    void OnServerAddress(const HostAddress& address, u32 value) override {
+        record.address = address;
+        record.value = value;
+    }
+    void Complete() override {
+        if (result == GcResultOk)
+            std::ranges::copy(record.gameToken, g_account.gameToken);
+        GcQuestion::Complete();
+    }
+};
+
+class DeleteRequest final : public GcQuestion<GcCharacterResult> {
+public:
+    using GcQuestion::GcQuestion;
+
+private:
+    void Send() override {
+        GcQuestion::Send();
+        if (StrCompareNW(record.name, g_account.characterName) != 0)
+            return;
+        *g_account.characterName = 0;
+        explicit_bzero(g_account.gameToken, sizeof g_account.gameToken);
+        id |= GcRequestLogsIn;
+    }
+    void Complete() override {
+        GcQuestion::Complete();
+        constexpr u32 deleted = 3600;
+        if (result == GcResultOk)
+            GcFindCharacter(record.name, true)->state = deleted;
+    }
+};
+
+class CreateRequest final : public GcQuestion<GcCreateResult> {
+public:
+    using GcQuestion::GcQuestion;
+    u8 key[16];
+
+private:
+    void Complete() override {
+        GcQuestion::Complete();
+        if (result != GcResultOk)
+            return;
+        GcCharacterRecord& character = *GcFindCharacter(record.name, true);
+        character.state = 0;
+        character.size = record.size;
+        std::ranges::copy(key, character.key);
+        std::ranges::copy(record.data, character.data);
+    }
+};
+
+class RenameRequest final : public GcQuestion<GcRenameResult> {
+public:
+    using GcQuestion::GcQuestion;
+
+private:
+    void Complete() override {
+        if (result == GcResultOk) {
+            GcCharacterRecord& character = *GcFindCharacter(record.oldName, true);
+            StrCopyW(character.name, record.newName, GcNameSize);
+            character.refusal = 0;
+        }
+        GcQuestion::Complete();
+    }
+};
+
+void Rename(GcEvent event, const char16_t* oldName, const char16_t* newName, auto message) {
+    GcRenameResult record = {};
+    StrCopyW(record.newName, newName, GcNameSize);
+    StrCopyW(record.oldName, oldName, GcNameSize);
+    new RenameRequest(GcTypeRename, event, record, [message](u32 serial, const GcRenameResult& names) {
+        message(serial, names.oldName, names.newName);
+    });
+    GcPumpRequests();
+}
+
+class FriendRequest final : public GcQuestion<GcFriendResult> {
+public:
+    using GcQuestion::GcQuestion;
+
+private:
+    // The server knows how the name is really written.
+    void OnText(const char16_t* text) override {
+        if (*text)
+            StrCopyW(record.secondName, text, GcNameSize);
+    }
+};
+
+void OnFriend(u32 serial, u32 value, const char16_t* name) {
+    if (!GcFindWaiting<FriendRequest>(serial))
+        return;
+    GcFriendResult notice = {0, value, {}, {}};
+    StrCopyW(notice.secondName, name, GcNameSize);
+    GcPost(GcEventFriend, notice);
+}
+
+constexpr MsgRecvEntry Receive[] = {
+    MsgIn<10, u32, u32, MsgText<20>>::To<OnFriend>,
+};
+
+}  // namespace
+
+const MsgTables GcCharacterTables = {{}, Receive};
+
+void GcPlayCharacter(const char16_t* name) {
+    GcPlayResult record = {};
+    StrCopyW(record.name, name, GcNameSize);
+    new PlayRequest(GcTypePlay, GcEventCharacterPlayed, record, [](u32 serial, const GcPlayResult& character) {
+        AuthPlayCharacter(serial, character.name);
+    });
+    GcPumpRequests();
+}
+
+void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<const u8> data) {
+    ASSERT(data.size() <= GcCharacterDataSize);
+    GcCreateResult record = {0, u32(data.size()), {}, {}};
+    StrCopyW(record.name, name, GcNameSize);
+    std::ranges::copy(data, record.data);
+    auto* request = new CreateRequest(GcTypeCreate, GcEventCharacterCreated, record, [](u32 serial, const GcCreateResult& c) {
+        AuthCreateCharacter(serial, c.name, {c.data, c.size});
+    });
+    std::ranges::copy(key, request->key);
+    GcPumpRequests();
+}
+
+void GcDeleteCharacter(const char16_t* name) {
+    GcCharacterResult record = {};
+    StrCopyW(record.name, name, GcNameSize);
+    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, [](u32 serial, const GcCharacterResult& character) {
+        AuthDeleteCharacter(serial, character.name);
+    });
+    GcPumpRequests();
+}
+
+void GcRenameCharacter(const char16_t* oldName, const char16_t* newName) {
+    Rename(GcEventCharacterRenamed, oldName, newName, AuthRenameCharacter);
+}
+
+void GcPaidRenameCharacter(const char16_t* oldName, const char16_t* newName) {
+    Rename(GcEventPaidRename, oldName, newName, AuthPaidRename);
+}
+
+void GcFriendRequest(const char16_t* name, u32 value) {
+    GcFriendResult record = {0, value, {}, {}};
+    StrCopyW(record.secondName, name, GcNameSize);
+    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& asked) {
+        AuthFriend(serial, asked.value, asked.secondName);
+    });
+    GcPumpRequests();
+}
+
+void GcFriendRequestWithName(const char16_t* name, const char16_t* secondName, u32 value) {
+    GcFriendResult record = {0, value, {}, {}};
+    StrCopyW(record.name, name, GcNameSize);
+    StrCopyW(record.secondName, secondName, GcNameSize);
+    new FriendRequest(GcTypeFriend, GcEventFriend, record, [](u32 serial, const GcFriendResult& asked) {
+        AuthFriendWithName(serial, asked.value, asked.name, asked.secondName);
+    });
+    GcPumpRequests();
+}

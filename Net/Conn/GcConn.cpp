@@ -1,0 +1,440 @@
+#include "Net/Conn/GcConn.h"
+
+#include "Base/Platform/ExeAddr.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeSocket.h"
+#include "Base/Platform/Param.h"
+#include "Base/rtl/DnsName.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Random.h"
+#include "Engine/Frame/Evt.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
+#include "Net/Conn/GcCrypt.h"
+#include "Net/Conn/GcGame.h"
+#include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequest.h"
+
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+
+namespace {
+
+constexpr u32 DEFAULT_PORT = 6112;
+constexpr u32 SOCKET_BUFFER = 65535;
+constexpr u32 AUTH_RETRIES = 1, GAME_RETRIES = 2;
+// What may wait for the event context. A map that takes long to load needs some of it, an honest server never all.
+constexpr u32 MAX_UNREAD = 16 << 20;
+
+// Posted events, with the link's id as their key where one is concerned.
+enum LinkPost : u32 {
+    POST_FAILED = 4,            // GcServer
+    POST_CONNECTED = 5,         // ConnectedRecord
+    POST_CLOSED = 6,
+    POST_FREE = 7,
+    POST_DATA = 8,
+    POST_ADDRESSES = 9,         // the auth servers have been found
+};
+struct ConnectedRecord {
+    GcServer server;
+    u32 linkId;
+    HostAddress address;
+    u8  secret[20];
+};
+
+bool IsSame(const HostAddress& a, const HostAddress& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+
+std::atomic<u32> s_liveObjects;         // links, and look-ups that are under way
+
+// Held by the table until its socket has closed or failed, and by its binding, or until there is one by the table of the
+// unbound. Whoever lets go last frees the socket.
+struct Link {
+    Link(GcServer server, u32 retries) : server(server), retries(retries) { ++s_liveObjects; }
+    ~Link() {
+        if (socket)
+            ExeSocketDestroy(socket);
+        --s_liveObjects;
+    }
+
+    const GcServer server;
+    u32 id = 0;
+    u32 retries;
+    HostAddress address = {};
+    std::vector<u8> header;
+    u32 socketId = 0;
+    W9xSocketRecord* socket = nullptr;  // once it is connected
+    std::atomic<u32> unread = 0;        // bytes that wait for the event context
+};
+using LinkHolder = std::shared_ptr<Link>;
+
+bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user);
+void OnAddresses(void* user, const char16_t* host, u32 count, const HostAddress* addresses);
+
+// Shared by the event context, the socket thread and the look-up thread.
+class Links {
+public:
+    void Start(u32 port) {
+        const std::lock_guard guard(m_lock);
+        m_context = EvtGetContext();
+        m_port = u16(port);
+        m_random.Seed(port ^ GcRandomWord());
+        m_selection = GcSelectionCurrent;
+    }
+
+    void Stop() {
+        ExeSocketClose(OnSocket, 0);
+        ExeAddrCancelLookup(OnAddresses, 0);
+        std::unordered_map<u32, LinkHolder> unbound;
+        const std::lock_guard guard(m_lock);
+        m_context = nullptr;
+        for (const auto& [id, link] : m_links)
+            Close(*link);
+        std::swap(unbound, m_unbound);
+    }
+
+    void WaitIdle() {
+        ASSERT(!m_context);
+        while (s_liveObjects)
+            ExeSleep(10);
+    }
+
+    void SetOnlyServer(const HostAddress& address) {
+        const std::lock_guard guard(m_lock);
+        m_addresses = {address};
+        m_isGiven = true;
+    }
+
+    bool Select(u32 selection, const HostAddress& preferred) {
+        const std::lock_guard guard(m_lock);
+        const bool changes = selection != GcSelectionCurrent && selection != m_selection;
+        if (changes) {
+            m_selection = selection;
+            m_authLink = 0;
+            CloseAll(GcServer::Auth);
+            if (!m_isGiven)
+                m_addresses.clear();
+        }
+        if (!m_isGiven)
+            m_preferred = preferred;
+        if (m_addresses.empty())
+            Resolve();
+        else
+            ConnectAuth();
+        return changes;
+    }
+
+    void ConnectGame(GcServer server, HostAddress address, const void* header, u32 size) {
+        const std::lock_guard guard(m_lock);
+        ExeAddrSetPort(m_port, address);
+        Connect(*Add(server, GAME_RETRIES, address, header, size));
+    }
+
+    void CloseKind(GcServer server) {
+        const std::lock_guard guard(m_lock);
+        CloseAll(server);
+    }
+
+    s32 GetStatus() {
+        const std::lock_guard guard(m_lock);
+        if (m_lookups || m_authLink)
+            return -1;
+        return m_addresses.empty() ? GcResultNoAddress : GcResultNoConnection;
+    }
+
+    LinkHolder Bind(u32 id) {
+        const std::lock_guard guard(m_lock);
+        const auto found = m_unbound.extract(id);
+        return found ? found.mapped() : nullptr;
+    }
+
+    void Found(u32 selection, std::span<const HostAddress> addresses) {
+        const std::lock_guard guard(m_lock);
+        m_lookups &= ~(1u << selection);
+        if (selection != m_selection || !m_context)
+            return;
+        m_addresses.assign(addresses.begin(), addresses.end());
+        ConnectAuth();
+        Post(0, POST_ADDRESSES, nullptr, 0);
+    }
+
+    void Failed(Link& link) {
+        LinkHolder last;
+        const std::lock_guard guard(m_lock);
+        if (m_context && link.retries) {
+            --link.retries;
+            LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
+            return Connect(link);
+        }
+        if (link.id == m_authLink)
+            m_authLink = 0;
+        if (m_context)
+            Post(0, POST_FAILED, &link.server, sizeof link.server);
+        m_preferred = {};
+        last = Remove(link.id);
+    }
+
+    bool Connected(Link& link, W9xSocketRecord* socket) {
+        const std::lock_guard guard(m_lock);
+        link.socket = socket;
+        ConnectedRecord record = {link.server, link.id, link.address, {}};
+        GcRandomBytes(sizeof record.secret, record.secret);
+        if (!Post(0, POST_CONNECTED, &record, sizeof record))
+            return false;
+        m_unbound[link.id] = m_links[link.id];
+        return true;
+    }
+
+    void Closed(Link& link) {
+        LinkHolder last;
+        const std::lock_guard guard(m_lock);
+        if (link.id == m_authLink)
+            m_authLink = 0;
+        Post(link.id, POST_CLOSED, nullptr, 0);
+        last = Remove(link.id);
+    }
+
+    bool Received(Link& link, const void* data, u32 size) {
+        const std::lock_guard guard(m_lock);
+        if (link.unread > MAX_UNREAD) {
+            LogPrintf(LOG_ERROR, "A server sends more than the client can take; the connection ends");
+            return false;
+        }
+        link.unread += size;
+        return Post(link.id, POST_DATA, data, size);
+    }
+
+private:
+    // The lock is held from here on.
+
+    bool Post(u32 key, u32 code, const void* data, u32 size) {
+        return m_context && EvtPost(m_context, key, code, data, size);
+    }
+
+    LinkHolder Add(GcServer server, u32 retries, const HostAddress& address, const void* header, u32 size) {
+        auto link = std::make_shared<Link>(server, retries);
+        do {
+            ++m_lastId;
+        } while (!m_lastId || m_links.count(m_lastId) || m_unbound.count(m_lastId));
+        link->id = m_lastId;
+        link->address = address;
+        link->header.assign(static_cast<const u8*>(header), static_cast<const u8*>(header) + size);
+        return m_links[link->id] = link;
+    }
+
+    LinkHolder Remove(u32 id) {
+        auto found = m_links.extract(id);
+        return found ? std::move(found.mapped()) : nullptr;
+    }
+
+    void Connect(Link& link) {
+        ExeSocketConnect(link.socketId, link.address, OnSocket, &link, link.header.data(), u32(link.header.size()),
+                         {SOCKET_BUFFER, SOCKET_BUFFER});
+    }
+
+    void Close(Link& link) {
+        link.retries = 0;
+        if (link.socket)
+            ExeSocketShutdown(link.socket);
+        else
+            ExeSocketClose(OnSocket, link.socketId);
+    }
+
+    void CloseAll(GcServer server) {
+        for (const auto& [id, link] : m_links)
+            if (link->server == server)
+                Close(*link);
+    }
+
+    void Resolve() {
+        if (m_lookups & 1u << m_selection)
+            return;
+        m_lookups |= 1u << m_selection;
+        ASSERT(m_selection == 0);                   // there is one group
+        char16_t name[128];
+        DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
+        ++s_liveObjects;
+        u32 id;
+        ExeAddrLookup(id, OnAddresses, name, m_port, reinterpret_cast<void*>(uintptr_t(m_selection)));
+    }
+
+    void ConnectAuth() {
+        if (m_authLink || m_addresses.empty())
+            return;
+        const struct {
+            u8  zero, server;
+            u16 size;
+            u32 build, one, four;
+        } header = {0, 4, 12, ProductGetBuildId(), 1, 4};
+        static_assert(sizeof header == 16);
+        auto address = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return IsSame(a, m_preferred); });
+        if (address == m_addresses.end())
+            address = m_addresses.begin() + m_random.NextU32() % m_addresses.size();
+        const LinkHolder link = Add(GcServer::Auth, AUTH_RETRIES, *address, &header, sizeof header);
+        m_authLink = link->id;
+        Connect(*link);
+    }
+
+    std::mutex m_lock;
+    EvtContext* m_context = nullptr;                // none while the network is stopped
+    u16 m_port = DEFAULT_PORT;
+    u32 m_selection = 0;
+    u32 m_lookups = 0;                              // a bit for each selection that is being looked up
+    std::vector<HostAddress> m_addresses;           // of the auth servers
+    bool m_isGiven = false;                         // by the player, and therefore never replaced
+    HostAddress m_preferred = {};
+    u32 m_authLink = 0;                             // the present one, from its first attempt until it is closed
+    std::unordered_map<u32, LinkHolder> m_links, m_unbound;
+    u32 m_lastId = 0;
+    CRandomLcg m_random{1};
+};
+
+Links& TheLinks() {
+    static Links& links = *new Links;               // the socket thread may outlive static objects
+    return links;
+}
+
+bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
+    if (event.parameter)
+        user = event.parameter;
+    Link& link = *static_cast<Link*>(user);
+    switch (code) {
+    case ExeSocketCode::Failed:
+        TheLinks().Failed(link);
+        return false;
+    case ExeSocketCode::Connected:
+        return TheLinks().Connected(link, socket);
+    case ExeSocketCode::Closed:
+        TheLinks().Closed(link);
+        return false;
+    case ExeSocketCode::Data:
+        event.consumed = event.size;
+        return TheLinks().Received(link, event.data, event.size);
+    }
+    return false;
+}
+
+void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addresses) {
+    TheLinks().Found(u32(reinterpret_cast<uintptr_t>(user)), {addresses, count});
+    --s_liveObjects;
+}
+
+// The event context's side of a link that stands.
+struct Binding {
+    GcLinkCallback callback;
+    LinkHolder link;                                // none in a replay
+    void* connection = nullptr;                     // the callback's own
+};
+std::unordered_map<u32, Binding> s_bindings;
+bool s_isStarted;
+
+GcLinkCallback GcSrvGetLinkCallback(GcServer server) {
+    ASSERT(server == GcServer::Auth || server == GcServer::Game);
+    return server == GcServer::Auth ? AuthSrvDispatch : GameSrvDispatch;
+}
+
+bool Tell(u32 linkId, Binding& binding, GcLinkEvent event) {
+    event.linkId = linkId;
+    event.socket = binding.link ? binding.link->socket : nullptr;
+    const bool keeps = binding.callback(event, binding.connection);
+    if (!keeps && event.socket && (event.code == GcLinkEvent::Connected || event.code == GcLinkEvent::Data))
+        ExeSocketShutdown(event.socket);
+    return keeps;
+}
+
+void Free(std::unordered_map<u32, Binding>::iterator binding) {
+    Tell(binding->first, binding->second, {GcLinkEvent::Freed});
+    s_bindings.erase(binding);
+}
+
+void Bind(const ConnectedRecord& record) {
+    LinkHolder link = TheLinks().Bind(record.linkId);
+    if (!link && !EvtIsPlayback())
+        return;                                     // from before the network's last stop
+    Binding& binding = s_bindings[record.linkId] = {GcSrvGetLinkCallback(record.server), std::move(link)};
+    GcLinkEvent event = {GcLinkEvent::Connected};
+    event.address = record.address;
+    std::copy_n(record.secret, sizeof event.secret, event.secret);
+    Tell(record.linkId, binding, event);
+}
+
+void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
+    const EvtPosted& event = *static_cast<const EvtPosted*>(data);
+    if (event.code < POST_FAILED || event.code > POST_ADDRESSES)
+        return;
+    info.Stop();
+    const auto binding = s_bindings.find(event.key);
+    if (event.code == POST_FAILED) {
+        void* none = nullptr;
+        GcSrvGetLinkCallback(*static_cast<const GcServer*>(event.Data()))({GcLinkEvent::ConnectFailed}, none);
+    } else if (event.code == POST_CONNECTED) {
+        Bind(*static_cast<const ConnectedRecord*>(event.Data()));
+    } else if (binding != s_bindings.end()) {
+        if (event.code == POST_DATA) {
+            GcLinkEvent received = {GcLinkEvent::Data};
+            received.data = event.Data();
+            received.size = event.size;
+            if (binding->second.link)
+                binding->second.link->unread -= event.size;
+            Tell(event.key, binding->second, received);
+        } else if (event.code == POST_CLOSED) {
+            Tell(event.key, binding->second, {GcLinkEvent::Closed});
+            EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
+        } else if (event.code == POST_FREE) {
+            Free(binding);
+        }
+    }
+    GcPumpRequests();
+}
+
+}  // namespace
+
+void GcSetAuthServer(const char16_t* address) {
+    HostAddress parsed;
+    if (ExeAddrParse(parsed, address, DEFAULT_PORT))
+        TheLinks().SetOnlyServer(parsed);
+}
+
+bool GcConnSelectServer(u32 selection, const HostAddress& preferred) { return TheLinks().Select(selection, preferred); }
+
+void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size) {
+    if (!EvtIsPlayback())
+        TheLinks().ConnectGame(server, address, header, size);
+}
+
+void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }
+s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
+
+bool GcNetStart(u32 port) {
+    ASSERT(!s_isStarted);
+    s_isStarted = true;
+    GcRequestStart();
+    LogPrintf(LOG_PERF, "Portal initialized = %u", u32(GcPortalLoad(ParamGetString(ParamPortal))));
+    ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));
+    GcAuthStart();
+    GcGameStart();
+    TheLinks().Start(port);
+    EvtSetHandler(EvtTypePosted, GcSrvOnLinkEvent, 0);
+    constexpr u32 onlyGroup = 0;                    // of all territories
+    GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress());
+    return true;
+}
+
+void GcNetStop() {
+    if (!std::exchange(s_isStarted, false))
+        return;                                     // the program ends before it got so far
+    GcRequestStop();
+    GcFlushAllOutput();
+    for (const auto& [id, binding] : s_bindings)
+        if (binding.link)
+            ExeSocketShutdown(binding.link->socket);
+    TheLinks().Stop();
+    GcPortalStop();
+    while (!s_bindings.empty())
+        Free(s_bindings.begin());
+    TheLinks().WaitIdle();
+    EvtRemoveHandler(EvtTypePosted, GcSrvOnLinkEvent);
+    GcAuthStop();
+    GcGameStop();
+    GcPortalUnload();
+}

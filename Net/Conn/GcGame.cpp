@@ -1,0 +1,189 @@
+#include "Net/Conn/GcGame.h"
+
+#include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrPerf.h"
+#include "Net/Conn/GameMsg.h"
+#include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcRequest.h"
+
+namespace {
+
+constexpr f32 LEAVE_SECONDS = 4;                // what the server gets to close the connection itself
+
+MsgSendBatch* s_batch;
+MsgConn* s_connection;
+u32 s_pendingSerial;                            // of the request whose connection is being made or stands, 0 for none
+u32 s_status;
+bool s_isEstablished;                           // the channel is enciphered
+bool s_owesLeave;                               // the server has not been told yet that the client leaves
+bool s_leaveTimerRuns;
+
+constexpr GameOut<9> GameLeave;
+constexpr GameOut<11, u32> GameFrameTime;
+
+void SetStatus(u32 status) {                    // the first reason holds
+    if (!s_status)
+        s_status = status;
+}
+
+void OnLeaveTimer(const EvtDispatchInfo&, const void*) {
+    s_leaveTimerRuns = false;
+    GcConnCloseKind(GcServer::Game);
+}
+
+void StopLeaveTimer() {
+    if (std::exchange(s_leaveTimerRuns, false))
+        EvtKillTimer(OnLeaveTimer, 0);
+}
+
+bool GcGameCmdOnEncrypted(void*, u32 result) {
+    if (!GcRequestReplied(s_pendingSerial, result))
+        return false;
+    GcAddToBatch(s_connection);
+    s_isEstablished = s_owesLeave = true;
+    return true;
+}
+
+class GameServerRequest final : public GcRequest {
+public:
+    GameServerRequest(const GcGameServerResult& record)
+        : GcRequest(GcRequestMap | GcTypeGameServer, GcServer::Game), record(record) {}
+
+private:
+    bool Start() override {
+        if (GcGamePending())
+            return false;                       // until the old connection has gone
+        GcClearLatency();
+        struct {
+            u8  zero = 0, server = 5;
+            u16 size = 12;
+            u32 build = ProductGetBuildId(), one = 1, a, b, c;
+            u8  valueA[16], token[16];
+            u32 d, e;
+        } header;
+        static_assert(sizeof header == 64);
+        header.a = record.a;
+        header.b = record.b;
+        header.c = record.c;
+        header.d = record.d;
+        header.e = record.e;
+        std::ranges::copy(g_account.valueA, header.valueA);
+        std::ranges::copy(g_account.gameToken, header.token);
+        s_pendingSerial = serial;
+        s_status = 0;
+        GcConnConnectTo(GcServer::Game, record.address, &header, sizeof header);
+        explicit_bzero(&header, sizeof header);
+        return true;
+    }
+    void Send() override {}                     // the answer is the end of the key exchange
+    void Complete() override {
+        record.result = result;
+        GcPost(GcEventGameServer, record);
+    }
+
+    GcGameServerResult record;
+};
+
+void OnResult(u32 serial, u32 result) { GcRequestReplied(serial, result); }
+
+bool OnEnd(u32 status) {
+    SetStatus(status);
+    return false;
+}
+
+void OnFrameTimeQuery() {
+    constexpr u32 usualMs = 40;
+    const u32 framesPerSecond = GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND);
+    GameFrameTime(framesPerSecond ? 1000 / framesPerSecond : usualMs);
+}
+
+constexpr MsgSendEntry Send[] = {GameLeave, GameFrameTime};
+constexpr MsgRecvEntry Receive[] = {
+    MsgIn<10, u32, u32>::To<OnResult>,
+    MsgIn<11, u32>::To<OnEnd>,
+    MsgIn<12>::To<OnFrameTimeQuery>,
+    MsgIn<13, u32>::To<GcAddLatency>,
+    MsgIn<14, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
+};
+
+}  // namespace
+
+const MsgTables GcGameTables = {Send, Receive};
+
+void GcGameStart() {
+    s_batch = MsgSendBatchCreate(0);
+    for (const MsgTables* tables : GameMsgAllTables())
+        MsgProtocolRegister(MsgProtocolGame, 0, *tables);
+}
+
+void GcGameStop() {
+    MsgProtocolUnregister(MsgProtocolGame, 0);
+    MsgSendBatchDestroy(std::exchange(s_batch, nullptr));
+}
+
+bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
+    switch (event.code) {
+    case GcLinkEvent::ConnectFailed:
+        SetStatus(GcResultNoGameServer);
+        s_pendingSerial = 0;
+        return false;
+    case GcLinkEvent::Connected:
+        if (s_status || s_connection)
+            return false;
+        s_connection = MsgConnCreate(event.socket, MsgProtocolGame, GcGameCmdOnEncrypted, event.secret);
+        return true;
+    case GcLinkEvent::Data:
+        return s_connection && MsgConnReceive(s_connection, event.data, event.size, nullptr);
+    case GcLinkEvent::Closed:
+        SetStatus(GcResultLinkLost);
+        if (s_isEstablished)
+            GcPost(GcEventGameServerClosed, s_status);
+        return false;
+    case GcLinkEvent::Freed:
+        if (s_connection)
+            MsgConnDestroy(std::exchange(s_connection, nullptr));
+        s_pendingSerial = 0;
+        s_isEstablished = s_owesLeave = false;
+        StopLeaveTimer();
+        return false;
+    }
+    FATAL("GameSrvDispatch failed");
+}
+
+void GcConnectGameServer(u32 a, u32 b, const HostAddress& address, u32 c, u32 d, u32 e) {
+    GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
+    new GameServerRequest({0, a, b, address, c, d, e});
+    GcPumpRequests();
+}
+
+void GcLeaveGameServer() {
+    SetStatus(GcResultCancelled);
+    if (std::exchange(s_owesLeave, false)) {
+        GameLeave();
+        MsgConnFlush(s_connection);
+    }
+    if (!s_connection) {
+        GcConnCloseKind(GcServer::Game);
+    } else if (!s_leaveTimerRuns) {
+        s_leaveTimerRuns = true;
+        EvtSetTimer(OnLeaveTimer, 0, LEAVE_SECONDS);
+    }
+}
+
+bool GcGamePending() { return s_pendingSerial; }
+u32 GcGetGameStatus() { return s_status; }
+MsgConn* GcGetGameConnection() { return s_connection; }
+
+void GcFlushOutput() {
+    if (s_batch && MsgSendBatchGetDelay(s_batch) <= 0)
+        MsgSendBatchFlush(s_batch);
+}
+
+void GcFlushAllOutput() { MsgSendBatchFlush(s_batch); }
+
+void GcAddToBatch(MsgConn* connection) {
+    constexpr u32 windowMs = 3000, flushes = 12;
+    MsgConnSetNagle(connection, false);
+    MsgConnSetBatch(connection, s_batch);
+    MsgConnSetThrottle(connection, windowMs, flushes);
+}

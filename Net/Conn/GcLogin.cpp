@@ -1,0 +1,141 @@
+#include "Net/Conn/GcLogin.h"
+
+#include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcAuth.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequest.h"
+
+namespace {
+
+class LoginRequest final : public GcRequest {
+public:
+    explicit LoginRequest(const GcLoginTicket& from) : GcRequest(GcTypeLogin), ticket(from) {
+        StrCopyW(record.accountName, ticket.accountName, GcAccountNameSize);
+        StrCopyW(record.characterName, ticket.characterName, GcNameSize);
+        StrCopyW(record.extraText, g_account.extraText, GcNameSize);
+    }
+    ~LoginRequest() override {
+        explicit_bzero(&ticket, sizeof ticket);
+        explicit_bzero(&record, sizeof record);
+    }
+
+    GcLoginResult record = {};
+
+private:
+    bool Start() override {
+        constexpr u32 onlyGroup = 0;
+        if (GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress()))
+            GcAuthForget();
+        return true;
+    }
+
+    void Send() override {
+        AuthLogin(serial, ticket.userId, ticket.token, record.characterName, record.extraText);
+        g_account.ClearLogin();
+        id |= GcRequestLogsIn;
+    }
+
+    void OnLoginReply(const GcLoginReply& reply) override {
+        record.region = reply.region;
+        record.valueB = reply.valueB;
+        record.contentMask = reply.contentMask;
+        record.featureMask = reply.featureMask;
+        std::ranges::copy(reply.valueA, record.valueA);
+        std::ranges::copy(reply.gameToken, record.gameToken);
+        record.accountKind = reply.kind;
+        record.licence = reply.licence;
+        record.renamesUsed = reply.renamesUsed;
+        products.assign(reply.products.begin(), reply.products.end());
+    }
+
+    void OnServerAddress(const HostAddress& address, u32 value) override {
+        record.address = address;
+        record.region = value;
+    }
+
+    void Complete() override {
+        record.result = result;
+        if (result == GcResultCancelled)
+            GcConnCloseKind(GcServer::Auth);
+        if (result == GcResultOk)
+            TakeAccount();
+        GcPost(GcEventLogin, record);
+    }
+
+    void TakeAccount() {
+        g_account.loginRegion = g_account.region = s32(record.region);
+        std::ranges::copy(record.valueA, g_account.valueA);
+        std::ranges::copy(record.gameToken, g_account.gameToken);
+        g_account.kind = record.accountKind;
+        g_account.renamesUsed = record.renamesUsed;
+        g_account.SetAccess({record.contentMask, record.featureMask}, products);
+        StrCopyW(g_account.accountName, record.accountName, GcAccountNameSize);
+        StrCopyW(g_account.characterName, record.characterName, GcNameSize);
+        if (!*g_account.characterName && !g_account.characters.empty())
+            StrCopyW(g_account.characterName, g_account.characters[0].name, GcNameSize);
+        constexpr u32 online = 1;
+        if (ticket.hasNoCharacter)
+            GcSetOnlineStatus(online);
+    }
+
+    GcLoginTicket ticket;
+    std::vector<u8> products;
+};
+
+void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* name, std::span<const u8> data) {
+    constexpr size_t most = 1000;                   // more than any account has
+    if (!GcFindWaiting<LoginRequest>(serial) || g_account.characters.size() >= most)
+        return;
+    GcCharacterRecord& character = *GcFindCharacter(name, true);
+    character.state = 0;
+    character.size = u32(data.size());
+    std::ranges::copy(key, character.key);
+    std::ranges::copy(data, character.data);
+    character.refusal = refusal;
+}
+
+void OnAccountNameState(u32 serial, u32 state) {
+    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+        request->record.accountNameState = g_account.accountNameState = state;
+        GcPost(GcEventAccountNameState, state);
+    }
+}
+
+void OnPreferences(u32 serial, std::span<const u8> data) {
+    if (!GcFindWaiting<LoginRequest>(serial))
+        return;
+    g_account.preferences.assign(data.begin(), data.end());
+    g_account.preferencesState = 0;
+}
+
+void OnSuspension(u32 serial, u32 minutes, u32 reason, u32 result) {
+    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+        request->record.suspensionMinutes = minutes;
+        request->record.suspensionReason = reason;
+    }
+    GcRequestReplied(serial, result);
+}
+
+void OnMatrixCard(u32 serial, const u8 (&positions)[12]) {
+    if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
+        request->record.hasMatrixCard = 1;
+        std::memcpy(request->record.matrixPositions, positions, sizeof positions);
+    }
+}
+
+constexpr MsgRecvEntry Receive[] = {
+    MsgIn<7, u32, MsgBlob<16>, u32, MsgText<20>, MsgList<u8, 64>>::To<OnCharacter>,
+    MsgIn<20, u32, u32>::To<OnAccountNameState>,
+    MsgIn<22, u32, MsgList<u8, 2048>>::To<OnPreferences>,
+    MsgIn<27, u32, u32, u32, u32>::To<OnSuspension>,
+    MsgIn<34, u32, MsgBlob<12>>::To<OnMatrixCard>,
+};
+
+}  // namespace
+
+const MsgTables GcLoginTables = {{}, Receive};
+
+void GcLogin(const GcLoginTicket& ticket) {
+    new LoginRequest(ticket);
+    GcPumpRequests();
+}

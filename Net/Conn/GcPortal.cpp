@@ -1,0 +1,328 @@
+#include "Net/Conn/GcPortal.h"
+
+#include "Base/Crypt/Signature.h"
+#include "Base/Platform/Deploy.h"
+#include "Base/Platform/ExeAddr.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/Param.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Engine/Frame/Evt.h"
+#include "Host/HostFile.h"
+#include "Host/HostProcess.h"
+#include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcAuth.h"
+#include "Net/Conn/GcCrypt.h"
+#include "Net/Conn/GcLogin.h"
+#include "Net/Conn/GcRequest.h"
+
+#include <mutex>
+
+namespace {
+
+constexpr u32 LIBRARY_FILE = 376457;
+constexpr char16_t LIBRARY_NAME[] = u"DeDuvevUvazuz.dll";
+
+HostLibrary* s_library;
+PortalExports s_portal;
+bool s_isReady;                                 // it is loaded and has all functions
+std::u16string s_temporaryPath;                 // empty when it lies beside the program
+
+char16_t s_typedAccount[GcAccountNameSize], s_gameAccount[GcAccountNameSize];
+char16_t s_typedCharacter[GcNameSize];
+bool s_hasNoCharacter;
+
+// The library may call from any thread. What it says is posted to the screens' context; only the token is kept apart, so
+// that it stands in no event.
+constexpr u32 POST_NOTE = 0x10000;
+struct Note {
+    u32 code;
+    u16 status[4];
+    u32 value;
+    u32 accountCount;
+    char16_t account[GcAccountNameSize];
+};
+EvtContext* s_context;
+std::mutex s_tokenLock;
+u8 s_token[16];
+
+void GcPortalNotify(u32 code, u32, const PortalRecord* record) {
+    Note note = {code, {}, record->value, 0, {}};
+    std::ranges::copy(record->status, note.status);
+    if (PortalNote(code) == PortalNote::Accounts) {
+        note.accountCount = record->accounts.count;
+        if (note.accountCount == 1)
+            StrCopyW(note.account, record->accounts.names[0], GcAccountNameSize);
+    }
+    if (PortalNote(code) == PortalNote::Token) {
+        const std::lock_guard guard(s_tokenLock);
+        std::ranges::copy(record->token, s_token);
+    }
+    EvtPost(s_context, 0, POST_NOTE, &note, sizeof note);
+}
+
+void PostFailure(u32 result, const u16 (&status)[4] = {}, const char16_t* accountName = u"") {
+    GcLoginResult record = {};
+    record.result = result;
+    std::ranges::copy(status, record.portalStatus);
+    StrCopyW(record.accountName, accountName, GcAccountNameSize);
+    GcPost(GcEventLogin, record);
+}
+
+// True when the note tells of one.
+bool ReportFailure(const Note& note) {
+    constexpr u32 ambiguous = 42, reported = 242;           // 42 has another meaning among the auth server's results
+    const u32 status = note.status[0];
+    if (status)
+        PostFailure(status == ambiguous ? reported : status, note.status);
+    return status;
+}
+
+void LogIn() {
+    GcLoginTicket ticket = {};
+    StrCopyW(ticket.accountName, s_typedAccount, GcAccountNameSize);
+    StrCopyW(ticket.characterName, s_typedCharacter, GcNameSize);
+    ticket.hasNoCharacter = s_hasNoCharacter;
+    if (s_isReady)
+        std::copy_n(s_portal.PortalGetUserId(), sizeof ticket.userId, ticket.userId);
+    {
+        const std::lock_guard guard(s_tokenLock);
+        std::ranges::copy(s_token, ticket.token);
+        explicit_bzero(s_token, sizeof s_token);
+    }
+    LogPrintf(LOG_PERF, "Portal login success");
+    GcLogin(ticket);
+    explicit_bzero(&ticket, sizeof ticket);
+}
+
+void OnAccounts(const Note& note) {
+    if (note.accountCount == 1) {
+        GcPortalRequestToken(note.account);
+    } else if (note.accountCount) {
+        LogPrintf(LOG_ERROR, "Too many Tv1 accounts associated with this portal account (n=%u)", note.accountCount);
+        PostFailure(GcResultPortalManyAccounts);
+    } else {
+        LogPrintf(LOG_ERROR, "No Tv1 account associated with this portal account");
+        PostFailure(note.status[0] ? GcResultPortalNoAccountStatus : GcResultPortalNoAccount, note.status,
+                    g_account.accountName);
+    }
+}
+
+const char* NoteName(u32 code) {
+    static constexpr const char* names[] = {
+        "MIGRATE_ACCOUNT", nullptr, "AUTH_ASSOCIATE_DEVICE", "AUTH_DISASSOCIATE_DEVICE", "AUTH_PORTAL_ID",
+        "REGISTER_PHONE", "AUTHZ_REQUEST", "GRANT_AUTHZ", "DENY_AUTHZ", "WHITELIST_IP", "PRESENCE_WHISPER",
+        "PRESENCE_CHANNEL_TALK",
+    };
+    constexpr u32 first = 5;
+    const u32 index = code - first;
+    return index < std::size(names) && names[index] ? names[index] : "UNKNOWN_CODE";
+}
+
+void OnNote(const EvtDispatchInfo& info, const void* data) {
+    const EvtPosted& event = *static_cast<const EvtPosted*>(data);
+    if (event.code != POST_NOTE)
+        return;
+    info.Stop();
+    const Note& note = *static_cast<const Note*>(event.Data());
+    switch (PortalNote(note.code)) {
+    case PortalNote::Login:
+        if (!ReportFailure(note) && s_isReady)
+            s_portal.PortalListGameAccounts(PortalGameCode);
+        break;
+    case PortalNote::SecondaryAuth:
+        if (!ReportFailure(note))
+            GcPost(GcEventSecondaryAuth, note.value);
+        break;
+    case PortalNote::Token:
+        if (ReportFailure(note))
+            LogPrintf(LOG_PERF, "Portal login failure");
+        else
+            LogIn();
+        break;
+    case PortalNote::Accounts:
+        OnAccounts(note);
+        break;
+    case PortalNote::Quiet:
+        break;
+    default:
+        LogPrintf(LOG_ERROR, "Unknown PortalNotify code = PORTAL_NOTIFY_%s", NoteName(note.code));
+        PostFailure(GcResultPortalUnknown);
+    }
+}
+
+// The library as the archive holds it; empty when it is missing or not signed for this client.
+std::vector<u8> LoadImage() {
+    HandlePtr<HFile> file;
+    if (FileHasDefaultArchive())
+        file.reset(FileOpenId(LIBRARY_FILE, ExeFileLoad));
+    if (!file)
+        return {};
+    u32 size;
+    void* data = FileLoad(file.get(), &size);
+    std::vector<u8> image(static_cast<u8*>(data), static_cast<u8*>(data) + size);
+    FileFreeLoaded(file.get(), data);
+    if (!CptVerifyImage(image.data(), size, nullptr, DeployGet(Deploy::UpdateKey))) {
+        LogPrintf(LOG_ERROR, "The login library has no good signature");
+        return {};
+    }
+    return image;
+}
+
+bool Holds(const char16_t* path, const std::vector<u8>& image) {
+    std::vector<u8> present;
+    HostFile* file = HostFileOpen(path, HostFileRead | HostFileShareRead);
+    HostFileInfo info = {};
+    if (file && HostFileGetInfo(file, info) && info.size == image.size()) {
+        present.resize(image.size());
+        present.resize(HostFileReadAt(file, 0, present.data(), u32(present.size())));
+    }
+    HostFileClose(file);
+    return present == image;
+}
+
+// Written beside its place first, so that there is never half a library.
+bool Write(const char16_t* path, const std::vector<u8>& image) {
+    const std::u16string beside = std::u16string(path) + u".new";
+    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
+    const bool isWritten = file && HostFileWriteAt(file, 0, image.data(), u32(image.size())) == image.size() &&
+        HostFileFlush(file);
+    HostFileClose(file);
+    if (isWritten && HostPathMove(beside.c_str(), path, true))
+        return true;
+    if (file)
+        HostPathDelete(beside.c_str());
+    return false;
+}
+
+// Where the library can be loaded from; empty when it cannot be written anywhere.
+std::u16string Place(const std::vector<u8>& image) {
+    char16_t path[OsPathMax], folder[OsPathMax];
+    OsGetExePath(path, OsPathMax);
+    const std::u16string beside = std::u16string(path, size_t(OsPathFindFileName(path) - path)) + LIBRARY_NAME;
+    if (Holds(beside.c_str(), image) || Write(beside.c_str(), image))
+        return beside;
+    ExeGetDataFolder(folder, OsPathMax);
+    const std::u16string elsewhere = StrFormatW(u"%s\\TvA%08x.dll", folder, GcRandomWord());
+    if (!Write(elsewhere.c_str(), image))
+        return {};
+    return s_temporaryPath = elsewhere;
+}
+
+// Copies that earlier runs could not delete.
+void DeleteOldCopies() {
+    char16_t folder[OsPathMax];
+    ExeGetDataFolder(folder, OsPathMax);
+    std::vector<PathFindEntry> copies;
+    PathFindFiles(copies, StrFormatW(u"%s\\TvA*.dll", folder).c_str(), PathFindFile);
+    for (const PathFindEntry& copy : copies)
+        HostPathDelete(copy.path);
+}
+
+bool FindExports() {
+    const struct { const char* name; void* function; } exports[] = {
+#define PORTAL_EXPORT(name) {#name, &s_portal.name}
+        PORTAL_EXPORT(PortalInitialize), PORTAL_EXPORT(PortalInitializeWithParams), PORTAL_EXPORT(PortalStartCleanup),
+        PORTAL_EXPORT(PortalDestroy), PORTAL_EXPORT(PortalRegisterNotify), PORTAL_EXPORT(PortalLogin),
+        PORTAL_EXPORT(PortalLoginSecondaryAuth), PORTAL_EXPORT(PortalGetUserId), PORTAL_EXPORT(PortalListGameAccounts),
+        PORTAL_EXPORT(PortalRequestGameToken), PORTAL_EXPORT(PortalCancelLogin), PORTAL_EXPORT(PortalGetGameAccountList),
+#undef PORTAL_EXPORT
+    };
+    for (const auto& [name, function] : exports) {
+        void* found = HostLibraryFind(s_library, name);
+        if (!found) {
+            LogPrintf(LOG_ERROR, "Portal function %s not found in DLL", name);
+            return false;
+        }
+        std::memcpy(function, &found, sizeof found);
+    }
+    return true;
+}
+
+void Initialize(const char16_t* portalAddress) {
+    constexpr u32 givenPort = 6600, usualPort = 6112;
+    if (!*portalAddress)
+        return s_portal.PortalInitialize(usualPort);
+    LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", LIBRARY_NAME, 1u, 0u, portalAddress);
+    HostAddress server = {};
+    ExeAddrParse(server, portalAddress, givenPort);
+    s_portal.PortalInitializeWithParams(1, 0, &server, givenPort, PortalGameCode);
+}
+
+}  // namespace
+
+bool GcPortalLoad(const char16_t* portalAddress) {
+    s_context = EvtGetContext();
+    EvtSetHandler(EvtTypePosted, OnNote, 0);
+    DeleteOldCopies();
+    const std::vector<u8> image = LoadImage();
+    const std::u16string path = image.empty() ? u"" : Place(image);
+    if (path.empty())
+        return false;
+    s_library = HostLibraryOpen(path.c_str());
+    if (!s_library) {
+        LogPrintfW(LOG_ERROR, u"Failed to load Portal .dll '%s' err=%u", path.c_str(), ExeIoLastError());
+        return false;
+    }
+    if (!FindExports())
+        return false;
+    Initialize(portalAddress);
+    return s_isReady = true;
+}
+
+void GcPortalStop() {
+    if (s_isReady)
+        s_portal.PortalStartCleanup();
+}
+
+void GcPortalUnload() {
+    if (std::exchange(s_isReady, false))
+        s_portal.PortalDestroy();
+    if (s_library)
+        HostLibraryClose(std::exchange(s_library, nullptr));
+    if (!s_temporaryPath.empty())
+        HostPathDelete(std::exchange(s_temporaryPath, {}).c_str());
+    EvtRemoveHandler(EvtTypePosted, OnNote);
+}
+
+u32 GcLoginPortal(const char16_t* accountName, const char16_t* password, const char16_t* characterName,
+                  const char16_t* extraText) {
+    GcCancelRequestsMatching(GcRequestAll & ~GcRequestLeaveGame);
+    if (!s_isReady) {
+        PostFailure(GcResultPortalAbsent);
+        return 0;
+    }
+    s_hasNoCharacter = !characterName || !*characterName;
+    StrCopyW(s_typedCharacter, s_hasNoCharacter ? g_account.characterName : characterName, GcNameSize);
+    if (!accountName || !password)
+        return GcPortalRequestToken(std::u16string(s_gameAccount).c_str());
+    StrCopyW(s_typedAccount, accountName, GcAccountNameSize);
+    StrCopyW(g_account.characterName, s_typedCharacter, GcNameSize);
+    StrCopyW(g_account.extraText, extraText, GcNameSize);
+    s_portal.PortalRegisterNotify(GcPortalNotify, 0);
+    static constexpr const char16_t* languages[] = {u"en", u"ko", u"fr", u"de", u"it", u"es", u"zh-Hant", u"zh-Hans",
+                                                    u"ja", u"pl", u"ru"};
+    return s_portal.PortalLogin(accountName, password, languages[GcGetLanguage()]);
+}
+
+u32 GcPortalRequestToken(const char16_t* gameAccount) {
+    StrCopyW(s_gameAccount, gameAccount, GcAccountNameSize);
+    return s_isReady ? s_portal.PortalRequestGameToken(PortalGameCode, s_gameAccount) : 0;
+}
+
+u32 GcPortalSecondaryAuth(const char16_t* code, u32 remember) {
+    return s_isReady ? s_portal.PortalLoginSecondaryAuth(code, remember) : 0;
+}
+
+u32 GcPortalGetGameAccounts(PortalAccounts* out) {
+    *out = {};
+    return s_isReady ? s_portal.PortalGetGameAccountList(out) : 0;
+}
+
+void GcPortalCancel() {
+    if (s_isReady)
+        s_portal.PortalCancelLogin(1);
+}

@@ -1,0 +1,181 @@
+#include "Net/Conn/GcCrypt.h"
+#include "Net/Conn/GcQuestion.h"
+
+// Requests about the account itself.
+
+namespace {
+
+struct Digests { u8 present[CptDigestSize], wanted[CptDigestSize]; };
+
+template <typename F>
+void WithProof(const Digests& digests, F send) {
+    const u32 value = GcRandomWord();
+    u8 proof[CptDigestSize];
+    GcPasswordProof(value, GcAuthNonce(), digests.present, proof);
+    send(value, proof);
+}
+
+class PreferencesRequest final : public GcRequest {
+public:
+    PreferencesRequest() : GcRequest(GcTypePreferences) {}
+
+private:
+    void Send() override {
+        constexpr size_t largestChunk = 512;
+        std::span<const u8> rest = g_account.preferences;
+        AuthPreferencesSize(serial, u32(rest.size()));
+        do {
+            const size_t size = std::min(rest.size(), largestChunk);
+            AuthPreferencesChunk(serial, rest.first(size));
+            rest = rest.subspan(size);
+        } while (!rest.empty());
+    }
+    void Complete() override {
+        g_account.preferencesState = s32(result);
+        GcPost(GcEventPreferences, result);
+    }
+};
+
+void OnDetails(u32 serial, const char16_t* firstName, const char16_t* lastName, const char16_t* address1,
+               const char16_t* address2, const char16_t* postalCode, const char16_t* city, const char16_t* country) {
+    auto* question = GcFindWaiting<GcQuestion<GcDetailsResult>>(serial);
+    if (!question)
+        return;
+    auto copy = [](auto& out, const char16_t* text) { StrCopyW(out, text, std::size(out)); };
+    GcDetails& details = question->record.details;
+    copy(details.firstName, firstName);
+    copy(details.lastName, lastName);
+    copy(details.address1, address1);
+    copy(details.address2, address2);
+    copy(details.postalCode, postalCode);
+    copy(details.city, city);
+    copy(details.country, country);
+    question->Finish(GcResultOk);
+}
+
+void OnContent(u32 serial, u32 minutes, std::span<const u8> pairs) {
+    auto* question = GcFindWaiting<GcQuestion<GcContentResult>>(serial);
+    if (!question)
+        return;
+    question->record.minutes = minutes;
+    question->record.count = u32(pairs.size() / 4);
+    for (u32 i = 0; i < question->record.count; ++i) {
+        u16 pair[2];
+        std::memcpy(pair, &pairs[i * 4], sizeof pair);
+        question->record.entries[i] = {pair[0], pair[1]};
+    }
+    question->Finish(GcResultOk);
+}
+
+void OnNumber(u32 serial, u32 number) {
+    if (auto* question = GcFindWaiting<GcQuestion<GcNumberResult>>(serial))
+        question->record.number = number;
+}
+
+constexpr MsgRecvEntry Receive[] = {
+    MsgIn<5, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>, MsgText<28>>::To<OnDetails>,
+    MsgIn<14, u32, u32, MsgList<u8, 32>>::To<OnContent>,
+    MsgIn<38, u32, u32>::To<OnNumber>,
+};
+
+}  // namespace
+
+const MsgTables GcProfileTables = {{}, Receive};
+
+// Accounts are made on the web pages.
+void GcCreateAccount(const char16_t*, const char16_t*) { GcPost(GcEventAccountCreated, u32(GcResultNotPossible)); }
+
+void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
+    GcAccountNameResult record = {};
+    StrCopyLowerW(record.oldName, g_account.accountName, GcAccountNameSize);
+    StrCopyLowerW(record.newName, newName, GcAccountNameSize);
+    GcSecret<Digests> digests;
+    GcPasswordDigest(record.oldName, password, digests.present);
+    GcPasswordDigest(record.newName, password, digests.wanted);
+
+    // An address that was never confirmed is replaced at once, any other when the new one is confirmed.
+    class Request final : public GcQuestion<GcAccountNameResult> {
+    public:
+        using GcQuestion::GcQuestion;
+
+    private:
+        const bool m_replaces = g_account.accountNameState == 2 || g_account.accountNameState == 3;
+        void Complete() override {
+            if (result == GcResultOk && m_replaces)
+                StrCopyW(g_account.accountName, record.newName, GcAccountNameSize);
+            GcQuestion::Complete();
+        }
+    };
+    new Request(GcTypeAccountName, GcEventAccountName, record, [digests](u32 serial, const GcAccountNameResult& names) {
+        const bool isSame = StrCompareNW(names.oldName, names.newName) == 0;
+        WithProof(digests, [&](u32 value, const u8 (&proof)[CptDigestSize]) {
+            AuthChangeAccountName(serial, value, proof, digests.wanted, isSame ? u"" : names.newName);
+        });
+    });
+    GcPumpRequests();
+}
+
+void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword) {
+    GcTextResult record = {};
+    StrCopyLowerW(record.text, g_account.accountName, GcAccountNameSize);
+    GcSecret<Digests> digests;
+    GcPasswordDigest(record.text, oldPassword, digests.present);
+    GcPasswordDigest(record.text, newPassword, digests.wanted);
+    GcAsk(GcTypePassword, GcEventPassword, record, [digests](u32 serial, const GcTextResult&) {
+        WithProof(digests, [&](u32 value, const u8 (&proof)[CptDigestSize]) {
+            AuthChangePassword(serial, value, proof, digests.wanted);
+        });
+    });
+}
+
+void GcValidationRequest() {
+    GcAsk(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) { AuthValidation(serial); });
+}
+
+void GcAccountTextRequest(const char16_t* text) {
+    GcTextResult record = {};
+    StrCopyLowerW(record.text, text, std::size(record.text));
+    GcAsk(GcTypeAccountText, GcEventAccountText, record, [](u32 serial, const GcTextResult& asked) {
+        AuthAccountText(serial, asked.text);
+    });
+}
+
+void GcSetAccountDetails(const GcDetails& details) {
+    GcAsk(GcTypeSetDetails, GcEventDetailsSet, GcPlainResult{}, [details](u32 serial, const auto&) {
+        AuthSetDetails(serial, details.firstName, details.lastName, details.address1, details.address2,
+                       details.postalCode, details.city, details.country);
+    });
+}
+
+void GcGetAccountDetails() {
+    GcAsk(GcTypeGetDetails, GcEventDetails, GcDetailsResult{}, [](u32 serial, const auto&) { AuthGetDetails(serial); });
+}
+
+void GcGetAccountContent() {
+    GcAsk(GcTypeContent, GcEventContent, GcContentResult{}, [](u32 serial, const auto&) { AuthGetContent(serial); });
+}
+
+void GcRequest50(const char16_t* matrixAnswer) {
+    const std::u16string answer = matrixAnswer;
+    GcAsk(GcTypeMatrix, GcEventMatrixAnswer, GcPlainResult{}, [answer](u32 serial, const auto&) {
+        AuthMatrixAnswer(serial, answer.c_str());
+    });
+}
+
+void GcRequest53() {
+    GcAsk(GcTypeOffer, GcEventOffer, GcNumberResult{}, [](u32 serial, const auto&) { AuthGetOffer(serial); });
+}
+
+bool GcUploadPreferences(u32 size, const void* data) {
+    constexpr u32 most = 2048;
+    ASSERT(size <= most);
+    if (g_account.preferencesState == -1)
+        return false;
+    const std::span<const u8> bytes(static_cast<const u8*>(data), size);
+    if (g_account.preferencesState == 0 && std::ranges::equal(g_account.preferences, bytes))
+        return true;
+    g_account.preferences.assign(bytes.begin(), bytes.end());
+    new PreferencesRequest;
+    GcPumpRequests();
+    return true;
+}

@@ -1,0 +1,146 @@
+#include "Net/Conn/GcRequest.h"
+
+#include "Engine/Frame/Evt.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcGame.h"
+#include "Net/Conn/GcPortal.h"
+
+static constinit TList<GcRequest, &GcRequest::queue> s_queue;
+static u32 s_lastSerial;
+static EvtContext* s_context;
+
+static u32 NextSerial() {
+    if (!++s_lastSerial)
+        ++s_lastSerial;
+    return s_lastSerial;
+}
+
+GcRequest::GcRequest(u32 type, GcServer server) : serial(NextSerial()), id(GcRequestBit | type), server(server) {
+    s_queue.AddTail(this);
+}
+
+bool GcRequest::Start() {
+    ASSERT(server == GcServer::Auth);
+    GcConnSelectServer(GcSelectionCurrent, GcGetRememberedAuthAddress());
+    return true;
+}
+
+bool GcRequest::Step() {
+    while (!result && state != State::Replied) {
+        if (state == State::Start) {
+            if (!Start())
+                return false;
+            state = State::Connecting;
+            continue;
+        }
+        u32 currentLink;
+        const s32 status = GcGetServerStatus(server, &currentLink);
+        if (state == State::Connecting) {
+            if (status == -1)
+                return false;
+            result = u32(status);
+            if (!result) {
+                linkId = currentLink;
+                Send();
+                state = State::Sent;
+            }
+        } else if (status) {
+            result = status == -1 ? u32(GcResultLinkLost) : u32(status);
+        } else {
+            if (currentLink == linkId)
+                return false;
+            result = GcResultLinkLost;
+        }
+    }
+    Complete();
+    constexpr u32 loggedOut = 14;
+    if (result == loggedOut || id & GcRequestLogsIn)
+        GcPostLoggedIn();
+    return true;
+}
+
+void GcRequest::Finish(u32 outcome) {
+    state = State::Replied;
+    result = outcome;
+}
+
+void GcPumpRequests() {
+    while (GcRequest* head = s_queue.Head()) {
+        if (!head->Step())
+            return;
+        delete head;
+    }
+}
+
+void GcCancelRequestsMatching(u32 mask) {
+    constexpr u32 bits = 0xFFFF0000;
+    for (GcRequest& request : s_queue)
+        if (mask & bits & request.id || u16(mask) == u16(request.id))
+            request.Cancel();
+    if (mask & GcRequestLeaveGame)
+        GcLeaveGameServer();
+}
+
+void GcCancelRequest(u16 type) {
+    if (type == GcTypeLogin)
+        GcPortalCancel();
+    GcCancelRequestsMatching(type);
+    GcPumpRequests();
+}
+
+void GcRequestStart() { s_context = EvtGetContext(); }
+
+void GcRequestStop() {
+    s_queue.DeleteAll();
+    s_context = nullptr;
+}
+
+GcRequest* GcFindRequest(u32 serial) {
+    for (GcRequest& request : s_queue)
+        if (request.serial == serial)
+            return &request;
+    return nullptr;
+}
+
+bool GcRequestReplied(u32 serial, u32 result) {
+    GcRequest* request = GcFindWaiting<GcRequest>(serial);
+    if (request)
+        request->Finish(result);
+    return request && !result;
+}
+
+s32 GcGetServerStatus(GcServer server, u32* linkId) {
+    if (server == GcServer::Auth)
+        return GcGetAuthStatus(linkId);
+    *linkId = 0;
+    return s32(GcGetGameStatus());
+}
+
+static void OnResult(u32 serial, u32 result) { GcRequestReplied(serial, result); }
+
+static void OnText(u32 serial, const char16_t* text) {
+    if (GcRequest* request = GcFindWaiting<GcRequest>(serial))
+        request->OnText(text);
+}
+
+static void OnServerAddress(u32 serial, u32 value, const HostAddress& address, u32 result) {
+    if (GcRequest* request = GcFindWaiting<GcRequest>(serial)) {
+        request->OnServerAddress(address, value);
+        request->Finish(result);
+    }
+}
+
+static constexpr MsgRecvEntry Receive[] = {
+    MsgIn<3, u32, u32>::To<OnResult>,
+    MsgIn<4, u32, MsgText<2048>>::To<OnText>,
+    MsgIn<8, u32, u32, MsgBlobOf<HostAddress>, u32>::To<OnServerAddress>,
+};
+const MsgTables GcRequestTables = {{}, Receive};
+
+void GcPostLoggedIn() { GcPost(GcEventLoggedIn, GcIsLoggedIn()); }
+
+void GcPost(GcEvent code, const void* data, u32 size) {
+    if (s_context)
+        EvtPost(s_context, 0, code, data, size);
+}

@@ -1,0 +1,187 @@
+#include "Net/Conn/GcCrypt.h"
+#include "Net/Conn/GcQuestion.h"
+
+// Requests of the store.
+
+namespace {
+
+struct Cart {
+    Cart(std::span<const u32> codes, std::span<const u32> quantities)
+        : codes(codes.begin(), codes.end()), quantities(quantities.begin(), quantities.end()) {
+        ASSERT(codes.size() == quantities.size() && codes.size() <= GcStoreMaxItems);
+    }
+    std::vector<u32> codes, quantities;
+};
+
+void OnNumber(u32 serial, u32 number) {
+    if (auto* question = GcFindWaiting<GcQuestion<GcNumberResult>>(serial))
+        question->record.number = number;
+    else if (auto* payment = GcFindWaiting<GcQuestion<GcStorePaymentResult>>(serial))
+        payment->record.number = number;
+}
+
+void OnPricesEnd(u32 serial, u32 mode, u32 currency) {
+    if (auto* question = GcFindWaiting<GcQuestion<GcStorePricesResult>>(serial)) {
+        question->record.currency = currency;
+        question->record.mode = mode;
+        question->Finish(GcResultOk);
+    }
+}
+
+using Prices = u32[4];
+void OnPrice(u32 serial, u32 code, const Prices& list, const Prices& phoneB, const Prices& phoneA, const char16_t* text) {
+    auto* question = GcFindWaiting<GcQuestion<GcStorePricesResult>>(serial);
+    if (!question)
+        return;
+    GcStorePricesResult& record = question->record;
+    if (record.count == GcStoreMaxItems)
+        return question->Finish(GcResultTooMuch);
+    record.codes[record.count] = code;
+    const Prices* const groups[] = {&list, &phoneB, &phoneA};
+    for (u32 group = 0; group < 3; ++group)
+        for (u32 i = 0; i < 4; ++i)
+            record.prices[group][i][record.count] = (*groups[group])[i];
+    ++record.count;
+    StrCopyW(record.text, text, std::size(record.text));
+}
+
+void OnTotal(u32 serial, u32 number, u32 q, u32 currency, u32 a, u32 b, u32 c, u32 d, u32 e) {
+    auto* payment = GcFindWaiting<GcQuestion<GcStorePaymentResult>>(serial);
+    auto* quote = GcFindWaiting<GcQuestion<GcStoreQuoteResult>>(serial);
+    if (!payment && !quote)
+        return;
+    // The third amount comes with the other sign.
+    const f32 amounts[] = {std::bit_cast<f32>(a), std::bit_cast<f32>(b), -std::bit_cast<f32>(c), std::bit_cast<f32>(d),
+                           std::bit_cast<f32>(e)};
+    GcStorePaymentResult& total = payment ? payment->record : quote->record;
+    total.number = number;
+    total.currency = currency;
+    total.order = payment ? q : 0;
+    std::ranges::copy(amounts, total.amounts);
+}
+
+// The methods that the server takes and a value for each, -1 for none.
+bool OnPaymentMethods(u32 serial, std::span<const u32> values, std::span<const u32> methods) {
+    if (values.size() != methods.size())
+        return false;
+    if (auto* question = GcFindWaiting<GcQuestion<GcStoreQuoteResult>>(serial)) {
+        question->record.methodCount = u32(methods.size());
+        std::ranges::copy(methods, question->record.methods);
+        std::ranges::copy(values, question->record.methodValues);
+    }
+    return true;
+}
+
+void OnPhoneOption(u32 serial, u32 currency, u32 value, const char16_t* country, const char16_t* text,
+                   const char16_t* secondText) {
+    auto* question = GcFindWaiting<GcQuestion<GcStorePhoneResult>>(serial);
+    if (!question)
+        return;
+    GcStorePhoneResult& record = question->record;
+    record.currency = currency;
+    record.value = value;
+    StrCopyW(record.country, country, std::size(record.country));
+    StrCopyW(record.text, text, std::size(record.text));
+    StrCopyW(record.secondText, secondText, std::size(record.secondText));
+}
+
+constexpr MsgRecvEntry Receive[] = {
+    MsgIn<28, u32, u32>::To<OnNumber>,
+    MsgIn<29, u32, u32, u32>::To<OnPricesEnd>,
+    MsgIn<30, u32, u32, u32, u32, u32, u32, u32, u32, u32>::To<OnTotal>,
+    MsgIn<31, u32, MsgList<u32, 16>, MsgList<u32, 16>>::To<OnPaymentMethods>,
+    MsgIn<35, u32, u32, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgText<16>>::To<OnPrice>,
+    MsgIn<36, u32, u32, u32, MsgText<4>, MsgText<20>, MsgText<16>>::To<OnPhoneOption>,
+};
+
+struct Login { char16_t name[64], password[16]; };
+
+}  // namespace
+
+const MsgTables GcStoreTables = {{}, Receive};
+
+void GcStoreRequest29(u32 value) {
+    GcAsk(GcTypeStoreOpen, GcEventStore, GcPlainResult{}, [value](u32 serial, const auto&) { AuthStoreOpen(serial, value); });
+}
+
+void GcStoreRequest45() {
+    GcAsk(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) { AuthStoreClose(serial); });
+}
+
+void GcStoreListItems() {
+    GcAsk(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+        AuthStorePrices(serial);
+    });
+}
+
+void GcStoreListItemsAlt() {
+    GcAsk(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+        AuthStoreGuestPrices(serial);
+    });
+}
+
+void GcStoreSendBillingForm(const GcBillingForm& form) {
+    const GcSecret<GcBillingForm> kept(form);
+    GcAsk(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [kept](u32 serial, const auto&) {
+        const GcBillingForm& f = kept;
+        AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.optionChoice, f.agreement, f.loginName,
+                             f.password, f.loginText1, f.loginText2, f.nameField1, f.nameField2, f.address1, f.address2,
+                             f.city, f.stateCode, f.otherState, f.countryCode, f.spare, f.postalCode, f.phone, f.email);
+    });
+}
+
+void GcStoreRequest36(const char16_t* accountName, const char16_t* password) {
+    GcSecret<Login> login;
+    StrCopyW(login.name, accountName, std::size(login.name));
+    StrCopyW(login.password, password, std::size(login.password));
+    GcAsk(GcTypeStoreLink, GcEventStore, GcNumberResult{}, [login](u32 serial, const auto&) {
+        AuthStoreLink(serial, login.name, login.password);
+    });
+}
+
+void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities) {
+    const Cart cart(codes, quantities);
+    GcAsk(GcTypeStoreQuote, GcEventStoreQuote, GcStoreQuoteResult{}, [cart](u32 serial, const auto&) {
+        AuthStoreQuote(serial, cart.codes, cart.quantities);
+    });
+}
+
+void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities, const GcCardPayment& payment) {
+    const Cart cart(codes, quantities);
+    GcSecret<GcCardPayment> kept(payment);
+    struct { u8 bytes[QrmSize]; } enciphered;
+    if (!QrmEncrypt(enciphered.bytes, kept.cardNumber, kept.securityCode))
+        return GcPost(GcEventStorePaid, GcStorePaymentResult{GcResultNotPossible, 0, 0, 0, {}});
+
+    // What else is sent of the card are its last four digits.
+    constexpr size_t shown = 4;
+    const size_t length = StrLenW(kept.cardNumber);
+    const std::u16string lastDigits = kept.cardNumber + (length > shown ? length - shown : 0);
+    explicit_bzero(kept.cardNumber, sizeof kept.cardNumber);
+    explicit_bzero(kept.securityCode, sizeof kept.securityCode);
+    if (kept.expiryDate[0] && kept.expiryDate[1] == u'/') {
+        const std::u16string date = kept.expiryDate;
+        StrPrintfW(kept.expiryDate, std::size(kept.expiryDate), u"0%s", date.c_str());
+    }
+    GcAsk(GcTypeStorePay, GcEventStorePaid, GcStorePaymentResult{},
+          [cart, kept, enciphered, lastDigits](u32 serial, const auto&) {
+              const GcCardPayment& p = kept;
+              AuthStorePay(serial, p.value, p.paymentKind, p.issueNumber, p.startMonth, p.startYear, enciphered.bytes,
+                           lastDigits.c_str(), p.holderName, p.addressLines, p.city, p.stateCode, p.countryCode,
+                           p.postalCode, p.expiryDate, p.otherState, p.otherCountry, p.extraField1, p.extraField2,
+                           p.extraField3, cart.codes, cart.quantities);
+          });
+}
+
+void GcStoreRequest51(u32 code, u32 option, u32 value, const char16_t* phone) {
+    const std::u16string number = phone;
+    GcAsk(GcTypeStorePhonePay, GcEventStorePhonePaid, GcStorePaymentResult{}, [=](u32 serial, const auto&) {
+        AuthStorePhonePay(serial, code, option, value, number.c_str());
+    });
+}
+
+void GcStoreRequest52(u32 code, u32 option) {
+    GcAsk(GcTypeStorePhoneOption, GcEventStorePhoneOption, GcStorePhoneResult{}, [=](u32 serial, const auto&) {
+        AuthStorePhoneOption(serial, code, option);
+    });
+}

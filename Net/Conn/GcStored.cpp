@@ -1,0 +1,164 @@
+#include "Net/Conn/GcStored.h"
+
+#include "Base/Platform/OsUser.h"
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcRequest.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 IDENTITY_FILE = 2, CHAT_FILTER_FILE = 10;
+constexpr u8 CLIENT_ID_STREAM = 1, AUTH_ADDRESS_STREAM = 2;
+
+struct ClientId {
+    u8  id[16];
+    u32 replacements;
+    u32 computer;                       // a hash of its name
+};
+static_assert(sizeof(ClientId) == 24);
+
+struct StoredAddress {
+    HostAddress address;
+    u32 seconds;                        // since 2001
+};
+static_assert(sizeof(StoredAddress) == 28);
+
+// The whole content of a stream, or nothing.
+std::vector<u8> Load(HFile file) {
+    u32 size;
+    void* data = FileLoad(file, &size);
+    std::vector<u8> content(static_cast<u8*>(data), static_cast<u8*>(data) + size);
+    FileFreeLoaded(file, data);
+    return content;
+}
+
+template <typename T>
+bool LoadRecord(u8 stream, T& out) {
+    HandlePtr<HFile> file;
+    if (FileHasDefaultArchive())
+        file.reset(FileOpenInArchive(nullptr, IDENTITY_FILE, stream, ExeFileLoad));
+    const std::vector<u8> content = file ? Load(file.get()) : std::vector<u8>();
+    if (content.size() != sizeof out)
+        return false;
+    std::memcpy(&out, content.data(), sizeof out);
+    return true;
+}
+
+void Store(u32 fileId, u8 stream, const void* data, u32 size) {
+    HandlePtr<HFile> file;
+    if (FileHasDefaultArchive())
+        file.reset(FileOpenInArchive(nullptr, fileId, stream, ExeFileWrite));
+    if (file)
+        FileWrite(file.get(), data, size);
+}
+
+// The same on one computer. After three moves the id stays, wherever the archive goes.
+ClientId FindClientId() {
+    constexpr u32 mostReplacements = 2;
+    char16_t computerName[256];
+    OsGetComputerName(std::size(computerName), computerName);
+    const u32 computer = StrHashIW(computerName);
+    ClientId stored = {};
+    if (LoadRecord(CLIENT_ID_STREAM, stored) && (stored.computer == computer || stored.replacements > mostReplacements))
+        return stored;
+    OsCreateGuid(stored.id);
+    ++stored.replacements;
+    stored.computer = computer;
+    Store(IDENTITY_FILE, CLIENT_ID_STREAM, &stored, sizeof stored);
+    return stored;
+}
+
+HostAddress& RememberedAddress() {
+    static HostAddress address = [] {
+        constexpr u32 maxAge = 43199;               // seconds: half a day
+        StoredAddress stored;
+        const bool isFresh = LoadRecord(AUTH_ADDRESS_STREAM, stored) && TimeGetSeconds() - stored.seconds <= maxAge;
+        return isFresh ? stored.address : HostAddress{};
+    }();
+    return address;
+}
+
+HandlePtr<HFile> s_chatFilter;
+u32 s_chatFilterCrc;
+s32 s_chatFilterState = -1;
+
+// What the server sends: this header and the packed file.
+struct ChatFilterHeader {
+    u32 size;
+    u32 crc;
+};
+constexpr u32 MAX_CHAT_FILTER = 32768;
+
+void TakeChatFilter(std::span<const u8> received) {
+    ChatFilterHeader header;
+    if (received.size() < sizeof header || received.size() > sizeof header + MAX_CHAT_FILTER)
+        return;
+    std::memcpy(&header, received.data(), sizeof header);
+    const std::span<const u8> packed = received.subspan(sizeof header);
+    if (header.size > MAX_CHAT_FILTER || packed.size() > header.size)
+        return;
+    std::vector<u8> text(header.size);
+    if (!CmpDecompress(text.data(), header.size, packed.data(), u32(packed.size())) ||
+        Crc32(0, text.data(), text.size()) != header.crc)
+        return;
+    if (header.size)
+        Store(CHAT_FILTER_FILE, 0, text.data(), header.size);
+    else if (FileHasDefaultArchive())
+        FileArchiveDelete(nullptr, CHAT_FILTER_FILE);
+    s_chatFilterCrc = header.crc;
+}
+
+}  // namespace
+
+const u8 (&GcGetClientId())[16] {
+    static const ClientId client = FindClientId();
+    return client.id;
+}
+
+const HostAddress& GcGetRememberedAuthAddress() { return RememberedAddress(); }
+
+void GcRememberAuthAddress(const HostAddress& address) {
+    HostAddress& remembered = RememberedAddress();
+    if (std::memcmp(&remembered, &address, sizeof address) == 0)
+        return;
+    remembered = address;
+    const StoredAddress stored = {address, TimeGetSeconds()};
+    Store(IDENTITY_FILE, AUTH_ADDRESS_STREAM, &stored, sizeof stored);
+}
+
+void GcChatFilterOpen() {
+    if (FileHasDefaultArchive())
+        s_chatFilter.reset(FileOpenId(CHAT_FILTER_FILE, ExeFileLoad));
+}
+
+void GcChatFilterClose() { s_chatFilter = nullptr; }
+
+u32 GcChatFilterCrc() {
+    if (s_chatFilter) {
+        const std::vector<u8> content = Load(s_chatFilter.get());
+        s_chatFilterCrc = Crc32(0, content.data(), content.size());
+        s_chatFilter = nullptr;
+    }
+    return s_chatFilterCrc;
+}
+
+s32 GcGetChatFilterState() { return s_chatFilterState; }
+
+void GcChatFilterReceive(std::vector<u8>& held, std::span<const u8> piece) {
+    if (!piece.empty()) {
+        // A byte too much is kept, so that the whole is refused in the end.
+        const size_t room = sizeof(ChatFilterHeader) + MAX_CHAT_FILTER + 1 - held.size();
+        held.insert(held.end(), piece.begin(), piece.begin() + std::ptrdiff_t(std::min(room, piece.size())));
+        return;
+    }
+    TakeChatFilter(held);
+    held = {};
+    s_chatFilterState = 0;
+    GcPost(GcEventChatFilter, nullptr, 0);
+}

@@ -1,0 +1,164 @@
+#include "Net/Conn/GcAuthMsg.h"
+#include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
+
+#include <arpa/inet.h>
+
+// The auth server: logs everybody in and keeps the accounts' characters and preferences.
+
+namespace {
+
+constexpr u32 MAP = 796;                        // the one that there is
+constexpr u32 ACCEPTED_LICENCE = 17;            // any other version makes the client ask
+constexpr u64 CAMPAIGNS = 0x3F;
+constexpr u16 PRODUCTS[] = {1, 2};              // two more character slots
+constexpr u8 NO_VALUE[16] = {};
+constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
+
+// What the character selection shows.
+GcCharacterRecord MakeCharacter(const char16_t* name, u32 campaign, u32 level, u32 appearance) {
+    const struct {
+        u16 version = 6, map = MAP;
+        u32 marker = 0x6E657762;
+        u32 appearance;
+        u32 instance[4] = {};
+        u32 bits;
+    } summary = {.appearance = appearance, .bits = campaign | level << 4};
+    constexpr u32 itemCountAndReserved = 5;
+    GcCharacterRecord character = {};
+    character.size = sizeof summary + itemCountAndReserved;
+    static_assert(sizeof summary == 32);
+    std::memcpy(character.data, &summary, sizeof summary);
+    StrCopyW(character.name, name, GcNameSize);
+    character.key[0] = 1;
+    return character;
+}
+
+ServerAccount& AccountOf(ServerLink& link) {
+    const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
+    if (isNew)
+        found->second.characters = {MakeCharacter(u"Ada Practice", 1, 20, 0x00100000)};
+    return found->second;
+}
+
+void Finish(ServerLink& link, u32 serial, u32 result = GcResultOk) { link.Send(3, serial, result); }
+
+void SendAccount(ServerLink& link, u32 serial) {
+    constexpr u32 region = 0, kind = 0, renamesUsed = 0;
+    const u64 features = 0;
+    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, NO_VALUE, GAME_TOKEN, kind, sizeof PRODUCTS, PRODUCTS,
+              ACCEPTED_LICENCE, renamesUsed);
+}
+
+void OnLogin(ServerLink& link, const u32* record) {
+    const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
+    link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
+    const ServerAccount& account = AccountOf(link);
+    SendAccount(link, serial);
+    link.Send(22, serial, account.preferences.size(), account.preferences.data());
+    for (const GcCharacterRecord& character : account.characters)
+        link.Send(7, serial, character.key, character.refusal, character.name, character.size, character.data);
+    Finish(link, serial);
+}
+
+GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
+    const auto found = std::ranges::find_if(account.characters, [=](const GcCharacterRecord& character) {
+        return StrCompareNW(character.name, name) == 0;
+    });
+    return found == account.characters.end() ? nullptr : &*found;
+}
+
+void OnCreate(ServerLink& link, const u32* record) {
+    const auto [serial, name, data] = AuthCreateCharacter.Take(record);
+    ServerAccount& account = AccountOf(link);
+    GcCharacterRecord* character = Find(account, name);
+    if (!character)
+        character = &account.characters.emplace_back(MakeCharacter(name, 1, 1, 0));
+    character->size = u32(data.size());
+    std::ranges::copy(data, character->data);
+    Finish(link, serial);
+}
+
+void OnDelete(ServerLink& link, const u32* record) {
+    const auto [serial, name] = AuthDeleteCharacter.Take(record);
+    ServerAccount& account = AccountOf(link);
+    if (const GcCharacterRecord* character = Find(account, name))
+        account.characters.erase(account.characters.begin() + (character - account.characters.data()));
+    Finish(link, serial);
+}
+
+void OnRename(ServerLink& link, const u32* record) {
+    const auto [serial, oldName, newName] = AuthRenameCharacter.Take(record);
+    if (GcCharacterRecord* character = Find(AccountOf(link), oldName))
+        StrCopyW(character->name, newName, GcNameSize);
+    Finish(link, serial);
+}
+
+void OnPreferencesSize(ServerLink& link, const u32* record) {
+    const auto [serial, size] = AuthPreferencesSize.Take(record);
+    AccountOf(link).preferences.clear();
+    AccountOf(link).preferencesDue = size;
+}
+
+void OnPreferences(ServerLink& link, const u32* record) {
+    const auto [serial, chunk] = AuthPreferencesChunk.Take(record);
+    ServerAccount& account = AccountOf(link);
+    account.preferences.insert(account.preferences.end(), chunk.begin(), chunk.end());
+    if (account.preferences.size() >= account.preferencesDue)
+        Finish(link, serial);
+}
+
+// Wherever the client wants to go, it comes to the one map. The port in the address is not used: the client knows only one.
+void OnEnterMap(ServerLink& link, u32 serial) {
+    const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
+    constexpr u32 a = 1, b = 2, e = 0;
+    link.Send(9, serial, a, b, &here, e);
+}
+
+}  // namespace
+
+void ServerAuthGreet(ServerLink& link) {
+    constexpr u32 nonce = 0x12345678, territory = 0;
+    link.Send(1, nonce, territory, 0, 0);
+}
+
+void ServerAuthAnswer(ServerLink& link, const u32* record) {
+    switch (record[0]) {
+    case AuthHeartbeat.MsgCode:
+    case AuthIntroduction.MsgCode:
+    case AuthClient.MsgCode:
+    case AuthLogout.MsgCode:
+    case AuthOnlineStatus.MsgCode:
+    case AuthSystemInfo.MsgCode:
+    case AuthText.MsgCode:
+    case AuthVersion.MsgCode:
+    case AuthLanguage.MsgCode:
+    case AuthLicence.MsgCode:
+        return;
+    case AuthChatFilterCheck.MsgCode:
+        return link.Send(23, 0, nullptr);           // the client's word list is up to date
+    case AuthLogin.MsgCode:
+        return OnLogin(link, record);
+    case AuthPlayCharacter.MsgCode:
+        SendAccount(link, record[1]);
+        return Finish(link, record[1]);
+    case AuthCreateCharacter.MsgCode:
+        return OnCreate(link, record);
+    case AuthDeleteCharacter.MsgCode:
+        return OnDelete(link, record);
+    case AuthRenameCharacter.MsgCode:
+    case AuthPaidRename.MsgCode:
+        return OnRename(link, record);
+    case AuthPreferencesSize.MsgCode:
+        return OnPreferencesSize(link, record);
+    case AuthPreferencesChunk.MsgCode:
+        return OnPreferences(link, record);
+    case AuthDistrictCounts.MsgCode:
+        return link.Send(26, record[1], 0);
+    case AuthEnterMap.MsgCode:
+    case AuthEnterMapOf.MsgCode:
+        return OnEnterMap(link, record[1]);
+    default:
+        return Finish(link, record[1]);             // every other message is a request
+    }
+}

@@ -1,0 +1,185 @@
+#include "Practice/ServerLink.h"
+
+#include "Net/Conn/GameMsg.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Msg/MsgCipher.h"
+#include "Practice/ServerText.h"
+#include "Practice/ServerWorld.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <mutex>
+
+namespace {
+
+// The practice servers' half of the key exchange. Its public value is in the client's built-in exchange block.
+constexpr u8 SECRET[] = {
+    0x3e, 0x79, 0xd0, 0xad, 0x57, 0x30, 0xf4, 0x61, 0x8b, 0x21, 0xb6, 0xf5, 0xf0, 0x79, 0x60, 0x04,
+    0xc1, 0x43, 0x64, 0x4a, 0xee, 0x45, 0xcc, 0x1e, 0x36, 0xa5, 0x13, 0x01, 0xf9, 0x77, 0xa7, 0x48,
+    0x18, 0x5a, 0xcb, 0xe8, 0x16, 0x1e, 0xef, 0x04, 0x4e, 0x13, 0x3a, 0xcc, 0x87, 0xc7, 0x95, 0xc2,
+    0x59, 0xc8, 0x20, 0xc8, 0x79, 0x40, 0xd5, 0xff, 0xaf, 0x24, 0x5a, 0x57, 0xa9, 0xc0, 0xe9, 0x27,
+};
+// Always the same, so that a recorded run can be played again.
+constexpr u8 KEY_DATA[MsgKeySize] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20};
+
+constexpr u32 SERVER_SIDE = 1;
+constexpr u32 ECHO = 0x80;                  // added to a protocol: the one that reads what is sent
+
+}  // namespace
+
+// The client's tables, seen from the other end; and once more as they are, to read what is sent.
+void ServerRegisterMessages() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        auto registerAll = [](u32 protocol, std::span<const MsgTables* const> all) {
+            for (const MsgTables* tables : all) {
+                std::vector<MsgSendEntry> send;
+                std::vector<MsgRecvEntry> receive, echo;
+                for (const MsgRecvEntry& entry : tables->receive) {
+                    send.push_back({entry.format});
+                    echo.push_back({entry.format, ServerLink::OnSent});
+                }
+                for (const MsgSendEntry& entry : tables->send)
+                    receive.push_back({entry.format, ServerLink::OnMessage});
+                MsgProtocolRegister(protocol, SERVER_SIDE, {send, receive});
+                MsgProtocolRegister(protocol | ECHO, 0, {{}, echo});
+            }
+        };
+        registerAll(MsgProtocolAuth, AuthMsgAllTables());
+        registerAll(MsgProtocolGame, GameMsgAllTables());
+    });
+}
+
+ServerLink::ServerLink(int socket, const ServerOptions& options, ServerWorld& world)
+    : world(world), m_socket(socket), m_options(options) {}
+
+ServerLink::~ServerLink() {
+    close(m_socket);
+    m_decoder.reset();
+    m_echo.reset();
+    if (m_protocol) {
+        MsgProtocolRelease(m_protocol);
+        MsgProtocolRelease(m_echoProtocol);
+    }
+}
+
+void ServerLink::Reset() {
+    const linger now = {1, 0};
+    setsockopt(m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+    m_isOver = true;
+}
+
+void ServerLink::OnWritable() {
+    const size_t size = m_options.piece ? std::min<size_t>(m_options.piece, m_unsent.size()) : m_unsent.size();
+    const ssize_t sent = send(m_socket, m_unsent.data(), size, MSG_NOSIGNAL);
+    if (sent > 0)
+        m_unsent.erase(0, size_t(sent));
+}
+
+void ServerLink::OnReadable() {
+    char bytes[16384];
+    const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);
+    if (count <= 0) {
+        m_isOver = true;
+        return;
+    }
+    m_received.append(bytes, size_t(count));
+    if (m_isClosing)
+        return;
+    if (m_kind == ServerKind::Unknown && !TakeHeader())
+        return;
+    if (m_kind == ServerKind::File)
+        return ServerFileAnswer(*this, m_received);
+    if ((m_isEnciphered || TakeKeyRecord()) && !TakeMessages())
+        Close();
+}
+
+bool ServerLink::TakeHeader() {
+    constexpr size_t fileHeader = 5, authHeader = 16, gameHeader = 64, gameValues = 12, gameEnd = 56;
+    if (m_received.size() < 2)
+        return false;
+    const std::string_view start(m_received.data(), 2);
+    if (start == std::string_view("\x01\x00", 2) && m_received.size() >= fileHeader) {
+        m_kind = ServerKind::File;
+        m_received.erase(0, fileHeader);
+    } else if (start == std::string_view("\x00\x04", 2) && m_received.size() >= authHeader) {
+        m_kind = ServerKind::Auth;
+        m_received.erase(0, authHeader);
+    } else if (start == std::string_view("\x00\x05", 2) && m_received.size() >= gameHeader) {
+        m_kind = ServerKind::Game;
+        std::memcpy(&game, &m_received[gameValues], 12);
+        std::memcpy(&game.d, &m_received[gameEnd], 8);
+        m_received.erase(0, gameHeader);
+    }
+    return m_kind != ServerKind::Unknown;
+}
+
+bool ServerLink::TakeKeyRecord() {
+    if (m_received.size() < 2 || m_received.size() < u8(m_received[1]))
+        return false;
+    const u8 size = u8(m_received[1]);
+    const MsgExchange& exchange = *MsgGetKeyExchangeParams();
+    BigNum shared;
+    shared.ModExp(BigNum(size - 2u, &m_received[2]), BigNum(sizeof SECRET, SECRET), BigNum(sizeof exchange.prime, exchange.prime));
+    m_received.erase(0, size);
+    u8 key[MsgKeySize] = {};
+    u32 length;
+    const u8* bytes = shared.GetBytes(&length);
+    std::copy_n(bytes, std::min(length, MsgKeySize), key);
+    for (u32 i = 0; i < MsgKeySize; ++i)
+        key[i] ^= KEY_DATA[i];
+    MsgCipherInit(m_fromClient, key);
+    m_toClient = m_fromClient;
+
+    u8 answer[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof answer};
+    std::ranges::copy(KEY_DATA, answer + 2);
+    SendRaw(answer, sizeof answer);
+    m_isEnciphered = true;
+
+    const u32 protocol = m_kind == ServerKind::Auth ? MsgProtocolAuth : MsgProtocolGame;
+    u32 largest, largestEcho;
+    m_protocol = MsgProtocolAcquire(protocol, SERVER_SIDE, &largest);
+    m_echoProtocol = MsgProtocolAcquire(protocol | ECHO, 0, &largestEcho);
+    m_decoder = std::make_unique<MsgDecoder>(m_protocol, largest, MsgFromClient);
+    m_echo = std::make_unique<MsgDecoder>(m_echoProtocol, largestEcho);
+    (m_kind == ServerKind::Auth ? ServerAuthGreet : ServerGameGreet)(*this);
+    return true;
+}
+
+bool ServerLink::TakeMessages() {
+    std::vector<u8> plain(m_received.size());
+    m_fromClient.Apply(plain.data(), m_received.data(), plain.size());
+    m_received.clear();
+    return m_decoder->Decode(plain, this);
+}
+
+bool ServerLink::OnMessage(const u32* record, void* user) {
+    ServerLink& link = *static_cast<ServerLink*>(user);
+    link.Log('<', record, MsgProtocolGetRecvEntry(*link.m_protocol, record[0])->format);
+    if (!link.m_options.answer || !link.m_options.answer(link, record))
+        (link.m_kind == ServerKind::Auth ? ServerAuthAnswer : ServerGameAnswer)(link, record);
+    return true;
+}
+
+bool ServerLink::OnSent(const u32* record, void* user) {
+    ServerLink& link = *static_cast<ServerLink*>(user);
+    link.Log('>', record, MsgProtocolGetRecvEntry(*link.m_echoProtocol, record[0])->format);
+    return true;
+}
+
+void ServerLink::Log(char direction, const u32* record, const MsgFormat& format) {
+    if (m_options.log)
+        m_options.log(ServerDescribeMessage(m_kind == ServerKind::Auth ? "auth" : "game", direction, format, record));
+}
+
+void ServerLink::SendArgs(std::span<const MsgArg> words) {
+    const u32 code = u32(words[0]);
+    std::vector<u8> bytes = {u8(code), u8(code >> 8)};
+    MsgEncodeArgs(MsgProtocolGetSendEntry(*m_protocol, code).format, words, bytes);
+    ASSERT(m_echo->Decode(bytes, this));
+    m_toClient.Apply(bytes.data(), bytes.data(), bytes.size());
+    SendRaw(bytes.data(), u32(bytes.size()));
+}
+
+void ServerLink::SendRaw(const void* data, u32 size) { m_unsent.append(static_cast<const char*>(data), size); }

@@ -1,0 +1,68 @@
+#pragma once
+#include "Base/Crypt/Rc4.h"
+#include "Net/Msg/MsgTable.h"
+#include "Practice/Server.h"
+
+// One connection to the practice servers. What the client says first tells which of them it wants.
+
+enum class ServerKind { Unknown, File, Auth, Game };
+struct ServerWorld;
+
+void ServerRegisterMessages();                          // before the first link
+
+class ServerLink {
+public:
+    ServerLink(int socket, const ServerOptions& options, ServerWorld& world);
+    ~ServerLink();
+
+    ServerKind Kind() const { return m_kind; }
+    int  Socket() const { return m_socket; }
+    bool IsOver() const { return m_isOver || (m_isClosing && m_unsent.empty()); }
+    bool HasOutput() const { return !m_unsent.empty(); }
+    void OnReadable();
+    void OnWritable();
+
+    // A message by its code, with a number, text or address for each field.
+    template <typename... T>
+    void Send(u32 code, const T&... values) {
+        const MsgArg words[] = {code, ToArg(values)...};
+        SendArgs(words);
+    }
+    void SendArgs(std::span<const MsgArg> words);
+    void SendRaw(const void* data, u32 size);           // past the cipher
+    void Close() { m_isClosing = true; }                // when everything is sent
+    void Reset();                                       // at once, with an error for the client
+
+    ServerWorld& world;
+    std::u16string account;                             // who has logged in
+    struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
+
+private:
+    static MsgArg ToArg(f32 value) { return std::bit_cast<u32>(value); }
+    template <typename T>
+    static MsgArg ToArg(const T& value) {
+        if constexpr (std::is_array_v<T> || std::is_pointer_v<T>)
+            return reinterpret_cast<MsgArg>(&value[0]);
+        else
+            return MsgArg(value);
+    }
+
+    bool TakeHeader();
+    bool TakeKeyRecord();
+    bool TakeMessages();
+    static bool OnMessage(const u32* record, void* link);
+    static bool OnSent(const u32* record, void* link);
+    void Log(char direction, const u32* record, const MsgFormat& format);
+    friend void ServerRegisterMessages();
+
+    const int m_socket;
+    const ServerOptions& m_options;
+    ServerKind m_kind = ServerKind::Unknown;
+    bool m_isClosing = false, m_isOver = false;
+    std::string m_received, m_unsent;
+    bool m_isEnciphered = false;
+    Rc4 m_fromClient, m_toClient;
+    MsgProtocol* m_protocol = nullptr;
+    MsgProtocol* m_echoProtocol = nullptr;
+    std::unique_ptr<MsgDecoder> m_decoder, m_echo;      // the second reads what is sent, for the log
+};

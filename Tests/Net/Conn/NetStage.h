@@ -1,0 +1,39 @@
+#pragma once
+#include "Net/Conn/GcEvent.h"
+#include "Practice/Server.h"
+#include "Practice/ServerLink.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+#include <mutex>
+
+// The client's network in an event context of the test, and the practice servers on the other end.
+class NetStage {
+    std::mutex m_lock;
+    std::string m_log;
+
+public:
+    explicit NetStage(ServerOptions options = {});
+    ~NetStage();
+
+    // Runs frames of 10 ms until the screens have heard this event; its data, or nothing after 10 seconds of real time.
+    std::string Await(GcEvent event);
+    template <typename T>
+    T AwaitResult(GcEvent event) {
+        T result = {};
+        const std::string data = Await(event);
+        EXPECT_EQ(data.size(), sizeof result) << "event " << event;
+        std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));
+        return result;
+    }
+    bool Until(const std::function<bool()>& test);
+    template <typename F>
+    void Do(F&& what) { m_stage.Do(what); }
+
+    std::string Log();                          // of the server, so far
+
+    Server server;
+
+private:
+    Stage m_stage;
+};
