@@ -99,7 +99,8 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         client.Signal(signal);
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
         EXPECT_LT(HostClockCounter() - start, 3'000'000'000u);
-        EXPECT_EQ(client.folder.Read("output"), "");
+        const std::string output = client.folder.Read("output");        // there may be no server to talk to
+        EXPECT_TRUE(output.empty() || output == "Retrying auth server connection\n") << output;
     }
 }
 
