@@ -597,7 +597,7 @@ bool WriteCore(int fd, Dump& dump) {
     at = memoryAt;
     for (u32 i = 0; i < dump.pieceCount; ++i) {
         for (u64 page = dump.pieces[i].from; page < dump.pieces[i].to; page += PAGE, at += PAGE) {
-            const ssize_t count = pwrite(fd, reinterpret_cast<const void*>(page), PAGE, off_t(at));
+            const ssize_t count = syscall(SYS_pwrite64, fd, page, PAGE, off_t(at));
             if (count < 0 && errno != EFAULT)
                 return false;
         }
@@ -645,11 +645,16 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
     for (const u64 value : context.r)
         dump.AddPiece(value - AROUND, value + AROUND);
     const u64 stackEnd = StackEnd(context.sp);
-    for (u64 word = (context.sp + 7) & ~7ull; word < stackEnd && dump.pieceCount < MAX_PIECES; word += 8) {
-        const u64 value = *reinterpret_cast<const u64*>(word);
-        if (value >= 0x10000 && value < 1ull << 47 && (value < context.sp || value >= stackEnd) &&
-            HostMemoryReadable(reinterpret_cast<const void*>(value), 1))
-            dump.AddPiece(value - AROUND, value + AROUND);
+    for (u64 page = context.sp & ~(PAGE - 1); page < stackEnd && dump.pieceCount < MAX_PIECES; page += PAGE) {
+        u64 words[PAGE / 8];
+        if (!HostMemoryRead(words, reinterpret_cast<const void*>(page), PAGE))
+            break;
+        for (u64 at = page < context.sp ? (context.sp - page + 7) / 8 : 0; at < PAGE / 8; ++at) {
+            const u64 value = words[at];
+            if (value >= 0x10000 && value < 1ull << 47 && (value < context.sp || value >= stackEnd) &&
+                HostMemoryReadable(reinterpret_cast<const void*>(value), 1))
+                dump.AddPiece(value - AROUND, value + AROUND);
+        }
     }
     MergePieces(dump);
     const bool written = WriteCore(fd, dump);

@@ -1,10 +1,12 @@
 #include "Host/HostMemory.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 size_t HostHeapSize(const void* block) {
@@ -25,28 +27,67 @@ void HostPagesFree(void* pages, size_t bytes) {
         munmap(pages, bytes);
 }
 
-// The kernel copies a byte of each page into a pipe and refuses what it can't read, where a load would fault.
-bool HostMemoryReadable(const void* address, u32 bytes) {
-    if (!bytes)
-        return true;
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0)
-        return false;
-    constexpr uintptr_t pageSize = 4096;
-    const uintptr_t first = reinterpret_cast<uintptr_t>(address);
-    const uintptr_t last = first + bytes - 1;
-    bool readable = last >= first;
-    for (uintptr_t at = first; readable && at <= last;) {
-        char taken;
-        readable = write(ends[1], reinterpret_cast<const void*>(at), 1) == 1 && read(ends[0], &taken, 1) == 1;
-        const uintptr_t next = (at | (pageSize - 1)) + 1;
-        if (next <= at)
-            break;
-        at = next;
+// The kernel copies the bytes into a pipe and refuses what it can't read, where a load would fault. The plain system
+// call: the sanitizers stand in front of write(), and they look at the bytes first.
+namespace {
+
+class Pipe {
+public:
+    Pipe() : m_isOpen(pipe2(m_ends, O_CLOEXEC | O_NONBLOCK) == 0) {}
+    ~Pipe() {
+        if (m_isOpen) {
+            close(m_ends[0]);
+            close(m_ends[1]);
+        }
     }
-    close(ends[0]);
-    close(ends[1]);
-    return readable;
+    Pipe(const Pipe&) = delete;
+    Pipe& operator=(const Pipe&) = delete;
+
+    bool Copy(void* out, uintptr_t from, size_t bytes) const {
+        return m_isOpen && syscall(SYS_write, m_ends[1], from, bytes) == ssize_t(bytes) &&
+               read(m_ends[0], out, bytes) == ssize_t(bytes);
+    }
+
+private:
+    int m_ends[2];
+    bool m_isOpen;
+};
+
+constexpr uintptr_t pageSize = 4096;
+
+// The bytes from an address to the end of its page, at most the given ones.
+size_t OnPage(uintptr_t from, size_t bytes) {
+    return std::min(bytes, size_t(pageSize - from % pageSize));
+}
+
+} // namespace
+
+bool HostMemoryRead(void* out, const void* address, u32 bytes) {
+    const Pipe pipe;
+    uintptr_t from = reinterpret_cast<uintptr_t>(address);
+    for (size_t left = bytes; left;) {
+        const size_t part = OnPage(from, left);
+        if (!pipe.Copy(out, from, part))
+            return false;
+        out = static_cast<u8*>(out) + part;
+        from += part;
+        left -= part;
+    }
+    return true;
+}
+
+bool HostMemoryReadable(const void* address, u32 bytes) {
+    const Pipe pipe;
+    uintptr_t from = reinterpret_cast<uintptr_t>(address);
+    for (size_t left = bytes; left;) {
+        u8 taken;
+        if (!pipe.Copy(&taken, from, 1))
+            return false;
+        const size_t part = OnPage(from, left);
+        from += part;
+        left -= part;
+    }
+    return true;
 }
 
 void HostMemoryGetInfo(HostMemoryInfo& out) {

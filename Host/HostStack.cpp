@@ -181,10 +181,7 @@ bool FindRow(u64 ip, Row& row) {
 }
 
 bool Read(u64 address, u64& out) {
-    if (address % 8 || !HostMemoryReadable(reinterpret_cast<const void*>(address), 8))
-        return false;
-    out = *reinterpret_cast<const u64*>(address);
-    return true;
+    return address % 8 == 0 && HostMemoryRead(&out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
 // From one frame to its caller. top is where the caller's stack goes on.

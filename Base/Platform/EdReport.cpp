@@ -26,8 +26,10 @@ Notes& AllNotes() {
     return notes;
 }
 
-bool Readable(u64 address) {
-    return HostMemoryReadable(reinterpret_cast<const void*>(address), 16);
+// The sixteen bytes of a line; false when they can't be read.
+template <typename T>
+bool ReadRow(u64 address, T (&out)[16 / sizeof(T)]) {
+    return HostMemoryRead(out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
 void AppendCharacters(EdReport& report, const u8* bytes) {
@@ -40,9 +42,9 @@ void AppendCharacters(EdReport& report, const u8* bytes) {
 void AppendRegisterArea(EdReport& report, const char* name, u64 value) {
     for (s32 offset = -32; offset < 64; offset += 16) {
         const u64 row = (value & ~3ull) + u64(s64(offset));
-        if (!Readable(row))
+        u32 words[4];
+        if (!ReadRow(row, words))
             continue;
-        const u32* words = reinterpret_cast<const u32*>(row);
         EdReportPrintf(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", name, offset, row, words[0], words[1], words[2], words[3]);
     }
 }
@@ -50,9 +52,9 @@ void AppendRegisterArea(EdReport& report, const char* name, u64 value) {
 void AppendCode(EdReport& report, u64 ip) {
     EdReportPrintf(report, TITLE, "Code");
     for (u64 row = ip - 32; row != ip + 64; row += 16) {
-        if (!Readable(row))
+        u8 bytes[16];
+        if (!ReadRow(row, bytes))
             continue;
-        const u8* bytes = reinterpret_cast<const u8*>(row);
         EdReportPrintf(report, "%p  ", row);
         for (int i = 0; i < 16; i += 4)
             EdReportPrintf(report, "%02x%02x%02x%02x ", bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3]);
@@ -89,10 +91,9 @@ void EdThreadStateTake(EdThreadState& out, const HostContext& context) {
     out.context = context;
     out.frameCount = HostStackWalk(context, out.frames, EdReportFrames);
     out.stackSize = 0;
-    while (out.stackSize < sizeof out.stack && Readable(context.sp + out.stackSize)) {
-        std::memcpy(out.stack + out.stackSize, reinterpret_cast<const void*>(context.sp + out.stackSize), 16);
+    while (out.stackSize < sizeof out.stack &&
+           HostMemoryRead(out.stack + out.stackSize, reinterpret_cast<const void*>(context.sp + out.stackSize), 16))
         out.stackSize += 16;
-    }
 }
 
 EdReport* EdReportCreate() {

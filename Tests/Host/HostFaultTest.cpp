@@ -98,6 +98,9 @@ TEST(HostFault, TheInnermostGuardThatWantsItLeaves) {
 }
 
 TEST(HostFaultDeathTest, ABrokenFilterStillEndsTheProcess) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer blocks every signal in a signal's handler";
+#endif
     EXPECT_EXIT({ HostFaultSetFilter(FaultAgain); Abort(nullptr); }, testing::ExitedWithCode(1), "^filtering\n$");
     EXPECT_EXIT({ HostFaultSetFilter(Leave); Abort(nullptr); }, testing::KilledBySignal(SIGABRT), "");
 }
@@ -185,22 +188,28 @@ namespace {
     asm volatile("" :: "r"(answer) : "memory");
 }
 
+struct Signals { HostWaitable *isThere, *stop; };
+[[gnu::noinline]] u32 WaitInThread(void* argument) {
+    auto& signals = *static_cast<Signals*>(argument);
+    HostEventSet(signals.isThere);
+    const u32 woken = HostWait(&signals.stop, 1, HostForever);
+    asm volatile("" ::: "memory");                    // no tail call: this function is to be seen on the stack
+    return woken;
+}
+
 } // namespace
 
 TEST(HostFault, GdbReadsTheDumpOfEveryThread) {
     TestFolder folder;
-    HostWaitable* stop = HostEventCreate(true, false);
-    HostWaitable* thread = HostThreadCreate([](void* event) -> u32 {
-        HostWaitable* waitable = static_cast<HostWaitable*>(event);
-        return HostWait(&waitable, 1, HostForever);
-    }, stop, u"waiting");
+    Signals signals = {HostEventCreate(true, false), HostEventCreate(true, false)};
+    HostWaitable* thread = HostThreadCreate(WaitInThread, &signals, u"waiting");
     HostThreadStart(thread);
-    HostSleep(20);
+    HostWait(&signals.isThere, 1, HostForever);
     DumpFromDeepInside(folder.Path(u"Crash.dmp").c_str(), 42);
-    HostEventSet(stop);
+    HostEventSet(signals.stop);
     HostWait(&thread, 1, HostForever);
-    HostWaitableClose(thread);
-    HostWaitableClose(stop);
+    for (HostWaitable* object : {thread, signals.isThere, signals.stop})
+        HostWaitableClose(object);
     struct stat info;
     ASSERT_EQ(stat((folder.native + "/Crash.dmp").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0600u);
@@ -221,5 +230,5 @@ TEST(HostFault, GdbReadsTheDumpOfEveryThread) {
     HostWaitableClose(gdb);
     EXPECT_NE(text.find("DumpFromDeepInside"), text.npos) << text;
     EXPECT_NE(text.find("GdbReadsTheDumpOfEveryThread_Test::TestBody"), text.npos) << text;
-    EXPECT_NE(text.find("HostWait"), text.npos) << text;
+    EXPECT_NE(text.find("WaitInThread"), text.npos) << text;
 }

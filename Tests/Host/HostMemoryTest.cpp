@@ -24,8 +24,14 @@ TEST(HostMemory, TellsWhatCanBeRead) {
         {0, page, true}, {page - 1, 1, true}, {page - 1, 2, false}, {page, 1, false}, {2 * page - 1, 2, false},
         {0, 3 * page, false}, {2 * page, page, true}, {page, 0, true},
     };
-    for (const auto& c : cases)
+    pages[page - 1] = 7;
+    std::vector<u8> copy(3 * page);
+    for (const auto& c : cases) {
         EXPECT_EQ(HostMemoryReadable(pages + c.offset, c.size), c.readable) << c.offset << " " << c.size;
+        EXPECT_EQ(HostMemoryRead(copy.data(), pages + c.offset, c.size), c.readable) << c.offset << " " << c.size;
+    }
+    EXPECT_TRUE(HostMemoryRead(copy.data(), pages + page - 2, 2));
+    EXPECT_EQ(copy[1], 7);
     EXPECT_FALSE(HostMemoryReadable(nullptr, 1));
     EXPECT_FALSE(HostMemoryReadable(reinterpret_cast<void*>(~uintptr_t(0)), 8));
     HostPagesFree(pages, 3 * page);
