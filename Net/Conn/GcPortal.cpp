@@ -186,7 +186,7 @@ bool Holds(const char16_t* path, const std::vector<u8>& image) {
 
 // Written beside its place first, so that there is never half a library.
 bool Write(const char16_t* path, const std::vector<u8>& image) {
-    const std::u16string beside = std::u16string(path) + u".new";
+    const std::u16string beside = StrFormatW(u"%s.%08x", path, GcRandomWord());
     HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
     const bool isWritten = file && HostFileWriteAt(file, 0, image.data(), u32(image.size())) == image.size() &&
         HostFileFlush(file);

@@ -1,11 +1,44 @@
 #include "Tests/Net/Conn/NetStage.h"
 
-#include "Host/HostClock.h"
 #include "Host/HostThread.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"
+#include "Practice/Key.h"
+#include "Tests/Host/TestFolder.h"
 
+#include <filesystem>
 #include <map>
+
+namespace {
+
+// The settings are read once, so they are there before the first test.
+struct PracticeSettings : testing::Environment {
+    void SetUp() override {
+        folder = std::make_unique<TestFolder>();
+        folder->Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+    }
+    void TearDown() override { folder.reset(); }
+    std::unique_ptr<TestFolder> folder;
+};
+PracticeSettings* const s_settings = new PracticeSettings;
+[[maybe_unused]] testing::Environment* const s_registered = testing::AddGlobalTestEnvironment(s_settings);
+
+HArchive MakeArchive() {
+    constexpr u32 libraryFile = 376457;
+    const std::u16string path = s_settings->folder->Path(u"Tv.dat");
+    FileDelete(path.c_str());
+    HArchive archive = FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite);
+    const std::filesystem::path library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "PracticePortal.so";
+    std::ifstream input(library, std::ios::binary);
+    std::vector<u8> image{std::istreambuf_iterator<char>(input), {}};
+    PracticeSign(image);
+    const HandlePtr<HFile> file(FileOpenInArchive(archive, libraryFile, 0, ExeFileWrite));
+    FileWrite(file.get(), image.data(), u32(image.size()));
+    FileSetDefaultArchive(archive);
+    return archive;
+}
+
+}  // namespace
 
 static std::multimap<u32, std::string> s_heard;
 
@@ -23,7 +56,7 @@ static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::strin
 }
 
 NetStage::NetStage(ServerOptions options)
-    : server(WithLog(std::move(options), m_lock, m_log)), m_stage({.frames = false, .start = [this] {
+    : m_archive(MakeArchive()), server(WithLog(std::move(options), m_lock, m_log)), m_stage({.frames = false, .start = [this] {
           EvtSetHandler(EvtTypePosted, Hear, 0);
           EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
           EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { GcNetStop(); }, 0);

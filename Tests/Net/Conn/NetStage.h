@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/File.h"
 #include "Net/Conn/GcEvent.h"
 #include "Practice/Server.h"
 #include "Practice/ServerLink.h"
@@ -8,7 +9,9 @@
 #include <mutex>
 
 // The client's network in an event context of the test, and the practice servers on the other end.
+// The archive holds nothing but the login library.
 class NetStage {
+    HandlePtr<HArchive> m_archive;
     std::mutex m_lock;
     std::string m_log;
 

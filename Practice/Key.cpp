@@ -1,0 +1,26 @@
+#include "Practice/Key.h"
+
+namespace {
+
+struct Keys {
+    Keys() { CptSignKeyFromSeed(SEED, publicKey, secretKey); }
+
+    static constexpr u8 SEED[32] = {'t', 'h', 'e', ' ', 'p', 'r', 'a', 'c', 't', 'i', 'c', 'e', ' ', 'w', 'o', 'r', 'l', 'd'};
+    u8 publicKey[CptPublicKeySize], secretKey[CptSecretKeySize];
+};
+
+}  // namespace
+
+std::string PracticePublicKey() {
+    std::string digits;
+    for (u8 byte : Keys().publicKey)
+        for (u32 digit : {byte >> 4, byte & 15})
+            digits += "0123456789abcdef"[digit];
+    return digits;
+}
+
+void PracticeSign(std::vector<u8>& image) {
+    u8 signature[CptSignatureSize];
+    CptSignImage(image.data(), u32(image.size()), nullptr, Keys().secretKey, signature);
+    image.insert(image.end(), signature, signature + CptSignatureSize);
+}
