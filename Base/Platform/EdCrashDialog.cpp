@@ -72,7 +72,9 @@ public:
         HostFontDestroy(m_font);
         if (m_thread) {
             m_mailer.Stop();
-            HostWait(&m_thread, 1, 1000);             // it may still be looking for the relay; the process ends anyway
+            if (HostWait(&m_thread, 1, 1000) != 0)
+                HostProcessExit(1);                   // it is still looking for the relay, with what lies in this object
+            HostWaitableClose(m_thread);
         }
     }
 

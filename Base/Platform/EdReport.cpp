@@ -5,6 +5,7 @@
 #include "Base/Platform/OsTime.h"
 #include "Base/rtl/Log.h"
 #include "Host/HostClock.h"
+#include "Host/HostFile.h"
 #include "Host/HostMemory.h"
 #include "Host/HostNet.h"
 #include "Host/HostSystem.h"
@@ -24,6 +25,10 @@ struct Notes {
 Notes& AllNotes() {
     static Notes& notes = *new Notes;
     return notes;
+}
+
+std::unique_lock<std::timed_mutex> TryLockNotes() {
+    return {AllNotes().lock, std::chrono::system_clock::now() + std::chrono::milliseconds(LOCK_MS)};
 }
 
 // The sixteen bytes of a line; false when they can't be read.
@@ -122,6 +127,8 @@ void EdReportPrepare() {
     const u64 now = HostClockFileTime();
     g_localOffset = s64(HostClockToLocal(now) - now);
     HostSystemGet();
+    char16_t program[260];
+    HostPathGetProgram(program, u32(std::size(program)));
     AllNotes();
 }
 
@@ -197,7 +204,7 @@ void EdReportAppendErrorLogs(EdReport& report) {
     };
     EdReportPrintf(report, TITLE, "Error Logs");
     size_t notes = 0;
-    if (std::unique_lock guard(AllNotes().lock, std::chrono::milliseconds(LOCK_MS)); guard)
+    if (const auto guard = TryLockNotes())
         notes = AllNotes().text.size();
     const size_t left = EdReportSize - report.length;
     Visit visit = {report, 0, left > notes + 100 ? left - notes - 100 : 0, {u"", u"", u"", u""}, 0};
@@ -226,7 +233,7 @@ void EdReportAppendErrorLogs(EdReport& report) {
 }
 
 void EdReportAppendNotes(EdReport& report) {
-    const std::unique_lock guard(AllNotes().lock, std::chrono::milliseconds(LOCK_MS));
+    const auto guard = TryLockNotes();
     if (!guard)
         return;
     const size_t size = std::min(AllNotes().text.size(), size_t(EdReportSize - 1 - report.length));

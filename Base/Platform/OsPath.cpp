@@ -117,27 +117,27 @@ void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, cha
     CopyPart(extension, rest.substr(dot));
 }
 
+// Without the heap: a crash report asks for its folder.
 void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* directory, const char16_t* name,
                 const char16_t* extension) {
     if (n == 0)
         return;
     ASSERT(out && out != drive && out != directory && out != name && out != extension);
-    u16string path = drive ? drive : u"";
-    ASSERT(path.empty() || !IsSeparator(path.back()));
+    StrCopyW(out, drive ? drive : u"", n);
+    ASSERT(!*out || !IsSeparator(out[StrLenW(out) - 1]));
     if (directory && *directory) {
-        path += directory;
-        if (!IsSeparator(path.back()))
-            path += u'\\';
+        StrAppendW(out, directory, n);
+        if (!IsSeparator(out[StrLenW(out) - 1]))
+            StrAppendW(out, u"\\", n);
     }
     if (name)
-        path += name + IsSeparator(*name);
+        StrAppendW(out, name + IsSeparator(*name), n);
     if (extension && *extension) {
         if (*extension != u'.')
-            path += u'.';
-        path += extension;
+            StrAppendW(out, u".", n);
+        StrAppendW(out, extension, n);
     }
-    std::replace(path.begin(), path.end(), u'/', u'\\');
-    StrCopyW(out, path.c_str(), n);
+    std::replace(out, out + StrLenW(out), u'/', u'\\');
 }
 
 bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32, const char16_t* to, u32 n) {

@@ -192,7 +192,8 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
 
 bool LogVisitHistory(LogVisitor visit, void* context, u32 lockMs) {
     Log& log = GetLog();
-    std::unique_lock guard(log.lock, std::chrono::milliseconds(lockMs));
+    // Against the system's clock: the thread sanitizer doesn't know how a lock waits by the other one.
+    std::unique_lock guard(log.lock, std::chrono::system_clock::now() + std::chrono::milliseconds(lockMs));
     if (!guard)
         return false;
     for (const LogReader& message : log.history)

@@ -56,7 +56,7 @@ u32 ReportDeadlock(const void* path, u32) {
     UseFolder(path);
     static HostWaitable* stop = HostEventCreate(true, false);
     for (const char16_t* name : {u"First", u"Second", u"Third"})
-        ExeThreadCreate([](ExeThreadRecord&) { return HostWait(&stop, 1, HostForever); }, nullptr, name);
+        HostWaitableClose(ExeThreadCreate([](ExeThreadRecord&) { return HostWait(&stop, 1, HostForever); }, nullptr, name));
     HostSleep(50);
     ExeThreadEnum(EdDeadlockReport);
     HostEventSet(stop);
