@@ -166,15 +166,18 @@ TEST(Direct3D, WireframeDrawsEdges) {
 
 namespace {
 
-// What the window shows. With the offscreen driver the buffer keeps its content after the swap.
+// What the window shows. The buffer keeps its content after the swap with the software renderer.
 Picture Window(Scene& scene) {
     EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
-    Picture picture = {64, 64, std::vector<u32>(64 * 64)};
-    std::vector<u32> rows(64 * 64);
+    HostRect client, insets;
+    HostWindowGetClient(scene.window, client, insets);
+    u32 width = u32(client.right - client.left), height = u32(client.bottom - client.top);
+    Picture picture = {width, height, std::vector<u32>(width * height)};
+    std::vector<u32> rows(width * height);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, 0);
-    gl.ReadPixels(0, 0, 64, 64, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, rows.data());
-    for (u32 y = 0; y < 64; ++y)
-        std::copy_n(rows.begin() + (63 - y) * 64, 64, picture.pixels.begin() + y * 64);
+    gl.ReadPixels(0, 0, GLsizei(width), GLsizei(height), GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, rows.data());
+    for (u32 y = 0; y < height; ++y)
+        std::copy_n(rows.begin() + (height - 1 - y) * width, width, picture.pixels.begin() + y * width);
     for (u32& pixel : picture.pixels)
         pixel |= 0xFF000000;
     return picture;
@@ -223,6 +226,38 @@ TEST(Direct3D, PresentsUprightAndInProportion) {
         scene.Quad(0, 0, 2, 2, 0xFF00FF00);
         EXPECT_EQ(scene.Read().At(1, 1), 0xFF00FF00);
     }
+}
+
+TEST(Direct3D, FollowsWhatHappensToItsWindow) {
+    Scene scene(32, 32);
+    auto shows = [&](const char* what) {
+        scene.Clear(0xFF000080);
+        scene.Quad(0, 0, 32, 16, 0xFFFF0000);
+        EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));    // drivers learn of a new size here
+        Picture picture = Window(scene);
+        EXPECT_EQ(picture.At(2, 2), 0xFFFF0000) << what;
+        EXPECT_EQ(picture.At(picture.width - 3, picture.height - 3), 0xFF000080) << what;
+    };
+    shows("as made");
+    HostWindowSetClient(scene.window, {0, 0, 48, 24});
+    EXPECT_EQ(HostD3dPresentRect(scene.window).right, 48);
+    shows("smaller");
+    HostWindowShow(scene.window, HostShow::Show);
+    HostWindowShow(scene.window, HostShow::Minimise);
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    HostWindowShow(scene.window, HostShow::Restore);
+    shows("back on the screen");
+
+    HostWindowSetFullScreen(scene.window, 32, 32);
+    scene.setup.Windowed = 0;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+    HostRect rect = HostD3dPresentRect(scene.window);
+    EXPECT_EQ(rect.right - rect.left, rect.bottom - rect.top) << "full screen keeps the proportions";
+    HostWindowSetFullScreen(scene.window, 0, 0);
+    scene.setup.Windowed = 1;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    shows("a window again");
 }
 
 TEST(Direct3D, SurvivesItsWindow) {
