@@ -35,7 +35,8 @@ Ball MakeBall(u32 kind) {
         for (u32 column = 0; column <= COLUMNS; ++column) {
             f32 a = 3.1415927f * f32(row) / ROWS, b = 6.2831853f * f32(column) / COLUMNS;
             Vec3 normal{std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), -std::cos(a)};
-            ball.vertices.push_back({normal * (0.5f + f32(kind) / KINDS), normal, {f32(column) / COLUMNS, f32(row) / ROWS}});
+            ball.vertices.push_back(
+                {normal * (0.5f + f32(kind) / KINDS), normal, {f32(column) / COLUMNS, f32(row) / ROWS}});
         }
     for (u32 row = 0; row < ROWS; ++row)
         for (u32 column = 0; column < COLUMNS; ++column) {
@@ -151,13 +152,14 @@ public:
         constexpr GLint sizes[] = {3, 3, 2};
         for (u32 i = 0; i < 3; ++i) {
             gl.EnableVertexAttribArray(i);
-            gl.VertexAttribPointer(i, sizes[i], GL_FLOAT, 0, sizeof(Vertex), reinterpret_cast<const void*>(size_t(i) * 12));
+            gl.VertexAttribPointer(i, sizes[i], GL_FLOAT, 0, sizeof(Vertex),
+                                   reinterpret_cast<const void*>(size_t(i) * 12));
         }
         gl.GenTextures(TEXTURES, m_textures);
         for (u32 i = 0; i < TEXTURES; ++i) {
             gl.BindTexture(GL_TEXTURE_2D, m_textures[i]);
-            gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, TEXTURE_EDGE, TEXTURE_EDGE, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
-                          MakePixels(i).data());
+            gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, TEXTURE_EDGE, TEXTURE_EDGE, 0, GL_BGRA,
+                          GL_UNSIGNED_INT_8_8_8_8_REV, MakePixels(i).data());
             gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
         }
         MakeProgram();
@@ -191,9 +193,10 @@ private:
     void MakeProgram() {
         const char* vertex =
             "#version 330 core\nlayout(location = 0) in vec4 position;\nlayout(location = 1) in vec3 normal;\n"
-            "layout(location = 2) in vec2 coordinate;\nuniform vec4 c[4];\nout vec4 colour;\nout vec2 at;\nvoid main() {\n"
-            "    gl_Position = vec4(dot(c[0], position), dot(c[1], position), dot(c[2], position), dot(c[3], position));\n"
-            "    colour = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);\n    at = coordinate;\n}\n";
+            "layout(location = 2) in vec2 coordinate;\nuniform vec4 c[4];\nout vec4 colour;\nout vec2 at;\n"
+            "void main() {\n    vec4 p = position;\n"
+            "    gl_Position = vec4(dot(c[0], p), dot(c[1], p), dot(c[2], p), dot(c[3], p));\n    at = coordinate;\n"
+            "    colour = vec4(vec3(max(dot(normal, -vec3(0.333, 0.667, 0.667)), 0.0)), 1.0);\n}\n";
         const char* fragment =
             "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
             "void main() {\n    result = texture(picture, at) * colour;\n}\n";

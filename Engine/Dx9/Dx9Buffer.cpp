@@ -19,7 +19,8 @@ bool MakeBuffer(DdiDeviceContext& context, DdiBuffer& buffer, bool isVertices) {
     for (u32 attempt = 0; attempt < 3; ++attempt) {
         D3DPOOL pool = attempt < 2 ? D3DPOOL_DEFAULT : D3DPOOL_SYSTEMMEM;
         result = isVertices ? device.CreateVertexBuffer(buffer.size, usage, 0, pool, buffer.vertices.Out(), nullptr)
-                            : device.CreateIndexBuffer(buffer.size, usage, D3DFMT_INDEX16, pool, buffer.indices.Out(), nullptr);
+                            : device.CreateIndexBuffer(buffer.size, usage, D3DFMT_INDEX16, pool, buffer.indices.Out(),
+                                                       nullptr);
         if (SUCCEEDED(result))
             return true;
         if (result == D3DERR_DRIVERINTERNALERROR)
@@ -41,7 +42,7 @@ void DestroyBuffer(DdiBuffer& buffer) {
 }
 
 // Null when none can be made.
-DdiBuffer* AddBuffer(DdiDeviceContext& context, bool isVertices, u32 size, bool perFrame) {
+DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size, bool perFrame) {
     auto& buffers = context.buffers.buffers;
     auto slot = std::find_if(buffers.begin(), buffers.end(), IsFree);
     if (slot == buffers.end())
@@ -53,7 +54,7 @@ DdiBuffer* AddBuffer(DdiDeviceContext& context, bool isVertices, u32 size, bool 
     return MakeBuffer(context, *slot, isVertices) ? &*slot : nullptr;
 }
 
-DxBufferAlloc Alloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool perFrame) {
+DxBufferAlloc Dx9BufferAlloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 count, bool perFrame) {
     auto& buffers = context.buffers.buffers;
     u32& latest = context.buffers.latest[isVertices][perFrame];
     u32 size = stride * count;
@@ -66,13 +67,14 @@ DxBufferAlloc Alloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 
     };
     DdiBuffer* buffer = nullptr;
     if (size < DEDICATED_FROM) {
-        auto found = latest < buffers.size() && hasRoom(buffers[latest]) ? buffers.begin() + latest
-                                                                         : std::find_if(buffers.begin(), buffers.end(), hasRoom);
+        auto found = latest < buffers.size() && hasRoom(buffers[latest])
+                         ? buffers.begin() + latest
+                         : std::find_if(buffers.begin(), buffers.end(), hasRoom);
         if (found != buffers.end())
             buffer = &*found;
     }
     if (!buffer)
-        buffer = AddBuffer(context, isVertices, size < DEDICATED_FROM ? SHARED_SIZE : size, perFrame);
+        buffer = Dx9BufferCreate(context, isVertices, size < DEDICATED_FROM ? SHARED_SIZE : size, perFrame);
     if (!buffer)
         return {};
     u32 index = u32(buffer - buffers.data()), left = padding(*buffer);
@@ -86,7 +88,7 @@ DxBufferAlloc Alloc(DdiDeviceContext& context, bool isVertices, u32 stride, u32 
     return range;
 }
 
-void Free(DdiDeviceContext& context, const DxBufferAlloc& range) {
+void Dx9BufferFree(DdiDeviceContext& context, const DxBufferAlloc& range) {
     if (!Dx9BufferIsValid(context, range))
         return;
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
@@ -106,7 +108,7 @@ void Discard(DdiBuffer& buffer) {
         buffer.indices->Unlock();
 }
 
-const DdiBuffer& Touch(DdiDeviceContext& context, const DxBufferAlloc& range) {
+const DdiBuffer& Dx9BufferTouch(DdiDeviceContext& context, const DxBufferAlloc& range) {
     ASSERT(Dx9BufferIsValid(context, range));
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
     buffer.lastDraw = context.frame;
@@ -116,11 +118,11 @@ const DdiBuffer& Touch(DdiDeviceContext& context, const DxBufferAlloc& range) {
 }  // namespace
 
 DxBufferAlloc Dx9BufferAllocVertices(DdiDeviceContext& context, u32 stride, u32 count, bool perFrame) {
-    return Alloc(context, true, stride, count, perFrame);
+    return Dx9BufferAlloc(context, true, stride, count, perFrame);
 }
 
 DxBufferAlloc Dx9BufferAllocIndices(DdiDeviceContext& context, u32 count, bool perFrame) {
-    return Alloc(context, false, sizeof(u16), count, perFrame);
+    return Dx9BufferAlloc(context, false, sizeof(u16), count, perFrame);
 }
 
 bool Dx9BufferIsValid(const DdiDeviceContext& context, const DxBufferAlloc& range) {
@@ -131,7 +133,8 @@ bool Dx9BufferIsValid(const DdiDeviceContext& context, const DxBufferAlloc& rang
 void* Dx9BufferLock(DdiDeviceContext& context, const DxBufferAlloc& range) {
     ASSERT(Dx9BufferIsValid(context, range));
     DdiBuffer& buffer = context.buffers.buffers[range.buffer];
-    DWORD flags = D3DLOCK_NOSYSLOCK | (buffer.isPerFrame && buffer.lastLock != context.frame ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE);
+    DWORD flags = D3DLOCK_NOSYSLOCK |
+                  (buffer.isPerFrame && buffer.lastLock != context.frame ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE);
     if (context.adapter.compat & DX9_COMPAT_PLAIN_LOCKS)
         flags = 0;
     void* data = nullptr;
@@ -161,7 +164,7 @@ void Dx9BufferFreeLater(DdiDeviceContext& context, DxBufferAlloc& range) {
 }
 
 void Dx9BufferSetStream(DdiDeviceContext& context, const DxBufferAlloc& vertices) {
-    const DdiBuffer& buffer = Touch(context, vertices);
+    const DdiBuffer& buffer = Dx9BufferTouch(context, vertices);
     Dx9Buffers& bound = context.buffers;
     if (bound.stream == vertices.buffer && bound.stride == vertices.stride)
         return;
@@ -171,7 +174,7 @@ void Dx9BufferSetStream(DdiDeviceContext& context, const DxBufferAlloc& vertices
 }
 
 void Dx9BufferSetIndices(DdiDeviceContext& context, const DxBufferAlloc& indices) {
-    const DdiBuffer& buffer = Touch(context, indices);
+    const DdiBuffer& buffer = Dx9BufferTouch(context, indices);
     if (context.buffers.index == indices.buffer)
         return;
     Dx9DevCheck(context.device->SetIndices(buffer.indices.Get()));
@@ -186,7 +189,7 @@ void Dx9BufferUnbind(DdiDeviceContext& context) {
 
 void Dx9BufferEndFrame(DdiDeviceContext& context) {
     for (const DxBufferAlloc& range : context.buffers.freed)
-        Free(context, range);
+        Dx9BufferFree(context, range);
     context.buffers.freed.clear();
     for (DdiBuffer& buffer : context.buffers.buffers) {
         if (IsFree(buffer))

@@ -10,7 +10,8 @@ namespace {
 struct Vendor { u16 id; u8 family; };
 constexpr Vendor VENDORS[] = {{0x121A, 1}, {0x3D3D, 2}, {0x1002, 3}, {0x8086, 4}, {0x102B, 5},
                               {0x10DE, 6}, {0x12D2, 6}, {0x5333, 7}, {0x1039, 8}, {0x1023, 9}};
-constexpr const char16_t* FAMILY_NAMES[] = {u"", u"", u"3dlabs", u"ati", u"intel", u"matrox", u"nvidia", u"", u"sis", u""};
+constexpr const char16_t* FAMILY_NAMES[] = {u"",       u"",       u"3dlabs", u"ati", u"intel",
+                                            u"matrox", u"nvidia", u"",       u"sis", u""};
 
 // The last class of each family.
 constexpr u8 LAST_CLASSES[] = {0, 4, 7, 25, 32, 37, 52, 55, 56, 57};
@@ -88,7 +89,8 @@ constexpr Rule RULES[] = {
     {4, 30, 32, ANY_SYSTEM, 0, ANY_VERSION, DX9_COMPAT_FORCE_VERTEX_SHADERS | DX9_COMPAT_SOFTWARE_VERTICES},
     {4, 26, 29, ANY_SYSTEM, 0, ANY_VERSION, DX9_COMPAT_MEMORY_16},
     {4, 30, 32, ANY_SYSTEM, 0, ANY_VERSION, DX9_COMPAT_MEMORY_64},
-    {3, 0, 0, SYSTEMS_4, Version(4, 14, 1, 512), ANY_VERSION, DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS},
+    {3, 0, 0, SYSTEMS_4, Version(4, 14, 1, 512), ANY_VERSION,
+     DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS},
     {0, 0, 0, SYSTEMS_4, 0, ANY_VERSION, DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS},
     {6, 0, 0, SYSTEM_6_0, 0, ANY_VERSION, DX9_COMPAT_NO_RESET},
     {3, 0, 0, ANY_SYSTEM, Version(4, 14, 10, 0), Version(4, 14, 10, 9138), DX9_COMPAT_OLD_DRIVER},
@@ -106,7 +108,8 @@ u8 FindFamily(u32 vendorId) {
 
 u8 FindClass(u8 family, u32 vendorId, u32 deviceId) {
     for (const Chips& chips : CHIPS) {
-        bool sameFamily = family && chips.chipClass > LAST_CLASSES[family - 1] && chips.chipClass <= LAST_CLASSES[family];
+        bool sameFamily =
+            family && chips.chipClass > LAST_CLASSES[family - 1] && chips.chipClass <= LAST_CLASSES[family];
         bool sameVendor = (chips.chipClass == SECOND_VENDOR_CLASS) == (vendorId == SECOND_VENDOR);
         if (sameFamily && sameVendor && deviceId >= chips.first && deviceId <= chips.last)
             return chips.chipClass;

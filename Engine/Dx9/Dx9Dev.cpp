@@ -120,8 +120,8 @@ bool Create(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
     DWORD wanted = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     for (DWORD behaviour : {wanted | D3DCREATE_PUREDEVICE, wanted, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
-        if (FAILED(Dx9BindGet()->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle, behaviour, &parameters,
-                                              context.device.Out())))
+        if (FAILED(Dx9BindGet()->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle, behaviour,
+                                              &parameters, context.device.Out())))
             continue;
         context.softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
         TellAdapter(context);

@@ -179,8 +179,9 @@ private:
         Dx9BufferSetStream(m_context, geometry.vertices);
         if (geometry.indices) {
             Dx9BufferSetIndices(m_context, geometry.indices);
-            result = m_device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, s32(geometry.vertices.First()), 0, geometry.vertexCount,
-                                                   geometry.indices.First(), geometry.indices.count / 3);
+            result = m_device.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, s32(geometry.vertices.First()), 0,
+                                                   geometry.vertexCount, geometry.indices.First(),
+                                                   geometry.indices.count / 3);
         } else {
             result = m_device.DrawPrimitive(D3DPT_TRIANGLELIST, geometry.vertices.First(), geometry.vertices.count / 3);
         }
@@ -196,7 +197,8 @@ private:
             s32 texture = m_pass->stages[i].texture;
             ids[i] = texture >= 0 && u32(texture) < count ? set[texture] : 0xFFFFFFFF;
             if (texture >= s32(count))
-                LogPrintfOnce(LOG_ERROR, __FILE_NAME__, command.textureSetId, "Texture %d of a set of %u.", texture, count);
+                LogPrintfOnce(LOG_ERROR, __FILE_NAME__, command.textureSetId, "Texture %d of a set of %u.", texture,
+                              count);
         }
         Dx9TexSetStages(m_context, u32(m_pass->stages.size()), ids, command.distance);
         m_textures = &command;
@@ -231,7 +233,9 @@ private:
             key.outputs = m_pass->outputs | (flags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
             key.directionalLights = u8(m_lights.directionalCount);
             key.pointLights = u8(m_lights.pointCount);
-            key.fog = !scene.hasFog || flags & DX_DRAW_NO_FOG ? Dx9Fog::None : scene.hasHaze ? Dx9Fog::Haze : Dx9Fog::Plain;
+            key.fog = !scene.hasFog || flags & DX_DRAW_NO_FOG ? Dx9Fog::None
+                      : scene.hasHaze                         ? Dx9Fog::Haze
+                                                              : Dx9Fog::Plain;
             key.wordCount = m_pass->wordCount;
             std::copy(m_pass->words, m_pass->words + key.wordCount, key.words);
             shader = Dx9ShaderCacheGetVertexShader(m_context, key);
@@ -279,15 +283,18 @@ private:
             }
         };
         u32 pass = m_pass->flags;
-        set(m_state.colorWrite, pass & DX9_PASS_NO_COLOR ? 0u : pass & DX9_PASS_ALPHA_ONLY ? 8u : 15u, D3DRS_COLORWRITEENABLE);
+        u32 channels = pass & DX9_PASS_NO_COLOR ? 0 : pass & DX9_PASS_ALPHA_ONLY ? 8 : 15;
+        set(m_state.colorWrite, channels, D3DRS_COLORWRITEENABLE);
         if (materialFlags & (GR_MAT_CONSTANT | GR_MAT_NO_CONSTANT))
             set(m_state.textureFactor, materialFlags & GR_MAT_NO_CONSTANT ? 0u : draw.color, D3DRS_TEXTUREFACTOR);
         set(m_state.hasFog, m_context.scene.hasFog && !(draw.flags & DX_DRAW_NO_FOG), D3DRS_FOGENABLE);
         if (m_context.multisample)
             set(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
 
-        constexpr u32 KEEPS_DEPTH = GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
-        bool isOver = materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
+        constexpr u32 KEEPS_DEPTH =
+            GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
+        bool isOver =
+            materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
         bool writes = !(materialFlags & KEEPS_DEPTH) && !(pass & DX9_PASS_NO_DEPTH_WRITE) && !isOver;
         bool isLater = m_passIndex > 0 && !(pass & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
         u32 function = isLater || draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
@@ -297,8 +304,10 @@ private:
         }
         set(m_state.depthFunction, function, D3DRS_ZFUNC);
         set(m_state.writesDepth, writes, D3DRS_ZWRITEENABLE);
-        set(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(pass & DX9_PASS_NO_DEPTH_TEST), D3DRS_ZENABLE);
-        set(m_state.depthBias, materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * BIAS_OF_A_PASS) : 0u,
+        set(m_state.testsDepth, !(materialFlags & GR_MAT_NO_DEPTH_TEST) && !(pass & DX9_PASS_NO_DEPTH_TEST),
+            D3DRS_ZENABLE);
+        set(m_state.depthBias,
+            materialFlags & GR_MAT_EXTRA_PASSES ? std::bit_cast<u32>(f32(m_passIndex) * BIAS_OF_A_PASS) : 0u,
             D3DRS_DEPTHBIAS);
     }
 
@@ -386,7 +395,8 @@ private:
     }
 
     void SetTransforms(const DdiDraw& draw) {
-        const GrMatrix44* matrices = GrTransGetTexMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms, m_pass->isCameraSpace);
+        const GrMatrix44* matrices =
+            GrTransGetTexMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms, m_pass->isCameraSpace);
         for (u32 i = 0; i < m_pass->wordCount; ++i)
             if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
                 Set(DX9_TEX_TRANS + i, Transposed(matrices[i]));

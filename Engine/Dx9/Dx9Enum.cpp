@@ -71,7 +71,8 @@ void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
     if (adapter.compat & DX9_COMPAT_NO_ANTIALIAS)
         return;
     auto offers = [&](D3DMULTISAMPLE_TYPE type, DWORD* levels) {
-        return SUCCEEDED(direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
+        return SUCCEEDED(
+            direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
     };
     constexpr struct { u32 samples, cap; } COUNTS[] = {
         {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};

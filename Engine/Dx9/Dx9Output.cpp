@@ -137,8 +137,8 @@ DxBufferAlloc OutputSkinned(DdiDeviceContext& context, const DdiDraw& draw, u32 
     u32 available;
     GrTransGetWorldMatrices(draw.modelId, draw.transformIndex, available);
     if (matrixCount > available) {
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, draw.vertexSetId, "Vertex set %u names %u matrices of %u.", draw.vertexSetId,
-                      matrixCount, available);
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, draw.vertexSetId, "Vertex set %u names %u matrices of %u.",
+                      draw.vertexSetId, matrixCount, available);
         return {};
     }
     const GrMatrix34* matrices = GrTransGetMatrices(draw.modelId, draw.transformIndex);
@@ -170,9 +170,10 @@ void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const D
             (context.adapter.compat & DX9_COMPAT_SKIN_ON_CPU || set.matrixCount > context.boneCount)) {
             out.format &= ~u32(GR_FVF_BLEND_INDEX);
             out.isInWorld = true;
-            out.vertices = OutputSkinned(context, draw, set.matrixCount, out.format, indexSet.vertexCount, vertices, source);
+            out.vertices =
+                OutputSkinned(context, draw, set.matrixCount, out.format, indexSet.vertexCount, vertices, source);
         } else {
-            // With what an earlier material needed, so that two materials of one geoset don't replace each other's copy.
+            // With what an earlier material needed: two materials of one geoset shall not replace each other's copy.
             if (set.format)
                 out.format = WantedFormat(out.format | set.format, 0);
             out.vertices = Fill(context, Dx9BufferAllocVertices(context, GrFvfGetVertexSize(out.format), count, false),

@@ -45,7 +45,8 @@ struct TextBlock {
 
     void Add(f32 x, f32 y, size_t line, u32 color) {
         f32 step = f32(LINE_HEIGHT) / f32(TextureHeight(lines.size()));
-        f32 x0 = x - 0.5f, y0 = y - 0.5f, x1 = x0 + TEXT_WIDTH, y1 = y0 + LINE_HEIGHT;       // pixel centres lie on whole numbers
+        f32 x0 = x - 0.5f, y0 = y - 0.5f;             // pixel centres lie on whole numbers
+        f32 x1 = x0 + TEXT_WIDTH, y1 = y0 + LINE_HEIGHT;
         f32 v0 = f32(line) * step, v1 = v0 + step;
         TextVertex a = {x0, y0, 0, 1, color, 0, v0}, b = {x1, y0, 0, 1, color, 1, v0};
         TextVertex c = {x0, y1, 0, 1, color, 0, v1}, d = {x1, y1, 0, 1, color, 1, v1};
@@ -65,14 +66,16 @@ private:
     void Render(IDirect3DDevice9& device) {
         u32 height = TextureHeight(lines.size());
         D3DLOCKED_RECT locked;
-        if (FAILED(device.CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr)) ||
+        if (FAILED(device.CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(),
+                                        nullptr)) ||
             FAILED(texture->LockRect(0, &locked, nullptr, 0)))
             return;
         std::vector<u32> drawn(TEXT_WIDTH * height);
         HostSurface surface = {reinterpret_cast<u8*>(drawn.data()), TEXT_WIDTH, height, TEXT_WIDTH * 4, 4};
         HostFont* font = HostFontCreate("Verdana", LINE_HEIGHT, false, false);
         for (size_t i = 0; i < lines.size(); ++i)
-            HostFontDraw(surface, font, 0, s32(i * LINE_HEIGHT), nullptr, 0xFFFFFF, lines[i].c_str(), u32(lines[i].size()));
+            HostFontDraw(surface, font, 0, s32(i * LINE_HEIGHT), nullptr, 0xFFFFFF, lines[i].c_str(),
+                         u32(lines[i].size()));
         HostFontDestroy(font);
         for (u32 y = 0; y < height; ++y) {
             u32* row = reinterpret_cast<u32*>(static_cast<u8*>(locked.pBits) + y * u32(locked.Pitch));
@@ -129,13 +132,15 @@ struct DdiPerfGraph {
         }
         titles.Add(plot.left + 1, plot.upper - LINE_HEIGHT, 0, WHITE);
 
-        Box box = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4, plot.upper};
+        Box box = {f32(target.width) - 124, plot.upper + f32(LINE_HEIGHT * colors.size()), f32(target.width) - 4,
+                   plot.upper};
         AddFrame(box);
         titles.Add(box.left + 1, box.upper - LINE_HEIGHT, 1, WHITE);
         for (size_t i = 0; i < colors.size(); ++i)
             legend.Add(box.left + 2, box.upper + f32(LINE_HEIGHT * i), i, colors[i]);
         if (toggleCount)
-            LayoutToggles({box.left, box.lower + TOGGLE_HEIGHT * f32(toggleCount + 1), box.right, box.lower + TOGGLE_HEIGHT});
+            LayoutToggles(
+                {box.left, box.lower + TOGGLE_HEIGHT * f32(toggleCount + 1), box.right, box.lower + TOGGLE_HEIGHT});
     }
 
     const f32 minimum, maximum;

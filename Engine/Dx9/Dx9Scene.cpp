@@ -53,12 +53,13 @@ u32 FindDepth(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface
         return DDI_OK;
     u32 result = DDI_OK;
     if (scene.largeDepthSize.width < target.width || scene.largeDepthSize.height < target.height) {
-        ImgSize size = {std::max(scene.largeDepthSize.width, target.width), std::max(scene.largeDepthSize.height, target.height)};
+        ImgSize size = {std::max(scene.largeDepthSize.width, target.width),
+                        std::max(scene.largeDepthSize.height, target.height)};
         scene.largeDepth.Reset();
         scene.largeDepthSize = {};
         context.device->EvictManagedResources();
-        HRESULT made = context.device->CreateDepthStencilSurface(size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE,
-                                                                 0, 1, scene.largeDepth.Out(), nullptr);
+        HRESULT made = context.device->CreateDepthStencilSurface(
+            size.width, size.height, context.depthFormat, D3DMULTISAMPLE_NONE, 0, 1, scene.largeDepth.Out(), nullptr);
         if (made == D3DERR_OUTOFVIDEOMEMORY)
             result = DDI_NO_VIDEO_MEMORY;
         else
@@ -95,7 +96,8 @@ u32 Dx9DevApplyViewport(DdiDeviceContext& context) {
     ImgSize size = scene.target == 0xFFFFFFFF ? context.backBuffer : Dx9TexGetSize(context, scene.target);
     const auto& [left, bottom, right, top] = scene.viewport;
     u32 x = MathRoundU(left * f32(size.width)), y = MathRoundU((1 - top) * f32(size.height));
-    D3DVIEWPORT9 viewport = {x, y, MathRoundU(right * f32(size.width)) - x, MathRoundU((1 - bottom) * f32(size.height)) - y, 0, 1};
+    D3DVIEWPORT9 viewport = {
+        x, y, MathRoundU(right * f32(size.width)) - x, MathRoundU((1 - bottom) * f32(size.height)) - y, 0, 1};
     return FAILED(context.device->SetViewport(&viewport)) ? DDI_REFUSED : DDI_OK;
 }
 
@@ -115,7 +117,8 @@ u32 Dx9DevClear(DdiDeviceContext& context, const DdiClear& packet) {
         return result;
     const Dx9Scene& scene = context.scene;
     DWORD flags = 0;
-    if (packet.flags & DDI_CLEAR_COLOR || (scene.target == 0xFFFFFFFF && context.adapter.compat & DX9_COMPAT_ALWAYS_CLEAR))
+    if (packet.flags & DDI_CLEAR_COLOR ||
+        (scene.target == 0xFFFFFFFF && context.adapter.compat & DX9_COMPAT_ALWAYS_CLEAR))
         flags |= D3DCLEAR_TARGET;
     if (packet.flags & DDI_CLEAR_DEPTH)
         flags |= D3DCLEAR_ZBUFFER;
@@ -142,7 +145,8 @@ u32 Dx9DevCopyBackBuffer(DdiDeviceContext& context, u32 textureId) {
     Dx9TexGetSurfaceById(context, textureId, Dx9TexUse::Write, texture);
     if (!texture.surface || texture.size != context.backBuffer)
         return DDI_REFUSED;
-    HRESULT result = context.device->StretchRect(BackBuffer(context).Get(), nullptr, texture.surface.Get(), nullptr, D3DTEXF_NONE);
+    HRESULT result =
+        context.device->StretchRect(BackBuffer(context).Get(), nullptr, texture.surface.Get(), nullptr, D3DTEXF_NONE);
     if (result == D3DERR_DEVICELOST)
         return DDI_DEVICE_LOST;
     if (FAILED(result))
@@ -227,8 +231,9 @@ u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
         picture.format = Dx9TexFormatOf(context.display.Format);
         picture.size = context.backBuffer;
         if (!scene.readBack)
-            Dx9DevCheck(context.device->CreateOffscreenPlainSurface(picture.size.width, picture.size.height, context.display.Format,
-                                                                    D3DPOOL_SYSTEMMEM, scene.readBack.Out(), nullptr));
+            Dx9DevCheck(context.device->CreateOffscreenPlainSurface(picture.size.width, picture.size.height,
+                                                                    context.display.Format, D3DPOOL_SYSTEMMEM,
+                                                                    scene.readBack.Out(), nullptr));
         result = Dx9DevReadTarget(context, BackBuffer(context).Get(), scene.readBack.Get());
     } else {
         result = Dx9TexGetSurfaceById(context, scene.target, Dx9TexUse::ReadTarget, picture);
@@ -236,7 +241,8 @@ u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
     IDirect3DSurface9* pixels = scene.target == 0xFFFFFFFF ? scene.readBack.Get() : picture.surface.Get();
     D3DLOCKED_RECT locked;
     if (result == DDI_OK && pixels && SUCCEEDED(pixels->LockRect(&locked, nullptr, D3DLOCK_READONLY))) {
-        packet.proc(packet.user, locked.pBits, picture.format, picture.size.width, picture.size.height, u32(locked.Pitch));
+        packet.proc(packet.user, locked.pBits, picture.format, picture.size.width, picture.size.height,
+                    u32(locked.Pitch));
         pixels->UnlockRect();
     } else {
         packet.proc(packet.user, nullptr, picture.format, picture.size.width, picture.size.height, 0);

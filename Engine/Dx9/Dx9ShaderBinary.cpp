@@ -22,7 +22,8 @@
 //                u16 least pixel and vertex shader version
 //     pass       u32 "PASS", u32 -, u32 word count and offset of its render states, u32 count and offset of samplers
 //                (indices), u32 pixel program, u32 vertex program (none: beyond the table), u32 count and offset of
-//                texture words, offset of transforms (-1, or an index with 0x100 for bump vectors), u32 outputs, u32 flags
+//                texture words, offset of transforms (-1, or an index with 0x100 for bump vectors), u32 outputs,
+//                u32 flags
 //
 // States are told as their masks (two words for render states, one for samplers), then the values by rising state.
 
@@ -191,7 +192,8 @@ void AddAnisotropy(const Dx9Filtering& filtering, std::vector<Dx9Pass::Stage>& s
             u64 bit = u64(1) << state, mask = stage.samplers.mask;
             return mask & bit ? stage.samplers.values[size_t(std::popcount(mask & (bit - 1)))] : otherwise;
         };
-        if (value(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT || value(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
+        if (value(D3DSAMP_MINFILTER, D3DTEXF_LINEAR) == D3DTEXF_POINT ||
+            value(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR) < D3DTEXF_LINEAR ||
             value(D3DSAMP_MAXANISOTROPY, 0) > filtering.anisotropy)
             return;
         stage.samplers.Add(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
@@ -245,7 +247,8 @@ bool LoadPass(DdiDeviceContext& context, const ShaderData& data, const PassRecor
 }
 
 bool IsCompatible(const Dx9Adapter& adapter, const Technique& technique) {
-    return technique.pixelVersion <= u16(adapter.pixelShaderVersion) && technique.vertexVersion <= u16(adapter.vertexShaderVersion);
+    return technique.pixelVersion <= u16(adapter.pixelShaderVersion) &&
+           technique.vertexVersion <= u16(adapter.vertexShaderVersion);
 }
 
 // Names begin with "h", "m" or "l" for the player's high, medium or low level. When none suits it, the last one that
@@ -270,7 +273,8 @@ size_t ChooseTechnique(const DdiDeviceContext& context, const ShaderData& data, 
 
 std::vector<Dx9Pass> Dx9ShaderBinaryCreate(DdiDeviceContext& context, u32 materialId) {
     MaterialInfo material;
-    const u8* chunk = GrMaterialGetChunk(materialId, TAG_CHUNK, material.flags, material.transformCount, material.transforms);
+    const u8* chunk =
+        GrMaterialGetChunk(materialId, TAG_CHUNK, material.flags, material.transformCount, material.transforms);
     if (!chunk || context.shaderLevel == 0)
         return {};
     ShaderData data;

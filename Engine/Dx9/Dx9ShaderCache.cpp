@@ -57,7 +57,8 @@ std::vector<Dx9ConstantBinding> Bind(const Dx9ProgramSource& source) {
 }  // namespace
 
 size_t Dx9ShaderCache::Hash::operator()(const Dx9ShaderKey& key) const {
-    u32 rest = key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.wordCount;
+    u32 rest =
+        key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.wordCount;
     size_t hash = (size_t(key.format) << 32 | rest) * 0x9E3779B97F4A7C15;
     return HashWords(hash, key.words, key.wordCount);
 }

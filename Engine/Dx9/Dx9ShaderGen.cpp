@@ -6,8 +6,8 @@
 
 namespace {
 
-enum Opcode : u32 { MOV = 1, ADD = 2, MAD = 4, MUL = 5, RCP = 6, RSQ = 7, DP3 = 8, DP4 = 9, MIN = 10, MAX = 11, SLT = 12,
-                    M4X4 = 20, M4X3 = 21, M3X3 = 23, DCL = 31, DEF = 81 };
+enum Opcode : u32 { MOV = 1, ADD = 2, MAD = 4, MUL = 5, RCP = 6, RSQ = 7, DP3 = 8, DP4 = 9, MIN = 10, MAX = 11,
+                    SLT = 12, M4X4 = 20, M4X3 = 21, M3X3 = 23, DCL = 31, DEF = 81 };
 constexpr u32 VS_1_1 = 0xFFFE0101, END = 0xFFFF;
 
 // The write masks of results
@@ -49,9 +49,10 @@ constexpr u32 LITERAL = 512;
 constexpr u32 COLORS = 2;
 constexpr u32 REGISTERS = 96;                     // that every device has
 
-class Generator {
+class ShaderGenState {
 public:
-    Generator(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens, std::vector<Dx9ConstantBinding>& bindings)
+    ShaderGenState(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
+                   std::vector<Dx9ConstantBinding>& bindings)
         : m_key(key), m_skinned(key.format & GR_FVF_BLEND_INDEX), m_boneCount(boneCount), m_tokens(tokens),
           m_bindings(bindings) {}
 
@@ -80,10 +81,10 @@ public:
 private:
     // A temporary register that is free again at the end of the block.
     struct Temp : Register {
-        explicit Temp(Generator& generator) : Register(generator.Alloc()), owner(generator) {}
+        explicit Temp(ShaderGenState& generator) : Register(generator.Alloc()), owner(generator) {}
         ~Temp() { owner.m_used &= ~(1u << (token & NUMBER)); }
         Temp(const Temp&) = delete;
-        Generator& owner;
+        ShaderGenState& owner;
     };
 
     Register Alloc() {
@@ -155,7 +156,8 @@ private:
         std::vector<u32> declarations;
         auto declare = [&](bool present, u32 usage, u32 index, u32 input) {
             if (present || m_inputs >> input & 1)
-                declarations.insert(declarations.end(), {DCL, 0x80000000 | usage | index << 16, Input(input).token | XYZW << 16});
+                declarations.insert(declarations.end(),
+                                    {DCL, 0x80000000 | usage | index << 16, Input(input).token | XYZW << 16});
         };
         FvfWord format = m_key.format;
         declare(true, 0, 0, 0);
@@ -552,5 +554,5 @@ private:
 bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
                        std::vector<Dx9ConstantBinding>& bindings) {
     ASSERT(key.wordCount <= DX9_TEX_WORDS);
-    return Generator(key, boneCount, tokens, bindings).Run();
+    return ShaderGenState(key, boneCount, tokens, bindings).Run();
 }

@@ -34,7 +34,7 @@ struct Blend {
     u8  source, target;
     AlphaTest test;
     u8  reference;
-    u32 fog;                                      // Dx9PassFlags: the fog colour that leaves the picture behind as it is
+    u32 fog;                                      // Dx9PassFlags: the colour that leaves the picture as it is
 };
 constexpr Blend BLENDS[] = {
     {D3DBLEND_ONE, D3DBLEND_ZERO, UNTESTED, 0, 0},
@@ -85,16 +85,21 @@ bool AddOperation(Dx9StateSet& states, u32 firstState, u32 code, u32 first, u32 
     return true;
 }
 
-bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, const GrStageRecord& record, Dx9Pass::Stage& out) {
+bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, const GrStageRecord& record,
+                Dx9Pass::Stage& out) {
     bool isBump = record.colorOp == GR_OP_BUMP || record.alphaOp == GR_OP_BUMP;
-    if (record.colorOp > GR_OP_BUMP || record.alphaOp > GR_OP_BUMP || (isBump && context.adapter.compat & DX9_COMPAT_NO_BUMP))
+    if (record.colorOp > GR_OP_BUMP || record.alphaOp > GR_OP_BUMP ||
+        (isBump && context.adapter.compat & DX9_COMPAT_NO_BUMP))
         return false;
-    u32 first = record.sourceMask, second = first >> GR_SOURCE_SECOND & ~u32(GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA);
+    u32 first = record.sourceMask;
+    u32 second = first >> GR_SOURCE_SECOND & ~u32(GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA);
     auto color = [](u32 sources) {
-        return Argument(sources, GR_SOURCE_TEXTURE_COLOR, GR_SOURCE_VERTEX_COLOR, GR_SOURCE_CONSTANT_COLOR, COMPLEMENT_COLOR);
+        return Argument(sources, GR_SOURCE_TEXTURE_COLOR, GR_SOURCE_VERTEX_COLOR, GR_SOURCE_CONSTANT_COLOR,
+                        COMPLEMENT_COLOR);
     };
     auto alpha = [](u32 sources) {
-        return Argument(sources, GR_SOURCE_TEXTURE_ALPHA, GR_SOURCE_VERTEX_ALPHA, GR_SOURCE_CONSTANT_ALPHA, COMPLEMENT_ALPHA);
+        return Argument(sources, GR_SOURCE_TEXTURE_ALPHA, GR_SOURCE_VERTEX_ALPHA, GR_SOURCE_CONSTANT_ALPHA,
+                        COMPLEMENT_ALPHA);
     };
     if (!AddOperation(out.states, D3DTSS_COLOROP, record.colorOp, color(first), color(second)))
         return false;
@@ -114,7 +119,8 @@ bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, 
             out.samplers.Add(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
     }
     bool isAnisotropic = (flags & ANISOTROPIC || filtering.isAnisotropic) && filtering.anisotropy && !isBump;
-    bool isTrilinear = (filtering.isTrilinear || flags & TRILINEAR || filtering.isAnisotropic) && !(flags & NO_TRILINEAR);
+    bool isTrilinear =
+        (filtering.isTrilinear || flags & TRILINEAR || filtering.isAnisotropic) && !(flags & NO_TRILINEAR);
     out.samplers.Add(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
     out.samplers.Add(D3DSAMP_MINFILTER, isAnisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR);
     if (isAnisotropic)
@@ -171,7 +177,9 @@ void AddRenderStates(Dx9Pass& pass, const GrStageRecord& end, u32 flags, bool is
         states.Add(D3DRS_ALPHAFUNC, blend.test == INVERTED ? D3DCMP_LESSEQUAL : D3DCMP_GREATEREQUAL);
         states.Add(D3DRS_ALPHAREF, blend.test == INVERTED ? 255 - reference : reference);
     }
-    states.Add(D3DRS_CULLMODE, flags & GR_MAT_CULL_BACK ? D3DCULL_CCW : flags & GR_MAT_CULL_FRONT ? D3DCULL_CW : D3DCULL_NONE);
+    states.Add(D3DRS_CULLMODE, flags & GR_MAT_CULL_BACK    ? D3DCULL_CCW
+                               : flags & GR_MAT_CULL_FRONT ? D3DCULL_CW
+                                                           : D3DCULL_NONE);
     if (flags & GR_MAT_STENCIL_TEST)
         states.Add(D3DRS_STENCILFUNC, D3DCMP_LESS);
     else
@@ -241,7 +249,8 @@ std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materia
         }
         passes.push_back(std::move(pass));
         if (!last && passes.size() == MAX_PASSES)
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, materialId, "Material %u has more than %u passes.", materialId, MAX_PASSES);
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, materialId, "Material %u has more than %u passes.", materialId,
+                          MAX_PASSES);
     }
     return passes;
 }

@@ -82,7 +82,9 @@ void Dx9StateSet::Add(u32 state, u32 value) {
 }
 
 bool Dx9StateHasDefault(Dx9StateKind kind, u32 state) {
-    const Defaults& defaults = kind == Dx9StateKind::Render ? s_render : kind == Dx9StateKind::Stage ? s_stage : s_sampler;
+    const Defaults& defaults = kind == Dx9StateKind::Render  ? s_render
+                               : kind == Dx9StateKind::Stage ? s_stage
+                                                             : s_sampler;
     return state < 64 && defaults.mask >> state & 1;
 }
 
@@ -102,9 +104,11 @@ void Dx9ApplySamplerStates(DdiDeviceContext& context, u32 stage, const Dx9StateS
 }
 
 void Dx9SetFixedFunctionState(DdiDeviceContext& context) {
-    static const Dx9StateSet RENDER = {u64(1) << D3DRS_SRCBLEND | u64(1) << D3DRS_DESTBLEND | u64(1) << D3DRS_ALPHABLENDENABLE,
+    static const Dx9StateSet RENDER = {u64(1) << D3DRS_SRCBLEND | u64(1) << D3DRS_DESTBLEND |
+                                           u64(1) << D3DRS_ALPHABLENDENABLE,
                                        {D3DBLEND_SRCALPHA, D3DBLEND_INVSRCALPHA, 1}};
-    static const Dx9StateSet STAGE = {0x3E, {D3DTOP_MODULATE, D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTOP_MODULATE, D3DTA_TEXTURE}};
+    static const Dx9StateSet STAGE = {0x3E,
+                                      {D3DTOP_MODULATE, D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTOP_MODULATE, D3DTA_TEXTURE}};
     static const Dx9StateSet SAMPLER = {u64(1) << D3DSAMP_MAGFILTER | u64(1) << D3DSAMP_MINFILTER,
                                         {D3DTEXF_POINT, D3DTEXF_POINT}};
     Dx9SetPixelShader(context, nullptr);
@@ -120,7 +124,8 @@ void Dx9ResetDeviceState(DdiDeviceContext& context) {
     for (u32 stage = 0; stage <= DX9_STAGES; ++stage) {
         ForEachState(s_sampler.mask, [&](u32 state) { device.SetSamplerState(stage, state, s_sampler.values[state]); });
         const Defaults& defaults = stage == 0 ? s_firstStage : s_stage;
-        ForEachState(defaults.mask, [&](u32 state) { device.SetTextureStageState(stage, state, defaults.values[state]); });
+        ForEachState(defaults.mask,
+                     [&](u32 state) { device.SetTextureStageState(stage, state, defaults.values[state]); });
     }
     Dx9ResetConstants(context);
 }

@@ -9,9 +9,10 @@
 namespace {
 
 constexpr D3DFORMAT FORMATS[IMG_FORMATS + 1] = {
-    D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_A4R4G4B4, D3DFMT_A1R5G5B5, D3DFMT_R8G8B8, D3DFMT_R5G6B5, D3DFMT_X1R5G5B5,
-    D3DFMT_R32F, D3DFMT_A8L8, D3DFMT_A4L4, D3DFMT_UNKNOWN, D3DFMT_L8, D3DFMT_A8, D3DFMT_UNKNOWN, D3DFMT_V8U8, D3DFMT_DXT1,
-    D3DFMT_DXT2, D3DFMT_DXT3, D3DFMT_DXT4, D3DFMT_DXT5, D3DFMT_UNKNOWN, D3DFMT_DXT5, D3DFMT_DXT5, D3DFMT_UNKNOWN};
+    D3DFMT_A8R8G8B8, D3DFMT_X8R8G8B8, D3DFMT_A4R4G4B4, D3DFMT_A1R5G5B5, D3DFMT_R8G8B8,  D3DFMT_R5G6B5,
+    D3DFMT_X1R5G5B5, D3DFMT_R32F,     D3DFMT_A8L8,     D3DFMT_A4L4,     D3DFMT_UNKNOWN, D3DFMT_L8,
+    D3DFMT_A8,       D3DFMT_UNKNOWN,  D3DFMT_V8U8,     D3DFMT_DXT1,     D3DFMT_DXT2,    D3DFMT_DXT3,
+    D3DFMT_DXT4,     D3DFMT_DXT5,     D3DFMT_UNKNOWN,  D3DFMT_DXT5,     D3DFMT_DXT5,    D3DFMT_UNKNOWN};
 constexpr u32 FORMATS_32_BIT = 1u << IMG_ARGB_8888 | 1u << IMG_XRGB_8888 | 1u << IMG_RGB_888;
 
 constexpr u32 SMALLEST_SIZE = 4;                  // textures up to this size keep their detail
@@ -27,7 +28,7 @@ bool IsOffered(HRESULT result) {
     return true;
 }
 
-void ProbeFormats(DdiDeviceContext& context) {
+void Dx9TexProbeFormats(DdiDeviceContext& context) {
     Dx9Adapter& adapter = context.adapter;
     Dx9Textures& textures = context.textures;
     IDirect3D9* direct3d = Dx9BindGet();
@@ -91,8 +92,8 @@ HRESULT MakeTexture(DdiDeviceContext& context, DdiTexture& texture) {
     // Render targets need one piece of video memory: make room when there is none.
     HRESULT result = E_FAIL;
     for (u32 attempt = 0; attempt < 2 && FAILED(result); ++attempt) {
-        result = device.CreateTexture(texture.size.width, texture.size.height, texture.levelCount, D3DUSAGE_RENDERTARGET,
-                                      format, D3DPOOL_DEFAULT, texture.flat.Out(), nullptr);
+        result = device.CreateTexture(texture.size.width, texture.size.height, texture.levelCount,
+                                      D3DUSAGE_RENDERTARGET, format, D3DPOOL_DEFAULT, texture.flat.Out(), nullptr);
         if (FAILED(result)) {
             device.EvictManagedResources();
             if (!context.inBatch)
@@ -110,7 +111,8 @@ void MakePlaceholder(DdiDeviceContext& context, DdiTexture& texture) {
     if (texture.kind == GR_TEXTURE_CUBE)
         device.CreateCubeTexture(SMALLEST_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.cube.Out(), nullptr);
     else
-        device.CreateTexture(SMALLEST_SIZE, SMALLEST_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.flat.Out(), nullptr);
+        device.CreateTexture(SMALLEST_SIZE, SMALLEST_SIZE, 1, 0, D3DFMT_A4R4G4B4, D3DPOOL_MANAGED, texture.flat.Out(),
+                             nullptr);
 }
 
 void Upload(DdiTexture& texture) {
@@ -133,9 +135,10 @@ void Upload(DdiTexture& texture) {
         GrTextureDiscardById(texture.id);
 }
 
-u32 CalcBytes(const DdiTexture& texture, u32 detail) {
+u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 detail) {
     u32 level = texture.levelCount == 1 ? 0 : detail;
-    u64 bytes = u64(std::max(texture.size.width >> level, 1u)) * std::max(texture.size.height >> level, 1u) * texture.bits / 8;
+    u64 bytes =
+        u64(std::max(texture.size.width >> level, 1u)) * std::max(texture.size.height >> level, 1u) * texture.bits / 8;
     return u32(texture.levelCount > 1 ? bytes * 4 / 3 : bytes);
 }
 
@@ -144,7 +147,7 @@ u32 BiasOf(const Dx9Textures& textures, const DdiTexture& texture) {
 }
 
 // Keeps the count of reduced textures. False when nothing changed.
-bool SetDetail(Dx9Textures& textures, DdiTexture& texture, u32 detail) {
+bool Dx9TexSetLod(Dx9Textures& textures, DdiTexture& texture, u32 detail) {
     detail = std::min(detail, texture.levelCount - 1);
     if (!texture.CanChangeDetail() || detail == texture.detail)
         return false;
@@ -152,16 +155,16 @@ bool SetDetail(Dx9Textures& textures, DdiTexture& texture, u32 detail) {
     textures.reducedCount += detail > textures.detailBias;
     texture.detail = detail;
     texture.Get()->SetLOD(detail);
-    texture.bytes = CalcBytes(texture, detail);
+    texture.bytes = Dx9TexCalcBytes(texture, detail);
     return true;
 }
 
-void Destroy(Dx9Textures& textures, u32 id) {
+void Dx9TexDestroy(Dx9Textures& textures, u32 id) {
     textures.reducedCount -= textures.byId[id]->detail > textures.detailBias;
     textures.byId[id] = nullptr;
 }
 
-DdiTexture& Create(DdiDeviceContext& context, u32 id) {
+DdiTexture& Dx9TexCreate(DdiDeviceContext& context, u32 id) {
     Dx9Textures& textures = context.textures;
     auto made = std::make_unique<DdiTexture>();
     DdiTexture& texture = *made;
@@ -183,8 +186,8 @@ DdiTexture& Create(DdiDeviceContext& context, u32 id) {
         texture.Get()->PreLoad();
     }
 
-    texture.bytes = CalcBytes(texture, 0);
-    SetDetail(textures, texture, BiasOf(textures, texture));
+    texture.bytes = Dx9TexCalcBytes(texture, 0);
+    Dx9TexSetLod(textures, texture, BiasOf(textures, texture));
     if (textures.byId.size() <= id)
         textures.byId.resize(id + 1);
     textures.byId[id] = std::move(made);
@@ -194,19 +197,19 @@ DdiTexture& Create(DdiDeviceContext& context, u32 id) {
 
 DdiTexture& GetOrCreate(DdiDeviceContext& context, u32 id) {
     auto& byId = context.textures.byId;
-    return id < byId.size() && byId[id] ? *byId[id] : Create(context, id);
+    return id < byId.size() && byId[id] ? *byId[id] : Dx9TexCreate(context, id);
 }
 
-void MarkUsed(DdiDeviceContext& context, DdiTexture& texture) {
+void Dx9TexMarkUsed(DdiDeviceContext& context, DdiTexture& texture) {
     if (texture.lastFrame != context.frame) {
         texture.lastFrame = context.frame;
         context.textures.frameBytes += texture.bytes;
     }
 }
 
-void Bind(DdiDeviceContext& context, u32 stage, DdiTexture& texture, f32 distance) {
+void Dx9TexBind(DdiDeviceContext& context, u32 stage, DdiTexture& texture, f32 distance) {
     texture.distance = texture.lastFrame == context.frame ? std::min(texture.distance, distance) : distance;
-    MarkUsed(context, texture);
+    Dx9TexMarkUsed(context, texture);
     Dx9DevCheck(context.device->SetTexture(stage, texture.Get()));
 }
 
@@ -217,7 +220,7 @@ bool MakeStaging(DdiDeviceContext& context, DdiTexture& texture) {
     return bool(texture.staging);
 }
 
-void UpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
+void Dx9TexUpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
     ASSERT(texture.kind == GR_TEXTURE_2D);
     rect.right = std::min(rect.right, texture.size.width);
     rect.bottom = std::min(rect.bottom, texture.size.height);
@@ -234,7 +237,8 @@ void UpdateRect(DdiDeviceContext& context, DdiTexture& texture, GrRectU rect) {
         levels[level] = static_cast<u8*>(locked.pBits);
         pitches[level] = u32(locked.Pitch);
     }
-    DdiTextureBlt(texture.id, levels, texture.format, {rect.left, rect.top}, texture.size, pitches, rect, texture.levelCount);
+    DdiTextureBlt(texture.id, levels, texture.format, {rect.left, rect.top}, texture.size, pitches, rect,
+                  texture.levelCount);
     for (u32 level = 0; level < texture.levelCount; ++level)
         target.UnlockRect(level);
     RECT dirty = {s32(rect.left), s32(rect.top), s32(rect.right), s32(rect.bottom)};
@@ -264,7 +268,7 @@ void Dx9TexSetStages(DdiDeviceContext& context, u32 count, const u32* ids, f32 d
         if (id == 0xFFFFFFFF)
             Dx9DevCheck(context.device->SetTexture(stage, nullptr));
         else
-            Bind(context, stage, GetOrCreate(context, id), distance);
+            Dx9TexBind(context, stage, GetOrCreate(context, id), distance);
         bound[stage] = id;
     }
 }
@@ -277,7 +281,7 @@ void Dx9TexMarkUsedSet(DdiDeviceContext& context, const DdiTexturesUsed& packet)
     const u32* words = reinterpret_cast<const u32*>(&packet + 1);
     for (u32 i = 0; i < packet.wordCount; ++i)
         for (u32 word = words[i]; word; word &= word - 1)
-            MarkUsed(context, GetOrCreate(context, 32 * i + u32(std::countr_zero(word))));
+            Dx9TexMarkUsed(context, GetOrCreate(context, 32 * i + u32(std::countr_zero(word))));
 }
 
 void Dx9TexUpdate(DdiDeviceContext& context, const DdiTextureChanged& packet) {
@@ -286,16 +290,16 @@ void Dx9TexUpdate(DdiDeviceContext& context, const DdiTextureChanged& packet) {
         return;
     // What can't be written now is made anew when it is next needed.
     if (!context.lost)
-        UpdateRect(context, *byId[packet.textureId], {packet.left, packet.top, packet.right, packet.bottom});
+        Dx9TexUpdateRect(context, *byId[packet.textureId], {packet.left, packet.top, packet.right, packet.bottom});
     else if (packet.textureId != context.scene.target)
-        Destroy(context.textures, packet.textureId);
+        Dx9TexDestroy(context.textures, packet.textureId);
 }
 
 void Dx9TexRelease(DdiDeviceContext& context, u32 id) {
     if (id >= context.textures.byId.size() || !context.textures.byId[id])
         return;
     ASSERT(id != context.scene.target);
-    Destroy(context.textures, id);
+    Dx9TexDestroy(context.textures, id);
 }
 
 void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
@@ -305,7 +309,7 @@ void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
     textures.detailBias = bias;
     for (const auto& texture : textures.byId)
         if (texture && !context.lost)
-            SetDetail(textures, *texture, BiasOf(textures, *texture));
+            Dx9TexSetLod(textures, *texture, BiasOf(textures, *texture));
     textures.reducedCount = 0;
     for (const auto& texture : textures.byId)
         textures.reducedCount += texture && texture->detail > bias;
@@ -319,7 +323,8 @@ void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
     bool over = used > budget;
     if (over)
         textures.lastReduction = context.frame;
-    else if (!textures.reducedCount || context.frame - textures.lastReduction <= CALM_FRAMES || used >= budget - SPARE_BYTES)
+    else if (!textures.reducedCount || context.frame - textures.lastReduction <= CALM_FRAMES ||
+             used >= budget - SPARE_BYTES)
         return;
 
     static std::vector<DdiTexture*> candidates;   // keeps its room
@@ -341,8 +346,8 @@ void Dx9TexBudget(DdiDeviceContext& context, u32 surfaceBytes) {
         if (over && (used <= budget || changes == MOST_REDUCTIONS))
             return;
         u32 detail = over ? texture->detail + 1 : texture->detail - 1;
-        s64 growth = s64(CalcBytes(*texture, detail)) - texture->bytes;
-        if ((over || used + growth < budget - SPARE_BYTES) && SetDetail(textures, *texture, detail)) {
+        s64 growth = s64(Dx9TexCalcBytes(*texture, detail)) - texture->bytes;
+        if ((over || used + growth < budget - SPARE_BYTES) && Dx9TexSetLod(textures, *texture, detail)) {
             used += growth;
             ++changes;
             if (!over)
@@ -394,7 +399,7 @@ void Dx9TexReleaseTargets(DdiDeviceContext& context) {
 }
 
 void Dx9TexRestore(DdiDeviceContext& context) {
-    ProbeFormats(context);
+    Dx9TexProbeFormats(context);
     std::vector<DdiTexture*> missing;
     for (const auto& texture : context.textures.byId)
         if (texture && !texture->Get())
@@ -408,7 +413,7 @@ void Dx9TexRestore(DdiDeviceContext& context) {
     for (const DdiTexture* texture : missing)
         ids.push_back(texture->id);
     for (u32 id : ids) {
-        Destroy(context.textures, id);
-        Create(context, id);
+        Dx9TexDestroy(context.textures, id);
+        Dx9TexCreate(context, id);
     }
 }

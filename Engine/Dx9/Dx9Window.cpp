@@ -148,9 +148,10 @@ bool Dx9DevCreateWindow(DdiDeviceContext& context) {
     HostMonitorGet(nullptr, monitor);
     ImeInputInit();
     std::u16string title = StrFromUtf8(GrDevGetTitleById(context.deviceId));
-    context.window.handle = HostWindowCreate(
-        {"Quillmark_Dx_Window_Class", title.c_str(), monitor.work,
-         HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize | HostStyleGpu, Dx9DevWindowProc, &context});
+    context.window.handle =
+        HostWindowCreate({"Quillmark_Dx_Window_Class", title.c_str(), monitor.work,
+                          HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize | HostStyleGpu,
+                          Dx9DevWindowProc, &context});
     if (context.window.handle)
         ImeInputAttachWindow(context.window.handle);
     return context.window.handle != nullptr;
@@ -178,7 +179,8 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
     HostPointerClip(nullptr);
     HostWindowSetFullScreen(window, 0, 0);
     bool isBorderless = Setting(context, GR_SETTING_BORDERLESS);
-    HostWindowSetStyle(window, isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
+    HostWindowSetStyle(window,
+                       isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
 }
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
@@ -229,7 +231,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
 void Dx9DevMoveWindow(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     if (context.profile == GR_PROFILE_FULL_SCREEN)
-        HostWindowSetFullScreen(context.window.handle, u32(client.right - client.left), u32(client.bottom - client.top));
+        HostWindowSetFullScreen(context.window.handle, u32(client.right - client.left),
+                                u32(client.bottom - client.top));
     else if (context.profile == GR_PROFILE_WINDOWED)
         HostWindowSetClient(context.window.handle, client);
 }

@@ -92,7 +92,8 @@ private:
         std::vector<u32> passes;
         for (const GrMatWritePass& pass : technique.passes)
             passes.push_back(WritePass(pass, pixelVersion, vertexVersion));
-        u32 record = m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
+        u32 record =
+            m_chunk.Add({Tag("TECH"), 0, 0, 0, u32(passes.size()), 0, pixelVersion | u32(vertexVersion) << 16});
         m_chunk.Point(record + 2, m_chunk.AddText(technique.name));
         m_chunk.PointTable(record + 5, passes);
         return record;
@@ -157,8 +158,9 @@ void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& ou
 std::vector<u8> GrMaterialWriteData(const GrMatWriteDesc& desc) {
     std::vector<u8> out = {'A', 'M', 'A', 'T', 4, 0, 0, 0};
     Chunk head(Tag("GRMT"));
-    head.Add({desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24,
-              desc.flags | u32(desc.cubes) << 16});
+    head.Add(
+        {desc.texArrayCount | u32(desc.textureCount) << 8 | u32(desc.transformCount) << 16 | u32(desc.sortOrder) << 24,
+         desc.flags | u32(desc.cubes) << 16});
     head.Add({desc.textureMasks, desc.textureMasks + 4});
     head.WriteTo(out);
     WriteLayers(desc.layers, out);

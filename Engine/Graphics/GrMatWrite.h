@@ -5,7 +5,7 @@
 #include <vector>
 
 // Material data made by the program itself: layers for any device, and techniques with shaders for those that have
-// them. GrMaterialCreateFromData takes it. The forms are told where they are read: GrMatData.cpp and Dx9ShaderBinary.cpp.
+// them. GrMaterialCreateFromData takes it. GrMatData.cpp and Dx9ShaderBinary.cpp, which read it, tell its form.
 
 struct GrMatWriteLayer {
     u32 op = 0;

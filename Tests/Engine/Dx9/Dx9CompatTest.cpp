@@ -22,15 +22,19 @@ TEST(Dx9Compat, KnowsChipsAndDrivers) {
         {0x10DE, 0x0092, NEW_DRIVER, SYSTEM_6_0, CLIP | DX9_COMPAT_NO_RESET, 2, 2, u"nvidia"},
         // An id in two classes belongs to the first.
         {0x10DE, 0x0324, NEW_DRIVER, SYSTEM_6_0, CLIP | DX9_COMPAT_NO_RESET, 0, 1, u"nvidia"},
-        {0x1002, 0x4337, Version(6, 14, 10, 6100), SYSTEM_6_0, CLIP | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, 2, 2, u"ati"},
-        {0x10DE, 0x0300, Version(4, 14, 10, 5672), 0, CLIP | DX9_COMPAT_NO_HAZE | DX9_COMPAT_NO_ANTIALIAS | DX9_COMPAT_DEPTH_16 |
-             DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
-        {0x10DE, 0x0300, Version(4, 14, 10, 5673), 0, CLIP | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER,
-             1, 1, u"nvidia"},
+        {0x1002, 0x4337, Version(6, 14, 10, 6100), SYSTEM_6_0,
+         CLIP | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, 2, 2, u"ati"},
+        {0x10DE, 0x0300, Version(4, 14, 10, 5672), 0,
+         CLIP | DX9_COMPAT_NO_HAZE | DX9_COMPAT_NO_ANTIALIAS | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH |
+             DX9_COMPAT_OLD_DRIVER,
+         1, 1, u"nvidia"},
+        {0x10DE, 0x0300, Version(4, 14, 10, 5673), 0,
+         CLIP | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
         // The second vendor of a family has one chip of its own.
         {0x12D2, 0x0018, NEW_DRIVER, 0, CLIP, 0, 0, u"nvidia"},
         {0x12D2, 0x0300, NEW_DRIVER, 0, CLIP, 2, 2, u"nvidia"},
-        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_4_10, CLIP | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS, 2, 2, u""},
+        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_4_10, CLIP | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS, 2,
+         2, u""},
         {0x1234, 0x5678, NEW_DRIVER, SYSTEM_6_0, CLIP, 2, 2, u""},
     };
     for (const auto& c : cases) {

@@ -9,6 +9,9 @@
 #include "Host/HostThread.h"
 #include "Tests/Engine/Dx9/DxScene.h"
 
+#include <malloc.h>
+
+#include <functional>
 #include <thread>
 
 // The device through all that can happen to it: the picture is whole again each time.
@@ -203,6 +206,63 @@ TEST_F(Dx9Device, RunsPacketsInOrder) {
     EXPECT_TRUE(GrDevEnumModes(nullptr, 0, &width, &height, &bits, &rate));
     EXPECT_EQ(bits, 24u);
     EXPECT_FALSE(GrDevEnumModes(nullptr, 1000, &width, &height, &bits, &rate));
+}
+
+// Many thousands of each are made, drawn, so that the device has its copy, and gone again.
+TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
+    LookFlat();
+    Set(GR_SETTING_WIDTH, 8);                     // so that little is drawn
+    Set(GR_SETTING_HEIGHT, 8);
+    GrDevValidate(nullptr);
+    HandlePtr<HGrGeoset> quad(GrGeosetCreateQuad({-1, -1, 1, 1}, 1, 1));
+    auto draw = [&](HGrGeometry geometry, HGrMaterial look) {
+        HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+        Draw({model.get()});
+    };
+    const struct { const char* name; std::function<void(u32)> run;
+    } cases[] = {
+        {"texture",
+         [&](u32 i) { draw(quad.get(), MakeMaterial(MakeTexture(4, 4, std::vector<u32>(16, i)).get()).get()); }},
+        {"render target",
+         [&](u32) {
+             HandlePtr<HGrTexture> own(GrTextureCreateRenderTarget({4, 4}, 0));
+             draw(quad.get(), MakeMaterial(own.get()).get());
+         }},
+        {"geoset",
+         [&](u32 i) {
+             HandlePtr<HGrGeoset> own(GrGeosetCreateQuad({-1, -1, 1, f32(i)}, 1, 1));
+             draw(own.get(), flat.get());
+         }},
+        {"material",
+         [&](u32 i) {
+             draw(quad.get(), MakeMaterial(texture.get(), i % 16, i / 16 % 2 * 0x22, i / 32 % 2 * 0x80).get());
+         }},
+    };
+    for (const auto& c : cases) {
+        auto run = [&](u32 count) {
+            for (u32 i = 0; i < count; ++i) {
+                if (i % 100 == 0)
+                    Begin();
+                c.run(i);
+            }
+            Begin();
+        };
+        run(10'000);                              // caches and tables grow to their size
+        const size_t before = mallinfo2().uordblks;
+        run(30'000);
+        EXPECT_LT(mallinfo2().uordblks, before + 100'000) << c.name;
+    }
+
+    auto makeDevices = [](u32 count) {
+        for (u32 i = 0; i < count; ++i) {
+            HandlePtr<HGrDevice> other(GrDevCreate(GR_DRIVER_DX9, 0, nullptr));
+            EXPECT_TRUE(GrDevValidate(other.get()));
+        }
+    };
+    makeDevices(10);
+    const size_t before = mallinfo2().uordblks;
+    makeDevices(50);
+    EXPECT_LT(mallinfo2().uordblks, before + 200'000);
 }
 
 using Dx9DeviceDeathTest = Dx9Device;

@@ -40,7 +40,8 @@ protected:
     static HandlePtr<HGrGeoset> Quad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z = 1) {
         constexpr u16 indices[] = {0, 1, 2, 0, 2, 3};
         std::vector<Vertex> vertices = QuadVertices(x0, y0, x1, y1, z);
-        return HandlePtr<HGrGeoset>(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 6, indices, 0));
+        return HandlePtr<HGrGeoset>(
+            GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 6, indices, 0));
     }
     static HandlePtr<HGrModel> Model(HGrGeometry geometry, HGrMaterial material, GrColor color = WHITE) {
         HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &material, nullptr, &color));
@@ -102,9 +103,9 @@ TEST_F(Dx9Draw, BonesMoveTheirVertices) {
                 indices.push_back(u16(first + corner));
             slots.push_back(bone);
         }
-        HandlePtr<HGrGeoset> geoset(GrGeosetCreateEx(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_BLEND_INDEX | GR_FVF_TEX0,
-                                                     vertices.data(), u32(indices.size()), indices.data(), bones, counts.data(),
-                                                     bones, slots.data(), 0));
+        HandlePtr<HGrGeoset> geoset(
+            GrGeosetCreateEx(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_BLEND_INDEX | GR_FVF_TEX0, vertices.data(),
+                             u32(indices.size()), indices.data(), bones, counts.data(), bones, slots.data(), 0));
         auto model = Model(geoset.get(), material.get());
         for (u32 bone = 0; bone < bones; ++bone) {
             GrTransIdentity(GR_TRANS_WORLD);
@@ -183,7 +184,8 @@ TEST_F(Dx9Draw, TranslucentTrianglesAreSorted) {
         vertex.uv = {0.75f, 0.5f};
     vertices.insert(vertices.end(), back.begin(), back.end());
     constexpr u16 indices[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7};
-    HandlePtr<HGrGeoset> geoset(GrGeosetCreate(8, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 12, indices, 0));
+    HandlePtr<HGrGeoset> geoset(
+        GrGeosetCreate(8, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 12, indices, 0));
     std::vector<u32> pixels;
     for (u32 i = 0; i < 64; ++i)
         pixels.push_back(i % 8 < 4 ? 0x80FF0000 : 0x8000FF00);        // left red, right green
@@ -203,9 +205,10 @@ TEST_F(Dx9Draw, BlendsPassesInSixteenWays) {
     constexpr f32 source[4] = {0.8f, 0.4f, 0.2f, 0.75f}, back[4] = {0.2f, 0.4f, 0.6f, 1};
     enum Factor { Zero, One, Source, NotSource, Alpha, NotAlpha, Back };
     constexpr Factor factors[16][2] = {
-        {One, Zero}, {One, Zero}, {Zero, One}, {One, One}, {Alpha, One}, {One, Alpha}, {One, NotSource}, {Alpha, NotAlpha},
-        {NotAlpha, Alpha}, {Source, NotSource}, {NotSource, Source}, {One, NotAlpha}, {NotAlpha, One}, {Back, Zero},
-        {Back, Source}, {Zero, NotSource}};       // 2 draws only what is more than half transparent
+        {One, Zero},         {One, Zero},      {Zero, One},       {One, One},        {Alpha, One},
+        {One, Alpha},        {One, NotSource}, {Alpha, NotAlpha}, {NotAlpha, Alpha}, {Source, NotSource},
+        {NotSource, Source}, {One, NotAlpha},  {NotAlpha, One},   {Back, Zero},      {Back, Source},
+        {Zero, NotSource}}; // 2 draws only what is more than half transparent
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0xBFCC6633));
     std::vector<HandlePtr<HGrMaterial>> materials;
     std::vector<HandlePtr<HGrModel>> stripes;
@@ -278,7 +281,8 @@ TEST_F(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
     auto make = [&](const GrMatWriteDesc& desc, u32 flags = 0) {
         std::vector<u8> data = GrMaterialWriteData(desc);
         HGrTexture handle = texture.get();
-        return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 1, &handle, 0, nullptr, flags));
+        return HandlePtr<HGrMaterial>(
+            GrMaterialCreateFromData(u32(data.size()), data.data(), 1, &handle, 0, nullptr, flags));
     };
     GrMatWriteDesc desc;
     desc.textureCount = 1;
@@ -327,7 +331,8 @@ TEST_F(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
     GrMatWriteDesc desc;
     desc.layers = {{}};
     GrMatWritePass pass;
-    pass.vertex = {"vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c4\n mov oD0, c60", {{"grWorldViewProj", 4, 4}, {"grModelColor", 60, 1}}};
+    pass.vertex = {"vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c4\n mov oD0, c60",
+                   {{"grWorldViewProj", 4, 4}, {"grModelColor", 60, 1}}};
     pass.pixel = {"ps_1_1\n mov r0, v0", {}};
     desc.techniques = {{"low", {pass}}};
     std::vector<u8> data = GrMaterialWriteData(desc);
@@ -369,7 +374,8 @@ TEST_F(Dx9Draw, DamagedShaderDataDoesNoHarm) {
             memcpy(&data[word], &values[next() % 6], 4);
         }
         HGrTexture texture = white.get();
-        HandlePtr<HGrMaterial> material(GrMaterialCreateFromData(u32(data.size()), data.data(), 1, &texture, 0, nullptr, 0));
+        HandlePtr<HGrMaterial> material(
+            GrMaterialCreateFromData(u32(data.size()), data.data(), 1, &texture, 0, nullptr, 0));
         auto model = Model(quad.get(), material.get());
         Draw({model.get()});
     }

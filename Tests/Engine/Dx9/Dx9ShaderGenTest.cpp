@@ -20,18 +20,22 @@ TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
         std::vector<Dx9ConstantBinding> bindings;
     } cases[] = {
         {{GR_FVF_POSITION, 0, 0, 0, Dx9Fog::None, 0, {}},
-         "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0", {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
+         "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0",
+         {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
         // Colors of vertices go through, whatever the lights.
         {{GR_FVF_POSITION | GR_FVF_DIFFUSE, both, 2, 3, Dx9Fog::None, 0, {}},
-         "vs_1_1\n dcl_position v0\n dcl_color v5\n m4x4 oPos, v0, c0\n mov oD0, v5\n mov oD1, v5", {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
+         "vs_1_1\n dcl_position v0\n dcl_color v5\n m4x4 oPos, v0, c0\n mov oD0, v5\n mov oD1, v5",
+         {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
         // A set that the vertex lacks reads as zero.
         {{GR_FVF_POSITION | GR_FVF_TEX0, 0, 0, 0, Dx9Fog::None, 2, {0, 3}},
-         "vs_1_1\n def c4, 0, 0, 0, 0\n dcl_position v0\n dcl_texcoord0 v7\n m4x4 oPos, v0, c0\n mov oT0.xy, v7\n mov oT1.xy, c4.x",
+         "vs_1_1\n def c4, 0, 0, 0, 0\n dcl_position v0\n dcl_texcoord0 v7\n m4x4 oPos, v0, c0\n mov oT0.xy, v7\n"
+         " mov oT1.xy, c4.x",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
         // The second color alone leaves the first light out.
         {{GR_FVF_POSITION | GR_FVF_NORMAL, DX9_OUT_SECOND_COLOR, 1, 0, Dx9Fog::None, 0, {}},
-         "vs_1_1\n def c5, 1, 0, 0, 0\n dcl_position v0\n dcl_normal v2\n m4x4 oPos, v0, c0\n mov r1, c4\n mov oD1.xyz, r1\n"
-         " mov oD1.w, c5.x", {{DX9_WORLD_VIEW_PROJ, 0, 4}, {DX9_LIGHT_AMBIENT, 4, 1}}},
+         "vs_1_1\n def c5, 1, 0, 0, 0\n dcl_position v0\n dcl_normal v2\n m4x4 oPos, v0, c0\n mov r1, c4\n"
+         " mov oD1.xyz, r1\n mov oD1.w, c5.x",
+         {{DX9_WORLD_VIEW_PROJ, 0, 4}, {DX9_LIGHT_AMBIENT, 4, 1}}},
     };
     for (const auto& c : cases) {
         std::vector<u32> tokens;
@@ -49,7 +53,8 @@ TEST(Dx9ShaderGen, HandlesEveryKey) {
     auto next = [&](u32 below) { return random = random * 1664525 + 1013904223, (random >> 8) % below; };
     for (u32 run = 0; run < 20000; ++run) {
         Dx9ShaderKey key;
-        constexpr FvfWord frames[] = {0, GR_FVF_NORMAL, GR_FVF_NORMAL, GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL, GR_FVF_PACKED_FRAME};
+        constexpr FvfWord frames[] = {0, GR_FVF_NORMAL, GR_FVF_NORMAL, GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL,
+                                      GR_FVF_PACKED_FRAME};
         constexpr FvfWord others[] = {0, GR_FVF_BLEND_INDEX, GR_FVF_BLEND_INDEX, GR_FVF_DIFFUSE, 0};
         key.format = GR_FVF_POSITION | frames[next(5)] | others[next(5)] | GrFvfTexSets(next(9));
         key.outputs = next(32);
