@@ -167,7 +167,108 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* 
 
 void BigNum::Mod(const BigNum& a, const BigNum& m) { DivMod(nullptr, a, m, this); }
 
+// Multiplies modulo an odd number without dividing: with numbers that are kept times R, a power of 2^64, each product
+// comes out once too often times R, and shifting it down by R takes adding a multiple of the modulus that clears the low
+// bits.
+class BigNum::Montgomery {
+public:
+    using Words = std::vector<u64, Wiping<u64>>;
+
+    explicit Montgomery(const BigNum& modulus) : m_modulus(ToWords(modulus, (modulus.m_limbs.size() + 1) / 2)) {
+        m_inverse = 1;                              // of the lowest word, negated; each step doubles the bits that are right
+        for (u32 bits = 1; bits < 64; bits *= 2)
+            m_inverse *= 2 + m_modulus[0] * m_inverse;
+    }
+
+    // The number times R.
+    Words Enter(const BigNum& number, const BigNum& modulus) const {
+        BigNum shifted;
+        shifted.m_limbs.assign(Size() * 2, 0);
+        shifted.m_limbs.insert(shifted.m_limbs.end(), number.m_limbs.begin(), number.m_limbs.end());
+        shifted.Mod(shifted, modulus);
+        return ToWords(shifted, Size());
+    }
+    void Leave(Words words, BigNum& out) const {
+        Words one(Size(), 0);
+        one[0] = 1;
+        Multiply(words, one);
+        out.m_limbs.resize(Size() * 2);
+        std::memcpy(out.m_limbs.data(), words.data(), Size() * 8);
+        out.Normalize();
+    }
+
+    void Multiply(Words& a, const Words& b) const {
+        using Wide = unsigned __int128;
+        const size_t n = Size();
+        Words sum(n + 2, 0);
+        for (size_t i = 0; i < n; ++i) {
+            Wide carry = 0;
+            for (size_t j = 0; j < n; ++j) {
+                carry += Wide(a[i]) * b[j] + sum[j];
+                sum[j] = u64(carry);
+                carry >>= 64;
+            }
+            carry += sum[n];
+            sum[n] = u64(carry);
+            sum[n + 1] = u64(carry >> 64);
+
+            const u64 factor = sum[0] * m_inverse;
+            carry = (Wide(factor) * m_modulus[0] + sum[0]) >> 64;
+            for (size_t j = 1; j < n; ++j) {
+                carry += Wide(factor) * m_modulus[j] + sum[j];
+                sum[j - 1] = u64(carry);
+                carry >>= 64;
+            }
+            carry += sum[n];
+            sum[n - 1] = u64(carry);
+            sum[n] = sum[n + 1] + u64(carry >> 64);
+        }
+        // At most one modulus too much.
+        u64 borrow = 0;
+        for (size_t i = 0; i < n; ++i) {
+            const Wide difference = Wide(sum[i]) - m_modulus[i] - borrow;
+            a[i] = u64(difference);
+            borrow = u64(difference >> 64) & 1;
+        }
+        if (borrow > sum[n])
+            std::copy_n(sum.begin(), n, a.begin());
+    }
+
+private:
+    size_t Size() const { return m_modulus.size(); }
+    static Words ToWords(const BigNum& number, size_t size) {
+        Words words(size, 0);
+        std::memcpy(words.data(), number.m_limbs.data(), number.m_limbs.size() * 4);
+        return words;
+    }
+
+    const Words m_modulus;
+    u64 m_inverse;
+};
+
 void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& m) {
+    ASSERT(!m.m_limbs.empty());
+    if (m.m_limbs[0] % 2 == 0)
+        return ModExpByDividing(base, exponent, m);
+    const Montgomery field(m);
+    Montgomery::Words powers[4];    // of the base, for two bits of the exponent at a time
+    powers[1] = field.Enter(base, m);
+    for (u32 i = 2; i < 4; ++i) {
+        powers[i] = powers[i - 1];
+        field.Multiply(powers[i], powers[1]);
+    }
+    Montgomery::Words result = field.Enter(BigNum(1), m);
+    for (size_t i = exponent.m_limbs.size() * 16; i-- > 0;) {
+        const u32 bits = exponent.m_limbs[i / 16] >> (i % 16 * 2) & 3;
+        field.Multiply(result, result);
+        field.Multiply(result, result);
+        if (bits)
+            field.Multiply(result, powers[bits]);
+    }
+    field.Leave(std::move(result), *this);
+}
+
+void BigNum::ModExpByDividing(const BigNum& base, const BigNum& exponent, const BigNum& m) {
     BigNum powers[4];           // of the base, for two bits of the exponent at a time
     powers[1].Mod(base, m);
     powers[2].Square(powers[1]);

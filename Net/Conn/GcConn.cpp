@@ -135,6 +135,14 @@ public:
         CloseAll(server);
     }
 
+    // The next request gets another link, while this one is still closing.
+    void Drop(Link& link) {
+        const std::lock_guard guard(m_lock);
+        if (link.id == m_authLink)
+            m_authLink = 0;
+        Close(link);
+    }
+
     s32 GetStatus() {
         const std::lock_guard guard(m_lock);
         if (m_lookups || m_authLink)
@@ -333,13 +341,12 @@ GcLinkCallback GcSrvGetLinkCallback(GcServer server) {
     return server == GcServer::Auth ? AuthSrvDispatch : GameSrvDispatch;
 }
 
-bool Tell(u32 linkId, Binding& binding, GcLinkEvent event) {
+void Tell(u32 linkId, Binding& binding, GcLinkEvent event) {
     event.linkId = linkId;
     event.socket = binding.link ? binding.link->socket : nullptr;
     const bool keeps = binding.callback(event, binding.connection);
-    if (!keeps && event.socket && (event.code == GcLinkEvent::Connected || event.code == GcLinkEvent::Data))
-        ExeSocketShutdown(event.socket);
-    return keeps;
+    if (!keeps && binding.link && (event.code == GcLinkEvent::Connected || event.code == GcLinkEvent::Data))
+        TheLinks().Drop(*binding.link);
 }
 
 void Free(std::unordered_map<u32, Binding>::iterator binding) {

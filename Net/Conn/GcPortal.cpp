@@ -39,6 +39,7 @@ bool s_hasNoCharacter;
 // that it stands in no event.
 constexpr u32 POST_NOTE = 0x10000;
 struct Note {
+    u32 attempt;                                // the login that it belongs to
     u32 code;
     u16 status[4];
     u32 value;
@@ -46,11 +47,13 @@ struct Note {
     char16_t account[GcAccountNameSize];
 };
 EvtContext* s_context;
+std::atomic<u32> s_attempt;
+bool s_isUnderWay;                              // the portal has not come to an end with it
 std::mutex s_tokenLock;
 u8 s_token[16];
 
 void GcPortalNotify(u32 code, u32, const PortalRecord* record) {
-    Note note = {code, {}, record->value, 0, {}};
+    Note note = {s_attempt, code, {}, record->value, 0, {}};
     std::ranges::copy(record->status, note.status);
     if (PortalNote(code) == PortalNote::Accounts) {
         note.accountCount = record->accounts.count;
@@ -65,6 +68,7 @@ void GcPortalNotify(u32 code, u32, const PortalRecord* record) {
 }
 
 void PostFailure(u32 result, const u16 (&status)[4] = {}, const char16_t* accountName = u"") {
+    s_isUnderWay = false;
     GcLoginResult record = {};
     record.result = result;
     std::ranges::copy(status, record.portalStatus);
@@ -82,6 +86,7 @@ bool ReportFailure(const Note& note) {
 }
 
 void LogIn() {
+    s_isUnderWay = false;
     GcLoginTicket ticket = {};
     StrCopyW(ticket.accountName, s_typedAccount, GcAccountNameSize);
     StrCopyW(ticket.characterName, s_typedCharacter, GcNameSize);
@@ -128,6 +133,8 @@ void OnNote(const EvtDispatchInfo& info, const void* data) {
         return;
     info.Stop();
     const Note& note = *static_cast<const Note*>(event.Data());
+    if (note.attempt != s_attempt)
+        return;                                 // it was given up
     switch (PortalNote(note.code)) {
     case PortalNote::Login:
         if (!ReportFailure(note) && s_isReady)
@@ -295,6 +302,8 @@ u32 GcLoginPortal(const char16_t* accountName, const char16_t* password, const c
         PostFailure(GcResultPortalAbsent);
         return 0;
     }
+    ++s_attempt;
+    s_isUnderWay = true;
     s_hasNoCharacter = !characterName || !*characterName;
     StrCopyW(s_typedCharacter, s_hasNoCharacter ? g_account.characterName : characterName, GcNameSize);
     if (!accountName || !password)
@@ -323,6 +332,10 @@ u32 GcPortalGetGameAccounts(PortalAccounts* out) {
 }
 
 void GcPortalCancel() {
-    if (s_isReady)
-        s_portal.PortalCancelLogin(1);
+    if (!s_isReady)
+        return;
+    s_portal.PortalCancelLogin(1);
+    ++s_attempt;
+    if (s_isUnderWay)
+        PostFailure(GcResultCancelled);
 }

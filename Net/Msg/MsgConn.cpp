@@ -113,23 +113,27 @@ void MsgConnDestroy(MsgConn* connection) { delete connection; }
 
 // False when the server refuses or breaks the rules. Takes as much as belongs to the record.
 bool MsgConn::TakeKeyRecord(const u8*& data, u32& size, void* user) {
-    constexpr u32 headerSize = 2, refusalSize = 6;
-    while (size && (keyRecord.size() < headerSize || keyRecord.size() < keyRecord[1])) {
+    constexpr u32 headerSize = 2, leastRefusal = 6;
+    u32 missing = headerSize;
+    while (size && missing) {
         keyRecord.push_back(*data++);
         --size;
-        if (keyRecord.size() == headerSize && keyRecord[1] < headerSize)
+        const u32 length = keyRecord.size() < headerSize ? headerSize : keyRecord[1];
+        missing = length - u32(keyRecord.size());
+        if (keyRecord.size() != headerSize)
+            continue;
+        const MsgKeyRecord type = MsgKeyRecord(keyRecord[0]);
+        if (type == MsgKeyRecord::Server ? length != headerSize + MsgKeySize
+                                         : type != MsgKeyRecord::Refusal || length < leastRefusal)
             return false;
     }
-    if (keyRecord.size() < headerSize || keyRecord.size() < keyRecord[1])
+    if (missing)
         return true;
-    const MsgKeyRecord type = MsgKeyRecord(keyRecord[0]);
-    if (type == MsgKeyRecord::Server && keyRecord.size() == headerSize + MsgKeySize)
+    if (MsgKeyRecord(keyRecord[0]) == MsgKeyRecord::Server)
         return OnKeyReply(user);
-    if (type == MsgKeyRecord::Refusal && keyRecord.size() >= refusalSize) {
-        u32 reason;
-        std::memcpy(&reason, &keyRecord[headerSize], 4);
-        ready(user, reason);
-    }
+    u32 reason;
+    std::memcpy(&reason, &keyRecord[headerSize], 4);
+    ready(user, reason);
     return false;
 }
 

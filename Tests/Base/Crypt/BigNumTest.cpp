@@ -103,6 +103,28 @@ TEST(BigNum, Powers) {
     }
 }
 
+TEST(BigNum, PowersAgreeWithMultiplyingAndDividing) {
+    BigNum seed(20, "a seed of 20 bytes..");
+    for (u32 bits = 1; bits < 300; bits += 7) {
+        BigNum m, base, power, expected(1);
+        m.Random(bits, seed);
+        m.Mul(m, BigNum(2));
+        u32 size;
+        std::vector<u8> odd(m.GetBytes(&size), m.GetBytes(&size) + size);
+        odd.resize(std::max<size_t>(odd.size(), 1));
+        odd[0] |= 1;
+        m.SetBytes(u32(odd.size()), odd.data());
+        base.Random(bits + 40, seed);
+        const u32 exponent = 1000 + bits;
+        for (u32 i = 0; i < exponent; ++i) {
+            expected.Mul(expected, base);
+            expected.Mod(expected, m);
+        }
+        power.ModExp(base, BigNum(exponent), m);
+        EXPECT_EQ(ToHex(power), ToHex(expected)) << ToHex(m);
+    }
+}
+
 TEST(BigNum, RandomIsRepeatableAndWithinItsBits) {
     BigNum seed(20, "a seed of 20 bytes.."), again(20, "a seed of 20 bytes.."), a, b, c;
     a.Random(509, seed);

@@ -2,19 +2,13 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
+#include "Net/Conn/GdMsg.h"
 #include "Tests/Net/Conn/NetStage.h"
 
-namespace {
-
-void LogIn(NetStage& net, const char16_t* account) {
-    net.Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
-}
-
-}  // namespace
-
+// The whole road, over real sockets.
 TEST(Login, FromTheNameLookUpToTheGameServer) {
     NetStage net;
-    LogIn(net, u"ann@practice");
+    net.LogIn(u"ann@practice");
     const auto login = net.AwaitResult<GcLoginResult>(GcEventLogin);
     EXPECT_EQ(login.result, 0u);
     EXPECT_EQ(std::u16string(login.accountName), u"ann@practice");
@@ -25,9 +19,11 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
         EXPECT_TRUE(GcGetCharacter(0, &character));
         EXPECT_FALSE(GcGetCharacter(1, &character));
         GcGetCharacterByName(nullptr, &character);
+        EXPECT_EQ(GcGetAccountCount(1), 2u);
         GcPlayCharacter(character.name);
     });
     EXPECT_EQ(std::u16string(character.name), u"Ada Practice");
+    EXPECT_EQ(character.size, 37u);
 
     const auto played = net.AwaitResult<GcPlayResult>(GcEventCharacterPlayed);
     EXPECT_EQ(played.result, 0u);
@@ -36,5 +32,44 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
     EXPECT_EQ(map.result, 0u);
     net.Do([&] { GcConnectGameServer(map.a, map.b, map.address, map.c, map.d, map.e); });
     EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, 0u);
-    puts(net.Log().c_str());
+
+    // The game server speaks, and the modules hear it.
+    net.server.Do([&] {
+        net.server.ForEachLink([](ServerLink& link) {
+            if (link.Kind() != ServerKind::Game)
+                return;
+            EXPECT_EQ(link.game.a, 1u);
+            link.Send(13, 80);
+            link.Send(270, u"a long ");
+            link.Send(270, u"text");
+            link.Send(12);
+        });
+    });
+    net.Await(GcEventLatency);
+    EXPECT_TRUE(net.Until([&] { return net.Log().find("game <  11 frame time") != std::string::npos; }));
+    net.Do([] {
+        u32 newest, mean;
+        EXPECT_EQ(GcGetLatency(&newest, &mean), 80u);
+        EXPECT_EQ(GdMsgTakeText(), u"a long text");
+        EXPECT_EQ(GdMsgTakeText(), u"");
+        GcLeaveGameServer();
+    });
+    EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), 1u);
+    EXPECT_TRUE(net.Log().ends_with("game <   9 leave               \n"));
+}
+
+TEST(Login, ThePortalMaySayNo) {
+    const struct { const char16_t* account; u32 result; } cases[] = {
+        {u"fail@practice", 5}, {u"none@practice", GcResultPortalNoAccount}, {u"many@practice", GcResultPortalManyAccounts},
+        {u"thread@practice", 0},
+    };
+    NetStage net;
+    for (const auto& c : cases) {
+        net.LogIn(c.account);
+        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, c.result) << c.result;
+    }
+    net.LogIn(u"code@practice");
+    EXPECT_EQ(net.AwaitResult<u32>(GcEventSecondaryAuth), 4u);
+    net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
 }

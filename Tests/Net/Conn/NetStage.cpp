@@ -1,13 +1,15 @@
 #include "Tests/Net/Conn/NetStage.h"
 
-#include "Host/HostThread.h"
+#include "Host/HostTestSystem.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"
+#include "Net/Conn/GcPortal.h"
 #include "Practice/Key.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <filesystem>
 #include <map>
+#include <thread>
 
 namespace {
 
@@ -15,7 +17,8 @@ namespace {
 struct PracticeSettings : testing::Environment {
     void SetUp() override {
         folder = std::make_unique<TestFolder>();
-        folder->Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+        folder->Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nServerTopLevel=\"test\"\nUpdateKey=\"" +
+                                              PracticePublicKey() + "\"\n");
     }
     void TearDown() override { folder.reset(); }
     std::unique_ptr<TestFolder> folder;
@@ -55,29 +58,41 @@ static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::strin
     return options;
 }
 
-NetStage::NetStage(ServerOptions options)
-    : m_archive(MakeArchive()), server(WithLog(std::move(options), m_lock, m_log)), m_stage({.frames = false, .start = [this] {
+void NameServer() {
+    constexpr u32 thisMachine = 0x0100007F;
+    HostTestHost("auth1.practice.test.", thisMachine);
+}
+
+NetStage::NetStage(const Options& options)
+    : m_archive(MakeArchive()), server(WithLog(options.server, m_lock, m_log)), m_stage({.frames = false, .start = [&] {
           EvtSetHandler(EvtTypePosted, Hear, 0);
           EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
           EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { GcNetStop(); }, 0);
-          GcNetStart(server.Port());
+          HostTestHost("elsewhere", 1);         // no other name is known
+          if (options.knowsServer)
+              NameServer();
+          GcNetStart(options.otherPort ? options.otherPort : server.Port());
       }}) {}
 
 NetStage::~NetStage() {
     m_stage.End();
     s_heard.clear();
+    HostTestHost(nullptr, 0);
+}
+
+void NetStage::LogIn(const char16_t* account) {
+    Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
 bool NetStage::Until(const std::function<bool()>& test) {
-    constexpr u32 frameMs = 10, mostFrames = 10'000;
-    for (u32 i = 0; i < mostFrames; ++i) {
-        if (test())
-            return true;
-        if (!m_stage.Run(frameMs))
+    constexpr u32 frameMs = 1;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!test()) {
+        if (std::chrono::steady_clock::now() > end || !m_stage.Run(frameMs))
             return false;
-        HostSleep(1);
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
-    return false;
+    return true;
 }
 
 std::string NetStage::Await(GcEvent event) {
@@ -89,6 +104,12 @@ std::string NetStage::Await(GcEvent event) {
         return !found.empty();
     });
     return data;
+}
+
+void NetStage::Forget() {
+    const std::lock_guard guard(m_lock);
+    m_log = {};
+    s_heard.clear();
 }
 
 std::string NetStage::Log() {

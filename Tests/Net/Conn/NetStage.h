@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 #include <mutex>
 
+void NameServer();                              // from now on the auth server's name can be looked up
+
 // The client's network in an event context of the test, and the practice servers on the other end.
 // The archive holds nothing but the login library.
 class NetStage {
@@ -16,10 +18,16 @@ class NetStage {
     std::string m_log;
 
 public:
-    explicit NetStage(ServerOptions options = {});
+    struct Options {
+        ServerOptions server;
+        u16  otherPort = 0;                     // of a server of the test's own
+        bool knowsServer = true;                // its name can be looked up
+    };
+    NetStage() : NetStage(Options()) {}
+    explicit NetStage(const Options& options);
     ~NetStage();
 
-    // Runs frames of 10 ms until the screens have heard this event; its data, or nothing after 10 seconds of real time.
+    // Runs frames of 1 ms until the screens have heard this event; its data, or nothing after 10 seconds of real time.
     std::string Await(GcEvent event);
     template <typename T>
     T AwaitResult(GcEvent event) {
@@ -33,7 +41,10 @@ public:
     template <typename F>
     void Do(F&& what) { m_stage.Do(what); }
 
+    void LogIn(const char16_t* account = u"ann@practice");
+    void Pass(u32 ms) { m_stage.Run(ms); }      // on the client's clock
     std::string Log();                          // of the server, so far
+    void Forget();                              // the log and what was heard
 
     Server server;
 

@@ -1,0 +1,198 @@
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+#include "Tests/Host/TestServer.h"
+#include "Tests/Net/Bytes.h"
+#include "Tests/Net/Conn/NetStage.h"
+
+#include <filesystem>
+#include <malloc.h>
+#include <netinet/in.h>
+#include <thread>
+
+namespace {
+
+u32 Login(NetStage& net) {
+    net.LogIn();
+    return net.AwaitResult<GcLoginResult>(GcEventLogin).result;
+}
+
+// Takes every connection and does the same to each.
+class WrongServer {
+public:
+    explicit WrongServer(std::function<void(TestPeer& peer)> behaviour)
+        : m_thread([this, behaviour] {
+              for (;;) {
+                  TestPeer peer = m_server.Accept();
+                  if (m_isOver)
+                      return;
+                  behaviour(peer);
+              }
+          }) {}
+    ~WrongServer() {
+        m_isOver = true;
+        const int last = socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in address = {AF_INET, m_server.Address().port, {m_server.Address().ip}, {}};
+        connect(last, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+        m_thread.join();
+        close(last);
+    }
+    u16 Port() const { return ntohs(m_server.Address().port); }
+
+private:
+    TestServer m_server;
+    std::atomic<bool> m_isOver = false;
+    std::thread m_thread;
+};
+
+const std::string NONSENSE(9000, 'x');                  // longer than any message
+constexpr size_t HELLO = 16 + 66;                       // what the client says first
+
+}  // namespace
+
+TEST(BadLine, ANameThatDoesNotResolveIsAskedForAgain) {
+    NetStage net({.knowsServer = false});
+    EXPECT_EQ(Login(net), GcResultNoAddress);
+    NameServer();
+    EXPECT_EQ(Login(net), 0u);
+}
+
+TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {
+    const std::string refusal = Bytes("0206 2A000000"), key = Bytes("0116") + std::string(20, 'k');
+    const struct { const char* name; std::function<void(TestPeer& peer)> behaviour; } cases[] = {
+        {"closes at once", [](TestPeer&) {}},
+        {"closes after the client's hello", [](TestPeer& peer) { peer.Receive(HELLO); }},
+        {"refuses", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(refusal), peer.Receive(1); }},
+        {"speaks another language", [](TestPeer& peer) { peer.Send("HTTP/1.1 400 Bad Request\r\n\r\n"), peer.Receive(1000); }},
+        {"has another key", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(key + "nonsense"), peer.Receive(1000); }},
+        {"closes after the key", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(key); }},
+    };
+    for (const auto& c : cases) {
+        WrongServer server(c.behaviour);
+        NetStage net({.otherPort = server.Port()});
+        EXPECT_EQ(Login(net), GcResultNoConnection) << c.name;
+    }
+}
+
+TEST(BadLine, AServerMayFailAtAnyLaterTime) {
+    // What happens instead of the answer to the login.
+    const struct { const char* name; std::function<void(ServerLink& link, u32 serial)> answer; u32 result; } cases[] = {
+        {"closes", [](ServerLink& link, u32) { link.Close(); }, GcResultNoConnection},
+        {"resets the connection", [](ServerLink& link, u32) { link.Reset(); }, GcResultNoConnection},
+        {"talks nonsense", [](ServerLink& link, u32) { link.SendRaw(NONSENSE.data(), u32(NONSENSE.size())); }, GcResultNoConnection},
+        {"stops in the middle of a message", [](ServerLink& link, u32) { link.SendRaw("x", 1), link.Close(); }, GcResultNoConnection},
+        {"refuses", [](ServerLink& link, u32 serial) { link.Send(3, serial, 45); }, 45},
+        {"answers others first", [](ServerLink& link, u32 serial) {
+            link.Send(3, serial + 1, 45);
+            link.Send(26, serial, 0);
+            link.Send(9, serial, 1, 2, &link.game, 3);
+            link.Send(22, serial + 1, 0, nullptr);
+            link.Send(3, serial, 0);
+            link.Send(3, serial, 45);
+            link.Send(17, serial, 0, 0, "12345678", "12345678", "1234567812345678", "1234567812345678", 0, 0, nullptr, 0, 0);
+        }, 0},
+    };
+    for (const auto& c : cases) {
+        bool isDone = false;
+        NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+            if (record[0] != AuthLogin.MsgCode || isDone)
+                return false;
+            isDone = true;
+            c.answer(link, record[1]);
+            return true;
+        }}});
+        EXPECT_EQ(Login(net), c.result) << c.name;
+        EXPECT_EQ(Login(net), 0u) << c.name;                            // nothing of it remains
+    }
+}
+
+TEST(BadLine, WhoeverWaitsCanGiveUp) {
+    // The server never says a word. The player gives up while the portal is still busy, and later.
+    for (u32 frames : {0, 10}) {
+        WrongServer server([](TestPeer& peer) { peer.Receive(1000); });
+        NetStage net({.otherPort = server.Port()});
+        net.LogIn();
+        for (u32 i = 0; i < frames; ++i)
+            net.Pass(6000);
+        net.Do([] { GcCancelRequest(GcTypeLogin); });
+        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+    }
+}
+
+TEST(BadLine, TheNetworkMayBeGoneForAWhile) {
+    ServerLink* waiting = nullptr;
+    u32 serial;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+        if (record[0] != AuthLogin.MsgCode)
+            return false;
+        waiting = &link;
+        serial = record[1];
+        return true;
+    }}});
+    net.LogIn();
+    const std::string line = "auth <  56 log in";
+    ASSERT_TRUE(net.Until([&] { return net.Log().find(line) != std::string::npos; }));
+    for (u32 second = 0; second < 30; ++second)
+        net.Pass(1000);
+    net.server.Do([&] { waiting->Send(3, serial, 0); });
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    for (u32 second = 0; second < 120; ++second)
+        net.Pass(1000);
+    const auto heartbeats = [&] {
+        const std::string log = net.Log();
+        size_t count = 0;
+        for (size_t at = 0; (at = log.find("heartbeat", at)) != std::string::npos; ++at)
+            ++count;
+        return count;
+    };
+    EXPECT_TRUE(net.Until([&] { return heartbeats() == 2; }));
+}
+
+TEST(BadLine, AServerMaySendByteByByte) {
+    for (u32 piece : {1, 2, 3, 7, 100}) {
+        NetStage net({.server = {.piece = piece}});
+        EXPECT_EQ(Login(net), 0u) << piece;
+    }
+}
+
+namespace {
+
+struct Usage {
+    size_t files = 0, bytes = mallinfo2().uordblks;
+    Usage() {
+        for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
+            ++files;
+    }
+};
+
+}  // namespace
+
+TEST(BadLine, TenThousandConnectionsLeaveNothing) {
+    // Every request is answered, and then the connection is dropped in one way or another.
+    u32 count = 0;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+        if (record[0] != AuthValidation.MsgCode)
+            return false;
+        link.Send(3, record[1], 0);
+        if (++count % 2)
+            link.Close();
+        else
+            link.SendRaw(NONSENSE.data(), u32(NONSENSE.size()));
+        return true;
+    }}});
+    auto connect = [&](u32 times) {
+        for (u32 i = 0; i < times; ++i) {
+            net.Do([] { GcValidationRequest(); });
+            ASSERT_EQ(net.AwaitResult<u32>(GcEventValidation), 0u);
+            ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
+            net.Forget();
+        }
+    };
+    constexpr u32 connections = 10'000, fewBytes = 20;
+    connect(100);
+    const Usage before;
+    connect(connections);
+    const Usage after;
+    EXPECT_LE(after.files, before.files + 1);           // the last one may still be closing
+    EXPECT_LT(after.bytes, before.bytes + connections * fewBytes);
+}
