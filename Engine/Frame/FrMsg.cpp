@@ -146,6 +146,7 @@ void FrMsgReleaseDead() {
 void FrMsgShutdown() {
     ASSERT(!State().live);
     FrMsgReleaseDead();
+    State().broadcasts.DeleteAll();
     State().frames = {};
 }
 
@@ -194,7 +195,7 @@ void FrameRegisterMessage(HFrame id, u32 message) {
     Messages& state = State();
     Broadcast* broadcast = state.broadcasts.Find(message);
     if (!broadcast) {
-        broadcast = new Broadcast{message};     // kept: the same windows come back again and again
+        broadcast = new Broadcast{message};     // kept until the end: the same windows come back again and again
         state.broadcasts.Add(broadcast);
     }
     auto* registration = new FrameMsgReg{&frame, message};
