@@ -214,12 +214,11 @@ void Replay(f32 seconds) {
             GrDevRenderModels(nullptr, command.count, &cache.models[command.first], 0);
             continue;
         }
+        // A frame that ended during the replay is shown this last time.
         CFrame& frame = *cache.frames[command.first];
-        if (!FrAlive(frame))
-            continue;
         if (command.kind != Kind::SelfDraw) {
             viewport = SetViewport(frame, command.kind, viewport);
-        } else if (!(frame.flags & FR_NO_SELF_DRAW)) {
+        } else if (FrAlive(frame) && !(frame.flags & FR_NO_SELF_DRAW)) {
             FrameSelfDrawMsg msg{seconds, {viewport.left, viewport.bottom, viewport.right, viewport.top}};
             FrSend(frame, FRAME_MSG_SELF_DRAW, &msg);
         }

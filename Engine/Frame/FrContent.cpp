@@ -4,6 +4,7 @@
 #include "Engine/Frame/FrImgList.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
 
 #include <bit>
 #include <cmath>
@@ -109,11 +110,7 @@ void SetOverlayAlpha(FrameModalOverlay& overlay) {
 void BuildOverlay(FrameModalOverlay& overlay) {
     if (HGrModel old = std::exchange(overlay.model, nullptr))
         FrReleaseModel(old);
-    const CFrame& root = FrRoot();
-    FrameRect rect = root.frameRect;
-    overlay.model = FrModelQuad(rect, {0, 0}, {1, 1}, State().overlayMaterial.get());
-    FrDrawingTransform(root, false);
-    GrModelCaptureView(overlay.model);
+    overlay.model = FrModelQuad(FrRoot().frameRect, {0, 0}, {1, 1}, State().overlayMaterial.get());
     SetOverlayAlpha(overlay);
 }
 
@@ -137,6 +134,11 @@ void ReleaseLayers(CFrame& frame, u32 mask) {
 }
 
 void PlaceModels(CFrame& frame, u32 layers) {
+    if (layers & 1 && frame.overlay && frame.overlay->model) {
+        FrDrawingTransform(frame, false);
+        GrTransIdentity(GR_TRANS_VIEW);     // it lies over the screen, not over the frame
+        GrModelCaptureView(frame.overlay->model);
+    }
     for (bool ownArea : {false, true}) {
         bool placed = false;
         for (u32 layer = 0; layer < FrameLayers; ++layer) {

@@ -186,6 +186,8 @@ void FrameSetSiblingPosition(HFrame id, u32 mode, HFrame siblingId) {
     CFrame& frame = FrGet(id);
     CFrame* sibling = siblingId ? &FrGet(siblingId) : nullptr;
     ASSERT(frame.parent && sibling != &frame && (!sibling || sibling->parent == frame.parent));
+    if (frame.leavingTree || (sibling && sibling->leavingTree))
+        return;
     if (mode == FRAME_BEHIND)
         frame.parent->children.InsertNode(&frame, ListInsert::After, sibling);
     else if (mode == FRAME_BEFORE)
@@ -197,7 +199,7 @@ void FrameSetPriority(HFrame id, s32 priority) {
     if (frame.priority == priority)
         return;
     frame.priority = priority;
-    if (frame.parent)
+    if (frame.parent && !frame.leavingTree)
         InsertByPriority(frame);
     FrOrderInvalidate();
 }

@@ -10,6 +10,8 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Tests/Stage/Stage.h"
 
+#include <gtest/gtest.h>
+
 #include <cstring>
 
 // Answers in place of the renderer. It is linked ahead of it, so that each function here takes the place of the real
@@ -39,6 +41,7 @@ struct Device : Counted {};
 struct Model : Counted {
     FrameRect bounds;
     Vec2 offset;
+    FrameRect shown;                        // the area that its projection fills the viewport with
     std::string what;
     u32 alpha = 255;
     bool visible = true;
@@ -57,6 +60,7 @@ T& Get(HandleRecord* handle) {
 
 struct {
     Vec2 view;
+    FrameRect projection, viewport;
     std::string lines;
     bool on = true;
     u32 models = 0;
@@ -132,17 +136,26 @@ void GrDevBeginFrame(HGrDevice) {
     s_state.lastModels = std::exchange(s_state.models, 0);
 }
 void GrDevSetViewport(HGrDevice, const GrViewport& v) {
-    if (!s_state.on)
-        return;
     FrameSize screen = FrameGetScreenSize();
-    s_state.lines += "view " + Numbers(v.left * screen.width, v.bottom * screen.height, v.right * screen.width,
-                                       v.top * screen.height) + "\n";
+    FrameRect& r = s_state.viewport;
+    r = {v.left * screen.width, v.bottom * screen.height, v.right * screen.width, v.top * screen.height};
+    if (s_state.on)
+        s_state.lines += "view " + Numbers(r.left, r.bottom, r.right, r.top) + "\n";
+}
+
+// A model whose projection was made for another viewport appears in the wrong place.
+static bool IsOff(const Model& model) {
+    const FrameRect &a = model.shown, &b = s_state.viewport;
+    f32 off = std::max({std::fabs(a.left - b.left), std::fabs(a.bottom - b.bottom), std::fabs(a.right - b.right),
+                        std::fabs(a.top - b.top)});
+    return off > 0.2f;
 }
 void GrDevRenderModels(HGrDevice, u32 count, const HGrModel* models, u32) {
     s_state.models += count;
-    for (u32 i = 0; s_state.on && i < count; ++i) {
+    for (u32 i = 0; i < count; ++i) {
         const Model& model = Get<Model>(models[i]);
-        if (!model.visible)
+        EXPECT_FALSE(IsOff(model)) << model.what;
+        if (!model.visible || !s_state.on)
             continue;
         const FrameRect& r = model.bounds;
         s_state.lines += Numbers(r.left + model.offset.x, r.bottom + model.offset.y, r.right + model.offset.x,
@@ -161,7 +174,7 @@ void GrTransTranslate(u32 stack, const Vec3& v) {
     if (stack == GR_TRANS_VIEW)
         s_state.view += Vec2{v.x, v.y};
 }
-void GrTransOrtho(u32, const GrRect&, f32) {}
+void GrTransOrtho(u32, const GrRect& r, f32) { s_state.projection = {r.x0, r.y0, r.x1, r.y1}; }
 void GrTransPerspective(u32, f32, f32, f32) {}
 
 HGrTexture GrTextureCreate(const u8* const* levels, ImgFormat, const ImgSize&, u32, u32) {
@@ -222,7 +235,11 @@ void GrModelSetPartMaterial(HGrModel model, u32, HGrMaterial material) {
 void GrModelSetLayer(HGrModel, u32) {}
 void GrModelSetDebugId(HGrModel, u32) {}
 void GrModelSetTransform(HGrModel, u32) {}
-void GrModelCaptureView(HGrModel model) { Get<Model>(model).offset = s_state.view; }
+void GrModelCaptureView(HGrModel handle) {
+    Model& model = Get<Model>(handle);
+    model.offset = s_state.view;
+    model.shown = s_state.projection;
+}
 void GrModelsCaptureView(u32 count, const HGrModel* models) {
     for (u32 i = 0; i < count; ++i)
         GrModelCaptureView(models[i]);

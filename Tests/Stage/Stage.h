@@ -4,6 +4,7 @@
 #include "Engine/Frame/Frame.h"
 
 #include <functional>
+#include <ostream>
 #include <string>
 #include <vector>
 
@@ -53,6 +54,11 @@ private:
     u32 m_height;
     s32 m_x = 0, m_y = 0;
 };
+
+// For the messages of failed expectations.
+inline void PrintTo(const FrameRect& r, std::ostream* out) {
+    *out << "{" << r.left << ", " << r.bottom << ", " << r.right << ", " << r.top << "}";
+}
 
 // What the last frame drew, from the lowest to the topmost, a line for each model:
 //     left bottom right top what

@@ -95,7 +95,7 @@ void Chaos::Act() {
     HFrame frame = Any();
     if (!frame)
         return;
-    switch (Below(36)) {
+    switch (Below(37)) {
     case 0: FrameDestroy(frame); break;
     case 1: FrameClose(frame); break;
     case 2:
@@ -137,6 +137,11 @@ void Chaos::Act() {
     case 35:
         if (u32 index = FrameAddProc(frame, FrameDefaultProc); FrameIsValid(frame) && Chance(2))
             FramePopProc(frame, index);
+        break;
+    case 36:
+        if (HFrame parent = FrameGetParent(frame); FrameIsValid(parent))
+            if (HFrame sibling = FrameGetRelative(parent, Below(2) ? u32(FRAME_FIRST) : FRAME_LAST); sibling != frame)
+                FrameSetSiblingPosition(frame, Below(2), sibling);
         break;
     }
 }

@@ -1,0 +1,286 @@
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrTip.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+
+// Who hears the mouse and the keyboard.
+
+namespace {
+
+std::string s_log;
+std::string Logged() { return std::exchange(s_log, {}); }
+void Log(const FrameMsg& msg, const std::string& what) {
+    s_log += (s_log.empty() ? "" : " ") + std::string(1, char(FrameGetChildId(msg.frame))) + what;
+}
+
+bool s_accept, s_letThrough;
+std::function<void(const FrameMsg&)> s_onDrag;
+
+// Logs with its child id, which is a letter.
+intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    auto mouse = [&] {
+        auto& m = a.Ref<FrameMouseMsg>();
+        return std::to_string(m.button) + (m.inside ? "" : "out");
+    };
+    switch (msg.message) {
+    case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
+    case FRAME_MSG_MOUSE_DOWN: Log(msg, "down" + mouse()); break;
+    case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
+    case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
+    case FRAME_MSG_MOUSE_RELATIVE: Log(msg, "turn" + std::to_string(s32(a.Ref<FrameMouseMsg>().x))); break;
+    case FRAME_MSG_HIT_CLIENT:
+        if (s_letThrough)
+            *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
+        break;
+    case FRAME_MSG_DROP_TARGET: Log(msg, a ? "target" : "notarget"); break;
+    case FRAME_MSG_DRAG_OVER: *a.Ref<FrameDragMsg>().accept = s_accept; break;
+    case FRAME_MSG_DROP: Log(msg, "drop:" + std::string(static_cast<const char*>(a.Ref<FrameDragMsg>().payload))); break;
+    case FRAME_MSG_DRAG_END:
+        Log(msg, "dragged" + std::to_string(a.Ref<FrameDragMsg>().answer));
+        if (s_onDrag)
+            s_onDrag(msg);
+        break;
+    case FRAME_MSG_FOCUS: Log(msg, a ? "focus" : "nofocus"); break;
+    case FRAME_MSG_KEY_DOWN: Log(msg, "key" + std::to_string(a.Ref<FrameKeyMsg>().code)); break;
+    case FRAME_MSG_KEY_UP: Log(msg, "keyup" + std::to_string(a.Ref<FrameKeyMsg>().code)); break;
+    case FRAME_MSG_CHAR: Log(msg, "char" + std::string(1, char(a.Ref<FrameKeyMsg>().code))); break;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Two squares side by side: a from 0 to 100, b from 100 to 200; c covers half of b.
+struct FrInput : testing::Test {
+    FrInput() {
+        s_accept = s_letThrough = false;
+        s_onDrag = nullptr;
+        stage.Do([&] {
+            a = Make('a', 0, 0);
+            b = Make('b', 0, 100);
+            c = Make('c', 0, 150);
+            FrameSetPriority(c, 1);
+        });
+        stage.Run();
+        Logged();
+    }
+    HFrame Make(char id, u32 style, f32 x, HFrame parent = 0) {
+        HFrame frame = FrameCreate(parent, style, u32(id), Ear);
+        FrameSetRect(frame, {x, 0}, {100, 100});
+        return frame;
+    }
+    std::string After(const std::function<void()>& what) {
+        what();
+        stage.Run();
+        return Logged();
+    }
+
+    Stage stage;
+    HFrame a = 0, b = 0, c = 0;
+};
+
+}  // namespace
+
+TEST_F(FrInput, APressBelongsToItsFrame) {
+    EXPECT_EQ(After([&] { stage.Move(50, 50); }), "a+");
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(120, 50); stage.Release(); }), "adown0 aup0out");
+    EXPECT_EQ(After([&] { stage.Move(170, 50); }), "a- c+");
+    s_letThrough = true;
+    stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_RIGHT, 0); });
+    EXPECT_EQ(After([&] { stage.Move(171, 50); }), "c-");
+    s_letThrough = false;
+    EXPECT_EQ(After([&] { stage.Press(EvtButtonRight); }), "c+ cdown2");
+    EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft); }), "cdown0");       // whoever has the first has them all
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameEnable(c, false); }); }), "cup2out cup0out c-");
+    EXPECT_EQ(After([&] { stage.Release(EvtButtonRight); stage.Release(EvtButtonLeft); stage.Click(170, 50); }), "");
+    stage.Do([&] { FrameEnable(c, true); });
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_WHEEL, 0); }); stage.Wheel(120); }), "cwheel");
+}
+
+TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
+    EXPECT_EQ(After([&] { stage.Move(170, 50); }), "c+");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, false); }); }), "c- b+");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, true); }); }), "b- c+");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(c); }); }), "b+");
+    EXPECT_EQ(After([&] { stage.Input(17); }), "b-");                      // out of the window
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(a, false); }); }), "");
+}
+
+TEST_F(FrInput, ModalAndPopupFrames) {
+    HFrame modal = 0;
+    stage.Do([&] {
+        FrameSetFocus(a);
+        modal = Make('m', FRAME_STYLE_MODAL, 300);
+        FrameRegisterHotkey(a, EvtKeyA, FRAME_HOTKEY_FIRST);
+    });
+    EXPECT_EQ(Logged(), "afocus anofocus");
+    EXPECT_EQ(After([&] { stage.Click(50, 50); stage.Key(EvtKeyA); }), "");
+    EXPECT_EQ(After([&] { stage.Click(350, 50); }), "m+ mdown0 mup0");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(modal); }); }), "afocus");
+    stage.Do([&] {
+        HFrame popup = Make('p', FRAME_STYLE_POPUP, 300);
+        Make('q', FRAME_STYLE_POPUP, 0, popup);
+    });
+    stage.Run();
+    EXPECT_EQ(After([&] { stage.Click(310, 50); }), "q+ qdown0 qup0");
+    EXPECT_EQ(After([&] { stage.Click(50, 50); }), "q- a+ adown0 aup0");    // closes q, then p is the popup
+    EXPECT_EQ(After([&] { stage.Click(350, 50); }), "a- p+ pdown0 pup0");
+    EXPECT_EQ(After([&] { stage.Key(EvtKeyEscape); }), "");
+    EXPECT_EQ(After([&] { stage.Click(350, 50); }), "");
+}
+
+TEST_F(FrInput, DragsEndOnceAndDropWhereTheyAreWelcome) {
+    auto begin = [&](u32 flags) {
+        stage.Do([&, flags] {
+            FrameSetMouseFlags(b, FRAME_MOUSE_DROP, 0);
+            FrameDragBegin(a, EvtButtonLeft, flags, 1, "sword", 6);
+        });
+    };
+    stage.Move(50, 50);
+    stage.Press();
+    After([] {});
+    begin(0);
+    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }), "btarget adragged0 bnotarget aup0out");
+    s_accept = true;
+    EXPECT_EQ(After([&] { stage.Move(50, 50); stage.Press(); }), "adown0");
+    begin(0);
+    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }), "btarget bdrop:sword adragged1 bnotarget aup0out");
+    begin(FRAME_DRAG_STICKY);
+    EXPECT_EQ(After([&] { stage.Move(121, 50); }), "btarget");
+    EXPECT_EQ(After([&] { stage.Press(); }), "bdrop:sword adragged1 bnotarget a- b+");
+    stage.Release();
+    After([] {});
+
+    // The end of a drag is told once, also to a source that begins another one or goes away.
+    s_onDrag = [&](const FrameMsg& msg) {
+        s_onDrag = nullptr;
+        FrameDragBegin(msg.frame, EvtButtonLeft, 0, 1, "shield", 7);
+    };
+    begin(FRAME_DRAG_STICKY);
+    stage.Do([] { FrameDragCancel(); });
+    EXPECT_EQ(Logged(), "b- a+ btarget adragged0");
+    stage.Do([&] { FrameDestroy(a); });
+    EXPECT_EQ(Logged(), "bnotarget");
+    EXPECT_EQ(After([&] { stage.Key(EvtKeyEscape); }), "b+");
+}
+
+TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
+    stage.Move(50, 50);
+    stage.Press();
+    After([] {});
+    stage.Do([] { FrameCaptureMouseButton(EvtButtonLeft); });
+    EXPECT_EQ(After([&] { stage.Input(18, 30, 0); stage.Release(); }), "aturn30 aup0");
+}
+
+TEST_F(FrInput, KeysGoToWhoeverHasTheBestClaim) {
+    constexpr u32 F5 = EvtKeyF1 + 4, A = EvtKeyA, B = EvtKeyA + 1, COMMAND = 200;
+    u32 map[EvtKeyCount];
+    FrameGetKeyMap(EvtKeyCount, map);
+    map[B] = COMMAND;
+    stage.Do([&] {
+        FrameSetKeyMap(EvtKeyCount, map);
+        FrameSetFocus(a);
+        FrameRegisterHotkey(b, F5, 0);
+        FrameRegisterHotkey(b, A, 0);
+        FrameRegisterHotkey(b, A + 2, FRAME_HOTKEY_FIRST);
+        FrameRegisterHotkey(c, A + 2, FRAME_HOTKEY_FIRST);                  // c is drawn above b
+        FrameRegisterHotkey(b, A + 3, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL);
+        FrameRegisterHotkey(c, COMMAND, FRAME_HOTKEY_FIRST);
+    });
+    Logged();
+    auto press = [&](u32 key) { return After([&] { stage.Key(key); }); };
+    EXPECT_EQ(press(F5), "bkey36 bkeyup36");
+    EXPECT_EQ(press(A), "akey65 akeyup65");
+    EXPECT_EQ(press(A + 2), "ckey67 ckeyup67");
+    EXPECT_EQ(press(A + 3), "akey68 akeyup68");
+    stage.KeyDown(EvtKeyControl);
+    After([] {});
+    EXPECT_EQ(press(A + 3), "bkey68 bkeyup68");
+    stage.KeyUp(EvtKeyControl);
+    After([] {});
+    EXPECT_EQ(press(B), "ckey200 ckeyup200");
+    stage.Do([&] { FrameSetFocus(0); });
+    EXPECT_EQ(Logged(), "anofocus");
+    EXPECT_EQ(press(A), "bkey65 bkeyup65");
+    EXPECT_EQ(press(A + 9), "");
+}
+
+TEST_F(FrInput, AKeyEndsWhereItBegan) {
+    stage.Do([&] { FrameSetFocus(a); });
+    EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA); stage.KeyDown(EvtKeyA); stage.Type(u'x'); }), "afocus akey65 acharx");
+    EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA, true); }), "akey65");     // a repeat
+    stage.Do([&] { FrameSetFocus(b); });
+    EXPECT_EQ(After([&] { stage.Type(u'x'); }), "anofocus bfocus");        // b never heard its key
+    EXPECT_EQ(After([&] { stage.KeyUp(EvtKeyA); }), "akeyup65");
+    stage.Do([&] { FrameCaptureKeys(c, 0); });
+    EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA); stage.Type(u'y'); }), "bkey65 cchary");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(b, false); }); }), "bnofocus");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameSetFocus(b); }); }), "");    // a hidden frame can't have it
+}
+
+// A tooltip stands where its owner says, follows its changes, and closes when the mouse leaves.
+TEST_F(FrInput, TooltipsStandBesideTheirOwners) {
+    auto tip = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
+        if (msg.message == FRAME_MSG_MEASURE)
+            *a.Ref<FrameMeasureMsg>().size = {30, 10};
+        if (msg.message == FRAME_MSG_CREATE)
+            s_log += static_cast<const char*>(a.Ref<FrameArg>().Ptr());
+        return FrameDrawPartProc(msg, a, b);
+    };
+    struct { u32 owner, tip; Vec2 offset; const char* drawn; } cases[] = {  // the owner lies from 200, 100 to 300, 200
+        {FRAME_TIP_RIGHT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0}, "300 200 330 210 "},
+        {FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM, {0, 0}, "170 200 200 210 "},
+        {FRAME_TIP_BOTTOM, FRAME_TIP_TOP, {5, -5}, "240 85 270 95 "},
+        {0, 0, {0, 0}, "235 145 265 155 "},
+    };
+    stage.Do([&] {
+        FrameSetRect(a, {200, 100}, {100, 100});
+        EXPECT_FALSE(FrameHasTooltip(a));
+        FrameSetTooltip(a, 0, tip, "one", 4);
+    });
+    stage.Run();
+    stage.Move(250, 150);
+    stage.Run();
+    EXPECT_EQ(Logged(), "one a+");
+    for (const auto& c : cases) {
+        stage.Do([&] { FrameSetTooltipPlacement(a, c.owner, c.tip, c.offset); });
+        stage.Run();
+        EXPECT_TRUE(Draws(c.drawn)) << c.drawn << "in\n" << Drawn();
+    }
+    Logged();
+    stage.Do([&] { FrameSetTooltip(a, 0, tip, "two", 4); });
+    EXPECT_EQ(Logged(), "two");
+    stage.Move(500, 500);
+    stage.Run();
+    EXPECT_FALSE(Draws("#FF000000"));
+}
+
+// The image under the pointer: a frame's own, else slot 0; over nothing the slot that was chosen for borders.
+TEST_F(FrInput, PointersBelongToFrames) {
+    auto shown = [&](const std::function<void()>& what) {
+        stage.Do(what);
+        stage.Run();
+        for (const std::string& line : DrawnLines())
+            if (line.starts_with("cursor"))
+                return line.substr(7);
+        return std::string();
+    };
+    EXPECT_EQ(shown([] { FrameSetCursorImage(0, u"arrow", {1, 2}); }), "arrow");
+    shown([&] { FrameSetCursorImage(1, u"hand", {3, 4}); });
+    EXPECT_EQ(shown([&] { FrameSetCursor(a, 1); }), "");
+    stage.Move(50, 50);
+    EXPECT_EQ(shown([] {}), "hand");
+    EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"sword"); }), "sword");
+    EXPECT_EQ(shown([&] { FrameClearCursor(a); }), "arrow");
+    EXPECT_EQ(shown([] { FrameShowCursor(false); FrameShowCursor(false); }), "none");
+    EXPECT_EQ(shown([] { FrameShowCursor(true); }), "");
+    EXPECT_EQ(shown([] { FrameShowCursor(true); }), "arrow");
+
+    // A frame on the pointer lets it see through.
+    stage.Do([] { FrameAttachToCursor(0, FrameDrawPartProc, {}, {20, 20}, {10, 10}); });
+    Logged();
+    stage.Move(120, 50);
+    stage.Run();
+    EXPECT_EQ(Logged(), "a- b+");
+    EXPECT_TRUE(Draws("110 40 130 60 #FF000000"));
+}
