@@ -86,6 +86,18 @@ void Wake() {
     S().changed.notify_all();
 }
 
+// The owner does it with its next messages.
+std::shared_ptr<Request> AskOwner(std::function<void()> work) {
+    auto request = std::make_shared<Request>();
+    request->work = std::move(work);
+    {
+        std::lock_guard guard(S().lock);
+        S().requests.push_back(request);
+    }
+    Wake();
+    return request;
+}
+
 void OnOwner(std::function<void()> work) {
     State& s = S();
     std::unique_lock guard(s.lock);
@@ -94,11 +106,8 @@ void OnOwner(std::function<void()> work) {
         work();
         return;
     }
-    auto request = std::make_shared<Request>();
-    request->work = std::move(work);
-    s.requests.push_back(request);
     guard.unlock();
-    Wake();
+    const std::shared_ptr<Request> request = AskOwner(std::move(work));
     guard.lock();
     if (!s.changed.wait_for(guard, kOwnerPatience, [&] { return request->state != Request::Waiting; })) {
         request->state = Request::Taken;
@@ -490,6 +499,31 @@ void SetIcon(SDL_Window* window) {
     SDL_FreeSurface(icon);
 }
 
+void ShowNow(HostWindow* window, HostShow how);
+
+// Another start of the program asks for a running one, on a thread of its own. The newest window that can be seen comes
+// forward: a dialog before the window that it belongs to.
+bool AnswerOtherStart(const char* classPrefix, const char16_t* title) {
+    State& s = S();
+    {
+        std::lock_guard guard(s.lock);
+        const bool isMeant = std::any_of(s.windows.begin(), s.windows.end(), [&](const HostWindow* window) {
+            return window->className.starts_with(classPrefix) && window->title == title;
+        });
+        if (!isMeant)
+            return false;
+    }
+    AskOwner([&s] {
+        const auto front = std::find_if(s.windows.rbegin(), s.windows.rend(), [](const HostWindow* window) { return window->shown; });
+        if (front == s.windows.rend())
+            return;
+        if ((*front)->minimised)
+            ShowNow(*front, HostShow::Restore);
+        ShowNow(*front, HostShow::Raise);
+    });
+    return true;
+}
+
 void DestroyNow(HostWindow* window) {
     if (!IsWindow(window))
         return;
@@ -512,11 +546,15 @@ void DestroyNow(HostWindow* window) {
         s.focus = nullptr;
     if (s.newFocus == window)
         s.newFocus = nullptr;
+    bool isLast;
     {
         std::lock_guard guard(s.lock);
         std::erase(s.windows, window);
         std::erase_if(s.queue, [&](const Queued& queued) { return queued.message.window == window; });
+        isLast = s.windows.empty();
     }
+    if (isLast)
+        HostShellListen(nullptr);
     delete window;
     HostVideoStop();
 }
@@ -637,10 +675,11 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         HostD3dWindowAttributes();
     auto window = std::make_unique<HostWindow>();
     window->className = desc.className ? desc.className : "";
+    window->title = desc.title ? desc.title : u"";
     window->style = desc.style;
     window->proc = desc.proc;
     window->user = desc.user;
-    window->sdl = SDL_CreateWindow(HostTextToUtf8(desc.title ? desc.title : u"").c_str(), desc.client.left, desc.client.top,
+    window->sdl = SDL_CreateWindow(HostTextToUtf8(window->title.c_str()).c_str(), desc.client.left, desc.client.top,
                                    std::max(Width(desc.client), 1), std::max(Height(desc.client), 1),
                                    SdlFlags(desc.style) | SDL_WINDOW_HIDDEN);
     if (!window->sdl) {
@@ -649,10 +688,14 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     }
     SetIcon(window->sdl);
     window->client = window->seen = ReadGeometry(window.get());
+    bool isFirst;
     {
         std::lock_guard guard(S().lock);
+        isFirst = S().windows.empty();
         S().windows.push_back(window.get());
     }
+    if (isFirst)
+        HostShellListen(AnswerOtherStart);
     HostWindow* made = window.release();
     Send(made, HostMsgCreate);
     return IsWindow(made) ? made : nullptr;
@@ -680,6 +723,10 @@ HostWindow* HostWindowActive() {
 }
 
 void HostWindowSetTitle(HostWindow* window, const char16_t* title) {
+    {
+        std::lock_guard guard(S().lock);
+        window->title = title;
+    }
     SDL_SetWindowTitle(window->sdl, HostTextToUtf8(title).c_str());
 }
 

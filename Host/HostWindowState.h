@@ -12,6 +12,7 @@
 struct HostWindow {
     SDL_Window*    sdl = nullptr;
     std::string    className;
+    std::u16string title;             // with the class also read by the thread that answers other starts of the program
     u32            style = 0;
     HostWindowProc proc = nullptr;
     void*          user = nullptr;

@@ -28,36 +28,7 @@
 
 #define ABSENT [[gnu::weak]]
 
-ABSENT bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out) {
-    HostFile* file = HostFileOpen(path, HostFileRead | HostFileShareRead);
-    HostFileInfo info = {};
-    if (file && HostFileGetInfo(file, info)) {
-        out.resize(info.size);
-        out.resize(HostFileReadAt(file, 0, out.data(), u32(out.size())));
-    }
-    HostFileClose(file);
-    return file != nullptr;
-}
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
-
-ABSENT void OsUrlSetLanguage(u32) {}
-ABSENT bool OsPatchIsCopy(const char16_t*) { return false; }
-ABSENT void OsPatchInstall(const void*, u32, const char16_t*, bool) {}
-ABSENT void InInstallInit(const char* const (&)[InStringCount], const u8 (&)[16]) {}
-ABSENT bool InGetInstallPath(char16_t* out, u32) {
-    *out = 0;
-    return false;
-}
-ABSENT bool InVerifyGameAccess() { return true; }
-ABSENT bool InInstallCheckElevation() { return true; }
-ABSENT void InUninstall() {}
-ABSENT s32  InGetTerritory() { return 0; }
-ABSENT void InSetTerritory(u32) {}
-ABSENT void InGetDocumentsFolder(char16_t* out, u32 n) {
-    GetPersonalDir(out, n);
-    StrAppendW(out, u"\\Tolvane", n);
-}
-
 
 ABSENT void DnEnable(bool) {}
 ABSENT bool DnStartup() { return true; }

@@ -1,9 +1,9 @@
 #include "Base/Platform/Cmd.h"
 #include "Base/Platform/OsCmd.h"
-#include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
-#include "Base/Platform/OsStr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
+#include "Host/HostFile.h"
 
 #include <algorithm>
 #include <string>
@@ -196,33 +196,29 @@ private:
             Fail(CmdError::InvalidValue, option.word, text);
     }
 
-    // A file that is being read already would never end.
     bool ParseFile(const u16string& name) {
         char16_t path[OsPathMax];
-        std::vector<u8> bytes;
-        if (m_files.size() >= maxNestedFiles || !OsPathGetFull(path, name.c_str(), OsPathMax) ||
-            std::find(m_files.begin(), m_files.end(), path) != m_files.end() || !OsPatchReadFile(path, bytes))
+        if (!OsPathGetFull(path, name.c_str(), OsPathMax) || !MayRead(path))
             return Fail(CmdError::InvalidFile, name);
+        const HandlePtr<HFile> file(FileOpen(path, ExeFileLoad | ExeFileShared));
+        if (!file)
+            return Fail(CmdError::InvalidFile, name);
+        u32 size;
+        void* loaded = FileLoadText(file.get(), &size);
+        const u16string text(static_cast<const char16_t*>(loaded) + 1, size / sizeof(char16_t) - 1);    // behind its mark
+        FileFreeLoaded(file.get(), loaded);
         m_files.push_back(path);
-        const bool done = ParseText(ToWide(bytes).c_str());
+        const bool done = ParseText(text.c_str());
         m_files.pop_back();
         return done;
     }
 
-    // UTF-16 in either byte order behind its mark, else 8-bit text.
-    static u16string ToWide(std::vector<u8>& bytes) {
-        const bool little = bytes.size() >= 2 && bytes[0] == 0xFF && bytes[1] == 0xFE;
-        const bool big = bytes.size() >= 2 && bytes[0] == 0xFE && bytes[1] == 0xFF;
-        u16string text;
-        for (size_t i = 2; (little || big) && i + 1 < bytes.size(); i += 2)
-            text += char16_t(bytes[i + big] | bytes[i + little] << 8);
-        if (little || big)
-            return text;
-        bytes.push_back(0);
-        const char* plain = reinterpret_cast<const char*>(bytes.data());
-        text.resize(OsStrToWide(nullptr, plain, 0));
-        OsStrToWide(text.data(), plain, u32(text.size()) + 1);
-        return text;
+    // A file that is being read already would never end, and nobody writes a megabyte of options.
+    bool MayRead(const char16_t* path) const {
+        constexpr u64 sizeMax = 1024 * 1024;
+        HostFileInfo info;
+        return m_files.size() < maxNestedFiles && std::find(m_files.begin(), m_files.end(), path) == m_files.end() &&
+               HostPathGetInfo(path, info) && info.size <= sizeMax;
     }
 
     std::vector<Option> m_options;

@@ -1,26 +1,22 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Installing and removing the program, and the install record that the rest of the client reads.
+// Installing and removing the program, and the install record that the rest of the client reads. The record stands in
+// the settings store of the user or, when that one can be written, of the machine.
 
 constexpr u32 InStringCount = 15;
-void InInstallInit(const char* const (&texts)[InStringCount], const u8 (&applicationId)[16]);    // once, before anything else here
+// Once, before anything else here. The texts are in the 8-bit code page; the first is the program's title.
+void InInstallInit(const char* const (&texts)[InStringCount]);
 
 bool InGetInstallPath(char16_t* out, u32 n);            // the installed program file; empty when there is none
 s32  InGetTerritory();                                  // -1: none
 void InSetTerritory(u32 territory);
-void InSetChapter(u32 chapter);
+void InSetChapter(u32 chapter);                         // of a set of discs: installed
 void InGetCdValue(char16_t* out, u32 n);
-void InSetCdValue(const char16_t* name, const char16_t* textOrNull);    // null deletes the record
-void InGetDocumentsFolder(char16_t* out, u32 n);
+void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
+void InGetDocumentsFolder(char16_t* out, u32 n);        // for what the player keeps: pictures, templates, logs
 
-bool InIsVistaOrLater();
-bool InIsWindows8OrLater();
-bool InIsUacEnabled();
-bool InIsAdministrator();
-bool InInstallCheckElevation();
-bool InVerifyGameAccess();
-
+// Writes the image to the target, registers it and starts it. False: it failed, and everything is as it was before.
 bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption);
 void InUninstall();
 

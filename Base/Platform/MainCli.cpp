@@ -32,9 +32,6 @@ const HostTask HostProgramTasks[] = {{"CrashDialog", EdCrashDialogTask}, {}};
 // Numbers of the built-in texts.
 static constexpr u32 firstInstallerText = 27, firstCrashText = 42;
 
-static constexpr u8 s_applicationId[16] = {0x5E, 0x1B, 0xC4, 0x72, 0x0A, 0x9D, 0x3F, 0x4C,
-                                           0xA1, 0x67, 0xE8, 0x25, 0xD0, 0x93, 0x4B, 0xF6};
-
 static constexpr u32 idleFrameRate = 60, highestFrameRate = 400;
 
 static LogReader* s_logReader = nullptr;
@@ -200,7 +197,7 @@ static void InitInstaller() {
     const char* texts[InStringCount];
     for (u32 i = 0; i < InStringCount; ++i)
         texts[i] = ConstTxtEmbGetText(firstInstallerText + i);
-    InInstallInit(texts, s_applicationId);
+    InInstallInit(texts);
 }
 
 static void RunNetworkDiagnostic(const char16_t* folder) {

@@ -22,23 +22,15 @@ bool MainInstIsInstalledCopy() {
 
 bool MainInstCheckLocation(const char16_t* arguments) {
     char16_t installed[OsPathMax], running[OsPathMax];
-    const bool isInstalled = InGetInstallPath(installed, OsPathMax);
-    if (!InVerifyGameAccess())
-        return false;
-    if (!isInstalled)
+    if (!InGetInstallPath(installed, OsPathMax))
         return true;
 
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
-    if (OsPatchIsCopy(running))
-        return true;
     if (!uninstall && (StrCompareNIW(running, installed) == 0 || HasArchiveBeside())) {
         s_isInstalledCopy = true;
         return true;
     }
-    if (!InInstallCheckElevation())
-        return false;
-
     switch (DnChoiceDialog(installed, uninstall, arguments)) {
     case DnChoice::Run:
         if (!OsPathIsFile(installed))

@@ -1,17 +1,13 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-#include <vector>
+// Replacing the program by a newer build while it runs: the new file takes the old one's place whole, and is started.
+// The caller of OsPatchInstall ends its process afterwards; the new one waits for that in OsPatchOnStart, so that it
+// finds the archive free.
 
-// Replacing the running program by a newer build.
-
-bool OsPatchOnStart();          // false: another copy was started in this one's place, which must end
-// Writes the image beside the target and starts it from there; without an image the target itself is started. The
-// caller ends the process afterwards. A null or missing target means the running program.
+void OsPatchOnStart();          // the first step of every start
+// Without an image the target itself is started. A null or missing target means the running program. Ends the program
+// when the file can't be written or started.
 void OsPatchInstall(const void* image, u32 size, const char16_t* target, bool imageOption);
 bool OsPatchLaunch(const char16_t* program, bool imageOption);      // with this process's own options
-bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size, u32 waitMs);    // whole, or the old file stays
-bool OsPatchReadFile(const char16_t* path, std::vector<u8>& out);
-void OsPatchLock();             // between processes; waits until another update has ended
-void OsPatchUnlock();
-bool OsPatchIsCopy(const char16_t* program);                        // named like a copy that an update left
+bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size);    // whole, or the old file stays

@@ -1,0 +1,347 @@
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPatch.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/OsReg.h"
+#include "Base/Platform/OsStr.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostDialog.h"
+#include "Host/HostFile.h"
+#include "Host/HostShell.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+using std::u16string;
+
+namespace {
+
+constexpr char16_t makerKey[] = u"Software\\Quillmark";
+constexpr char16_t uninstallKey[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
+
+enum Text : u32 { titleText = 0, supportNameText = 9, pageNameText = 10, supportAddressText = 11, pageAddressText = 12,
+                  removedText = 14 };
+
+const char* const* s_texts = nullptr;
+char16_t s_title[OsPathMax];
+
+u16string ProductKey(const char16_t* parent, const char16_t* product) {
+    return parent + (u"\\" + u16string(product));
+}
+
+u16string RecordKey() {
+    return ProductKey(makerKey, ProductGetName());
+}
+
+u16string ReadPath(HostHive hive) {
+    char16_t path[OsPathMax];
+    HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
+    OsRegGetString(key, u"Path", OsPathMax, path);
+    OsRegCloseKey(key);
+    return path;
+}
+
+// The user's record counts before the machine's.
+std::optional<HostHive> FindRecord() {
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (!ReadPath(hive).empty())
+            return hive;
+    }
+    return {};
+}
+
+HostKey* OpenRecord() {
+    HostKey* key = OsRegOpenKey(HostHive::User, RecordKey().c_str());
+    return key ? key : OsRegOpenKey(HostHive::Machine, RecordKey().c_str());
+}
+
+template <typename Write>
+void WriteRecords(Write write) {
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (ReadPath(hive).empty())
+            continue;
+        HostKey* key = OsRegOpenKey(hive, RecordKey().c_str(), true);
+        write(key);
+        OsRegCloseKey(key);
+    }
+}
+
+// One step of an installation.
+class Step {
+public:
+    virtual ~Step() = default;
+    virtual bool Do() = 0;
+    virtual void Undo() = 0;            // as it was before Do
+    virtual void Remove() = 0;          // takes away what an earlier installation did
+
+    std::optional<HostHive> scope;      // only in an installation for the user, or for the machine
+    bool isOptional = false;
+};
+
+class FolderStep final : public Step {
+public:
+    explicit FolderStep(u16string folder) : m_folder(std::move(folder)) {}
+    bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWhole, &m_created) == OsPathOk; }
+    void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWhole, m_created); }
+    void Remove() override { OsRemoveDirectoryPath(m_folder.c_str(), 0, 1); }
+
+private:
+    u16string m_folder;
+    u32 m_created = 0;
+};
+
+// The program file. It comes last: an older one stays until everything else has succeeded, and is then replaced whole.
+class ProgramStep final : public Step {
+public:
+    ProgramStep(u16string path, const void* image, u32 size) : m_path(std::move(path)), m_image(image), m_size(size) {}
+    bool Do() override { return OsPatchWriteFile(m_path.c_str(), m_image, m_size); }
+    void Undo() override {}
+    void Remove() override { OsDeleteFile(m_path.c_str()); }
+
+private:
+    u16string m_path;
+    const void* m_image;
+    u32 m_size;
+};
+
+class SettingStep final : public Step {
+public:
+    SettingStep(HostHive hive, u16string key, u16string name, u16string text)
+        : m_key(std::move(key)), m_name(std::move(name)), m_text(std::move(text)) {
+        scope = hive;
+    }
+    bool Do() override {
+        HostKey* key = OsRegOpenKey(*scope, m_key.c_str());
+        m_hadKey = key != nullptr;
+        char16_t old[1024];
+        if (key && HostKeyGetText(key, m_name.c_str(), old, u32(std::size(old))))
+            m_old = old;
+        OsRegCloseKey(key);
+
+        key = OsRegCreateKey(*scope, m_key.c_str());
+        const bool done = key && HostKeySetText(key, m_name.c_str(), m_text.c_str());
+        OsRegCloseKey(key);
+        return done;
+    }
+    void Undo() override {
+        if (!m_hadKey) {
+            OsRegDeleteKey(*scope, m_key.c_str());
+            return;
+        }
+        HostKey* key = OsRegOpenKey(*scope, m_key.c_str(), true);
+        if (m_old)
+            OsRegSetString(key, m_name.c_str(), m_old->c_str());
+        else
+            OsRegDeleteValue(key, m_name.c_str());
+        OsRegCloseKey(key);
+    }
+    void Remove() override { OsRegDeleteKey(*scope, m_key.c_str()); }
+
+private:
+    u16string m_key, m_name, m_text;
+    std::optional<u16string> m_old;
+    bool m_hadKey = false;
+};
+
+// The entry in the desktop's menu.
+class MenuStep final : public Step {
+public:
+    explicit MenuStep(u16string program) : m_program(std::move(program)) { isOptional = true; }
+    bool Do() override { return HostGameListAdd(m_program.c_str(), s_title); }
+    void Undo() override { HostGameListRemove(); }
+    void Remove() override { HostGameListRemove(); }
+
+private:
+    u16string m_program;
+};
+
+class LinkStep final : public Step {
+public:
+    LinkStep(u16string path, u16string target) : m_path(std::move(path)), m_target(std::move(target)) { isOptional = true; }
+    bool Do() override { return HostLinkWrite(m_path.c_str(), m_target.c_str(), nullptr); }
+    void Undo() override { OsDeleteFile(m_path.c_str()); }
+    void Remove() override { OsDeleteFile(m_path.c_str()); }
+
+private:
+    u16string m_path, m_target;
+};
+
+using Plan = std::vector<std::unique_ptr<Step>>;
+
+void AddSetting(Plan& plan, const u16string& key, const char16_t* name, const u16string& text) {
+    for (const HostHive hive : {HostHive::Machine, HostHive::User})
+        plan.push_back(std::make_unique<SettingStep>(hive, key, name, text));
+}
+
+u16string TextW(u32 index) {
+    char16_t text[OsPathMax];
+    InStringGetW(index, OsPathMax, text);
+    return text;
+}
+
+// What the program can do for the player, as entries that the desktop opens.
+void AddLinks(Plan& plan, const u16string& program) {
+    char16_t folder[OsPathMax];
+    if (!HostPathGetFolder(HostFolder::AppData, false, folder, OsPathMax))
+        return;
+    const struct { const char16_t* folder; u16string name, target; } links[] = {
+        {u"\\PlayTasks\\0", u"Play", program},
+        {u"\\SupportTasks\\0", TextW(supportNameText), TextW(supportAddressText)},
+        {u"\\SupportTasks\\1", TextW(pageNameText), TextW(pageAddressText)},
+    };
+    for (const auto& link : links) {
+        const u16string place = folder + u16string(link.folder);
+        plan.push_back(std::make_unique<FolderStep>(place));
+        plan.back()->isOptional = true;
+        plan.push_back(std::make_unique<LinkStep>(place + u"\\" + link.name + u".desktop", link.target));
+    }
+}
+
+Plan MakePlan(const char16_t* program, const void* image, u32 size) {
+    char16_t folder[OsPathMax], running[OsPathMax];
+    PathGetDir(folder, program, OsPathMax);
+    OsGetExePath(running, OsPathMax);
+    const u16string uninstall = ProductKey(uninstallKey, ProductGetName());
+    Plan plan;
+    plan.push_back(std::make_unique<FolderStep>(folder));
+    AddSetting(plan, RecordKey(), u"Path", program);
+    AddSetting(plan, RecordKey(), u"Src", running);
+    plan.push_back(std::make_unique<MenuStep>(program));
+    AddLinks(plan, program);
+    AddSetting(plan, uninstall, u"DisplayName", s_title);
+    AddSetting(plan, uninstall, u"UninstallString", u"\"" + u16string(program) + u"\" -uninstall");
+    plan.push_back(std::make_unique<ProgramStep>(program, image, size));
+    return plan;
+}
+
+// The first step that is only for the user or only for the machine decides for whom the installation is: for the other
+// one when it fails.
+bool Run(const Plan& plan) {
+    std::optional<HostHive> scope;
+    const auto isMeant = [&](const Step& step) { return !scope || !step.scope || step.scope == scope; };
+    for (size_t i = 0; i < plan.size(); ++i) {
+        Step& step = *plan[i];
+        if (!isMeant(step))
+            continue;
+        const bool done = step.Do();
+        const bool decides = step.scope && !scope;
+        if (decides)
+            scope = done ? *step.scope : *step.scope == HostHive::User ? HostHive::Machine : HostHive::User;
+        if (done || decides || step.isOptional)
+            continue;
+        for (size_t undone = i + 1; undone-- > 0;) {
+            if (isMeant(*plan[undone]))
+                plan[undone]->Undo();
+        }
+        return false;
+    }
+    return true;
+}
+
+} // namespace
+
+void InInstallInit(const char* const (&texts)[InStringCount]) {
+    ASSERT(!s_texts);
+    static const char* kept[InStringCount];
+    std::copy(std::begin(texts), std::end(texts), kept);
+    s_texts = kept;
+    InStringGetW(titleText, OsPathMax, s_title);
+}
+
+bool InGetInstallPath(char16_t* out, u32 n) {
+    ASSERT(out && n);
+    const std::optional<HostHive> hive = FindRecord();
+    *out = 0;
+    return hive && OsPathGetFull(out, ReadPath(*hive).c_str(), n);
+}
+
+s32 InGetTerritory() {
+    u32 territory;
+    HostKey* key = OpenRecord();
+    const bool isThere = OsRegGetInt(key, u"Territory", territory);
+    OsRegCloseKey(key);
+    return isThere ? s32(territory) : -1;
+}
+
+void InSetTerritory(u32 territory) {
+    WriteRecords([&](HostKey* key) { OsRegSetInt(key, u"Territory", territory); });
+}
+
+void InSetChapter(u32 chapter) {
+    WriteRecords([&](HostKey* key) { OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1"); });
+}
+
+void InGetCdValue(char16_t* out, u32 n) {
+    HostKey* key = OpenRecord();
+    OsRegGetString(key, u"CD", n, out);
+    OsRegCloseKey(key);
+}
+
+void InSetCdValue(const char16_t* product, const char16_t* textOrNull) {
+    ASSERT(product);
+    const u16string path = ProductKey(makerKey, product);
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (!textOrNull) {
+            OsRegDeleteKey(hive, path.c_str());
+            continue;
+        }
+        HostKey* key = OsRegCreateKey(hive, path.c_str());
+        OsRegSetString(key, u"CD", textOrNull);
+        OsRegCloseKey(key);
+    }
+}
+
+void InGetDocumentsFolder(char16_t* out, u32 n) {
+    ASSERT(out && n);
+    char16_t documents[OsPathMax];
+    GetPersonalDir(documents, OsPathMax);
+    PathJoin(out, documents, s_title, n);
+}
+
+bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption) {
+    ASSERT(image && size && target);
+    if (!Run(MakePlan(target, image, size)))
+        return false;
+    OsPatchInstall(nullptr, 0, target, imageOption);
+    return true;
+}
+
+void InUninstall() {
+    const std::optional<HostHive> hive = FindRecord();
+    char16_t program[OsPathMax], folder[OsPathMax];
+    if (!hive || !InGetInstallPath(program, OsPathMax))
+        return;
+    PathGetDir(folder, program, OsPathMax);
+    for (const char16_t* extension : {u".dat", u".tmp"}) {
+        char16_t file[OsPathMax];
+        PathSetExt(file, program, extension, OsPathMax);
+        OsDeleteFile(file);
+    }
+    for (const char16_t* log : {u"Quillmark.log", u"NetworkDiag.log", u"MemLeak.log", u"MemErr.log"})
+        OsDeleteFile((folder + u16string(log)).c_str());
+
+    const Plan plan = MakePlan(program, nullptr, 0);
+    for (size_t i = plan.size(); i-- > 0;) {
+        if (!plan[i]->scope || plan[i]->scope == hive)
+            plan[i]->Remove();
+    }
+    for (const HostHive each : {HostHive::User, HostHive::Machine})
+        OsRegDeleteKey(each, RecordKey().c_str());
+    HostMessageBox(TextW(removedText).c_str(), s_title, false, false);
+}
+
+const char* InStringGet(u32 index) {
+    ASSERT(s_texts && index < InStringCount);
+    return s_texts[index];
+}
+
+void InStringGetW(u32 index, u32 n, char16_t* out) {
+    OsStrToWide(out, InStringGet(index), n);
+}
+
+const char16_t* InGetProductTitle() {
+    ASSERT(s_texts);
+    return s_title;
+}

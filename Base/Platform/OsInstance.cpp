@@ -1,0 +1,35 @@
+#include "Base/Platform/OsInstance.h"
+#include "Base/rtl/Log.h"
+#include "Host/HostError.h"
+#include "Host/HostProcess.h"
+#include "Host/HostShell.h"
+
+// The start of every window class of the program.
+static constexpr char windowClass[] = "Quillmark";
+
+static HostNamedLock* s_ownLock = nullptr;      // held until the process ends
+
+OsInstance OsSingleInstanceCheck(const char16_t* product) {
+    ASSERT(product);
+    const std::string name = "QM-Mutex-Window-" + StrToUtf8(product);
+    HostLockState state;
+    HostNamedLock* lock = HostNamedLockOpen(name.c_str(), state);
+    if (!lock) {
+        LogPrintf(LOG_ERROR, "The lock that tells a running copy can't be made (%u)", HostErrorGet());
+        return OsInstance::OtherWithoutWindow;
+    }
+    constexpr u32 patienceMs = 60'000, stepMs = 250;
+    for (u32 waited = 0; state == HostLockState::Busy && waited < patienceMs; waited += stepMs) {
+        if (HostWindowActivateOther(windowClass, product)) {
+            HostNamedLockClose(lock, false);
+            return OsInstance::Other;
+        }
+        state = HostNamedLockWait(lock, stepMs);        // the other one may be on its way out
+    }
+    if (state != HostLockState::Busy) {
+        s_ownLock = lock;
+        return OsInstance::Only;
+    }
+    HostNamedLockClose(lock, false);
+    return OsInstance::OtherWithoutWindow;
+}

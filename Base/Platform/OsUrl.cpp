@@ -1,0 +1,182 @@
+#include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Deploy.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostShell.h"
+
+#include <string_view>
+
+namespace {
+
+// The first word of a site's host. The game's own has the host of the settings, the others lie beside it.
+constexpr char game[] = "www", wiki[] = "wiki", account[] = "account", help[] = "help", gameHelp[] = "gamehelp",
+               store[] = "store", secure[] = "secure", publisherHelp[] = "support", europeHelp[] = "support-eu",
+               japan[] = "account-jp", otherGame[] = "othergame";
+
+enum class Kind {
+    Page,           // of the site, as it stands
+    Language,       // the site's page in the user's language
+    News,           // an article of the game's news, by its id
+    Article,        // of the help centre
+    Wiki,           // the argument's page, else this one
+    Password,       // help with a lost password
+};
+
+struct Entry {
+    Kind kind;
+    const char* site;
+    const char* text;
+};
+
+constexpr Entry s_entries[] = {
+    /*  1 */ {Kind::Article, help, "3d-init-failure"},
+    /*  2 */ {Kind::Article, help, "unsupported-hardware"},
+    /*  3 */ {Kind::Wiki, wiki, "List_of_fansites"},
+    /*  4 */ {Kind::Language, game, ""},
+    /*  5 */ {Kind::Wiki, wiki, "Category:Guides"},
+    /*  6 */ {Kind::Article, help, "graphics-driver-failure"},
+    /*  7 */ {Kind::Article, help, "hardware-failure"},
+    /*  8 */ {Kind::Article, help, "networknews"},
+    /*  9 */ {Kind::Article, help, "new-player-faq"},
+    /* 10 */ {Kind::Page, account, "/"},
+    /* 11 */ {Kind::Page, account, "/password-reset"},
+    /* 12 */ {Kind::Page, account, "/modals/change-pw"},
+    /* 13 */ {Kind::Article, help, "blocked-region"},
+    /* 14 */ {Kind::Article, help, "gold-buying"},
+    /* 15 */ {Kind::Page, gameHelp, "/hc/en-us/articles/360001804087"},
+    /* 16 */ {Kind::Article, help, "open-proxy"},
+    /* 17 */ {Kind::Page, gameHelp, "/hc"},
+    /* 18 */ {Kind::Password, nullptr, nullptr},
+    /* 19 */ {Kind::Wiki, wiki, "Game_updates"},
+    /* 20 */ {Kind::Wiki, wiki, "Main_Page"},
+    /* 21 */ {Kind::News, game, "2"},
+    /* 22 */ {Kind::News, game, "4"},
+    /* 23 */ {Kind::News, game, "5"},
+    /* 24 */ {Kind::News, game, "1"},
+    /* 25 */ {Kind::News, game, "3"},
+    /* 26 */ {Kind::Page, game, "/support/account_create-chs.html"},
+    /* 27 */ {Kind::Page, game, "/support/account_create-jpn.html"},
+    /* 28 */ {Kind::Page, game, "/support/account_create-kr.html"},
+    /* 29 */ {Kind::Page, store, "/"},
+    /* 30 */ {Kind::Page, game, "/support/account_create-cht.html"},
+    /* 31 */ {Kind::Page, game, "/support/account_edit-chs.html"},
+    /* 32 */ {Kind::Page, game, "/support/account_edit-jpn.html"},
+    /* 33 */ {Kind::Page, secure, "/cgi-bin/accountManagement.pl"},
+    /* 34 */ {Kind::Page, game, "/support/account_edit-ventaro.html"},
+    /* 35 */ {Kind::Page, game, "/support/account_edit-cht.html"},
+    /* 36 */ {Kind::Page, game, "/support/account_edit_password-cht.html"},
+    /* 37 */ {Kind::Page, secure, "/login"},
+    /* 38 */ {Kind::Page, otherGame, "/"},
+    /* 39 */ {Kind::Article, help, "articles/115015910888-Error-Code-45"},
+    /* 40 */ {Kind::News, game, "11"},
+    /* 41 */ {Kind::News, game, "12"},
+    /* 42 */ {Kind::News, game, "13"},
+    /* 43 */ {Kind::News, game, "14"},
+    /* 44 */ {Kind::News, game, "15"},
+    /* 45 */ {Kind::News, game, "16"},
+    /* 46 */ {Kind::News, game, "17"},
+    /* 47 */ {Kind::News, game, "18"},
+    /* 48 */ {Kind::Page, store, "/"},
+    /* 49 */ {Kind::News, game, "20"},
+    /* 50 */ {Kind::News, game, "21"},
+    /* 51 */ {Kind::News, game, "23"},
+};
+constexpr u32 searchEntry = 20;
+
+constexpr const char* s_languages[] = {"en", "kr", "fr", "de", "it", "es", "cht", "chs", "jpn", "pl", "ru"};
+u32 s_language = ~0u;
+
+const char* Language() {
+    ASSERT(s_language < std::size(s_languages));
+    return s_languages[s_language];
+}
+
+Entry PasswordHelp() {
+    switch (s_language) {
+    case 2:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_fr.cfg/php/enduser/std_adp.php?p_faqid=5215"};
+    case 3:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_de.cfg/php/enduser/std_adp.php?p_faqid=2536"};
+    case 4:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_it.cfg/php/enduser/std_adp.php?p_faqid=2482"};
+    case 5:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_es.cfg/php/enduser/std_adp.php?p_faqid=5235"};
+    case 8:  return {Kind::Page, japan, "/account/forget_pw.aspx"};
+    default: return {Kind::Page, publisherHelp, "/cgi-bin/ombrix.cfg/php/enduser/std_adp.php?p_faqid=4401"};
+    }
+}
+
+std::string PathOf(const Entry& entry, const char* argument) {
+    switch (entry.kind) {
+    case Kind::Language: return StrFormat("/%s", Language());
+    case Kind::News:     return StrFormat("/herald/default.php?id=%s&lang=%s", entry.text, Language());
+    case Kind::Article:  return StrFormat("/hc/%s/%s", s_language == 0 ? "en-us" : Language(), entry.text);
+    case Kind::Wiki:     return StrFormat("/wiki/%s", *argument ? argument : entry.text);
+    default:             return entry.text;
+    }
+}
+
+std::string HostOf(const char* site) {
+    std::string host = StrToUtf8(DeployGet(Deploy::WebHost));
+    if (site == game)
+        return host;
+    if (host.starts_with("www."))
+        host.erase(0, 4);
+    return site + ("." + host);
+}
+
+bool IsPlain(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
+
+} // namespace
+
+void OsUrlSetLanguage(u32 language) {
+    s_language = language < std::size(s_languages) ? language : 0;
+}
+
+void OsUrlFormat(u32 entry, u32 n, char* out) {
+    OsUrlFormatEx(entry, "", n, out);
+}
+
+void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out) {
+    ASSERT(entry >= 1 && entry <= std::size(s_entries) && argument && n && out);
+    const Entry found = s_entries[entry - 1].kind == Kind::Password ? PasswordHelp() : s_entries[entry - 1];
+    ASSERT(!*argument || found.kind == Kind::Wiki);
+    const std::string address = StrToUtf8(DeployGet(Deploy::WebScheme)) + "://" + HostOf(found.site) + PathOf(found, argument);
+    StrCopy(out, address.c_str(), n);
+}
+
+void OsUrlFormatSearch(const char16_t* text, u32 n, char* out) {
+    ASSERT(text && *text);
+    const std::string utf8 = StrToUtf8(text);
+    std::string escaped(utf8.size() * 3 + 1, '\0');
+    OsUrlEscape(escaped.data(), utf8.c_str(), u32(escaped.size()));
+    OsUrlFormatEx(searchEntry, ("?search=" + std::string(escaped.c_str())).c_str(), n, out);
+}
+
+void OsUrlEscape(char* out, const char* text, u32 n) {
+    ASSERT(out && text && n);
+    for (char* end = out + n; *text; ++text) {
+        const u32 size = IsPlain(*text) || *text == ' ' ? 1 : 3;
+        if (end - out <= std::ptrdiff_t(size))
+            break;
+        if (size == 1)
+            *out = *text == ' ' ? '+' : *text;
+        else
+            StrPrintf(out, size + 1, "%%%02X", u32(u8(*text)));
+        out += size;
+    }
+    *out = 0;
+}
+
+void OsUrlOpen(u32 entry) {
+    char address[256];
+    OsUrlFormat(entry, sizeof address, address);
+    OsShellOpen(address);
+}
+
+bool OsShellOpen(const char* address) {
+    ASSERT(address && *address);
+    return HostShellOpen(address);
+}
+
+bool OsShellOpenW(const char16_t* path) {
+    ASSERT(path && *path);
+    return HostShellOpenFile(path);
+}

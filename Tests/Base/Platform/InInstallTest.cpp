@@ -1,0 +1,116 @@
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPatch.h"
+#include "Host/HostClock.h"
+#include "Host/HostProcess.h"
+#include "Host/HostTestSystem.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <thread>
+
+namespace {
+
+// A program that tells how it was started.
+constexpr char PROGRAM[] = "#!/bin/sh\necho \"$0 $*\" >\"$0.started\"\n";
+
+// As for a user who may not write the machine's settings.
+void Prepare() {
+    HostTestMachineHive("/proc/none/settings");
+    static const char* texts[InStringCount] = {"Tolvane", "1", "2", "3", "4", "5", "6", "7", "8", "Help", "Page", "https://a.test/",
+                                               "https://b.test/", "13", "Removed"};
+    InInstallInit(texts);
+}
+
+u32 Install(const void* data, u32) {
+    Prepare();
+    const bool done = InInstallAndLaunch(PROGRAM, sizeof PROGRAM - 1, static_cast<const char16_t*>(data), true);
+    HostSleep(300);
+    std::ofstream(std::getenv("HOME") + std::string("/ended")) << done;
+    return done;
+}
+
+u32 Uninstall(const void*, u32) {
+    Prepare();
+    char16_t path[260];
+    const bool wasInstalled = InGetInstallPath(path, 260);
+    InSetTerritory(3);
+    const s32 territory = InGetTerritory();
+    InUninstall();
+    return wasInstalled && territory == 3 && !InGetInstallPath(path, 260) && InGetTerritory() == -1;
+}
+
+const HostTask TASKS[] = {{"Install", Install}, {"Uninstall", Uninstall}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+
+u32 RunTask(const char* task, const std::u16string& path) {
+    return HostTaskRun(task, path.c_str(), u32(path.size() + 1) * 2);
+}
+
+std::vector<std::string> FilesBelow(const TestFolder& folder) {
+    std::vector<std::string> files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder.native)) {
+        if (!entry.is_directory())
+            files.push_back(entry.path().string().substr(folder.native.size() + 1));
+    }
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+} // namespace
+
+TEST(InInstall, InstallsStartsAndRemoves) {
+    const TestFolder folder;
+    folder.Write("games/other/keep", "");
+    std::thread installation([&] { EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 1u); });
+    for (int i = 0; i < 1000 && folder.Read("games/Tv/Tv.started").empty(); ++i)
+        HostSleep(10);
+    EXPECT_EQ(folder.Read("games/Tv/Tv.started").substr(0, folder.native.size() + 13), folder.native + "/games/Tv/Tv ");
+    EXPECT_TRUE(folder.Read("games/Tv/Tv.started").ends_with(" -image\n"));
+    OsPatchOnStart();                   // waits for the one that started the new program
+    EXPECT_TRUE(folder.Has("ended"));
+    installation.join();
+
+    const std::string settings = folder.Read("Tolvane/settings");
+    EXPECT_NE(settings.find("[Software\\Quillmark\\Tolvane]\nPath=\""), settings.npos) << settings;
+    EXPECT_NE(folder.Read("applications/tolvane.desktop").find("games/Tv/Tv"), std::string::npos);
+    struct stat info;
+    ASSERT_EQ(stat((folder.native + "/games/Tv/Tv").c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0022, 0u);
+
+    folder.Write("games/Tv/Tv.dat", "");
+    folder.Write("games/Tv/NetworkDiag.log", "");
+    std::filesystem::remove(folder.native + "/games/Tv/Tv.started");
+    EXPECT_EQ(RunTask("Uninstall", u""), 1u);
+    const std::string lock = FilesBelow(folder).back();       // between processes
+    EXPECT_TRUE(lock.starts_with("tolvane/"));
+    EXPECT_EQ(FilesBelow(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
+    EXPECT_FALSE(folder.Has("games/Tv"));
+    EXPECT_EQ(folder.Read("Tolvane/settings").find("Quillmark"), std::string::npos);
+}
+
+TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
+    const TestFolder folder;
+    folder.Write("games/Tv/Tv", "old");
+    folder.Write("games/Tv/Tv.tmp/blocks", "");         // the new program can't be written
+    const std::string record = "[Software\\Quillmark\\Tolvane]\nPath=\"\\\\old\"\nTerritory=2\n";
+    folder.Write("Tolvane/settings", record);
+    EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 0u);
+    EXPECT_EQ(folder.Read("games/Tv/Tv"), "old");
+    EXPECT_EQ(folder.Read("Tolvane/settings"), record);
+    EXPECT_EQ(FilesBelow(folder).size(), 4u) << testing::PrintToString(FilesBelow(folder));
+}
+
+TEST(OsPatch, ANewProgramReplacesTheOldOneWhole) {
+    const TestFolder folder;
+    folder.Write("Tv", "old");
+    std::filesystem::permissions(folder.native + "/Tv", std::filesystem::perms::owner_read);
+    const std::string image = "\x7F" "ELF new";
+    EXPECT_TRUE(OsPatchWriteFile(folder.Path(u"Tv").c_str(), image.data(), u32(image.size())));
+    EXPECT_EQ(folder.Read("Tv"), image);
+    struct stat info;
+    ASSERT_EQ(stat((folder.native + "/Tv").c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0755u);
+    EXPECT_FALSE(OsPatchWriteFile(folder.Path(u"none\\Tv").c_str(), "x", 1));
+    EXPECT_EQ(FilesBelow(folder), std::vector<std::string>{"Tv"});
+}

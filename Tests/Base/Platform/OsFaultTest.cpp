@@ -1,0 +1,22 @@
+#include "Base/Platform/OsFault.h"
+
+#include <gtest/gtest.h>
+
+TEST(OsFault, OnlyAStrayBreakpointIsSteppedOver) {
+    struct { u8 code[2]; u32 fault; s32 answer; } cases[] = {
+        {{0xCC, 0x90}, HostFaultBreakpoint, -1},
+        {{0xCC, 0xC3}, HostFaultBreakpoint, 1},
+        {{0xCC, 0xCC}, HostFaultBreakpoint, 1},
+        {{0xCC, 0x90}, HostFaultAccess, 1},
+    };
+    for (const auto& c : cases) {
+        HostFault fault = {};
+        fault.code = c.fault;
+        fault.context.ip = u64(c.code);
+        EXPECT_EQ(OsSkipStrayBreakpoint(fault), c.answer);
+        EXPECT_EQ(fault.context.ip, u64(c.code) + (c.answer < 0));
+    }
+    HostFault nowhere = {};
+    nowhere.code = HostFaultBreakpoint;
+    EXPECT_EQ(OsSkipStrayBreakpoint(nowhere), -1);
+}
