@@ -14,6 +14,7 @@ constexpr u32 SINK_COUNT = 4;
 // The oldest messages go when there are more, whether they have been read or not.
 constexpr u32 HISTORY_LIMIT = 8192;
 constexpr u32 REPEAT_MS = 10'000;
+constexpr u32 RECENT_LIMIT = 256;      // what a server sends can make any number of different messages
 
 }
 
@@ -95,6 +96,8 @@ bool LogRecentIsDuplicate(const char* key1, u32 key2, const char16_t* text) {
         if (recent->key2 == key2 && StrCompareN(recent->key1, key1) == 0 && recent->text == text)
             return true;
     log.recent.AddTail(new Recent{.key1 = key1, .key2 = key2, .time = now, .text = text});
+    if (log.recent.CountElements() > RECENT_LIMIT)
+        delete log.recent.Head();
     return false;
 }
 

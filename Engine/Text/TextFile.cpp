@@ -9,6 +9,20 @@ static u32 ReadU16(std::span<const u8> data, size_t at) {
     return u32(data[at] | data[at + 1] << 8);
 }
 
+std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 language, u32 firstId, u32 count) {
+    std::vector<std::span<const u8>> entries(count);
+    for (u32 i = 0; i < count && !data.empty(); ++i) {
+        const u32 length = data.size() < TextEntryHeader ? 0 : ReadU16(data, 0);
+        if (length < TextEntryHeader || length > data.size() || data[4] > 16 || (data[4] == 0 && length > TextEntryHeader)) {
+            LogPrintf(LOG_ERROR, "Invalid text string file data at language %u string %u", language, firstId + i);
+            break;
+        }
+        entries[i] = data.first(length);
+        data = data.subspan(length);
+    }
+    return entries;
+}
+
 static void Decipher(std::span<const u8> codes, u64 key, TArray<u8>& out) {
     u8 bytes[8];
     for (u32 i = 0; i < 8; ++i)
@@ -142,25 +156,10 @@ bool TextFiles::Poll(File& file, u32 elapsedMs) {
     return true;
 }
 
-// Texts that the file does not have are empty.
 void TextFiles::Load(File& file) {
     u32 size = 0;
-    u8* data = static_cast<u8*>(FileLoad(file.file, &size));
+    const u8* data = static_cast<u8*>(FileLoad(file.file, &size));
     file.data.assign(data, data + size);
-    FileFreeLoaded(file.file, data);
-
-    file.entries.resize(m_stringsPerFile);
-    std::span<const u8> rest = file.data;
-    for (u32 i = 0; i < m_stringsPerFile && !rest.empty(); ++i) {
-        const u32 length = rest.size() < TextEntryHeader ? 0 : ReadU16(rest, 0);
-        const bool isValid = length >= TextEntryHeader && length <= rest.size() && rest[4] <= 16
-                             && (rest[4] > 0 || length == TextEntryHeader);
-        if (!isValid) {
-            LogPrintf(LOG_ERROR, "Invalid text string file data at language %u string %u", file.language,
-                      file.firstId + i);
-            return;
-        }
-        file.entries[i] = rest.first(length);
-        rest = rest.subspan(length);
-    }
+    FileFreeLoaded(file.file, const_cast<u8*>(data));
+    file.entries = TextSplitFile(file.data, file.language, file.firstId, m_stringsPerFile);
 }

@@ -18,6 +18,9 @@
 constexpr u32 TextEntryHeader = 6;
 constexpr char16_t TextFixedChars[] = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 
+// The entries of a file's texts from firstId on. Those that the file does not have are empty, and so are all from the
+// first damaged one on.
+std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 language, u32 firstId, u32 count);
 // False when the entry holds characters that no text may have.
 bool TextUnpack(std::span<const u8> entry, u64 key, TArray<char16_t>& out);
 
