@@ -1,0 +1,76 @@
+#include "Base/Platform/Prop.h"
+#include "Bench/Compare.h"
+#include "Engine/Text/TextFile.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <chrono>
+#include <thread>
+#include <unicode/msgfmt.h>
+
+// Coded strings to display text, beside ICU's message formats, which it may parse beforehand.
+
+namespace {
+
+constexpr u32 ROUNDS = 1000;
+
+void OpenTexts(const TestFolder& folder, std::initializer_list<std::u16string_view> texts) {
+    std::string bytes;
+    for (std::u16string_view text : texts) {
+        bytes += {char(TextEntryHeader + text.size() * 2), 0, 0, 0, 16, 0};
+        bytes.append(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+    }
+    folder.Write("texts", bytes);
+    const std::u16string path = folder.Path(u"texts");
+    const char16_t* name = path.c_str();
+    TextSetLoadCallback([](u32) {}, 1024);
+    TextSetLanguageFiles(TextEnglish, 1, &name);
+}
+
+std::u16string s_shown;
+void Take(void*, const char16_t* text) { s_shown = text; }
+
+void Measure(benchmark::State& state, const char16_t* text, const char16_t* pattern, const char16_t* shown) {
+    const TestFolder folder;
+    PropTable* table = PropTableCreate(PropEmpty);
+    PropSetThreadTable(table);
+    OpenTexts(folder, {text, u"%str1%"});
+    const std::u16string coded = TextEncodeIdArgs(
+        0, {{TextNum1, 1234}, {TextCoded1, TextEncodeIdArgs(1, {{TextStr1, u"Lisbon"}})}, {TextStr2, u"Ann"}});
+    while (s_shown != shown) {
+        TextDecodeAsync(coded.c_str(), Take, nullptr);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        TextTick(1);
+    }
+
+    UErrorCode error = U_ZERO_ERROR;
+    const icu::MessageFormat format(pattern, icu::Locale::getUS(), error);
+    const icu::Formattable values[] = {1234, icu::UnicodeString(u"Lisbon"), icu::UnicodeString(u"Ann")};
+    icu::UnicodeString theirs;
+    BenchCompare(state, [&] {
+        for (u32 i = 0; i < ROUNDS; ++i)
+            TextDecodeAsync(coded.c_str(), Take, nullptr);
+    }, [&] {
+        for (u32 i = 0; i < ROUNDS; ++i) {
+            icu::FieldPosition position;
+            theirs.remove();
+            format.format(values, 3, theirs, position, error);
+        }
+    });
+    if (U_FAILURE(error) || theirs != icu::UnicodeString(shown) || s_shown != shown)
+        state.SkipWithError("the two texts differ");
+    state.SetItemsProcessed(state.iterations() * ROUNDS);
+    PropTableDestroy(table);
+}
+
+void TextPlain(benchmark::State& state) {
+    Measure(state, u"Options", u"Options", u"Options");
+}
+BENCHMARK(TextPlain)->UseManualTime();
+
+void TextWithValues(benchmark::State& state) {
+    Measure(state, u"%str2% sold %num1% sword[s] in [the] [proper]%str1%.",
+            u"{2} sold {0,number} {0,plural,one{sword}other{swords}} in {1}.", u"Ann sold 1,234 swords in Lisbon.");
+}
+BENCHMARK(TextWithValues)->UseManualTime();
+
+}  // namespace
