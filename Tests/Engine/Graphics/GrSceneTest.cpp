@@ -1,0 +1,171 @@
+#include "Engine/Graphics/GrCloth.h"
+#include "Engine/Graphics/GrFont.h"
+#include "Engine/Graphics/GrGeo.h"
+#include "Tests/Engine/Graphics/GrScene.h"
+
+namespace {
+
+constexpr u32 RED = 0xFFC83232, GREEN = 0xFF32C832, BLUE = 0xFF3232C8, WHITE = 0xFFFFFFFF;
+// Of the flags a material can be created with: drawn over everything before, both sides
+constexpr u32 NO_DEPTH = 0x20 | 0x40;
+
+}  // namespace
+
+TEST_F(GrScene, ATexturedQuadHasItsCornersInPlace) {
+    LookFlat();
+    auto texture = MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
+    auto material = MakeMaterial(texture.get());
+    HandlePtr<HGrModel> quad(GrModelCreateQuad({-0.5f, -0.5f, 0.5f, 0.5f}, 1, 1, material.get()));
+    Begin();
+    Draw({quad.get()});
+    Take("Quad");
+    EXPECT_TRUE(Near(At(-0.48f, 0.48f), RED));
+    EXPECT_TRUE(Near(At(0.48f, 0.48f), GREEN));
+    EXPECT_TRUE(Near(At(-0.48f, -0.48f), BLUE));
+    EXPECT_TRUE(Near(At(0.48f, -0.48f), WHITE));
+    EXPECT_TRUE(Near(At(0.6f, 0), 0x203040));
+    EXPECT_TRUE(Near(At(0, -0.6f), 0x203040));
+}
+
+TEST_F(GrScene, ATextureChangesWhileItIsShown) {
+    LookFlat();
+    constexpr u32 dynamic = 0x40;
+    auto texture = MakeTexture(4, 4, std::vector<u32>(16, RED), dynamic);
+    auto patch = MakeTexture(4, 4, std::vector<u32>(16, GREEN), 0x2);
+    auto material = MakeMaterial(texture.get());
+    HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
+    Begin();
+    Draw({quad.get()});
+    Take("Change-1");
+    EXPECT_TRUE(Near(At(0, 0), RED));
+
+    GrTextureBlt(texture.get(), {0, 0}, patch.get(), {0, 0, 4, 2}, 0, 0);
+    Begin();
+    Draw({quad.get()});
+    Take("Change-2");
+    EXPECT_TRUE(Near(At(0, 0.9f), GREEN));
+    EXPECT_TRUE(Near(At(0, -0.9f), RED));
+}
+
+TEST_F(GrScene, ARenderTargetIsATexture) {
+    LookFlat();
+    HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
+    auto material = MakeMaterial(target.get());
+    HandlePtr<HGrModel> quad(GrModelCreateQuad({-0.5f, -0.5f, 0.5f, 0.5f}, 1, 1, material.get()));
+    auto inner = MakeMaterial(MakeTexture(1, 1, {GREEN}).get());
+    HandlePtr<HGrModel> half(GrModelCreateQuad({-1, 0, 1, 1}, 1, 1, inner.get()));
+
+    Begin();
+    GrDevSetRenderTarget(nullptr, target.get(), true);
+    GrDevSetViewport(nullptr, {0, 0, 1, 1});
+    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, RED);
+    Draw({half.get()});
+    GrDevSetRenderTarget(nullptr, nullptr, true);
+    GrDevSetViewport(nullptr, {0, 0, 1, 1});
+    Draw({quad.get()});
+    Take("Target");
+    EXPECT_TRUE(Near(At(0, 0.25f), GREEN));
+    EXPECT_TRUE(Near(At(0, -0.25f), RED));
+    EXPECT_TRUE(Near(At(0.75f, 0), 0x203040));
+}
+
+TEST_F(GrScene, TextIsDrawnWithEachEffect) {
+    GrTransIdentity(GR_TRANS_PROJECTION);
+    GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, f32(SIZE), f32(SIZE)}, 100);
+    HandlePtr<HGrFont> font(GrFontCreateDefault());
+    const std::u16string text = u"Quick brown fox 0123";
+    const u32 effects[] = {0, 0x1, 0x8, 0x10, 0x40, GR_TEXT_UNDERLINE, GR_TEXT_STRIKEOUT};
+    Begin(0xFF406080);
+    f32 y = 226;
+    for (u32 effect : effects) {
+        HandlePtr<HGrModel> line(GrFontBuildModel(font.get(), text.data(), u32(text.size()), 21, {8, y, 1},
+                                                  {0, 0, 256, 256}, WHITE, effect));
+        ASSERT_TRUE(line);
+        Draw({line.get()});
+        y -= 34;
+    }
+    Take("Text");
+    const auto bright = std::count_if(pixels.begin(), pixels.end(), [](u32 pixel) { return (pixel & 0xFF) > 0xE0; });
+    EXPECT_GT(bright, 2000);
+    EXPECT_LT(bright, 20'000);
+}
+
+TEST_F(GrScene, ALitBoxFadesIntoTheFog) {
+    HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, WHITE, 1));
+    GrLightSetAmbient(sun.get(), 0xFF404040, 1);
+    GrLightSetDirection(sun.get(), {0, 1, 0}, false);
+    GrLightEnable(sun.get());
+    GrDevSetFog(nullptr, 0xFF808080, 10, 200);
+
+    auto texture = MakeTexture(2, 2, {WHITE, RED, RED, WHITE});
+    constexpr u32 litByVertexColor = 0x2 | 0x20;
+    auto material = MakeMaterial(texture.get(), 0, litByVertexColor);
+    HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
+    HGrGeometry geometry = box.get();
+    HGrMaterial look = material.get();
+    HandlePtr<HGrModel> nearBox(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    HandlePtr<HGrModel> farBox(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+
+    LookAt({15, -30, -15}, {0, 0, 0});
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(nearBox.get(), 0);
+    GrTransTranslate(GR_TRANS_WORLD, {-40, 130, 0});
+    GrModelSetTransform(farBox.get(), 0);
+    GrTransIdentity(GR_TRANS_WORLD);
+    Begin(0xFF808080);
+    Draw({nearBox.get(), farBox.get()});
+    Take("Box");
+    EXPECT_FALSE(Near(At(0, 0), 0x808080));
+}
+
+TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
+    constexpr u32 side = 9;
+    struct Vertex { Vec3 position; Vec2 uv; };
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
+    std::vector<GrClothConstraint> constraints;
+    for (u32 row = 0; row < side; ++row)
+        for (u32 column = 0; column < side; ++column) {
+            vertices.push_back({{f32(column) - 4, 0, f32(row) - 4}, {f32(column) / 8, f32(row) / 8}});
+            const u16 at = u16(row * side + column);
+            if (column + 1 < side)
+                constraints.push_back({at, u16(at + 1), 1});
+            if (row + 1 < side)
+                constraints.push_back({at, u16(at + side), 1});
+            if (column + 1 < side && row + 1 < side)
+                for (u32 corner : {0u, 1u, side, 1u, side + 1, side})
+                    indices.push_back(u16(at + corner));
+        }
+    GrClothDesc desc{};
+    desc.texSetCount = 1;
+    desc.vertexCount = u32(vertices.size());
+    desc.vertices = vertices.data();
+    desc.indices = indices;
+    desc.pinnedCount = side;                      // the upper edge; up is negative z
+    desc.flags = GR_CLOTH_DOUBLE_SIDED | GR_CLOTH_UNIT_NORMALS;
+    HandlePtr<HGrCloth> cloth(GrClothCreate(desc));
+    GrClothSetConstraints(cloth.get(), 0, constraints);
+
+    auto texture = MakeTexture(2, 2, {WHITE, RED, RED, WHITE});
+    auto material = MakeMaterial(texture.get());
+    HGrGeometry geometry = cloth.get();
+    HGrMaterial look = material.get();
+    HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model.get(), 0);
+    LookAt({3, -16, -1}, {0, 0, 0});
+
+    auto run = [&](int steps, const Vec3& push) {
+        for (int i = 0; i < steps; ++i)
+            GrClothStep(cloth.get(), 8, 1 / 30.f, model.get(), 0, push, 1);
+        Begin();
+        Draw({model.get()});
+    };
+    run(1, {0, 0, 98});
+    Take("Cloth-1");
+    const std::vector<u32> hanging = pixels;
+    EXPECT_FALSE(Near(At(0, 0), 0x203040));
+    run(30, {60, 40, 98});
+    Take("Cloth-2");
+    EXPECT_NE(hanging, pixels);
+}
