@@ -1,0 +1,81 @@
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstFont.h"
+#include "Game/Const/ConstText.h"
+#include "Host/HostDialog.h"
+#include "Ui/UiServices.h"
+
+// Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
+
+#define ABSENT [[gnu::weak]]
+
+ABSENT void SndSetWindow(HostWindow*) {}
+ABSENT void SndSetChannelVolume(u32, f32) {}
+ABSENT void SndSetQualityLevel(u32) {}
+ABSENT void SndSetHardwareAccel(bool) {}
+ABSENT void SndSetEaxEnabled(bool) {}
+ABSENT void SndSetGlobalFocus(bool) {}
+ABSENT void SndPlay(const char16_t*, u32) {}
+ABSENT void SndUpdate() {}
+
+ABSENT void MapSetDetailSetting(u32, u32) {}
+ABSENT void ModelInitImpostors() {}
+ABSENT void ModelShutdownImpostors() {}
+ABSENT void ModelLoadEffects(u32) {}
+ABSENT void AgentViewSetShadowPref(u32) {}
+ABSENT void AgentViewSetCamera(f32, f32) {}
+ABSENT void AgentViewHideAll(bool) {}
+ABSENT bool PostProcManagerInit() { return false; }
+ABSENT void PostProcManagerShutdown() {}
+
+ABSENT s32  MisCliGetRegion() { return -1; }
+ABSENT s32  MisCliGetDistrictLanguage() { return 0; }
+ABSENT u32  MisCliGetState() { return 0; }
+ABSENT void GcSetLanguage(u32) {}
+ABSENT void MisCliSendLanguage(u32, u32) {}
+ABSENT void GcFlushOutput() {}
+ABSENT void GcGetLatency(u32&, u32&) {}
+ABSENT f32  MsgPerfGetRate(u32) { return 0; }
+ABSENT void DnTick(f32) {}
+ABSENT void DnRequestTextFile(u32) {}
+
+ABSENT void CtlSetFrameArt(HGrTexture) {}
+ABSENT void CtlClearFrameArt() {}
+
+ABSENT intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
+ABSENT intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
+ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
+
+ABSENT void AlertShow(const char* message, u32) {
+    HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", true, false);
+}
+ABSENT bool AlertAsk(const char* message, const char*, u32) {
+    return HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", false, true) == 1;
+}
+
+ABSENT const ConstFontRecord& ConstFontGet(u32) {
+    static const ConstFontRecord none{};
+    return none;
+}
+ABSENT std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges() {
+    static const FontRange ranges[ConstFontRanges] = {{33, 127}};
+    return ranges;
+}
+ABSENT const TextStyle& ConstTxtStyleGet(u32) {
+    static const TextStyle plain{0, 0, {255, 255, 255, 255}, nullptr};
+    return plain;
+}
+ABSENT std::span<const char16_t* const> ConstTextGetLanguageFiles(u32) { return {}; }
+
+ABSENT void TextSetLanguage(u32) {}
+ABSENT void TextTick(u32) {}
+ABSENT void TextTrimTempBuffers() {}
+ABSENT void TextSetLanguageFiles(u32, u32, const char16_t* const*) {}
+ABSENT void TextSetLoadCallback(TextLoadProc, u32) {}
+ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }
+ABSENT bool OsShellOpen(const char*) { return false; }
+ABSENT const char16_t* TextEncodeIdArgs(u32, TextArgs) { return u""; }

@@ -1,0 +1,78 @@
+#include "Ui/UiApi.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/Frame.h"
+#include "Ui/UiServices.h"
+
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr u32 URL_COUNT = 51;
+constexpr u32 URL_WIKI = 20;
+
+// Without case, user name and port, as a browser would read it.
+std::string HostOf(std::string_view address) {
+    if (size_t scheme = address.find("://"); scheme != address.npos)
+        address.remove_prefix(scheme + 3);
+    address = address.substr(0, address.find_first_of("/\\?#"));
+    if (size_t user = address.rfind('@'); user != address.npos)
+        address.remove_prefix(user + 1);
+    address = address.substr(0, address.find(':'));
+    std::string host(address);
+    for (char& c : host)
+        if (c >= 'A' && c <= 'Z')
+            c = char(c - 'A' + 'a');
+    return host;
+}
+
+}  // namespace
+
+UiScreenKind UiApiGetScreenKind() {
+    u32 kind = UI_SCREEN_NONE;
+    FrameBroadcastMessage(UI_EVENT_GET_SCREEN_KIND, &kind);
+    return UiScreenKind(kind);
+}
+
+void UiApiOpenUrl(u32 urlId) {
+    ASSERT(urlId > 0 && urlId <= URL_COUNT);
+    char address[256];
+    OsUrlFormat(urlId, sizeof address, address);
+    UiApiOpenUrlText(address);
+}
+
+void UiApiOpenUrlText(const char* address) {
+    ASSERT(address && *address);
+    FrameBroadcastMessage(UI_EVENT_OPEN_URL, address);
+}
+
+void UiApiOpenUrlTextW(const char16_t* address) {
+    UiApiOpenUrlText(StrToUtf8(address).c_str());
+}
+
+bool UiApiIsWikiUrl(const char* address) {
+    char wiki[256] = "";
+    OsUrlFormat(URL_WIKI, sizeof wiki, wiki);
+    const std::string host = HostOf(wiki);
+    return !host.empty() && HostOf(address) == host;
+}
+
+u32 UiApiGetRegionTextId(s32 region) {
+    switch (region) {
+    case -2: return 2575;
+    case 0: return 2576;
+    case 1: return 2580;
+    case 2: return 2578;
+    case 3: return 2581;
+    case 4: return 2579;
+    case 5:
+    case 6: return 2577;
+    default: return 100'298;                      // no text
+    }
+}
+
+void UiPlaySound(const char16_t* file, bool once) {
+    constexpr u32 interfaceSound = 0x2042, oneAtATime = 0x20;
+    SndPlay(file, interfaceSound | (once ? oneAtATime : 0));
+}

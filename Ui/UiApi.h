@@ -1,0 +1,28 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Small services that every window uses.
+
+// Game events of the shell
+enum : u32 {
+    UI_EVENT_GET_SCREEN_KIND = 0x1000016E,        // a: UiScreenKind, written by the one that shows a screen
+    UI_EVENT_OPEN_URL = 0x10000179,               // a: const char*, the address
+    UI_EVENT_URL_DECLINED = 0x1000017A,
+    UI_EVENT_URL_OPENED = 0x1000017B,
+};
+
+enum UiScreenKind : u32 {
+    UI_SCREEN_LOGIN = 1,
+    UI_SCREEN_STORE = 6,                          // opened before a character plays
+    UI_SCREEN_NONE = 10,
+};
+UiScreenKind UiApiGetScreenKind();
+
+// Web pages. The player is asked first, unless that was switched off.
+void UiApiOpenUrl(u32 urlId);                     // 1 to 51
+void UiApiOpenUrlText(const char* address);
+void UiApiOpenUrlTextW(const char16_t* address);
+bool UiApiIsWikiUrl(const char* address);         // of the game's own wiki
+
+u32  UiApiGetRegionTextId(s32 region);
+void UiPlaySound(const char16_t* file, bool once);        // once: not while the same file sounds already

@@ -1,0 +1,45 @@
+#include "Ui/UiArt.h"
+#include "Base/rtl/File.h"
+#include "Ui/UiContentFiles.h"
+
+void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hover, bool selected, HGrModel* model) {
+    if (!hover && !selected)
+        return;
+    constexpr f32 margin = 2;
+    constexpr FrameRect borders = {16, 16, 16, 16};
+    const u32 image = !hover ? UI_FILE_HIGHLIGHT_SELECTED : selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
+    const FrameRect around = {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin};
+    FrameAddNineSliceEx(frame, around, borders, FileIdToName(image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer,
+                        model);
+}
+
+void UiArtDrawBanner(HFrame frame, const char16_t* image, u32 layer) {
+    FrameAddTextureQuad(frame, {0, 0, 256, 64}, image, {256, 64}, {0, 0}, {256, 64}, UI_ART_BLEND, UI_ART_TEXTURE,
+                        layer);
+}
+
+intptr_t UiArtIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1) {
+        const FrameRect& client = a.Ref<FrameContentMsg>().client;
+        constexpr u32 textureFlags = 4;
+        FrameAddTextureQuad(msg.frame, {client.left - 16, client.top - 12, client.left, client.top + 4},
+                            FileIdToName(UI_FILE_ICON), {16, 16}, {0, 0}, {16, 16}, UI_ART_BLEND, textureFlags, 0);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiArtPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CONTENT_BUILT:
+        if (a.Ref<FrameContentMsg>().layers & 1)
+            FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().client, FileIdToName(UI_FILE_PANEL), {128, 128},
+                              UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        break;
+    case FRAME_MSG_GET_INSETS:
+        b.Ref<FrameRect>() = {8, 14, 16, 10};
+        return 0;
+    case FRAME_MSG_HIT_FRAME:
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -1,0 +1,141 @@
+#include "Ui/UiDevice.h"
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Game/Const/ConstTxtEmb.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Ui/UiServices.h"
+
+#include <map>
+#include <set>
+
+namespace {
+
+struct Mode {
+    u32 width, height, depth;
+    auto operator<=>(const Mode&) const = default;
+};
+using ModeTable = std::map<Mode, std::set<u32>>;  // with the refresh rates
+
+constexpr u32 BOTH[] = {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED};
+constexpr Mode SAFE_MODE = {800, 600, 24};
+
+ModeTable ListModes(HGrDevice device) {
+    ModeTable modes;
+    Mode mode;
+    u32 refresh;
+    for (u32 i = 0; GrDevEnumModes(device, i, &mode.width, &mode.height, &mode.depth, &refresh); ++i)
+        modes[mode].insert(refresh);
+    return modes;
+}
+
+void SetFullScreen(HGrDevice device, const Mode& mode, u32 refresh) {
+    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
+    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
+    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, refresh);
+    GrDevSetProfileSetting(device, GR_PROFILE_FULL_SCREEN, GR_SETTING_COLOR_DEPTH, mode.depth);
+}
+
+void ApplySettings(HGrDevice device, bool safeMode) {
+    const ModeTable modes = ListModes(device);
+    Mode mode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), 24};
+    u32 refresh = u32(PrGetInt(PrIntRefresh));
+    auto found = modes.find(mode);
+    if (found == modes.end() || safeMode) {
+        mode = SAFE_MODE;
+        refresh = 0;
+    } else if (!found->second.contains(refresh)) {
+        refresh = 0;
+    }
+    SetFullScreen(device, mode, refresh);
+
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_X, u32(PrGetInt(PrIntWindowPosX)));
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_Y, u32(PrGetInt(PrIntWindowPosY)));
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, u32(PrGetInt(PrIntWindowSizeX)));
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, u32(PrGetInt(PrIntWindowSizeY)));
+    for (u32 profile : BOTH) {
+        GrDevSetProfileSetting(device, profile, GR_SETTING_GAMMA, u32(PrGetInt(PrIntFullscreenGamma)));
+        GrDevSetProfileSetting(device, profile, GR_SETTING_VERTICAL_SYNC, PrGetFlag(PrFlagVerticalSync));
+        GrDevSetProfileSetting(device, profile, GR_SETTING_ANTIALIAS, u32(PrGetEnum(PrEnumMultiSample)));
+        GrDevSetProfileSetting(device, profile, GR_SETTING_SHADER_LEVEL, u32(PrGetEnum(PrEnumShaderQuality)));
+        GrDevSetProfileSetting(device, profile, GR_SETTING_ANISOTROPIC, u32(PrGetInt(PrIntTexFilterMode)));
+    }
+}
+
+bool TryProfile(HGrDevice device, u32 profile) {
+    GrDevSetProfile(device, profile);
+    return GrDevValidate(device);
+}
+
+bool OpenWindow(HGrDevice device) {
+    const bool windowed = PrGetFlag(PrFlagWindowed) || ParamGetFlag(ParamWindowed);
+    if (!ParamGetFlag(ParamMce) && !windowed && TryProfile(device, GR_PROFILE_FULL_SCREEN))
+        return true;
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, PrGetFlag(PrFlagWindowedFullscreen));
+    if (TryProfile(device, GR_PROFILE_WINDOWED))
+        return true;
+
+    for (u32 profile : BOTH)
+        GrDevSetProfileSetting(device, profile, GR_SETTING_ANTIALIAS, 0);
+    constexpr Mode fallbacks[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
+    for (const Mode& mode : fallbacks) {
+        SetFullScreen(device, mode, 0);
+        if (TryProfile(device, GR_PROFILE_FULL_SCREEN))
+            return true;
+    }
+    return false;
+}
+
+struct Cards {
+    u32 vendor, first, last;
+};
+constexpr Cards TROUBLED[] = {
+    {0x10DE, 0x20, 0x20}, {0x10DE, 0x28, 0x2D}, {0x10DE, 0x2E, 0x2F}, {0x10DE, 0xA0, 0xA0}, {0x5333, 0x8A26, 0x8A26},
+    {0x5333, 0x8D04, 0x8D04},
+};
+constexpr Cards WEAK[] = {
+    {0x1002, 0x4337, 0x4337}, {0x1002, 0x4C59, 0x4C5A}, {0x1002, 0x4C57, 0x4C57}, {0x1002, 0x5159, 0x515A},
+    {0x1002, 0x5144, 0x5144}, {0x1002, 0x5157, 0x5157}, {0x8086, 0x7800, 0x7800}, {0x8086, 0x7120, 0x712A},
+    {0x8086, 0x1132, 0x1132}, {0x8086, 0x2562, 0x2562}, {0x8086, 0x3582, 0x3582}, {0x8086, 0x2572, 0x2572},
+    {0x10DE, 0x100, 0x10F}, {0x10DE, 0x110, 0x11F}, {0x10DE, 0x150, 0x15F},
+};
+
+bool Holds(std::span<const Cards> table, u32 vendor, u32 card) {
+    return std::any_of(table.begin(), table.end(), [&](const Cards& row) {
+        return row.vendor == vendor && row.first <= card && card <= row.last;
+    });
+}
+
+bool NeedsWarning(u32 vendor, u32 card) {
+    if (Holds(TROUBLED, vendor, card))
+        return true;
+    if (s32(card) == PrGetInt(PrIntLastDevice))
+        return false;                             // the player was asked before
+    PrSetInt(PrIntLastDevice, s32(card));
+    const bool isKnownVendor = vendor == 0x1002 || vendor == 0x10DE || vendor == 0x8086;
+    return !isKnownVendor || Holds(WEAK, vendor, card);
+}
+
+}  // namespace
+
+HGrDevice UiCreateDevice(bool safeMode) {
+    HGrDevice device = GrDevCreate(ParamGetFlag(ParamDx8) ? GR_DRIVER_DX8 : GR_DRIVER_CHOSEN, 0, nullptr);
+    if (!device)
+        return nullptr;
+    ApplySettings(device, safeMode);
+    GrDevSetTitle(device, "Tolvane");
+    if (OpenWindow(device))
+        return device;
+    HandleClose(device);
+    return nullptr;
+}
+
+bool UiCheckVideoCard(HGrDevice device) {
+    if (!NeedsWarning(GrDevGetSetting(device, GR_SETTING_VENDOR_ID), GrDevGetSetting(device, GR_SETTING_DEVICE_ID)))
+        return true;
+    constexpr u32 unsupported = 57, continueAnyway = 56, cardPage = 2;
+    HostWindowShow(GrDevGetWindow(device), HostShow::Minimise);
+    if (!AlertAsk(ConstTxtEmbGetText(unsupported), ConstTxtEmbGetText(continueAnyway), cardPage))
+        return false;
+    HostWindowShow(GrDevGetWindow(device), HostShow::Restore);
+    return GrDevValidate(device);
+}

@@ -1,0 +1,152 @@
+#include "Ui/UiLanguage.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsLocale.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Pr.h"
+#include "Base/Platform/PrServices.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiServices.h"
+
+namespace {
+
+constexpr s32 NONE = -1;
+struct Choice {
+    s32 chosen = NONE, override = NONE;
+};
+constinit Choice s_choices[UI_LANGUAGE_KINDS];
+
+bool HasVoices(u32 language) { return language <= TextSpanish || language == TextChineseSimplified; }
+// Two territories have a program of their own.
+bool IsOwnTerritory(s32 territory) { return territory == 5 || territory == 6; }
+
+void SwitchText(u32 language, u32 frameFlags) {
+    TextSetLanguage(language);
+    FrameSetLanguage(language, frameFlags);
+}
+
+}  // namespace
+
+bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull) {
+    UiLanguageReason ignored;
+    UiLanguageReason& reason = reasonOrNull ? *reasonOrNull : ignored;
+    const bool isText = kind == UI_LANGUAGE_TEXT;
+
+    if (isText ? language == TextChineseSimplified || language >= TextLanguages : !HasVoices(language)) {
+        reason = UiLanguageReason::Unknown;
+        return false;
+    }
+    const UiScreenKind screen = UiApiGetScreenKind();
+    if (screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE) {
+        const bool allowed = !IsOwnTerritory(InGetTerritory()) || language == TextChineseSimplified ||
+                             (!isText && language == TextEnglish);
+        reason = allowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+        return allowed;
+    }
+    if (MisCliGetState() & MIS_STATE_TRAVELLED)
+        reason = UiLanguageReason::Allowed;
+    else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
+        reason = UiLanguageReason::NotInStore;
+    else if (IsOwnTerritory(GcGetLoginRegion()))
+        reason = language == TextChineseSimplified || (!isText && language == TextEnglish)
+                     ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
+    else
+        reason = language == TextChineseSimplified ? UiLanguageReason::NotHere : UiLanguageReason::Allowed;
+    return reason == UiLanguageReason::Allowed;
+}
+
+bool UiLanguageTrySet(u32 language, u32 kind) {
+    if (!UiLanguageIsAllowed(language, kind))
+        return false;
+    UiLanguageSet(language, kind);
+    return true;
+}
+
+void UiLanguageSet(u32 language, u32 kind) {
+    ASSERT(language < TextLanguages && kind < UI_LANGUAGE_KINDS);
+    Choice& choice = s_choices[kind];
+    if (choice.chosen == s32(language))
+        return;
+    choice = {s32(language), NONE};
+
+    if (kind == UI_LANGUAGE_TEXT) {
+        PrSetInt(PrIntLanguage, s32(language));
+        if (language <= TextRussian)
+            GcSetLanguage(language);
+        OsUrlSetLanguage(language);
+        MisCliSendLanguage(kind, language);
+        SwitchText(language, 0);
+    } else if (language <= TextRussian) {
+        MisCliSendLanguage(kind, language);
+        PrSetInt(PrIntLanguageAudio, s32(language));
+    }
+}
+
+u32 UiLanguageGet(u32 kind) {
+    ASSERT(kind < UI_LANGUAGE_KINDS);
+    const Choice& choice = s_choices[kind];
+    return u32(choice.override != NONE ? choice.override : choice.chosen);
+}
+
+u32 UiLanguageGetChosen(u32 kind) {
+    ASSERT(kind < UI_LANGUAGE_KINDS);
+    return u32(s_choices[kind].chosen);
+}
+
+u32 UiLanguageDefault() {
+    const u32 user = OsGetUserLanguage();
+    if (UiLanguageIsAllowed(user, UI_LANGUAGE_TEXT))
+        return user;
+    for (u32 language = 0; language <= TextRussian; ++language)
+        if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT))
+            return language;
+    return user;
+}
+
+u32 UiLanguageDefaultAudio() {
+    const u32 text = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
+    if (HasVoices(text))
+        return text;
+    const u32 user = OsGetUserLanguage();
+    return HasVoices(user) ? user : u32(TextEnglish);
+}
+
+void UiLanguageResetDefaults() {
+    UiLanguageSet(UiLanguageDefault(), UI_LANGUAGE_TEXT);
+    UiLanguageSet(UiLanguageDefaultAudio(), UI_LANGUAGE_AUDIO);
+}
+
+void UiLanguageOverride(u32 language, u32 alternative, u32 kind) {
+    if (language == UiLanguageGet(kind))
+        language = alternative;
+    if (language == UiLanguageGet(kind) || !UiLanguageIsAllowed(language, kind))
+        return;
+    s_choices[kind].override = s32(language);
+    if (kind == UI_LANGUAGE_TEXT)
+        SwitchText(language, FrameLanguageFlag | (language == TextEnglish ? u32(FrameLanguageTextOnly) : 0));
+}
+
+void UiLanguageClearOverrides() {
+    for (u32 kind = 0; kind < UI_LANGUAGE_KINDS; ++kind) {
+        Choice& choice = s_choices[kind];
+        if (choice.override == NONE || !UiLanguageIsAllowed(u32(choice.chosen), kind))
+            continue;
+        choice.override = NONE;
+        if (kind == UI_LANGUAGE_TEXT)
+            SwitchText(u32(choice.chosen), FrameLanguageFlag);
+    }
+}
+
+void UiLanguageStart() {
+    auto setFirst = [](s32 wanted, u32 kind) {
+        if (wanted >= 0 && UiLanguageTrySet(u32(wanted), kind))
+            return;
+        for (u32 language = 0; language <= TextRussian; ++language)
+            if (UiLanguageTrySet(language, kind))
+                return;
+    };
+    const s32 text = PrGetInt(PrIntLanguage);
+    const s32 audio = PrGetFlag(PrFlagLanguageAudioMatchText) ? text : PrGetInt(PrIntLanguageAudio);
+    setFirst(text, UI_LANGUAGE_TEXT);
+    setFirst(audio, UI_LANGUAGE_AUDIO);
+}

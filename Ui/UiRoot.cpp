@@ -1,0 +1,211 @@
+#include "Ui/UiRoot.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrPerf.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiLanguage.h"
+#include "Ui/UiServices.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr u32 NOTIFY_CLICK = FRAME_NOTIFY_USER;
+constexpr u32 COMMAND_SCREENSHOT = 174, COMMAND_LANGUAGE_PEEK = 187;
+constexpr u32 KEY_HIDE_UI = EvtKeyA + 'H' - 'A', KEY_PERFORMANCE = EvtKeyF1 + 9;      // Ctrl+Shift+H, Shift+F10
+constexpr f32 GRAPH_SECONDS = 1;
+
+struct RootState {
+    bool exists = false;
+    bool uiHidden = false, showsPerformance = false;
+    HandlePtr<HGrPerfGraph> traffic, ping;
+};
+RootState s_root;
+
+// The window's own settings
+
+void OnWindowMoved(const EvtDispatchInfo&, const void*) {
+    if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED)
+        return;
+    PrSetInt(PrIntWindowPosX, s32(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X)));
+    PrSetInt(PrIntWindowPosY, s32(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_Y)));
+}
+
+bool IsBorderless() {
+    return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS) != 0;
+}
+
+// A window without a frame has its buttons in the client's own picture.
+void UpdateCaptionButtons(HFrame root) {
+    const u32 profile = GrDevGetProfile(nullptr);
+    const bool windowed = profile == GR_PROFILE_WINDOWED;
+    for (u32 id : {UI_ROOT_EXIT, UI_ROOT_RESTORE, UI_ROOT_MINIMISE})
+        if (HFrame button = FrameGetChild(root, id))
+            FrameShow(button, !windowed || IsBorderless());
+
+    PrSetFlag(PrFlagWindowed, windowed);
+    PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
+    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX,
+             s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH)));
+    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY,
+             s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)));
+}
+
+void RestoreWindow() {
+    if (GrDevGetProfile(nullptr) == GR_PROFILE_WINDOWED)
+        GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, 0);
+    else
+        GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
+}
+
+void UpdateScale() {
+    constexpr u32 smallWidth = 800, smallHeight = 600;
+    const u32 profile = GrDevGetProfile(nullptr);
+    const bool isSmall = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH) <= smallWidth ||
+                         GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT) <= smallHeight;
+    const s32 scale = isSmall ? -1 : PrGetEnum(PrEnumUiScale);
+    if (scale != FrameGetTextSize())
+        FrameSetTextSize(scale);
+}
+
+// The performance display
+
+void AddGraphSamples(const EvtDispatchInfo&, const void*) {
+    const f32 rates[] = {MsgPerfGetRate(0), MsgPerfGetRate(1)};
+    GrPerfGraphAddSample(s_root.traffic.get(), rates);
+    if (s_root.ping) {
+        u32 current = 0, average = 0;
+        GcGetLatency(current, average);
+        const f32 latencies[] = {f32(current), f32(average)};
+        GrPerfGraphAddSample(s_root.ping.get(), latencies);
+    }
+    EvtSetTimer(AddGraphSamples, 0, GRAPH_SECONDS);
+}
+
+void ShowPerformance(bool show) {
+    s_root.showsPerformance = show;
+    GrDevSetDebugMode(nullptr, show);
+    if (!show || s_root.traffic)
+        return;
+    constexpr GrColor cyan = 0xFFCDCD00, yellow = 0xFF00CDCD, aqua = 0xFFFFFF00;
+    static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
+    static constexpr GrColor trafficColors[] = {cyan, yellow};
+    s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {}));
+    if (MisCliGetState() & MIS_STATE_TRAVELLED) {
+        static const char16_t* const pingLines[] = {u"Current", u"Average"};
+        static constexpr GrColor pingColors[] = {yellow, aqua};
+        s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {}));
+    }
+    EvtSetTimer(AddGraphSamples, 0, 0);
+}
+
+void HideUi(bool hide) {
+    s_root.uiHidden = hide;
+    FrameShowUi(!hide);
+    AgentViewHideAll(hide);
+}
+
+void OnKeyDown(const FrameKeyMsg& key) {
+    if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
+        ShowPerformance(!s_root.showsPerformance);
+    else if (key.code == KEY_HIDE_UI && key.modifiers == (EvtModControl | EvtModShift))
+        HideUi(!s_root.uiHidden);
+    else if (key.code == COMMAND_LANGUAGE_PEEK)
+        UiLanguageOverride(TextEnglish, UiLanguageDefault(), UI_LANGUAGE_TEXT);
+}
+
+// Web pages
+
+void OpenUrl(const char* address) {
+    if (GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN)
+        HostWindowShow(GrDevGetWindow(nullptr), HostShow::Minimise);
+    OsShellOpen(address);
+    FrameBroadcastMessage(UI_EVENT_URL_OPENED, address);
+}
+
+void OnUrlRequest(HFrame root, const char* address) {
+    const bool isWiki = UiApiIsWikiUrl(address);
+    if (PrGetFlag(isWiki ? PrFlagWarnOnUrlLaunchWiki : PrFlagWarnOnUrlLaunchGeneric))
+        UiAskOpenUrl(root, address, isWiki);
+    else
+        OpenUrl(address);
+}
+
+void SetUp(HFrame root) {
+    EvtSetHandler(EvtTypeWindowMove, OnWindowMoved, 0);
+    constexpr FrameHotspot hotspots[] = {{0, 0}, {8, 0}, {16, 16}, {16, 16}, {16, 16}, {16, 16}};
+    for (u32 slot = 0; slot < std::size(hotspots); ++slot)
+        FrameSetCursorImage(slot, FileIdToName(UI_FILE_CURSOR_0 + slot), hotspots[slot]);
+
+    FrameRegisterHotkey(root, COMMAND_SCREENSHOT, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
+    FrameRegisterHotkey(root, COMMAND_LANGUAGE_PEEK, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
+    FrameRegisterHotkey(root, KEY_HIDE_UI, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
+    FrameRegisterHotkey(root, KEY_PERFORMANCE, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_SHIFT);
+
+    constexpr u32 exitStyle = 0x8000, restoreStyle = 0x408000, minimiseStyle = 0x208000;
+    FrameCreate(root, exitStyle, UI_ROOT_EXIT, UiCaptionButtonProc, {}, u"BtnExit");
+    FrameCreate(root, restoreStyle, UI_ROOT_RESTORE, UiCaptionButtonProc, {}, u"BtnRestore");
+    FrameCreate(root, minimiseStyle, UI_ROOT_MINIMISE, UiCaptionButtonProc, {}, u"BtnMin");
+    FrameSetPriority(FrameCreate(root, 0, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
+    FrameAddProc(root, UiOptionsProc);
+    FrameApplyForm(root, u"UiRoot");
+
+    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_EVENT_OPEN_URL)})
+        FrameRegisterMessage(root, message);
+}
+
+void TearDown() {
+    EvtRemoveHandler(EvtTypeWindowMove, OnWindowMoved);
+    EvtKillTimer(AddGraphSamples, 0);
+    s_root = {};
+}
+
+// Once for each picture: what runs beside the windows.
+void OnPreDraw(f32 seconds) {
+    DnTick(seconds);
+    TextTick(u32(std::lround(seconds * 1000)));
+    TextTrimTempBuffers();
+    GcFlushOutput();
+    SndUpdate();
+}
+
+void OnNotify(const FrameNotify& notify) {
+    if (notify.code != NOTIFY_CLICK)
+        return;
+    switch (notify.childId) {
+    case UI_ROOT_EXIT: EvtRequestQuit(); break;
+    case UI_ROOT_RESTORE: RestoreWindow(); break;
+    case UI_ROOT_MINIMISE: HostWindowShow(GrDevGetWindow(nullptr), HostShow::Minimise); break;
+    }
+}
+
+}  // namespace
+
+intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE:
+        ASSERT(!s_root.exists);
+        s_root.exists = true;
+        SetUp(msg.frame);
+        return 0;
+    case FRAME_MSG_DESTROY: TearDown(); return 0;
+    case FRAME_MSG_KEY_DOWN: OnKeyDown(a.Ref<const FrameKeyMsg>()); return 0;
+    case FRAME_MSG_KEY_UP:
+        if (a.Ref<const FrameKeyMsg>().code == COMMAND_LANGUAGE_PEEK)
+            UiLanguageClearOverrides();
+        return 0;
+    case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<const FrameNotify>()); return 0;
+    case FRAME_MSG_CLIENT_SIZE: UpdateCaptionButtons(msg.frame); return 0;
+    case FRAME_MSG_PRE_DRAW: OnPreDraw(a.Ref<const FramePreDrawMsg>().smoothed); return 0;
+    case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
+    case UI_EVENT_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
+    default: return FrameDefaultProc(msg, a, b);
+    }
+}

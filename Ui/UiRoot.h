@@ -1,0 +1,16 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The frame that holds everything the player sees: the caption buttons of a borderless window, the screens of a run
+// and the questions that any of them can ask.
+intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum UiRootChild : u32 {
+    UI_ROOT_GAME = 2,
+    UI_ROOT_EXIT = 3,
+    UI_ROOT_RESTORE = 4,
+    UI_ROOT_MINIMISE = 5,
+    UI_ROOT_RATING = 6,
+    UI_ROOT_URL_QUESTION = 8,
+    UI_ROOT_DISTRICT_QUESTION = 9,
+};

@@ -1,0 +1,23 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The look of windows: procedures that a window has on top of its own.
+
+enum UiDialogStyle : u32 {                        // flags of UiCtlDlgProc
+    UI_DIALOG_CLOSABLE = 0x1,
+    UI_DIALOG_NO_ESCAPE = 0x2,
+    UI_DIALOG_SILENT = 0x4,                       // its moves are no activity of the player
+    UI_DIALOG_SIZE_X = 0x8,                       // its corner can be dragged
+    UI_DIALOG_SIZE_Y = 0x10,
+    UI_DIALOG_SLIM = 0x20,
+    UI_DIALOG_TITLE = 0x40,
+    UI_DIALOG_TRANSLUCENT = 0x80,
+};
+intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+constexpr u32 UI_TIP_CLOSABLE = 0x1;
+intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// To a dialog: its highlight; to a tooltip: the colour of its ground. a: the value
+constexpr u32 UI_MSG_SET_GROUND = 0x7FFFFFFF;
+constexpr u32 UI_EVENT_WINDOW_MOVED = 0x10000083;             // a: the frame

@@ -1,0 +1,155 @@
+#include "Ui/UiStart.h"
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstFont.h"
+#include "Game/Const/ConstKey.h"
+#include "Game/Const/ConstText.h"
+#include "Game/Const/ConstTxtEmb.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiDevice.h"
+#include "Ui/UiLanguage.h"
+#include "Ui/UiRoot.h"
+#include "Ui/UiServices.h"
+
+#include <optional>
+
+namespace {
+
+enum : u32 { TEXT_NO_3D_OUTPUT = 59, TEXT_DRIVER_FAILED = 58 };
+enum : u32 { PAGE_NO_3D_OUTPUT = 1, PAGE_DRIVER_FAILED = 6 };
+
+constinit std::optional<UiContext> s_context;
+constinit bool s_hasFrames = false, s_hasPostProcess = false;
+
+void OnDeviceLost(const EvtDispatchInfo&, const void*) {
+    AlertShow(ConstTxtEmbGetText(TEXT_DRIVER_FAILED), PAGE_DRIVER_FAILED);
+    LogPrintf(LOG_ERROR, "Driver internal error encountered.");
+    EvtRequestQuit();
+}
+
+void StartTexts() {
+    TextSetLoadCallback(DnRequestTextFile, ConstTextStringsPerFile);
+    for (u32 language = 0; language < TextLanguages; ++language) {
+        auto files = ConstTextGetLanguageFiles(language);
+        if (!files.empty())
+            TextSetLanguageFiles(language, u32(files.size()), files.data());
+    }
+}
+
+void RegisterFonts() {
+    for (u32 i = 0; i < ConstFontCount; ++i) {
+        const ConstFontRecord& font = ConstFontGet(i);
+        FontRegister(font.language, font.level, font.fontId, font.effects, font.sizes, ConstFontRanges, font.faces,
+                     ConstFontGetGlyphRanges().data());
+    }
+    for (u32 i = 0; i < ConstTxtStyleCount; ++i) {
+        const TextStyle& style = ConstTxtStyleGet(i);
+        TextStyleRegister(i, style.fontId, style.effects, style.color, style.name);
+    }
+}
+
+void ApplySound(const MainCliStartRecord& start) {
+    auto setVolume = [](u32 channel, u32 percent) { SndSetChannelVolume(channel, f32(percent) * 0.01f); };
+    setVolume(SND_MUSIC, start.volumeMusic);
+    setVolume(SND_BACKGROUND, start.volumeBackground);
+    setVolume(SND_EFFECT, start.volumeEffect);
+    setVolume(SND_DIALOG, start.volumeDialog);
+    setVolume(SND_UI, start.volumeUi);
+    const s32 quality = s32(start.soundQuality);
+    SndSetQualityLevel(quality <= 0 ? 0 : quality <= 3 ? u32(quality) : 4);
+    SndSetHardwareAccel(start.soundHardware3d != 0);
+    SndSetEaxEnabled(start.soundEax != 0);
+    SndSetGlobalFocus(start.soundGlobalFocus != 0);
+}
+
+void ApplyWorld(const MainCliStartRecord& start) {
+    MapSetDetailSetting(MAP_DETAIL_REFLECTIONS, start.reflections);
+    MapSetDetailSetting(MAP_DETAIL_TERRAIN, start.terrainQuality);
+    MapSetDetailSetting(MAP_DETAIL_NO_LOD, start.noLod != 0);
+    AgentViewSetCamera(f32(PrGetInt(PrIntCameraFov)), f32(PrGetInt(PrIntCameraRotationSpeed)) * 0.01f);
+    AgentViewSetShadowPref(start.shadowQuality);
+    for (u32 profile : {GR_PROFILE_WINDOWED, GR_PROFILE_FULL_SCREEN})
+        GrDevSetProfileSetting(nullptr, profile, GR_SETTING_TEXTURE_DETAIL, start.textureLod);
+}
+
+}  // namespace
+
+UiContext& UiContextGet() {
+    ASSERT(s_context);
+    return *s_context;
+}
+
+bool UiStart(const MainCliStartRecord& start) {
+    ASSERT(!s_context);
+    const u32 minutes = TimeGetMinutes();
+    s_context = UiContext{minutes, minutes};
+
+    HandlePtr<HGrDevice> device(UiCreateDevice(start.modifiersHeld != 0));
+    if (!device) {
+        AlertShow(ConstTxtEmbGetText(TEXT_NO_3D_OUTPUT), PAGE_NO_3D_OUTPUT);
+        EvtRequestQuit();
+        return false;
+    }
+    if (!UiCheckVideoCard(device.get())) {
+        EvtRequestQuit();
+        return false;
+    }
+    EvtSetHandler(EvtTypeNotice0, OnDeviceLost, 0);
+    GrDevSetDefault(device.get());
+    if (ParamGetFlag(ParamNoShaders))
+        GrDevQueueNoShaders(device.get());
+    FrameSystemInit(device.get());
+    s_hasFrames = true;
+
+    UiLanguageStart();
+    StartTexts();
+    FrameSetTextSize(PrGetEnum(PrEnumUiScale));
+    SndSetWindow(GrDevGetWindow(device.get()));
+    device.reset();                               // the frame engine keeps it from here on
+
+    if (ParamGetFlag(ParamNoUi)) {
+        FrameShowUi(false);
+        AgentViewHideAll(true);
+    }
+    FrameSetKeyMap(ConstKeyCount, ConstKeyGetDefaultBindings());
+    s_hasPostProcess = start.postProcess && PostProcManagerInit();
+    ApplyWorld(start);
+    ApplySound(start);
+    ModelInitImpostors();
+    ModelLoadEffects(UI_FILE_MODEL_EFFECTS);
+    RegisterFonts();
+    HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
+    CtlSetFrameArt(art.get());
+    FrameLoadForms(FileIdToName(UI_FILE_FORMS));
+    return true;
+}
+
+void UiCreateRoot() {
+    FrameCreate(0, 0, 0, UiRootProc, {}, u"Root");
+    FrameApplyForm(0, u"SCREEN");
+}
+
+void UiStop() {
+    if (!s_context)
+        return;
+    if (s_hasFrames) {
+        CtlClearFrameArt();
+        EvtRemoveHandler(EvtTypeNotice0, OnDeviceLost);
+        SndSetWindow(nullptr);
+        if (std::exchange(s_hasPostProcess, false))
+            PostProcManagerShutdown();
+        ModelShutdownImpostors();
+        FrameSystemShutdown();
+        s_hasFrames = false;
+    }
+    s_context.reset();
+}

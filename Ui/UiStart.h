@@ -1,0 +1,14 @@
+#pragma once
+#include "Base/Platform/MainCli.h"
+
+// The user interface as a whole. The start opens the window; false: it failed and the program is ending.
+bool UiStart(const MainCliStartRecord& record);
+void UiCreateRoot();                              // the frame that holds everything the player sees
+void UiStop();                                    // undoes what the start did, if anything
+
+// When the player was last told how long this session is.
+struct UiContext {
+    u32 playStart;                                // minutes of the clock
+    u32 lastNotice;
+};
+UiContext& UiContextGet();
