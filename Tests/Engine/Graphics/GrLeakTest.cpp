@@ -11,7 +11,7 @@
 // A hundred thousand of each come, are drawn now and then, and go; memory and ids stay as they are.
 TEST_F(GrScene, ObjectsLeaveNothingBehind) {
     LookFlat();
-    auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0xFF808080));
+    auto texture = MakeTexture(1, 1, {0xFF808080});
     auto material = MakeMaterial(texture.get());
     HandlePtr<HGrGeoset> quad(GrGeosetCreateQuad({-1, -1, 1, 1}, 1, 1));
     HandlePtr<HGrFont> font(GrFontCreateDefault());
@@ -27,7 +27,7 @@ TEST_F(GrScene, ObjectsLeaveNothingBehind) {
     };
     const struct { const char* name; std::function<void(u32)> run; } cases[] = {
         {"texture", [&](u32 i) {
-             auto own = MakeTexture(4, 4, std::vector<u32>(16, 0xFF000000 | i), 0x40);
+             auto own = MakeTexture(1, 1, {0xFF000000 | i}, 0x40);
              auto look = MakeMaterial(own.get());
              drawOnce(i, makeModel(quad.get(), look.get()).get());
          }},

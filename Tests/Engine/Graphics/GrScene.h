@@ -75,10 +75,14 @@ protected:
     std::vector<u32> pixels;
 };
 
-// A texture of one level
+// A texture of one level, each given pixel 4 x 4 texels large
 inline HandlePtr<HGrTexture> MakeTexture(u32 width, u32 height, const std::vector<u32>& pixels, u32 flags = 0) {
-    const u8* level = reinterpret_cast<const u8*>(pixels.data());
-    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {width, height}, 1, flags));
+    std::vector<u32> texels(size_t(width) * height * 16);
+    for (u32 y = 0; y < height * 4; ++y)
+        for (u32 x = 0; x < width * 4; ++x)
+            texels[y * width * 4 + x] = pixels.at(y / 4 * width + x / 4);
+    const u8* level = reinterpret_cast<const u8*>(texels.data());
+    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {width * 4, height * 4}, 1, flags));
 }
 inline HandlePtr<HGrMaterial> MakeMaterial(HGrTexture texture, u32 op = 0, u32 layerFlags = 0, u32 flags = 0) {
     return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &layerFlags, nullptr, nullptr, flags, 0));

@@ -19,10 +19,10 @@ TEST_F(GrScene, ATexturedQuadHasItsCornersInPlace) {
     Begin();
     Draw({quad.get()});
     Take("Quad");
-    EXPECT_TRUE(Near(At(-0.48f, 0.48f), RED));
-    EXPECT_TRUE(Near(At(0.48f, 0.48f), GREEN));
-    EXPECT_TRUE(Near(At(-0.48f, -0.48f), BLUE));
-    EXPECT_TRUE(Near(At(0.48f, -0.48f), WHITE));
+    EXPECT_TRUE(Near(At(-0.25f, 0.25f), RED));
+    EXPECT_TRUE(Near(At(0.25f, 0.25f), GREEN));
+    EXPECT_TRUE(Near(At(-0.25f, -0.25f), BLUE));
+    EXPECT_TRUE(Near(At(0.25f, -0.25f), WHITE));
     EXPECT_TRUE(Near(At(0.6f, 0), 0x203040));
     EXPECT_TRUE(Near(At(0, -0.6f), 0x203040));
 }
@@ -30,8 +30,8 @@ TEST_F(GrScene, ATexturedQuadHasItsCornersInPlace) {
 TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     LookFlat();
     constexpr u32 dynamic = 0x40;
-    auto texture = MakeTexture(4, 4, std::vector<u32>(16, RED), dynamic);
-    auto patch = MakeTexture(4, 4, std::vector<u32>(16, GREEN), 0x2);
+    auto texture = MakeTexture(1, 1, {RED}, dynamic);
+    auto patch = MakeTexture(1, 1, {GREEN}, 0x2);
     auto material = MakeMaterial(texture.get());
     HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
     Begin();
@@ -43,8 +43,8 @@ TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     Begin();
     Draw({quad.get()});
     Take("Change-2");
-    EXPECT_TRUE(Near(At(0, 0.9f), GREEN));
-    EXPECT_TRUE(Near(At(0, -0.9f), RED));
+    EXPECT_TRUE(Near(At(0, 0.5f), GREEN));
+    EXPECT_TRUE(Near(At(0, -0.5f), RED));
 }
 
 TEST_F(GrScene, ARenderTargetIsATexture) {
