@@ -57,9 +57,10 @@ ABSENT bool AlertAsk(const char* message, const char*, u32) {
     return HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", false, true) == 1;
 }
 
-ABSENT const ConstFontRecord& ConstFontGet(u32) {
-    static const ConstFontRecord none{};
-    return none;
+ABSENT const ConstFontRecord& ConstFontGet(u32 index) {
+    static ConstFontRecord builtIn{.language = 0, .level = 0, .fontId = 0, .effects = 0, .sizes = {18, 21}, .faces = {}};
+    builtIn.fontId = index % 8, builtIn.level = index / 8 % 3, builtIn.language = index / 24;
+    return builtIn;
 }
 ABSENT std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges() {
     static const FontRange ranges[ConstFontRanges] = {{33, 127}};

@@ -10,6 +10,9 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/PrServices.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/EvtOs.h"
@@ -31,10 +34,22 @@
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 
 ABSENT void DnEnable(bool) {}
-ABSENT bool DnStartup() { return true; }
+// The archive beside the program, as it is: nobody looks for newer content.
+static HArchive s_archive = nullptr;
+ABSENT bool DnStartup() {
+    char16_t path[OsPathMax];
+    OsGetExePath(path, OsPathMax);
+    PathSetExt(path, path, u".dat", OsPathMax);
+    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite);
+    if (s_archive)
+        FileSetDefaultArchive(s_archive);
+    else
+        LogPrintf(LOG_ERROR, "Cannot open the archive %s", path);
+    return s_archive != nullptr;
+}
 ABSENT bool DnRun(bool, bool, bool, bool) { return true; }
 ABSENT void DnSplashClose() {}
-ABSENT void DnShutdown() {}
+ABSENT void DnShutdown() { HandleCloseSafe(std::exchange(s_archive, nullptr)); }
 ABSENT DnChoice DnChoiceDialog(const char16_t*, bool, const char16_t*) { return DnChoice::Reinstall; }
 ABSENT u32  FcGetClientPort() { return 6112; }
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
