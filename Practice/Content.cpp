@@ -1,4 +1,5 @@
 #include "Practice/Content.h"
+#include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Ui/UiContentFiles.h"
 
@@ -47,6 +48,12 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     files.push_back({{COMPOSITE_DATA}, {0}});
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
+    constexpr struct { u32 file; const char* name; } fonts[] = {
+        {ConstFontFile12, "12"}, {ConstFontFile14, "14"}, {ConstFontFile16, "16"}, {ConstFontFile24, "24"},
+        {ConstFontFile52, "52"},
+    };
+    for (const auto& font : fonts)
+        files.push_back({{font.file}, Read(dataFolder + "/Font" + font.name + ".glyphs")});
     AddArt(files);
     return files;
 }

@@ -3,9 +3,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Text/Text.h"
-#include "Game/Const/ConstFont.h"
-#include "Game/Const/ConstText.h"
 #include "Host/HostDialog.h"
 #include "Ui/UiServices.h"
 
@@ -35,11 +32,7 @@ ABSENT void PostProcManagerShutdown() {}
 ABSENT s32  MisCliGetRegion() { return -1; }
 ABSENT s32  MisCliGetDistrictLanguage() { return 0; }
 ABSENT u32  MisCliGetState() { return 0; }
-ABSENT void GcSetLanguage(u32) {}
 ABSENT void MisCliSendLanguage(u32, u32) {}
-ABSENT void GcFlushOutput() {}
-ABSENT void GcGetLatency(u32&, u32&) {}
-ABSENT f32  MsgPerfGetRate(u32) { return 0; }
 ABSENT void DnTick(f32) {}
 ABSENT void DnRequestTextFile(u32) {}
 
@@ -57,26 +50,5 @@ ABSENT bool AlertAsk(const char* message, const char*, u32) {
     return HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", false, true) == 1;
 }
 
-ABSENT const ConstFontRecord& ConstFontGet(u32 index) {
-    static ConstFontRecord builtIn{.language = 0, .level = 0, .fontId = 0, .effects = 0, .sizes = {18, 21}, .faces = {}};
-    builtIn.fontId = index % 8, builtIn.level = index / 8 % 3, builtIn.language = index / 24;
-    return builtIn;
-}
-ABSENT std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges() {
-    static const FontRange ranges[ConstFontRanges] = {{33, 127}};
-    return ranges;
-}
-ABSENT const TextStyle& ConstTxtStyleGet(u32) {
-    static const TextStyle plain{0, 0, {255, 255, 255, 255}, nullptr};
-    return plain;
-}
-ABSENT std::span<const char16_t* const> ConstTextGetLanguageFiles(u32) { return {}; }
-
-ABSENT void TextSetLanguage(u32) {}
-ABSENT void TextTick(u32) {}
-ABSENT void TextTrimTempBuffers() {}
-ABSENT void TextSetLanguageFiles(u32, u32, const char16_t* const*) {}
-ABSENT void TextSetLoadCallback(TextLoadProc, u32) {}
 ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }
 ABSENT bool OsShellOpen(const char*) { return false; }
-ABSENT const char16_t* TextEncodeIdArgs(u32, TextArgs) { return u""; }

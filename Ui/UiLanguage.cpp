@@ -5,6 +5,8 @@
 #include "Base/Platform/Pr.h"
 #include "Base/Platform/PrServices.h"
 #include "Engine/Text/Text.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiServices.h"
 

@@ -8,6 +8,9 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrPerf.h"
 #include "Engine/Text/Text.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcGame.h"
+#include "Net/Msg/MsgPerf.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiLanguage.h"
@@ -78,11 +81,11 @@ void UpdateScale() {
 // The performance display
 
 void AddGraphSamples(const EvtDispatchInfo&, const void*) {
-    const f32 rates[] = {MsgPerfGetRate(0), MsgPerfGetRate(1)};
+    const f32 rates[] = {f32(MsgPerfGetRate(0)), f32(MsgPerfGetRate(1))};
     GrPerfGraphAddSample(s_root.traffic.get(), rates);
     if (s_root.ping) {
         u32 current = 0, average = 0;
-        GcGetLatency(current, average);
+        GcGetLatency(&current, &average);
         const f32 latencies[] = {f32(current), f32(average)};
         GrPerfGraphAddSample(s_root.ping.get(), latencies);
     }

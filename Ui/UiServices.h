@@ -33,11 +33,7 @@ s32  MisCliGetRegion();                                         // of the distri
 s32  MisCliGetDistrictLanguage();
 enum : u32 { MIS_STATE_TRAVELLED = 0x8 };
 u32  MisCliGetState();
-void GcSetLanguage(u32 language);                               // the login connection's
 void MisCliSendLanguage(u32 kind, u32 language);                // nothing without a game connection
-void GcFlushOutput();
-void GcGetLatency(u32& currentMs, u32& averageMs);
-f32  MsgPerfGetRate(u32 direction);                             // bytes a second; 0 in, 1 out
 void DnTick(f32 seconds);                                       // downloads in the background
 void DnRequestTextFile(u32 fileId);
 
