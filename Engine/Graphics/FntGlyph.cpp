@@ -56,7 +56,7 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
 
 u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     if (!profile.isTight) {
-        m_position = std::max(m_position, m_extent[0]) + gap;
+        m_position = std::max(m_position, *std::max_element(m_extent.begin(), m_extent.end())) + gap;
         return m_position;
     }
     u32 reach = 0;
@@ -78,7 +78,7 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {
-        m_extent.fill(std::max(m_position + profile.width[0], m_extent[0] + gap));
+        m_extent.fill(std::max(m_position + profile.width[0], *std::max_element(m_extent.begin(), m_extent.end()) + gap));
         return m_extent[0];
     }
     for (u32 i = 0; i < 4; ++i) {

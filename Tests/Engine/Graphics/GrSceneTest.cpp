@@ -90,6 +90,18 @@ TEST_F(GrScene, TextIsDrawnWithEachEffect) {
     EXPECT_LT(bright, 20'000);
 }
 
+// A sign behind a low letter must not move into it.
+TEST_F(GrScene, AFullStopIsAsWideBehindAnyLetter) {
+    HandlePtr<HGrFont> font(GrFontCreateDefault());
+    auto width = [&](const char16_t* text, u32 count) {
+        u32 fitting;
+        f32 units;
+        GrFontMeasure(font.get(), text, count, 1000, 21, 0, fitting, units);
+        return units;
+    };
+    EXPECT_EQ(width(u"a.", 2) - width(u"a", 1), width(u"l.", 2) - width(u"l", 1));
+}
+
 TEST_F(GrScene, ALitBoxFadesIntoTheFog) {
     HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, WHITE, 1));
     GrLightSetAmbient(sun.get(), 0xFF404040, 1);
