@@ -17,8 +17,9 @@ namespace {
 class Client {
 public:
     explicit Client(std::vector<std::string> arguments) {
-        const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Tv";
-        std::filesystem::copy_file(built, folder.native + "/Tv");
+        const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        for (const char* name : {"Tv", "Tv.dat"})
+            std::filesystem::copy_file(built / name, folder.native + "/" + name);
         m_pid = fork();
         if (m_pid)
             return;
