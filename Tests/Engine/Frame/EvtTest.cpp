@@ -3,14 +3,12 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/EvtRec.h"
+#include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
 #include <random>
-#include <unistd.h>
 
 namespace {
 
@@ -44,13 +42,9 @@ Stage::Options Bare(std::function<void()> start = {}) {
     }};
 }
 
-std::filesystem::path TempFile(const char* name) {
-    return std::filesystem::temp_directory_path() / (name + std::to_string(::getpid()));
-}
-
 // Through the same file layer that wrote it, which may still be at it.
-Bytes ReadFile(const std::filesystem::path& path) {
-    HandlePtr<HFile> file(FileOpen(path.u16string().c_str(), ExeFileLoad));
+Bytes ReadFile(const std::u16string& path) {
+    HandlePtr<HFile> file(FileOpen(path.c_str(), ExeFileLoad));
     if (!file)
         return {};
     u32 size;
@@ -218,17 +212,17 @@ TEST(Evt, WindowInputBecomesEvents) {
 }
 
 TEST(Evt, ARecordingHasItsBytes) {
-    const auto path = TempFile("recording");
+    const TestFolder folder;
+    const std::u16string name = folder.Path(u"recording");
     {
         Stage::Options options = Bare();
-        const std::u16string name = path.u16string();
         options.record = name.c_str();
         options.width = 0x201, options.height = 0x403;
         Stage stage(options);                       // starts, and runs one frame
         EvtPost(s_context, 5, 6, "abc", 3);
         stage.Run(20);
     }
-    Bytes bytes = ReadFile(path);
+    Bytes bytes = ReadFile(name);
     ASSERT_GT(bytes.size(), 27u);
     u32 build;
     std::memcpy(&build, &bytes[4], 4);
@@ -242,13 +236,12 @@ TEST(Evt, ARecordingHasItsBytes) {
     Bytes rest(bytes.begin() + 27, bytes.end());
     rest.resize(frames.size());
     EXPECT_EQ(rest, frames);
-    std::filesystem::remove(path);
 }
 
 // A damaged recording plays as far as it is sound.
 TEST(Evt, ADamagedRecordingDoesNoHarm) {
-    const auto path = TempFile("damaged");
-    const std::u16string name = path.u16string();
+    const TestFolder folder;
+    const std::u16string name = folder.Path(u"recording");
     {
         Stage::Options options{.record = name.c_str()};
         Stage stage(options);
@@ -258,18 +251,17 @@ TEST(Evt, ADamagedRecordingDoesNoHarm) {
             stage.Run();
         }
     }
-    const Bytes sound = ReadFile(path);
+    const Bytes sound = ReadFile(name);
     std::mt19937 random(1);
     for (u32 round = 0; round < 300; ++round) {
         Bytes damaged(sound.begin(), sound.begin() + 8 + random() % (sound.size() - 8));
         for (u32 i = 0; i < round % 4 && damaged.size() > 8; ++i)
             damaged[8 + random() % (damaged.size() - 8)] = u8(random());
-        std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(damaged.data()), damaged.size());
+        folder.Write("recording", std::string(damaged.begin(), damaged.end()));
         Stage stage({.replay = name.c_str()});
         u32 frames = 0;
         while (stage.Run() && ++frames < 100)
             ;
         EXPECT_LT(frames, 100u);
     }
-    std::filesystem::remove(path);
 }

@@ -2,13 +2,12 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrText.h"
 #include "Engine/Frame/FrTip.h"
+#include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <random>
-#include <unistd.h>
 
 // Frames that do anything to each other, at any moment, also while they hear of something else. The address sanitizer
 // tells when a dead one is still used. TV_SEED repeats a run.
@@ -234,19 +233,19 @@ Played Play(u32 seed, const char16_t* record, const char16_t* replay) {
 }  // namespace
 
 TEST(FrRandom, AReplayGoesTheSameWay) {
-    const auto file = std::filesystem::temp_directory_path() / ("session" + std::to_string(::getpid()) + ".evt");
+    const TestFolder folder;
+    const std::u16string file = folder.Path(u"session");
     u32 seed = Seed();
     printf("TV_SEED=%u\n", seed);
     fflush(stdout);
-    Played live = Play(seed, file.u16string().c_str(), nullptr);
-    Played again = Play(seed, nullptr, file.u16string().c_str());
+    Played live = Play(seed, file.c_str(), nullptr);
+    Played again = Play(seed, nullptr, file.c_str());
     EXPECT_GT(live.states.size(), 200u);
     EXPECT_EQ(again.states, live.states);
     EXPECT_EQ(again.mismatches, 0u);
 
     // Another program than the one that was recorded is noticed.
-    EXPECT_GT(Play(seed + 1, nullptr, file.u16string().c_str()).mismatches, 0u);
-    std::filesystem::remove(file);
+    EXPECT_GT(Play(seed + 1, nullptr, file.c_str()).mismatches, 0u);
 }
 
 TEST(FrRandom, NoDeadFrameIsEverUsed) {

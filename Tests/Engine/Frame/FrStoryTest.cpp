@@ -2,13 +2,10 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrText.h"
 #include "Engine/Frame/FrTip.h"
+#include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
-
-#include <filesystem>
-#include <fstream>
-#include <unistd.h>
 
 // A window as a player meets it: it opens where its form says, the pointer looks for the button, hovers, presses and
 // drags, and the keyboard fills in the name.
@@ -128,27 +125,24 @@ intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }  // namespace
 
 TEST(FrStory, APlayerFillsInAWindow) {
-    const auto file = std::filesystem::temp_directory_path() / ("forms" + std::to_string(::getpid()) + ".ini");
-    std::ofstream(file, std::ios::binary) << [] {
-        std::string bytes = "\xFF\xFE";
-        for (char c : std::string("[Story-Form]\r\n"
-                                  "DefSize = 300, 180\r\n"
-                                  "EditName = 20, 40, 260, 24, LRT\r\n"
-                                  "BtnPlay = 100, 130, 100, 30, B\r\n"))
-            bytes += {c, '\0'};
-        return bytes;
-    }();
+    std::string forms = "\xFF\xFE";
+    for (char c : std::string("[Story-Form]\r\n"
+                              "DefSize = 300, 180\r\n"
+                              "EditName = 20, 40, 260, 24, LRT\r\n"
+                              "BtnPlay = 100, 130, 100, 30, B\r\n"))
+        forms += {c, '\0'};
+    const TestFolder folder;
+    folder.Write("forms", forms);
 
     Stage stage;
     stage.Do([&] {
-        FrameLoadForms(file.u16string().c_str());
+        FrameLoadForms(folder.Path(u"forms").c_str());
         HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, WindowProc);
         FrameCreate(window, 0, EDIT_NAME, EditProc, {}, u"EditName");
         FrameCreate(window, 0, BUTTON_PLAY, ButtonProc, {}, u"BtnPlay");
         FrameApplyForm(window, u"Story-Form");
         FrameSetRect(window, {100, 100}, {300, 200});
     });
-    std::filesystem::remove(file);
     stage.Run();
     const std::string windowAt = "100 100 400 300 #FF000000", editAt = "120 216 380 240 #FF000000",
                       button = "200 120 300 150 #FF000000", label = "236 128 264 142 \"Play\"";
