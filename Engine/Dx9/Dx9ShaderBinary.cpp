@@ -94,6 +94,9 @@ private:
     std::vector<u32> Words(s64 countAt) { return Words(Follow(countAt + 4), Word(countAt)); }
     std::vector<u32> Words(s64 at, u32 count) {
         std::vector<u32> words;
+        // Records may name the same words, but not so often that a small file fills the memory.
+        m_copied += count;
+        Require(m_copied <= MOST_COPIES * m_size);
         if (count > 0 && Holds(at, s64(count) * 4)) {
             words.resize(count);
             std::memcpy(words.data(), m_chunk + at, count * 4);
@@ -178,8 +181,11 @@ private:
         }
     }
 
+    static constexpr s64 MOST_COPIES = 16;
+
     const u8* m_chunk;
     s64  m_size = 8;
+    s64  m_copied = 0;                            // words
     bool m_isGood = true;
 };
 

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrPerf.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Host/Direct3D/D3DTypes.h"
 #include "Host/HostInput.h"
 #include "Host/HostTestWindow.h"
@@ -272,6 +273,65 @@ TEST_F(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
     look(make(-3, 0).get(), "Coords-reflection");             // leads away from the middle
     EXPECT_TRUE(Near(At(-0.25f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.25f, 0), 0xFF0000));
+}
+
+TEST_F(Dx9Draw, BumpsMoveThePictureBehindThem) {
+    LookFlat();
+    // Every bump points to the right by 1; the matrix makes half a picture of it.
+    constexpr u32 keepLevels = 0x100;             // bumps have no smaller ones
+    const std::vector<u16> right(16, 0x007F);
+    const u8* level = reinterpret_cast<const u8*>(right.data());
+    HandlePtr<HGrTexture> bumps(GrTextureCreate(&level, IMG_VU_88, {4, 4}, 1, keepLevels));
+    std::vector<u32> halves;
+    for (u32 i = 0; i < 64; ++i)
+        halves.push_back(i % 8 < 4 ? 0xFFFF0000 : 0xFF0000FF);
+    auto picture = MakeTexture(8, 8, halves);
+    constexpr u32 blend = 0, stageCount = 2, sources[] = {3, 3}, ops[] = {23, 0}, alphaOps[] = {16, 16};
+    constexpr u32 flags[] = {0x800, 0};
+    constexpr s32 transforms[] = {0, -1};
+    const HGrTexture textures[] = {bumps.get(), picture.get()};
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromStages(
+        {1, &blend, &stageCount, 2, sources, textures, ops, alphaOps, flags, nullptr, transforms}, 0, 0));
+    auto quad = Quad(-1, -1, 1, 1);
+    auto model = Model(quad.get(), material.get());
+    GrTransIdentity(GR_TRANS_BUMP);
+    GrTransScaleVec(GR_TRANS_BUMP, {0.5f, 0.5f, 1});
+    GrModelSetTexTransformAlt(model.get(), 0);
+    Begin(0);
+    Draw({model.get()});
+    Take("Bumps");
+    EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
+    EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
+}
+
+TEST_F(Dx9Draw, ACubeShowsItsSides) {
+    LookFlat();
+    // Faces in the order +x, -x, +y, -y, +z, -z, each in a color of its own.
+    constexpr u32 colors[] = {0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
+    std::vector<std::vector<u32>> pixels;
+    const u8* levels[6];
+    const u8* const* faces[6];
+    for (u32 face = 0; face < 6; ++face)
+        pixels.emplace_back(16, colors[face]);
+    for (u32 face = 0; face < 6; ++face) {
+        levels[face] = reinterpret_cast<const u8*>(pixels[face].data());
+        faces[face] = &levels[face];
+    }
+    HandlePtr<HGrTextureCube> cube(GrTextureCubeCreate(faces, IMG_ARGB_8888, {4, 4}, 1, 0));
+    HGrTexture handle = cube.get();
+    constexpr u32 op = 0, layerFlags = 0;
+    constexpr s32 position = GR_TEXARRAY_CAMERA_POSITION;
+    HandlePtr<HGrMaterial> material(GrMaterialCreate(1, &handle, &op, &layerFlags, &position, nullptr, 0, 0));
+    auto quad = Quad(-1, -1, 1, 1, 0.25f);
+    auto model = Model(quad.get(), material.get());
+    Begin(0);
+    Draw({model.get()});
+    Take("Cube");
+    EXPECT_TRUE(Near(At(0, 0), colors[4]));
+    EXPECT_TRUE(Near(At(0.8f, 0), colors[0]));
+    EXPECT_TRUE(Near(At(-0.8f, 0), colors[1]));
+    EXPECT_TRUE(Near(At(0, 0.8f), colors[2]));
+    EXPECT_TRUE(Near(At(0, -0.8f), colors[3]));
 }
 
 TEST_F(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
