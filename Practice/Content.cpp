@@ -1,6 +1,7 @@
 #include "Practice/Content.h"
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
+#include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
 #include <fstream>
@@ -54,6 +55,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     };
     for (const auto& font : fonts)
         files.push_back({{font.file}, Read(dataFolder + "/Font" + font.name + ".glyphs")});
+    ContentAddTexts(files, dataFolder);
     AddArt(files);
     return files;
 }

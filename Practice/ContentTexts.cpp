@@ -1,0 +1,112 @@
+#include "Practice/ContentTexts.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Text/TextFile.h"
+#include "Game/Const/ConstText.h"
+
+#include <array>
+#include <charconv>
+#include <fstream>
+#include <map>
+#include <stdexcept>
+
+namespace {
+
+using Texts = std::map<u32, std::u16string>;
+
+u32 FindLanguage(std::string_view name) {
+    constexpr std::string_view names[] = {"English", "Korean", "French", "German", "Italian", "Spanish",
+                                          "Traditional Chinese", "Simplified Chinese", "Japanese", "Polish", "Russian"};
+    for (u32 language = 0; language < std::size(names); ++language) {
+        if (names[language] == name)
+            return language;
+    }
+    throw std::runtime_error("Texts.txt: no such language: " + std::string(name));
+}
+
+// "\n" is a line feed and "\s" a blank at the end of a text; any other backslash belongs to the text.
+std::u16string ReadText(std::string_view line) {
+    std::string text;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const char next = line[i] == '\\' && i + 1 < line.size() ? line[i + 1] : 0;
+        if (next == 0)
+            text += line[i];
+        else if (next == 'n' || next == 's')
+            text += next == 'n' ? '\n' : ' ';
+        else
+            text += {'\\', next};
+        i += next != 0;
+    }
+    return StrFromUtf8(text.c_str());
+}
+
+std::array<Texts, TextLanguages> ReadTexts(const std::string& path) {
+    std::ifstream file(path);
+    std::array<Texts, TextLanguages> languages;
+    u32 language = 0;
+    for (std::string line; std::getline(file, line);) {
+        if (line.empty() || line[0] == ';')
+            continue;
+        if (line[0] == '[') {
+            language = FindLanguage(std::string_view(line).substr(1, line.size() - 2));
+            continue;
+        }
+        u32 id;
+        const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), id);
+        const std::string_view rest(end, line.data() + line.size());
+        if (error != std::errc() || !rest.starts_with(" ="))
+            throw std::runtime_error("Texts.txt: not a text: " + line);
+        languages[language][id] = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
+    }
+    if (languages[TextEnglish].empty())
+        throw std::runtime_error("cannot read " + path);
+    return languages;
+}
+
+void AddEntry(std::vector<u8>& file, const std::u16string& text) {
+    const size_t size = TextEntryHeader + text.size() * 2;
+    if (size > 0xFFFF)
+        throw std::runtime_error("Texts.txt: a text is too long");
+    file.insert(file.end(), {u8(size), u8(size >> 8), 0, 0, 16, 0});
+    for (char16_t c : text)
+        file.insert(file.end(), {u8(c), u8(c >> 8)});
+}
+
+// A text that nobody has written is its own number, so that it can be seen and named.
+std::vector<u8> MakeFile(const Texts& own, const Texts& english, u32 firstId) {
+    std::vector<u8> file;
+    for (u32 id = firstId; id < firstId + ConstTextStringsPerFile; ++id) {
+        if (const auto text = own.find(id); text != own.end())
+            AddEntry(file, text->second);
+        else if (const auto text = english.find(id); text != english.end())
+            AddEntry(file, text->second);
+        else
+            AddEntry(file, id < ConstTextStringCount ? StrFormatW(u"%u", id) : u"");
+    }
+    return file;
+}
+
+}  // namespace
+
+void ContentAddTexts(std::vector<ContentFile>& out, const std::string& dataFolder) {
+    const std::array<Texts, TextLanguages> languages = ReadTexts(dataFolder + "/Texts.txt");
+    const Texts& english = languages[TextEnglish];
+    for (u32 number = 0; number < ConstTextFileCount; ++number) {
+        const u32 firstId = number * ConstTextStringsPerFile;
+        // Languages without texts of their own share the English file.
+        ContentFile shared{{}, MakeFile(english, english, firstId)};
+        for (u32 language = 0; language < TextLanguages; ++language) {
+            const auto names = ConstTextGetLanguageFiles(language);
+            if (names.empty())
+                continue;
+            const u32 fileId = FileNameToId(names[number]);
+            const auto own = languages[language].lower_bound(firstId);
+            if (language == TextEnglish || own == languages[language].end() || own->first >= firstId + ConstTextStringsPerFile)
+                shared.ids.push_back(fileId);
+            else
+                out.push_back({{fileId}, MakeFile(languages[language], english, firstId)});
+        }
+        out.push_back(std::move(shared));
+    }
+}
