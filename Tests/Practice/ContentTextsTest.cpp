@@ -1,0 +1,49 @@
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/File.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstText.h"
+#include "Game/Const/ConstTime.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/ContentTexts.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <chrono>
+#include <thread>
+
+static std::u16string Decode(const char16_t* coded) {
+    std::u16string shown = u"nothing came";
+    TextDecodeAsync(coded, [](void* out, const char16_t* text) { *static_cast<std::u16string*>(out) = text; }, &shown);
+    for (u32 i = 0; i < 5000 && shown == u"nothing came"; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        TextTick(1);
+    }
+    return shown;
+}
+
+// As the client reads them: from the archive, through the tables of file names.
+TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
+    const TestFolder folder;
+    std::vector<ContentFile> files;
+    ContentAddTexts(files, PRACTICE_DATA);
+    ASSERT_TRUE(ContentWriteArchive(folder.Path(u"Tv.dat").c_str(), files, nullptr));
+    HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"Tv.dat").c_str(), ExeFileLoad));
+    FileSetDefaultArchive(archive.get());
+
+    PropTable* table = PropTableCreate(PropEmpty);
+    PropSetThreadTable(table);
+    TextSetLoadCallback([](u32) {}, ConstTextStringsPerFile);
+    for (u32 language = 0; language < TextLanguages; ++language) {
+        const auto names = ConstTextGetLanguageFiles(language);
+        if (!names.empty())
+            TextSetLanguageFiles(language, u32(names.size()), names.data());
+    }
+    for (u32 language = 0; language < TextLanguages; ++language) {
+        TextSetLanguage(language);
+        EXPECT_EQ(Decode(TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"a [b] \\"}})), u"a [b] \\") << language;
+        EXPECT_EQ(Decode(TextEncodeId(99'000)), u"99000") << language;
+        EXPECT_EQ(Decode(TextEncodeId(TextIdNone)), u"") << language;
+    }
+    TextSetLanguage(TextEnglish);
+    EXPECT_EQ(Decode(ConstTimeFormatDurationUnit(7'200)), u"2 hours");
+    PropTableDestroy(table);
+}
