@@ -7,7 +7,7 @@
 #include "Host/HostInput.h"
 #include "Host/HostTestWindow.h"
 #include "Host/HostThread.h"
-#include "Tests/Engine/Dx9/DxScene.h"
+#include "Tests/Engine/Graphics/GrScene.h"
 
 #include <malloc.h>
 
@@ -16,10 +16,10 @@
 
 // The device through all that can happen to it: the picture is whole again each time.
 
-class Dx9Device : public DxScene {
+class Dx9Device : public GrScene {
 protected:
     void SetUp() override {
-        DxScene::SetUp();
+        GrScene::SetUp();
         std::vector<u32> pattern;
         for (u32 i = 0; i < 64 * 64; ++i)
             pattern.push_back(0xFF000000 | (i % 64 * 4) << 16 | (i / 64 * 4) << 8 | ((i / 8 + i / 512) % 2 * 0xFF));

@@ -7,7 +7,7 @@
 #include "Host/Direct3D/D3DTypes.h"
 #include "Host/HostInput.h"
 #include "Host/HostTestWindow.h"
-#include "Tests/Engine/Dx9/DxScene.h"
+#include "Tests/Engine/Graphics/GrScene.h"
 
 #include <cmath>
 
@@ -30,7 +30,7 @@ u32 Grey(f32 value) {
 
 }  // namespace
 
-class Dx9Draw : public DxScene {
+class Dx9Draw : public GrScene {
 protected:
     // Turned towards the viewer, who looks along z.
     static std::vector<Vertex> QuadVertices(f32 x0, f32 y0, f32 x1, f32 y1, f32 z = 1) {
