@@ -1,0 +1,20 @@
+#pragma once
+#include "Engine/Controls/CtlMsg.h"
+
+// One animated model under one light, for frames of FRAME_STYLE_VIEW.
+intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+struct Ctl3dModelLight {
+    Vec3    direction;
+    GrColor color;
+    f32     intensity;
+    GrColor ambientColor;
+    f32     ambientIntensity;
+};
+struct Ctl3dModelAnimation { u32 flags, id; };
+enum : u32 {
+    CTL_3D_MODEL_SET_CAMERA = 64,               // a: Vec3; looks at the origin
+    CTL_3D_MODEL_SET_LIGHT = 65,                // a: Ctl3dModelLight
+    CTL_3D_MODEL_LOAD = 67,                     // a: file id, 0: none
+    CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
+};

@@ -1,0 +1,55 @@
+#pragma once
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrText.h"
+
+// What all controls share.
+//
+// A control is a frame procedure named Ctl...Proc for FrameCreate. It hears messages from 64 up, each with a meaning of
+// its own, and tells its parent with notifications from 6 up. It has no look: a skin names it as its base procedure, so
+// that it sees every message first, and answers three kinds of questions:
+//   - parts: message 1 draws the background (part 0) and the control's other pieces;
+//   - labels: a message with a FrameDrawMsg draws a text; words are the alignment (FRAME_TEXT_...), the effects and the
+//     state, of which bit 0 asks for the grey look;
+//   - queries: a record that holds the control's own metrics or procedures, to be overwritten.
+//
+// A message that answers a value writes it through argument b when that is given, and returns it too. Style bits from
+// 0x400 up are a control's own; those that it doesn't know do nothing.
+
+constexpr u32 CTL_LABEL_GREY = 0x1;
+
+// Draws a label as a control does without a skin, or with the skin's colour.
+void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color = 0);
+// Asks the frame's own procedures to draw a label with that message.
+void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
+                  u32 effects = 0, u32 state = 0);
+
+// Answers a value to a message.
+intptr_t CtlAnswer(FrameArg out, intptr_t value);
+
+// Art for all controls: a texture of 16 x 16 that marks the button with the keyboard focus.
+void CtlSetFrameArt(HGrTexture texture);
+void CtlClearFrameArt();
+void CtlDrawFocusArt(HFrame frame, const FrameRect& rect);
+
+// Messages by number, for callers that know a control only by what it answers.
+inline intptr_t CtlSendMsg64(HFrame frame) { return FrameSendMessage(frame, 64); }
+inline intptr_t CtlSendMsg65(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 65, value); }
+inline intptr_t CtlSendMsg66Value(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 66, value); }
+inline intptr_t CtlSendMsg67Pair(HFrame frame, FrameArg a, FrameArg b) {
+    const FrameArg pair[] = {a, b};
+    return FrameSendMessage(frame, 67, pair);
+}
+inline intptr_t CtlSendMsg68(HFrame frame, const GrColor* color) { return FrameSendMessage(frame, 68, color); }
+inline intptr_t CtlSendMsg71(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 71, value); }
+inline intptr_t CtlSendMsg74Ref(HFrame frame, const void* value) { return FrameSendMessage(frame, 74, value); }
+inline intptr_t CtlSendMsg77(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 77, value); }
+
+inline intptr_t CtlGetMsg(HFrame frame, u32 message) {
+    intptr_t value = 0;
+    FrameSendMessage(frame, message, {}, &value);
+    return value;
+}
+inline intptr_t CtlGetMsg64(HFrame frame) { return CtlGetMsg(frame, 64); }
+inline intptr_t CtlGetMsg66(HFrame frame) { return CtlGetMsg(frame, 66); }
+inline intptr_t CtlGetMsg67(HFrame frame) { return CtlGetMsg(frame, 67); }
+inline intptr_t CtlGetMsg70(HFrame frame) { return CtlGetMsg(frame, 70); }

@@ -1,0 +1,50 @@
+#pragma once
+#include "Base/rtl/Array.h"
+#include "Engine/Controls/CtlMsg.h"
+
+// Text of several styles and colours, with links. Create parameter: coded text, or none. Its markup:
+//
+//     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal 0xAARRGGBB. May be nested
+//     <a=12>...</a>         a link with that number
+//     <quote=5>             the next 5 characters are plain text; without a number all the rest
+//     <p>                   a new paragraph
+//     <Header1>...</Header1>    the text style of that name
+//
+// Unknown tags are dropped. Style: CtlText.h, and the two below.
+intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 { CTL_TEXT_ML_SINGLE_LINE = 0x800, CTL_TEXT_ML_REPORT_LINKS = 0x1000 };  // reported instead of clickable
+struct CtlTextMlLink {
+    u32             id;
+    const char16_t* text;
+};
+struct CtlTextMlLinks {
+    u32                  count;
+    const CtlTextMlLink* links;
+};
+struct CtlTextMlLinkText {
+    u32               id;
+    TArray<char16_t>* text;
+};
+enum : u32 {
+    CTL_TEXT_ML_REFRESH = 64,                   // decodes the text again
+    CTL_TEXT_ML_GET_LINK_TEXT = 65,             // a: CtlTextMlLinkText
+    CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, gets the text without markup
+    CTL_TEXT_ML_GET_CODED = 67,                 // answers
+    CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: GrColor
+    CTL_TEXT_ML_SET_LINK_EFFECTS = 69,          // a: font effects
+    CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: GrColor, of the link under the mouse
+    CTL_TEXT_ML_SET_COLOR = 71,                 // a: GrColor
+    CTL_TEXT_ML_SET_REWRITE = 72,               // a: whether the owner may change the text
+    CTL_TEXT_ML_SET_EFFECTS = 73,               // a: font effects
+    CTL_TEXT_ML_SET = 75,                       // a: coded text
+};
+enum : u32 {
+    CTL_TEXT_ML_NOTIFY_LINKS = 6,               // a: CtlTextMlLinks
+    CTL_TEXT_ML_NOTIFY_CLICK = 7,               // a: link; b: 1 with a modifier key or a double click
+    CTL_TEXT_ML_NOTIFY_REWRITE = 8,             // a: TArray<char16_t>, the text with its markup, to be changed in place
+    CTL_TEXT_ML_NOTIFY_SHOWN = 9,
+};
+inline void CtlTextMlSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_ML_SET, coded); }
+inline void CtlTextMlGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_ML_GET, &out); }
+void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& out);

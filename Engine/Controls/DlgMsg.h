@@ -1,0 +1,34 @@
+#pragma once
+#include "Engine/Controls/CtlMsg.h"
+#include "Engine/Frame/FrImgList.h"
+
+// A message with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
+// labels every button that it shows. After a press the box is gone, unless it stays open.
+intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 {                                    // children, with the style bit of each
+    DLG_MSG_ICON = 0, DLG_MSG_TEXT = 1, DLG_MSG_CANCEL = 2, DLG_MSG_CHECK = 3, DLG_MSG_NO = 4, DLG_MSG_OK = 5,
+    DLG_MSG_YES = 6,
+};
+enum : u32 {
+    DLG_MSG_HAS_CANCEL = 0x400, DLG_MSG_HAS_CHECK = 0x800, DLG_MSG_HAS_NO = 0x1000, DLG_MSG_HAS_OK = 0x2000,
+    DLG_MSG_HAS_YES = 0x4000,
+    DLG_MSG_ICON_0 = 0x8000, DLG_MSG_ICON_1 = 0x10000, DLG_MSG_ICON_2 = 0x20000,
+    DLG_MSG_STAYS = 0x40000,
+    DLG_MSG_ALIGN_LEFT = 0x100000,
+};
+struct DlgMsgProcs { FrameProc button, view; };
+enum : u32 {
+    DLG_MSG_QUERY_PROCS = 64,                   // a: DlgMsgProcs
+    DLG_MSG_IS_CHECKED = 65,                    // answers
+    DLG_MSG_SET_TEXT = 66,                      // a: coded text
+    DLG_MSG_LABEL_CANCEL = 67,                  // a: coded text; makes the button when the style did not
+    DLG_MSG_SHOW_CHECK = 68,                    // a: whether it is ticked
+    DLG_MSG_LABEL_CHECK = 69, DLG_MSG_LABEL_NO = 70, DLG_MSG_LABEL_OK = 71, DLG_MSG_LABEL_YES = 72,
+};
+enum : u32 {
+    DLG_MSG_NOTIFY_LINK = 6,                    // a: link id
+    DLG_MSG_NOTIFY_CANCEL = 7, DLG_MSG_NOTIFY_NO = 9, DLG_MSG_NOTIFY_OK = 10, DLG_MSG_NOTIFY_YES = 11,
+};
+// One list of 64 x 64 cells for the program, which takes a handle of its own; null lets it go.
+void DlgMsgSetIconList(HFrameImageList list);
