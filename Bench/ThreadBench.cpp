@@ -1,67 +1,99 @@
+#include "Bench/Compare.h"
 #include "Host/HostThread.h"
 
-#include <benchmark/benchmark.h>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
 
 // An event handed to another thread and one handed back: the wake-up that every posted job and notification pays for.
 
-static void HostEventRoundTrip(benchmark::State& state) {
-    struct Shared {
-        HostWaitable* go = HostEventCreate(false, false);
-        HostWaitable* back = HostEventCreate(false, false);
-        std::atomic<bool> ends{false};
-    } shared;
-    HostWaitable* thread = HostThreadCreate([](void* argument) -> u32 {
-        auto& shared = *static_cast<Shared*>(argument);
-        for (;;) {
-            HostWait(&shared.go, 1, HostForever);
-            if (shared.ends)
-                return 0;
-            HostEventSet(shared.back);
-        }
-    }, &shared, u"Bench");
-    HostThreadStart(thread);
-    for (auto _ : state) {
-        HostEventSet(shared.go);
-        HostWait(&shared.back, 1, HostForever);
-    }
-    shared.ends = true;
-    HostEventSet(shared.go);
-    HostWait(&thread, 1, HostForever);
-    for (HostWaitable* object : {thread, shared.go, shared.back})
-        HostWaitableClose(object);
-}
-BENCHMARK(HostEventRoundTrip)->UseRealTime();
+namespace {
 
-static void ConditionVariableRoundTrip(benchmark::State& state) {
-    std::mutex lock;
-    std::condition_variable changed;
-    bool go = false, back = false, ends = false;
-    std::thread thread([&] {
-        std::unique_lock locked(lock);
-        for (;;) {
-            changed.wait(locked, [&] { return go; });
-            go = false;
-            if (ends)
-                return;
-            back = true;
-            changed.notify_all();
+constexpr u32 ROUNDS = 1000;
+
+class EventPartner {
+public:
+    EventPartner() {
+        m_thread = HostThreadCreate([](void* self) { return static_cast<EventPartner*>(self)->Answer(); }, this, u"Bench");
+        HostThreadStart(m_thread);
+    }
+    ~EventPartner() {
+        m_ends = true;
+        HostEventSet(m_go);
+        HostWait(&m_thread, 1, HostForever);
+        for (HostWaitable* object : {m_thread, m_go, m_back})
+            HostWaitableClose(object);
+    }
+    void Play() {
+        for (u32 i = 0; i < ROUNDS; ++i) {
+            HostEventSet(m_go);
+            HostWait(&m_back, 1, HostForever);
         }
-    });
-    for (auto _ : state) {
-        std::unique_lock locked(lock);
-        go = true;
-        changed.notify_all();
-        changed.wait(locked, [&] { return back; });
-        back = false;
     }
-    {
-        const std::lock_guard locked(lock);
-        go = ends = true;
+
+private:
+    u32 Answer() {
+        for (;;) {
+            HostWait(&m_go, 1, HostForever);
+            if (m_ends)
+                return 0;
+            HostEventSet(m_back);
+        }
     }
-    changed.notify_all();
-    thread.join();
+
+    HostWaitable* m_go = HostEventCreate(false, false);
+    HostWaitable* m_back = HostEventCreate(false, false);
+    HostWaitable* m_thread;
+    std::atomic<bool> m_ends{false};
+};
+
+class ConditionPartner {
+public:
+    ~ConditionPartner() {
+        Turn(Ends);
+        m_thread.join();
+    }
+    void Play() {
+        for (u32 i = 0; i < ROUNDS; ++i) {
+            Turn(Go);
+            std::unique_lock guard(m_lock);
+            m_changed.wait(guard, [&] { return m_turn == Back; });
+        }
+    }
+
+private:
+    enum State { Back, Go, Ends };
+
+    void Turn(State state) {
+        {
+            const std::lock_guard guard(m_lock);
+            m_turn = state;
+        }
+        m_changed.notify_one();
+    }
+    void Answer() {
+        for (;;) {
+            {
+                std::unique_lock guard(m_lock);
+                m_changed.wait(guard, [&] { return m_turn != Back; });
+                if (m_turn == Ends)
+                    return;
+            }
+            Turn(Back);
+        }
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    State m_turn = Back;
+    std::thread m_thread{[this] { Answer(); }};
+};
+
+void EventHandOver(benchmark::State& state) {
+    EventPartner events;
+    ConditionPartner conditions;
+    BenchCompare(state, [&] { events.Play(); }, [&] { conditions.Play(); });
 }
-BENCHMARK(ConditionVariableRoundTrip)->UseRealTime();
+BENCHMARK(EventHandOver)->UseManualTime();
+
+} // namespace
