@@ -14,6 +14,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <vector>
 #include <wctype.h>
@@ -365,6 +366,11 @@ u32 HostFileReadAt(HostFile* file, u64 offset, void* data, u32 size) {
         }
     }
     return done;
+}
+
+bool HostFileReadCached(HostFile* file, u64 offset, void* data, u32 size) {
+    const iovec part = {data, size};
+    return preadv2(file->fd, &part, 1, off_t(offset), RWF_NOWAIT) == ssize_t(size);
 }
 
 u32 HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size) {

@@ -13,6 +13,7 @@ HostFile* HostFileOpen(const char16_t* path, u32 mode);
 void HostFileClose(HostFile* file);
 bool HostFileGetInfo(HostFile* file, HostFileInfo& out);
 u32  HostFileReadAt(HostFile* file, u64 offset, void* data, u32 size);        // bytes read; short at the end
+bool HostFileReadCached(HostFile* file, u64 offset, void* data, u32 size);    // all of it without the disk, or false
 u32  HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size); // short on failure
 bool HostFileSetSize(HostFile* file, u64 size);
 bool HostFileFlush(HostFile* file);

@@ -10,7 +10,7 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
         records.pop_back();
     m_records = std::move(records);
     m_links.resize(m_records.size());
-    m_buckets.assign(std::bit_ceil(std::max<size_t>(m_records.size(), 16)), None);
+    m_buckets.assign(std::bit_ceil(std::max<size_t>(m_records.size(), 16)), {});
     for (u32 i = 0; i < m_records.size(); ++i) {
         DirRecord& record = m_records[i];
         if (record.fileId && FindRecord(record.fileId) != None) {
@@ -33,27 +33,33 @@ void ArchiveDirectory::Link(u32 index) {
     const DirRecord& record = m_records[index];
     if (record.entry >= m_firstOfEntry.size())
         m_firstOfEntry.resize(record.entry + 1, None);
-    m_links[index] = {Bucket(record.fileId), m_firstOfEntry[record.entry]};
-    Bucket(record.fileId) = m_firstOfEntry[record.entry] = index;
+    Bucket& bucket = BucketOf(record.fileId);
+    m_links[index] = {bucket.first, m_firstOfEntry[record.entry]};
+    SetFirst(bucket, index);
+    m_firstOfEntry[record.entry] = index;
 }
 
 void ArchiveDirectory::Rehash() {
-    m_buckets.assign(m_buckets.size() * 2, None);
+    m_buckets.assign(m_buckets.size() * 2, {});
     for (u32 i = 0; i < m_records.size(); ++i)
         if (u32 id = m_records[i].fileId) {
-            m_links[i].nextInBucket = Bucket(id);
-            Bucket(id) = i;
+            Bucket& bucket = BucketOf(id);
+            m_links[i].nextInBucket = bucket.first;
+            SetFirst(bucket, i);
         }
 }
 
 u32 ArchiveDirectory::FindRecord(u32 id) const {
-    u32 index = m_buckets[id & (m_buckets.size() - 1)];
+    u32 index = BucketOf(id).first;
     while (index != None && m_records[index].fileId != id)
         index = m_links[index].nextInBucket;
     return index;
 }
 
 u32 ArchiveDirectory::Find(u32 id) const {
+    const Bucket& bucket = BucketOf(id);
+    if (bucket.record.fileId == id)
+        return bucket.record.entry;
     u32 index = FindRecord(id);
     return index == None ? 0 : m_records[index].entry;
 }
@@ -79,11 +85,16 @@ bool ArchiveDirectory::Remove(u32 id) {
     const u32 index = FindRecord(id);
     ASSERT(index != None);
     const u32 entry = m_records[index].entry;
-    u32* link = &Bucket(id);
-    while (*link != index)
-        link = &m_links[*link].nextInBucket;
-    *link = m_links[index].nextInBucket;
-    link = &m_firstOfEntry[entry];
+    Bucket& bucket = BucketOf(id);
+    if (bucket.first == index) {
+        SetFirst(bucket, m_links[index].nextInBucket);
+    } else {
+        u32 previous = bucket.first;
+        while (m_links[previous].nextInBucket != index)
+            previous = m_links[previous].nextInBucket;
+        m_links[previous].nextInBucket = m_links[index].nextInBucket;
+    }
+    u32* link = &m_firstOfEntry[entry];
     while (*link != index)
         link = &m_links[*link].nextOfEntry;
     *link = m_links[index].nextOfEntry;

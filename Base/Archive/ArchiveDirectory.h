@@ -28,7 +28,15 @@ private:
         u32 nextOfEntry;
     };
 
-    u32& Bucket(u32 id) { return m_buckets[id & (m_buckets.size() - 1)]; }
+    // The newest record of those whose ids have the same low bits. It is copied here because most look-ups end with it.
+    struct Bucket {
+        u32 first = None;
+        DirRecord record = {0, 0};
+    };
+
+    Bucket& BucketOf(u32 id) { return m_buckets[id & (m_buckets.size() - 1)]; }
+    const Bucket& BucketOf(u32 id) const { return m_buckets[id & (m_buckets.size() - 1)]; }
+    void SetFirst(Bucket& bucket, u32 index) { bucket = {index, index == None ? DirRecord{0, 0} : m_records[index]}; }
     u32  FirstOf(u32 entry) const { return entry < m_firstOfEntry.size() ? m_firstOfEntry[entry] : None; }
     u32  FindRecord(u32 id) const;
     void Link(u32 index);
@@ -37,6 +45,6 @@ private:
     std::vector<DirRecord> m_records;
     std::vector<Links> m_links;
     std::vector<u32> m_free;
-    std::vector<u32> m_buckets = std::vector<u32>(16, None);    // by the id's low bits
+    std::vector<Bucket> m_buckets = std::vector<Bucket>(16);
     std::vector<u32> m_firstOfEntry;
 };

@@ -10,6 +10,7 @@
 #include "Host/HostFile.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
@@ -22,12 +23,13 @@ static constinit std::mutex Lock;           // of everything in this file but th
 static std::condition_variable Changed;     // a buffer is no longer busy, or bytes are no longer under way
 static u64 BytesUnderWay = 0;
 static u32 IoLimit = 0;
+static constexpr u32 CachedReadMax = 256 << 10;
 
 namespace {
 
 // The data stands right behind this header, and two zero bytes behind the data.
 struct alignas(16) FileBuffer {
-    u32  references;
+    std::atomic<u32> references;
     u32  length;
     u32  trailerSize;
     u32  expectedCrc;                       // 0: not checked
@@ -52,6 +54,10 @@ struct alignas(16) FileBuffer {
     void Release() {
         if (--references == 0)
             MemFree(this);
+    }
+    void CheckCrc() {
+        if (expectedCrc && Crc32(0, Data(), length) != expectedCrc)
+            SetDamaged();
     }
     void SetDamaged() {
         damaged = true;
@@ -114,7 +120,10 @@ struct ArchiveStream {
 struct ArchiveFile final : FileObject, ArchiveIo {
     explicit ArchiveFile(const char16_t* path) : FileObject(path, true) {}
     ~ArchiveFile() override;
-    void WriteDone(bool success) override { ArchiveRequestDone(archive, ArchiveRequest::Write, success); }
+    void WriteDone(bool success) override {
+        --writes;
+        ArchiveRequestDone(archive, ArchiveRequest::Write, success);
+    }
     void FlushDone(bool success) override { ArchiveRequestDone(archive, ArchiveRequest::Flush, success); }
     void NoticeDone() override { ArchiveRequestDone(archive, ArchiveRequest::Barrier, true); }
 
@@ -126,12 +135,18 @@ struct ArchiveFile final : FileObject, ArchiveIo {
     bool Write(const void* from, u64 offset, u32 length) override {
         return ExeIoFileWrite(handle, from, offset, length, ExeIoSynchronous, nullptr) == ExeIoOk;
     }
-    void QueueRead(void* to, u64 offset, u32) override {
-        QueueTransfer(handle, FileBuffer::Of(to), offset, ExeIoRequest::Read);
+    void QueueRead(void* to, u64 offset, u32 length) override {
+        FileBuffer* buffer = FileBuffer::Of(to);
+        // What the system has in memory is copied in less time than it takes to wake another thread.
+        if (!writes && length <= CachedReadMax && ExeIoFileReadCached(handle, to, offset, length))
+            buffer->CheckCrc();
+        else
+            QueueTransfer(handle, buffer, offset, ExeIoRequest::Read);
     }
     void QueueWrite(const void* from, u64 offset, u32 length) override {
         // A stream's own buffer is written as it is: nobody changes it.
         FileBuffer* buffer = storing && from == storing->Data() ? storing : FileBuffer::CreateCopy(from, length);
+        ++writes;
         QueueTransfer(handle, buffer, offset, ExeIoRequest::Write);
         if (buffer != storing)
             buffer->Release();
@@ -152,6 +167,7 @@ struct ArchiveFile final : FileObject, ArchiveIo {
     bool modified = false;
     bool readFailed = false;
     FileBuffer* storing = nullptr;          // what ArchiveWriteStream is given
+    u32 writes = 0;                         // that are under way
     THash<ArchiveStream, &ArchiveStream::index, &ArchiveStream::link> streams;
 };
 
@@ -260,7 +276,6 @@ void ExeFileSetIoLimit(u32 bytes) {
 }
 
 void ExeFileDataRelease(void* data) {
-    const Locked lock(Lock);
     FileBuffer::Of(data)->Release();
 }
 

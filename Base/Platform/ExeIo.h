@@ -57,6 +57,8 @@ enum : u32 { ExeIoNotify = 1, ExeIoSynchronous = 2 };
 // takes its position with it, so it disturbs no queued one, but it does not wait for them either. What a read finds
 // beyond the end of the file is zeros.
 u32 ExeIoFileRead(W9xFileObject* file, void* data, u64 offset, u32 size, u32 flags, void* parameter);
+// At once, when that takes no disk; false otherwise, also for what lies beyond the end of the file.
+bool ExeIoFileReadCached(W9xFileObject* file, void* data, u64 offset, u32 size);
 u32 ExeIoFileWrite(W9xFileObject* file, const void* data, u64 offset, u32 size, u32 flags, void* parameter);
 u32 ExeIoFileFlush(W9xFileObject* file, bool notify, u64 truncateAt, void* parameter);
 // Transfers nothing; its notification tells that every earlier request of the file has been performed.

@@ -38,6 +38,8 @@ public:
         return Keep(error);
     }
 
+    bool ReadCached(void* data, u64 offset, u32 size) { return HostFileReadCached(m_file, offset, data, size); }
+
     u32 Write(const void* data, u64 offset, u32 size) {
         if (HostFileWriteAt(m_file, offset, data, size) == size)
             return ExeIoOk;
@@ -196,6 +198,11 @@ u32 ExeIoFileRead(W9xFileObject* file, void* data, u64 offset, u32 size, u32 fla
     if (flags & ExeIoSynchronous)
         return file->Read(data, offset, size);
     return Queue(file, ExeIoRequest::Read, flags & ExeIoNotify, parameter, offset, data, size);
+}
+
+bool ExeIoFileReadCached(W9xFileObject* file, void* data, u64 offset, u32 size) {
+    ASSERT(file && data && size);
+    return file->ReadCached(data, offset, size);
 }
 
 u32 ExeIoFileWrite(W9xFileObject* file, const void* data, u64 offset, u32 size, u32 flags, void* parameter) {

@@ -7,7 +7,9 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
+#include <unordered_map>
 
 // Two workers share the poll callbacks and the queued jobs. One of them at a time polls; while the callbacks keep
 // asking to be called again at once it does nothing else, and the jobs are the other one's.
@@ -17,7 +19,9 @@ struct W9xPool {
 
     std::mutex lock;                            // of everything below but the events and the poller's role
     std::condition_variable jobDone;
-    TList<ExeJob, &ExeJob::link> pending, running;
+    // Every owner's jobs. The first one runs, unless the owner is ready: then any worker may take it.
+    std::unordered_map<const void*, TList<ExeJob, &ExeJob::link>> jobs;
+    std::deque<const void*> ready;
     u32 lastKey = 0;
     State state = State::Idle;
     HostWaitable* workers[workerCount] = {};
@@ -36,42 +40,39 @@ struct W9xPool {
         if (++lastKey == 0)
             lastKey = 1;
         job->m_key = lastKey;
-        pending.AddTail(job);
+        auto& queue = jobs[job->m_owner];
+        if (queue.IsEmpty())
+            ready.push_back(job->m_owner);
+        queue.AddTail(job);
         return lastKey;
     }
 
-    // The first job whose owner has none running. hasMore tells whether the other worker can take one, too.
+    // hasMore tells whether the other worker can take one, too.
     ExeJob* Take(bool& hasMore) {
         const std::lock_guard locked(lock);
-        ExeJob* job = FirstFree();
-        if (job)
-            running.AddTail(job);
-        hasMore = FirstFree() != nullptr;
+        ExeJob* job = nullptr;
+        if (!ready.empty()) {
+            job = jobs[ready.front()].Head();
+            ready.pop_front();
+        }
+        hasMore = !ready.empty();
         return job;
     }
 
-    ExeJob* FirstFree() {
-        for (ExeJob& job : pending) {
-            bool ownerIsBusy = false;
-            for (const ExeJob& other : running)
-                ownerIsBusy |= other.m_owner == job.m_owner;
-            if (!ownerIsBusy)
-                return &job;
-        }
-        return nullptr;
-    }
-
-    // Returns whether more is waiting, perhaps only for the end of this one.
-    bool Finish(ExeJob* job) {
+    void Finish(ExeJob* job) {
         const std::lock_guard locked(lock);
+        const void* owner = job->m_owner;
         delete job;
+        if (jobs[owner].IsEmpty())
+            jobs.erase(owner);
+        else
+            ready.push_back(owner);
         jobDone.notify_all();
-        return !pending.IsEmpty();
     }
 
     bool Has(u32 key) const {
-        for (const auto* list : {&pending, &running}) {
-            for (const ExeJob& job : *list) {
+        for (const auto& [owner, queue] : jobs) {
+            for (const ExeJob& job : queue) {
                 if (job.m_key == key)
                     return true;
             }
@@ -79,9 +80,9 @@ struct W9xPool {
         return false;
     }
 
-    bool HasPending() {
+    bool HasReady() {
         const std::lock_guard locked(lock);
-        return !pending.IsEmpty();
+        return !ready.empty();
     }
 
     void Work(u32 worker);
@@ -111,7 +112,7 @@ void W9xPool::Work(u32 worker) {
                 // A wake during the pass may have come too late for it, and the other worker could not poll then.
                 if (wakes != wakesBefore)
                     continue;
-            } else if (!wasPoller && HasPending()) {
+            } else if (!wasPoller && HasReady()) {
                 HostEventSet(work);             // this worker may have been woken for the job that it now leaves
             }
         }
@@ -121,8 +122,7 @@ void W9xPool::Work(u32 worker) {
                 if (hasMore || timeoutMs != ExePollIdle)
                     HostEventSet(work);         // the other one goes on with the jobs and the callbacks meanwhile
                 job->Run();
-                if (Finish(job))
-                    HostEventSet(work);
+                Finish(job);
                 timeoutMs = 0;
             }
         }
@@ -154,7 +154,7 @@ void W9xThreadStop(u32 timeoutMs) {
     W9xPool& pool = Pool();
     {
         std::unique_lock locked(pool.lock);
-        pool.jobDone.wait(locked, [&] { return pool.pending.IsEmpty() && pool.running.IsEmpty(); });
+        pool.jobDone.wait(locked, [&] { return pool.jobs.empty(); });
         pool.state = W9xPool::State::Stopped;
     }
     HostEventSet(pool.stop);

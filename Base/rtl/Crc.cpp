@@ -65,21 +65,45 @@ WITH_CLMUL inline __m128i Fold(__m128i block, __m128i factors, __m128i next) {
     return _mm_xor_si128(_mm_xor_si128(low, high), next);
 }
 
-// Takes whole blocks, at least four, and leaves a single one that has the same remainder.
+constexpr u32 LANES = 8;                // blocks that are folded side by side
+
+// The same for two blocks in one register.
+#define WITH_WIDE_CLMUL [[gnu::target("vpclmulqdq,avx2")]]
+WITH_WIDE_CLMUL size_t FoldWide(__m128i* lanes, const u8* at, size_t size, const u64* factors) {
+    const size_t start = size;
+    const __m256i wideFactors = _mm256_broadcastsi128_si256(Load(factors));
+    __m256i blocks[LANES / 2];
+    std::memcpy(blocks, lanes, sizeof blocks);
+    for (; size >= sizeof blocks; at += sizeof blocks, size -= sizeof blocks)
+        for (u32 i = 0; i < LANES / 2; ++i) {
+            __m256i low = _mm256_clmulepi64_epi128(blocks[i], wideFactors, 0x00);
+            __m256i high = _mm256_clmulepi64_epi128(blocks[i], wideFactors, 0x11);
+            __m256i next = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(at) + i);
+            blocks[i] = _mm256_xor_si256(_mm256_xor_si256(low, high), next);
+        }
+    std::memcpy(lanes, blocks, sizeof blocks);
+    return start - size;
+}
+
+// The data is folded until a single block is left that has the same remainder.
 WITH_CLMUL u32 ContinueFast(u32 crc, const u8* at, size_t size) {
-    static constexpr auto byFour = FoldingFactors(4 * 128), byOne = FoldingFactors(128);
-    __m128i blocks[4];
-    for (u32 i = 0; i < 4; ++i)
+    static constexpr auto byLanes = FoldingFactors(LANES * 128), byOne = FoldingFactors(128);
+    __m128i blocks[LANES];
+    for (u32 i = 0; i < LANES; ++i)
         blocks[i] = Load(at + 16 * i);
     blocks[0] = _mm_xor_si128(blocks[0], _mm_cvtsi32_si128(int(crc)));
-    at += 64;
-    size -= 64;
-    for (const __m128i factors = Load(byFour.data()); size >= 64; at += 64, size -= 64)
-        for (u32 i = 0; i < 4; ++i)
+    at += sizeof blocks;
+    size -= sizeof blocks;
+    static const bool wide = __builtin_cpu_supports("vpclmulqdq") && __builtin_cpu_supports("avx2");
+    const size_t folded = wide ? FoldWide(blocks, at, size, byLanes.data()) : 0;
+    at += folded;
+    size -= folded;
+    for (const __m128i factors = Load(byLanes.data()); size >= sizeof blocks; at += sizeof blocks, size -= sizeof blocks)
+        for (u32 i = 0; i < LANES; ++i)
             blocks[i] = Fold(blocks[i], factors, Load(at + 16 * i));
     const __m128i factors = Load(byOne.data());
     __m128i block = blocks[0];
-    for (u32 i = 1; i < 4; ++i)
+    for (u32 i = 1; i < LANES; ++i)
         block = Fold(block, factors, blocks[i]);
     for (; size >= 16; at += 16, size -= 16)
         block = Fold(block, factors, Load(at));
@@ -96,7 +120,7 @@ u32 Crc32(u32 previous, const void* data, size_t size) {
     const u8* at = static_cast<const u8*>(data);
 #ifdef __x86_64__
     static const bool fast = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
-    if (fast && size >= 64)
+    if (fast && size >= LANES * sizeof(__m128i))
         return ~ContinueFast(~previous, at, size);
 #endif
     return ~Continue(~previous, at, size);
