@@ -170,10 +170,9 @@ bool CreateOrReset(DdiDeviceContext& context) {
         OsInputOnWindowMessage({context.window.handle, OsInputMsgNotice1});
         GrDevNotifyResetById(context.deviceId);
     }
-    // The device draws to its back buffer again, the renderer may be in the middle of something else.
-    if (u32 target = std::exchange(context.scene.target, 0xFFFFFFFF); target != 0xFFFFFFFF)
-        Dx9DevSetRenderTarget(context, target, !context.scene.isWithoutDepth);
-    return true;
+    // The device draws to its back buffer again; the renderer may be in the middle of something else.
+    Dx9DevApplyRenderTarget(context);
+    return !context.lost;
 }
 
 // The window and the back buffer of the present profile.

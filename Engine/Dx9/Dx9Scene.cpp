@@ -74,15 +74,13 @@ u32 FindDepth(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface
 }  // namespace
 
 u32 Dx9DevBeginScene(DdiDeviceContext& context) {
-    if (context.scene.isOpen)
-        return DDI_OK;
     // A lost device comes back with the first thing that is drawn.
     if (context.lost)
         Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
-    if (context.lost || FAILED(context.device->BeginScene()))
+    if (context.lost || (!context.scene.isOpen && FAILED(context.device->BeginScene())))
         return DDI_DEVICE_LOST;
     context.scene.isOpen = true;
-    return DDI_OK;
+    return context.scene.hasTarget ? DDI_OK : DDI_NO_VIDEO_MEMORY;        // what belongs there is drawn nowhere else
 }
 
 void Dx9DevEndScene(DdiDeviceContext& context) {
@@ -251,34 +249,38 @@ u32 Dx9DevReadBack(DdiDeviceContext& context, const DdiReadBack& packet) {
 }
 
 u32 Dx9DevSetRenderTarget(DdiDeviceContext& context, u32 textureId, bool withDepth) {
-    if (context.lost)
-        return DDI_DEVICE_LOST;
-    Dx9Scene& scene = context.scene;
-    if (textureId == 0xFFFFFFFF) {
-        scene.target = textureId;
-        scene.isWithoutDepth = false;
-        Dx9DevCheck(context.device->SetRenderTarget(0, BackBuffer(context).Get()));
-        Dx9DevCheck(context.device->SetDepthStencilSurface(scene.depth.Get()));
-        return Dx9DevApplyViewport(context);
-    }
+    context.scene.target = textureId;
+    context.scene.wantsDepth = withDepth;
+    return context.lost ? DDI_DEVICE_LOST : Dx9DevApplyRenderTarget(context);
+}
 
-    Dx9TexSurface texture;
-    if (u32 result = Dx9TexGetSurfaceById(context, textureId, Dx9TexUse::Target, texture))
-        return result;
+u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
+    Dx9Scene& scene = context.scene;
+    bool isTexture = scene.target != 0xFFFFFFFF;
+    scene.hasTarget = false;
+    Dx9TexSurface target;
     IDirect3DSurface9* depth = nullptr;
     u32 result = DDI_OK;
-    if (withDepth || context.adapter.compat & DX9_COMPAT_TARGET_DEPTH)
-        result = FindDepth(context, texture.size, depth);
-    HRESULT set = context.device->SetRenderTarget(0, texture.surface.Get());
+    if (!isTexture) {
+        target.surface = BackBuffer(context);
+        depth = scene.depth.Get();
+    } else {
+        if (u32 failure = Dx9TexGetSurfaceById(context, scene.target, Dx9TexUse::Target, target))
+            return failure;
+        if (scene.wantsDepth || context.adapter.compat & DX9_COMPAT_TARGET_DEPTH)
+            result = FindDepth(context, target.size, depth);
+    }
+    HRESULT set = context.device->SetRenderTarget(0, target.surface.Get());
     if (set == D3DERR_DRIVERINTERNALERROR) {
-        context.resetRequested = true;
+        context.resetRequested = context.lost = true;         // the reset sets it again
         return DDI_DRIVER_ERROR;
     }
     Dx9DevCheck(set);
     Dx9DevCheck(context.device->SetDepthStencilSurface(depth));
-    scene.target = textureId;
-    scene.isWithoutDepth = !withDepth || !depth;
-    return result;
+    scene.hasTarget = true;
+    scene.isWithoutDepth = !depth || (isTexture && !scene.wantsDepth);
+    // A texture begins with a viewport over all of it.
+    return isTexture ? result : Dx9DevApplyViewport(context);
 }
 
 void Dx9DevSetViewport(DdiDeviceContext& context, const DdiViewport& packet) {

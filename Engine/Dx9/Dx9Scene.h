@@ -11,7 +11,9 @@ struct DdiDeviceContext;
 struct Dx9Scene {
     bool isOpen = false;
     u32  target = 0xFFFFFFFF;                     // texture id, -1 the back buffer
-    bool isWithoutDepth = false;                  // the target has no depth surface
+    bool wantsDepth = true;
+    bool hasTarget = true;                        // false: it could not be set
+    bool isWithoutDepth = false;                  // nothing is hidden by depth
     f32  viewport[4] = {0, 0, 1, 1};              // left, bottom, right, top: fractions of the target
     std::vector<GrPlane> clipPlanes;
 
@@ -33,6 +35,7 @@ struct Dx9Scene {
 u32  Dx9DevBeginScene(DdiDeviceContext& context);
 void Dx9DevEndScene(DdiDeviceContext& context);
 u32  Dx9DevApplyViewport(DdiDeviceContext& context);
+u32  Dx9DevApplyRenderTarget(DdiDeviceContext& context);
 // Copies a render target into system memory.
 u32  Dx9DevReadTarget(DdiDeviceContext& context, IDirect3DSurface9* target, IDirect3DSurface9* memory);
 

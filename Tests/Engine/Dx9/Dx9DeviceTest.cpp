@@ -67,21 +67,38 @@ protected:
 TEST_F(Dx9Device, ComesBackAfterItWasLost) {
     const std::vector<u32> whole = DrawFrame();
     SavePicture("Renderer-Device", SIZE, SIZE, whole.data());
-    struct { const char* call; HRESULT result; u32 times; } cases[] = {
-        {"Present", D3DERR_DEVICELOST, 1},
-        {"Present", D3DERR_DEVICELOST, 3},
+    struct { const char* call; HRESULT result; u32 frames; } cases[] = {          // after which it is whole
+        {"Present", D3DERR_DEVICELOST, 0},
         {"GetRenderTargetData", D3DERR_DEVICELOST, 1},
         {"DrawIndexedPrimitive", D3DERR_DRIVERINTERNALERROR, 1},
         {"SetRenderTarget", D3DERR_DRIVERINTERNALERROR, 1},
         {"CreateVertexBuffer", D3DERR_DRIVERINTERNALERROR, 1},
+        {"CreateTexture", D3DERR_OUTOFVIDEOMEMORY, 0},
     };
     for (const auto& c : cases) {
-        HostD3dFail(c.call, c.result, c.times);
-        left.reset(GrModelCreateQuad({-1, -1, 0, 1}, 1, 1, flat.get()));      // needs new buffers
-        for (u32 i = 0; i < 2 * c.times; ++i)         // the first frame after each reset isn't presented
+        Set(GR_SETTING_VERTICAL_SYNC, (&c - cases) % 2);                      // resets it, so that all buffers are new
+        GrDevValidate(nullptr);
+        GrDevBeginFrame(nullptr);
+        HostD3dFail(c.call, c.result, 1);
+        target.reset(GrTextureCreateRenderTarget({64, 64}, 0));               // and a new texture
+        mirror = MakeMaterial(target.get());
+        right.reset(GrModelCreateQuad({0, -1, 1, 1}, 1, 1, mirror.get()));
+        for (u32 i = 0; i < c.frames; ++i)
             DrawFrame();
         EXPECT_TRUE(DrawFrame() == whole) << c.call;
     }
+
+    // Lost between two changes of the target: what was asked for last counts.
+    HostD3dFail("Reset", D3DERR_DEVICELOST, 2);
+    HostD3dFail("Present", D3DERR_DEVICELOST, 1);
+    GrDevBeginFrame(nullptr);
+    GrDevSetRenderTarget(nullptr, target.get(), true);
+    GrDevClear(nullptr, DDI_CLEAR_COLOR, 0);
+    GrDevSetRenderTarget(nullptr, nullptr, true);
+    GrDevBeginFrame(nullptr);
+    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF102030);
+    Take("Device-again");
+    EXPECT_EQ(At(0, 0), 0x102030u);
 
     // A device that can't be reset at once is tried again with every frame.
     u32 resets = GrDevGetFrameCount(nullptr);
