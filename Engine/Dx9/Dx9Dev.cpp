@@ -13,18 +13,9 @@ namespace {
 
 bool s_isApplying;                                // settings, of any device
 
-u32 Setting(const DdiDeviceContext& context, u32 setting, u32 otherwise) {
-    GrDevGetSettingById(context.deviceId, setting, otherwise);
-    return otherwise;
-}
-
-void Write(const DdiDeviceContext& context, u32 setting, u32 value) {
-    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, false);
-}
-
 void WriteCaps(const DdiDeviceContext& context) {
     bool hasStencil = context.device && context.depthFormat == D3DFMT_D24S8;
-    Write(context, GR_SETTING_CAPS, context.adapter.caps | (hasStencil ? u32(DX_CAP_STENCIL) : 0));
+    Dx9DevWriteSetting(context, GR_SETTING_CAPS, context.adapter.caps | (hasStencil ? u32(DX_CAP_STENCIL) : 0));
 }
 
 // The renderer's advice to the player, and the crash report's note, speak of the adapter.
@@ -96,17 +87,17 @@ D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
     parameters.EnableAutoDepthStencil = 1;
     if (isFullScreen) {
         bool is32Bit = context.window.desktop.Format == D3DFMT_X8R8G8B8;
-        u32 depth = Setting(context, GR_SETTING_COLOR_DEPTH, is32Bit ? 32 : 16) > 16 ? 32 : 16;
-        Write(context, GR_SETTING_COLOR_DEPTH, depth);
+        u32 depth = Dx9DevGetSetting(context, GR_SETTING_COLOR_DEPTH, is32Bit ? 32 : 16) > 16 ? 32 : 16;
+        Dx9DevWriteSetting(context, GR_SETTING_COLOR_DEPTH, depth);
         parameters.BackBufferFormat = depth == 32 ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
-        parameters.FullScreen_RefreshRateInHz = Setting(context, GR_SETTING_REFRESH_RATE, 0);
+        parameters.FullScreen_RefreshRateInHz = Dx9DevGetSetting(context, GR_SETTING_REFRESH_RATE);
     }
     u32 sync;
     if (GrDevGetSettingById(context.deviceId, GR_SETTING_VERTICAL_SYNC, sync))
         parameters.PresentationInterval = sync ? D3DPRESENT_INTERVAL_ONE : D3DPRESENT_INTERVAL_IMMEDIATE;
 
     constexpr u32 SAMPLES[] = {0, 2, 3, 4, 8};
-    u32 level = std::min(Setting(context, GR_SETTING_ANTIALIAS, 0), u32(std::size(SAMPLES) - 1));
+    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(SAMPLES) - 1));
     if (level && !(context.adapter.compat & DX9_COMPAT_NO_ANTIALIAS)) {
         const u8* quality = context.adapter.antialiasQuality;
         parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : SAMPLES[level];
@@ -181,8 +172,8 @@ bool ApplyDevice(DdiDeviceContext& context, u32 changes) {
     Dx9DevPlaceWindow(context, changes);
     if (!CreateOrReset(context))
         return false;
-    Write(context, GR_SETTING_WIDTH, context.backBuffer.width);
-    Write(context, GR_SETTING_HEIGHT, context.backBuffer.height);
+    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, context.backBuffer.width);
+    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, context.backBuffer.height);
     Dx9DevMoveWindow(context);
     HostWindowShow(context.window.handle, context.profile == GR_PROFILE_HIDDEN ? HostShow::Hide : HostShow::Show);
     return true;
@@ -200,13 +191,14 @@ bool Apply(DdiDeviceContext& context, u32 changes) {
     if (changes & DX9_CHANGE_TITLE)
         HostWindowSetTitle(context.window.handle, StrFromUtf8(GrDevGetTitleById(context.deviceId)).c_str());
     if (changes & DX9_CHANGE_FRAME_LIMIT) {
-        u32 limit = Setting(context, GR_SETTING_FRAME_LIMIT, 0);
+        u32 limit = Dx9DevGetSetting(context, GR_SETTING_FRAME_LIMIT);
         context.scene.frameInterval = limit ? 1000 / limit : 0;
     }
     if (changes & DX9_CHANGE_SHADER_LEVEL)
-        context.shaderLevel = Setting(context, GR_SETTING_SHADER_LEVEL, 3);
+        context.shaderLevel = Dx9DevGetSetting(context, GR_SETTING_SHADER_LEVEL, 3);
     if (changes & DX9_CHANGE_TRILINEAR)
-        context.isTrilinear = Setting(context, GR_SETTING_TRILINEAR, 0) && context.adapter.caps & DX_CAP_TRILINEAR;
+        context.isTrilinear =
+            Dx9DevGetSetting(context, GR_SETTING_TRILINEAR) && context.adapter.caps & DX_CAP_TRILINEAR;
     // Materials have these built in.
     if (changes & (DX9_CHANGE_SHADER_LEVEL | DX9_CHANGE_TRILINEAR | DX9_CHANGE_ANISOTROPIC))
         Dx9ReleaseMaterialShaders(context);
@@ -228,7 +220,7 @@ bool Apply(DdiDeviceContext& context, u32 changes) {
             Dx9DevApplyViewport(context);
     }
     if (changes & DX9_CHANGE_DETAIL)
-        Dx9TexSetLodBias(context, Setting(context, GR_SETTING_TEXTURE_DETAIL, 0));
+        Dx9TexSetLodBias(context, Dx9DevGetSetting(context, GR_SETTING_TEXTURE_DETAIL));
     return true;
 }
 
@@ -240,6 +232,15 @@ void Dx9DevCheck(HRESULT result, const char* file, int line) {
     char message[64];
     StrPrintf(message, sizeof(message), "!FAILED(result), result = 0x%x", u32(result));
     EdAssertFailed(message, file, line);
+}
+
+u32 Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 otherwise) {
+    GrDevGetSettingById(context.deviceId, setting, otherwise);
+    return otherwise;
+}
+
+void Dx9DevWriteSetting(const DdiDeviceContext& context, u32 setting, u32 value) {
+    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, false);
 }
 
 u32 Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex) {

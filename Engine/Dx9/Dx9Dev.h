@@ -70,6 +70,10 @@ struct DdiDeviceContext {
 // For results that only a mistake of this program can have.
 void Dx9DevCheck(HRESULT result, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
+// Of the profile in force. What was never set reads as `otherwise`; a written setting isn't applied.
+u32  Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 otherwise = 0);
+void Dx9DevWriteSetting(const DdiDeviceContext& context, u32 setting, u32 value);
+
 u32  Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex);         // DdiResult
 void Dx9DevDestroy(DdiDeviceContext& context);
 bool Dx9DevApplySettings(DdiDeviceContext& context, u32 changes);

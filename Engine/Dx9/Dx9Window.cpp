@@ -12,13 +12,9 @@ constexpr u32 CURSOR_SIZE = 32;
 
 u32 s_shownCount;                                 // of the devices whose profile isn't the hidden one
 
-u32 Setting(const DdiDeviceContext& context, u32 setting, u32 otherwise = 0) {
-    GrDevGetSettingById(context.deviceId, setting, otherwise);
-    return otherwise;
-}
-
-void Write(const DdiDeviceContext& context, u32 setting, u32 value, bool apply) {
-    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, apply);
+// The user's doing: the renderer applies it with the next frame.
+void Change(const DdiDeviceContext& context, u32 setting, u32 value) {
+    GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, true);
 }
 
 void OnDestroy(DdiDeviceContext& context) {
@@ -32,20 +28,20 @@ void OnDestroy(DdiDeviceContext& context) {
 void OnMove(DdiDeviceContext& context, const HostMessage& message) {
     if (Dx9DevIsApplying() || HostWindowGetState(message.window) & HostStateMinimised)
         return;
-    Write(context, GR_SETTING_X, u32(message.x), true);
-    Write(context, GR_SETTING_Y, u32(message.y), true);
+    Change(context, GR_SETTING_X, u32(message.x));
+    Change(context, GR_SETTING_Y, u32(message.y));
     HostMonitor monitor = {};
     HostMonitorGet(message.window, monitor);
     // The device follows the window to another monitor.
     if (context.profile == GR_PROFILE_WINDOWED && monitor.id != context.window.monitor.id)
-        Write(context, GR_SETTING_WIDTH, Setting(context, GR_SETTING_WIDTH), true);
+        Change(context, GR_SETTING_WIDTH, Dx9DevGetSetting(context, GR_SETTING_WIDTH));
 }
 
 void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     if (Dx9DevIsApplying() || message.value != HostSizeNormal)
         return;
-    Write(context, GR_SETTING_WIDTH, u32(message.x), true);
-    Write(context, GR_SETTING_HEIGHT, u32(message.y), true);
+    Change(context, GR_SETTING_WIDTH, u32(message.x));
+    Change(context, GR_SETTING_HEIGHT, u32(message.y));
 }
 
 void OnDisplayChange(DdiDeviceContext& context) {
@@ -68,7 +64,7 @@ void ToggleFullScreen(DdiDeviceContext& context) {
     u32 profile = before == GR_PROFILE_WINDOWED ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED;
     bool done = SwitchTo(context, profile);
     if (!done && profile == GR_PROFILE_FULL_SCREEN) {
-        u32 refreshRate = Setting(context, GR_SETTING_REFRESH_RATE);
+        u32 refreshRate = Dx9DevGetSetting(context, GR_SETTING_REFRESH_RATE);
         GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, 0, false);
         done = Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
         if (!done)
@@ -178,7 +174,7 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
         return;
     HostPointerClip(nullptr);
     HostWindowSetFullScreen(window, 0, 0);
-    bool isBorderless = Setting(context, GR_SETTING_BORDERLESS);
+    bool isBorderless = Dx9DevGetSetting(context, GR_SETTING_BORDERLESS);
     HostWindowSetStyle(window,
                        isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
 }
@@ -195,15 +191,15 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         width = s32(window.desktop.Width);
         height = s32(window.desktop.Height);
     } else if (context.profile == GR_PROFILE_WINDOWED) {
-        x = s32(Setting(context, GR_SETTING_X, u32(client.left)));
-        y = s32(Setting(context, GR_SETTING_Y, u32(client.top)));
+        x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
+        y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
         width = client.right - client.left;
         height = client.bottom - client.top;
     }
-    width = s32(Setting(context, GR_SETTING_WIDTH, u32(width)));
-    height = s32(Setting(context, GR_SETTING_HEIGHT, u32(height)));
+    width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(width)));
+    height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(height)));
 
-    if (context.profile == GR_PROFILE_WINDOWED && Setting(context, GR_SETTING_BORDERLESS)) {
+    if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS)) {
         const HostRect& whole = window.monitor.bounds;
         x = whole.left;
         y = whole.top;
@@ -222,10 +218,10 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         }
     }
     window.client = {x, y, x + width, y + height};
-    Write(context, GR_SETTING_X, u32(x), false);
-    Write(context, GR_SETTING_Y, u32(y), false);
-    Write(context, GR_SETTING_WIDTH, u32(width), false);
-    Write(context, GR_SETTING_HEIGHT, u32(height), false);
+    Dx9DevWriteSetting(context, GR_SETTING_X, u32(x));
+    Dx9DevWriteSetting(context, GR_SETTING_Y, u32(y));
+    Dx9DevWriteSetting(context, GR_SETTING_WIDTH, u32(width));
+    Dx9DevWriteSetting(context, GR_SETTING_HEIGHT, u32(height));
 }
 
 void Dx9DevMoveWindow(DdiDeviceContext& context) {
