@@ -44,6 +44,13 @@ void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     Change(context, GR_SETTING_HEIGHT, u32(message.y));
 }
 
+void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
+    HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
+    // Only now is it known how large the window's frame is: it is placed again, with its title bar on the monitor.
+    if (message.value && context.profile == GR_PROFILE_WINDOWED)
+        Change(context, GR_SETTING_Y, Dx9DevGetSetting(context, GR_SETTING_Y));
+}
+
 void OnDisplayChange(DdiDeviceContext& context) {
     if (context.profile != GR_PROFILE_WINDOWED)
         return;
@@ -112,9 +119,7 @@ bool Dx9DevWindowProc(const HostMessage& message, void* user) {
         case HostMsgDisplayChange: OnDisplayChange(context); break;
         case HostMsgCommand:       handled = OnCommand(context, message); break;
         case HostMsgClose:         handled = true; break;     // it stays until the program has read the message
-        case HostMsgActivateApp:
-            HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
-            break;
+        case HostMsgActivateApp:   OnActivate(context, message); break;
         case HostMsgChar:
             if (message.value == '\t' && context.perfHud)
                 Dx9PerfHudSelect(*context.perfHud, HostKeyIsDown(HostVkShift));
