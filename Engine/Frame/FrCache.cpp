@@ -3,6 +3,8 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrDev.h"
 
+#include <bit>
+
 namespace {
 
 enum class Kind : u8 { Models, SelfDraw, OwnArea, ClipArea };
@@ -20,7 +22,7 @@ struct Cache {
     s32 interfaceShown = 0;                 // hidden below 0
 
     std::vector<Command> commands;
-    std::vector<HGrModel> models;
+    std::vector<HGrModel> models;           // the layers own them, and clear this list before they let one go
     std::vector<CFrame*> frames;
     bool replaying = false;
     bool stale = false;                     // while the commands run they only hear that they are out of date
@@ -81,8 +83,6 @@ void MakeOrder() {
 
 void Clear() {
     Cache& cache = State();
-    for (HGrModel model : cache.models)
-        GrModelUnhold(model);
     cache.commands.clear();
     cache.models.clear();
     cache.frames.clear();
@@ -96,7 +96,7 @@ bool Usable(FrameRect rect) {
 }
 
 FrameRect Area(const CFrame& frame, Kind kind) {
-    return kind == Kind::OwnArea ? FrSnapOutwards(frame.visibleRect) : FrClipArea(frame);
+    return kind == Kind::OwnArea ? frame.ownArea : FrClipArea(frame);
 }
 
 // Frames of one level that share a viewport are drawn together: the first layer of each, then the second, and so on.
@@ -105,44 +105,35 @@ public:
     void Add(CFrame& frame) {
         if (frame.drawLevel != std::exchange(m_level, frame.drawLevel))
             Flush();
-        constexpr struct { u32 first, end; Kind area; } passes[] = {
-            {0, 4, Kind::ClipArea}, {4, 9, Kind::OwnArea}, {9, FrameLayers, Kind::ClipArea}};
+        constexpr struct { u32 layers; Kind area; } passes[] = {
+            {0x00F, Kind::ClipArea}, {0x1F0, Kind::OwnArea}, {0x200, Kind::ClipArea}};
+        const u32 filled = frame.models.Filled() | (frame.overlay && frame.overlay->model ? 1 : 0);
         m_bucket = 0;
         for (const auto& pass : passes) {
             bool selfDraw = pass.area == Kind::OwnArea && frame.style & FRAME_STYLE_VIEW;
-            if ((!selfDraw && !HasModels(frame, pass.first, pass.end)) || !SetArea(frame, pass.area))
+            u32 layers = filled & pass.layers;
+            if ((!selfDraw && !layers) || !SetArea(frame, pass.area))
                 continue;
             if (selfDraw) {
                 Flush();
                 AddFrame(frame, Kind::SelfDraw);
             }
-            for (u32 layer = pass.first; layer < pass.end; ++layer)
-                AddLayer(frame, layer);
+            for (; layers; layers &= layers - 1)
+                AddLayer(frame, u32(std::countr_zero(layers)));
         }
     }
 
     void Flush() {
-        Cache& cache = State();
-        for (auto& bucket : cache.buckets) {
+        for (auto& bucket : m_cache.buckets) {
             if (bucket.empty())
                 continue;
-            cache.commands.push_back({Kind::Models, u32(cache.models.size()), u32(bucket.size())});
-            for (HGrModel model : bucket)
-                GrModelHold(model);
-            cache.models.insert(cache.models.end(), bucket.begin(), bucket.end());
+            m_cache.commands.push_back({Kind::Models, u32(m_cache.models.size()), u32(bucket.size())});
+            m_cache.models.insert(m_cache.models.end(), bucket.begin(), bucket.end());
             bucket.clear();
         }
     }
 
 private:
-    static bool HasModels(const CFrame& frame, u32 first, u32 end) {
-        if (!first && frame.overlay && frame.overlay->model)
-            return true;
-        for (; first < end; ++first)
-            if (!frame.layers[first].empty())
-                return true;
-        return false;
-    }
 
     bool SetArea(CFrame& frame, Kind kind) {
         FrameRect area = Area(frame, kind);
@@ -158,25 +149,22 @@ private:
     }
 
     void AddFrame(CFrame& frame, Kind kind) {
-        Cache& cache = State();
-        cache.commands.push_back({kind, u32(cache.frames.size()), 1});
-        cache.frames.push_back(&frame);
+        m_cache.commands.push_back({kind, u32(m_cache.frames.size()), 1});
+        m_cache.frames.push_back(&frame);
     }
 
     void AddLayer(const CFrame& frame, u32 layer) {
-        Cache& cache = State();
-        const auto& models = frame.layers[layer];
+        std::span<const HGrModel> models = frame.models.Layer(layer);
         HGrModel overlay = !layer && frame.overlay ? frame.overlay->model : nullptr;
-        if (models.empty() && !overlay)
-            return;
-        if (m_bucket == cache.buckets.size())
-            cache.buckets.emplace_back();
-        auto& bucket = cache.buckets[m_bucket++];
+        if (m_bucket == m_cache.buckets.size())
+            m_cache.buckets.emplace_back();
+        auto& bucket = m_cache.buckets[m_bucket++];
         if (overlay)
             bucket.push_back(overlay);
         bucket.insert(bucket.end(), models.begin(), models.end());
     }
 
+    Cache& m_cache = State();
     FrameRect m_area{-1, -1, -1, -1};
     bool m_usable = false;
     u32 m_level = 0;
@@ -278,13 +266,6 @@ void FrReleaseModel(HGrModel model) {
         State().released.push_back(model);
     else
         HandleClose(model);
-}
-
-void FrReleaseModels(std::vector<HGrModel>& models) {
-    while (!models.empty()) {
-        FrReleaseModel(models.back());
-        models.pop_back();
-    }
 }
 
 void FrCacheShutdown() {

@@ -60,9 +60,8 @@ void ApplyAlpha(CFrame& frame, f32 alpha) {
         if (!FrAlive(frame))
             return;
     } else {
-        for (const auto& layer : frame.layers)
-            for (HGrModel model : layer)
-                GrModelSetAlpha(model, byte);
+        for (HGrModel model : frame.models.All())
+            GrModelSetAlpha(model, byte);
     }
     std::vector<CFrame*> children;
     for (CFrame& child : frame.children)
@@ -74,7 +73,7 @@ void ApplyAlpha(CFrame& frame, f32 alpha) {
 }
 
 void ShowCaret(CFrame& frame, bool on) {
-    for (HGrModel model : frame.layers[FrameCaretLayer])
+    for (HGrModel model : frame.models.Layer(FrameCaretLayer))
         GrModelSetVisible(model, on);
 }
 
@@ -128,9 +127,12 @@ void CreateOverlay(CFrame& frame) {
 }
 
 void ReleaseLayers(CFrame& frame, u32 mask) {
-    for (u32 layer = FrameLayers; layer-- > 0;)
-        if (mask & 1u << layer)
-            FrReleaseModels(frame.layers[layer]);
+    for (mask &= frame.models.Filled(); mask; mask &= mask - 1) {
+        u32 layer = u32(std::countr_zero(mask));
+        for (HGrModel model : frame.models.Layer(layer))
+            FrReleaseModel(model);
+        frame.models.Remove(layer);
+    }
 }
 
 void PlaceModels(CFrame& frame, u32 layers) {
@@ -140,13 +142,11 @@ void PlaceModels(CFrame& frame, u32 layers) {
         GrModelCaptureView(frame.overlay->model);
     }
     for (bool ownArea : {false, true}) {
-        bool placed = false;
-        for (u32 layer = 0; layer < FrameLayers; ++layer) {
-            const auto& models = frame.layers[layer];
-            if (models.empty() || !(layers & 1u << layer) || bool(OWN_AREA_LAYERS & 1u << layer) != ownArea)
-                continue;
-            if (!std::exchange(placed, true))
-                FrDrawingTransform(frame, ownArea);
+        u32 placed = layers & frame.models.Filled() & (ownArea ? OWN_AREA_LAYERS : ~OWN_AREA_LAYERS);
+        if (placed)
+            FrDrawingTransform(frame, ownArea);
+        for (; placed; placed &= placed - 1) {
+            std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(placed)));
             GrModelsCaptureView(u32(models.size()), models.data());
         }
     }
@@ -280,6 +280,25 @@ void CheckTexture(const char16_t* name, const ImgSize& size) {
 
 }  // namespace
 
+void FrameLayerModels::Grow(u32 layer, s32 by) {
+    for (u32 i = layer; i < FrameLayers; ++i)
+        m_ends[i] = u16(m_ends[i] + by);
+}
+
+void FrameLayerModels::Add(u32 layer, u32 count, const HGrModel* models) {
+    ASSERT(m_models.size() + count <= 0xFFFF);
+    m_models.insert(m_models.begin() + m_ends[layer], models, models + count);
+    Grow(layer, s32(count));
+    m_filled |= 1u << layer;
+}
+
+void FrameLayerModels::Remove(u32 layer) {
+    u32 end = m_ends[layer], count = u32(Layer(layer).size());
+    m_models.erase(m_models.begin() + (end - count), m_models.begin() + end);
+    Grow(layer, -s32(count));
+    m_filled &= ~(1u << layer);
+}
+
 void FrContentCreated(CFrame& frame) {
     if (frame.style & FRAME_STYLE_MODAL)
         CreateOverlay(frame);
@@ -335,8 +354,7 @@ void FrContentTick(f32 seconds) {
 void FrContentAdd(CFrame& frame, u32 count, const HGrModel* models, u32 layer) {
     Content& content = State();
     ASSERT(count && models && layer < FrameLayers && content.building & 1u << layer);
-    auto& target = frame.layers[layer];
-    target.insert(target.end(), models, models + count);
+    frame.models.Add(layer, count, models);
     f32 alpha = frame.flags & FR_CUSTOM_ALPHA ? 1 : EffectiveAlpha(frame);
     bool hidden = layer == FrameCaretLayer && !(content.caret == &frame && content.caretOn);
     for (u32 i = 0; i < count; ++i) {

@@ -9,6 +9,7 @@
 #include "Engine/Graphics/GrModel.h"
 
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -128,6 +129,26 @@ struct FrameTitles {
     FrameCodedText hotkey;
 };
 
+// The models of a frame's ten layers in one piece, so that drawing touches little memory.
+class FrameLayerModels {
+public:
+    u32 Filled() const { return m_filled; } // bit n: layer n has models
+    std::span<const HGrModel> All() const { return m_models; }
+    std::span<const HGrModel> Layer(u32 layer) const {
+        u32 begin = layer ? m_ends[layer - 1] : 0;
+        return std::span(m_models).subspan(begin, m_ends[layer] - begin);
+    }
+    void Add(u32 layer, u32 count, const HGrModel* models);
+    void Remove(u32 layer);
+
+private:
+    void Grow(u32 layer, s32 by);
+
+    std::vector<HGrModel> m_models;
+    u16 m_ends[FrameLayers] = {};
+    u32 m_filled = 0;
+};
+
 struct FrameModalOverlay {
     f32 age = 0;
     HGrModel model = nullptr;
@@ -141,6 +162,14 @@ struct CFrame {
     u32 style = 0;
     bool dead = false;
     bool leavingTree = false;               // destruction is past the point where it can begin again
+
+    // What each drawn frame looks at, also when nothing of this one has changed
+    u32 drawLevel = 0;                      // higher is drawn later
+    CFrame* parent = nullptr;
+    FrameRect ownArea;                      // visibleRect in whole pixels
+    FrameLayerModels models;
+    std::unique_ptr<FrameModalOverlay> overlay;
+
     FrameArg userData;
 
     // Messages. The entries don't move, so that a procedure's instance word has a fixed place.
@@ -148,7 +177,6 @@ struct CFrame {
     TList<FrameMsgReg, &FrameMsgReg::frameLink> registrations;
 
     // Tree
-    CFrame* parent = nullptr;
     FrameChildKey idKey = {};
     FrameChildKey nameKey = {};
     THashLink idLink;
@@ -165,8 +193,8 @@ struct CFrame {
     FrameAnchors anchors;
     FrameRect clientRect;
     FrameRect visibleRect;                  // where children can be seen
-    FrameRect frameRect;
     FrameRect clipArea;                     // where the frame itself can be seen, at its last layout
+    FrameRect frameRect;
     u32 layoutPass = 0;                     // in which it was last laid out,
     u32 layouts = 0;                        // and how often
     FrameSize16 maxSize;
@@ -178,7 +206,6 @@ struct CFrame {
     std::unique_ptr<FrameTitles> titles;
 
     // Content
-    std::vector<HGrModel> layers[FrameLayers];
     u32 dirtyLayers = ~0u;
     u32 buildTick = 0;                      // the content tick in which it was last built,
     u32 builds = 0;                         // and how often
@@ -190,8 +217,6 @@ struct CFrame {
         u32 flags = 0;
     } fade;
     TLink fadeLink;                         // fading, or to be destroyed at the next tick
-    std::unique_ptr<FrameModalOverlay> overlay;
-    u32 drawLevel = 0;                      // higher is drawn later
 
     // Input
     u32 heldButtons = 0;
@@ -254,7 +279,6 @@ void FrLayoutReset(CFrame& frame);
 void FrLayoutPass();
 void FrSetScreenPixels(u32 width, u32 height);
 FrameRect FrScreenRect();
-FrameRect FrSnapOutwards(const FrameRect& rect);
 FrameRect FrClipArea(const CFrame& frame);  // where the frame itself can be seen, whole pixels
 FrameRect FrAnchoredRect(const FrameAnchors& anchors, FrameSize parent);
 FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum);
@@ -303,7 +327,6 @@ void FrCacheFlagsChanged(u32 changed);
 void FrCacheDraw(f32 seconds);
 // Models leave the draw list before their handles are closed.
 void FrReleaseModel(HGrModel model);
-void FrReleaseModels(std::vector<HGrModel>& models);
 void FrCacheShutdown();
 
 // FrMouse

@@ -146,6 +146,13 @@ FrameRect ComputeRect(CFrame& frame) {
     return {at.x, at.y, at.x + width, at.y + height};
 }
 
+// A hundredth of a pixel counts as none.
+FrameRect SnapOutwards(const FrameRect& rect) {
+    f32 p = State().pixelSize;
+    return {std::floor(rect.left / p + 0.01f) * p, std::floor(rect.bottom / p + 0.01f) * p,
+            std::ceil(rect.right / p - 0.01f) * p, std::ceil(rect.top / p - 0.01f) * p};
+}
+
 // A top-level window is moved onto the screen, and cut off when it is larger.
 void KeepOnScreen(FrameRect& rect) {
     FrameRect screen = FrScreenRect();
@@ -194,6 +201,7 @@ void Apply(CFrame& frame, FrameRect rect) {
     bool visibleMoved = !Same(visible, frame.visibleRect);
     if (visibleMoved) {
         frame.visibleRect = visible;
+        frame.ownArea = SnapOutwards(visible);
         FrDrawListInvalidate();             // which viewports are worth setting may be another matter now
     }
 
@@ -225,17 +233,10 @@ void Apply(CFrame& frame, FrameRect rect) {
 
 FrameRect FrScreenRect() { return {0, 0, State().size.width, State().size.height}; }
 
-// A hundredth of a pixel counts as none.
-FrameRect FrSnapOutwards(const FrameRect& rect) {
-    f32 p = State().pixelSize;
-    return {std::floor(rect.left / p + 0.01f) * p, std::floor(rect.bottom / p + 0.01f) * p,
-            std::ceil(rect.right / p - 0.01f) * p, std::ceil(rect.top / p - 0.01f) * p};
-}
-
 FrameRect FrClipArea(const CFrame& frame) {
     if (!frame.parent || frame.style & FRAME_STYLE_WINDOW)
         return FrScreenRect();
-    return FrSnapOutwards(frame.parent->visibleRect);
+    return frame.parent->ownArea;
 }
 
 FrameRect FrAnchoredRect(const FrameAnchors& a, FrameSize parent) {
@@ -256,7 +257,7 @@ void FrInvalidateLayout(CFrame& frame) {
 
 void FrLayoutReset(CFrame& frame) {
     FrFlagsChange(frame, 0, FR_PLACED);
-    frame.frameRect = frame.clientRect = frame.visibleRect = {};
+    frame.frameRect = frame.clientRect = frame.visibleRect = frame.ownArea = {};
     FrQueueLayout(frame);
     for (CFrame& child : frame.children)
         FrLayoutReset(child);
@@ -377,7 +378,7 @@ s32 FrHitTest(CFrame& frame, Vec2 point) {
 
 // Models lie in local coordinates; their frame's corner stands on a whole pixel.
 void FrDrawingTransform(const CFrame& frame, bool ownArea) {
-    FrameRect area = ownArea ? FrSnapOutwards(frame.visibleRect) : FrClipArea(frame);
+    FrameRect area = ownArea ? frame.ownArea : FrClipArea(frame);
     if (IsEmpty(area))
         return;
     Vec2 corner = FrameSnapPointToPixel(frame.clientRect.Corner());

@@ -113,6 +113,7 @@ HGrDevice GrDevCreate(u32, u32, HostWindow*) {
     s_state = {.on = s_state.on};
     return Make<HGrDevice>(new Device);
 }
+void GrDevSetDefault(HGrDevice) {}
 bool GrDevValidate(HGrDevice) { return true; }
 void GrDevSetProfile(HGrDevice, u32) {}
 u32 GrDevGetProfile(HGrDevice) { return GR_PROFILE_WINDOWED; }

@@ -33,6 +33,7 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     if (s_world.options.frames) {
         EvtSetHandler(EvtTypeShutdown, OnShutdown, 0);
         s_world.device = GrDevCreate(0, 0, nullptr);
+        GrDevSetDefault(s_world.device);
         FrameSystemInit(s_world.device);
         HandleClose(s_world.device);
     }

@@ -1,0 +1,14 @@
+#include "Bench/Engine/Frame/BackEnd.h"
+
+#include "Engine/Graphics/DdiPackets.h"
+
+#include <utility>
+
+static u64 s_bytes;
+
+u32 Dx9DdiExecute(u32, u32 size, const void*) {
+    s_bytes += size;
+    return DDI_OK;
+}
+
+u64 TakePacketBytes() { return std::exchange(s_bytes, 0); }
