@@ -574,6 +574,9 @@ void ShowNow(HostWindow* window, HostShow how) {
             HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
             HostWindowPlaceClient(window, false);
+            // A program may wait for the size before it draws, also when the window has it from the start.
+            if (!std::exchange(window->sized, true))
+                HostMessageQueue(window, HostMsgSize, Width(window->client), Height(window->client), HostSizeNormal);
         }
         break;
     case HostShow::Minimise:

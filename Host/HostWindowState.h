@@ -24,6 +24,7 @@ struct HostWindow {
     bool     placed = false;          // the program set the position, and nothing else has happened since
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
+    bool     sized = false;           // the first showing has told the size
     bool     pressed = false;         // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;

@@ -1,0 +1,88 @@
+#include "Tests/ClientProcess.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+// What a command prints
+std::string Ask(const std::string& command) {
+    std::string answer;
+    if (FILE* pipe = popen((command + " 2>&1").c_str(), "r")) {
+        char part[256];
+        while (fgets(part, sizeof part, pipe))
+            answer += part;
+        pclose(pipe);
+    }
+    return answer;
+}
+
+// An X server of the test's own, without a window manager. The processes started after it draw there.
+class Desktop {
+public:
+    Desktop() {
+        int ends[2];
+        if (pipe(ends))
+            return;
+        m_pid = fork();
+        if (!m_pid) {
+            dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
+            const std::string number = std::to_string(ends[1]);
+            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-noreset", "-screen", "0", "1024x768x24", nullptr);
+            _exit(99);
+        }
+        close(ends[1]);
+        char display[16] = ":";
+        for (char* at = display + 1; at < std::end(display) - 1 && read(ends[0], at, 1) == 1 && *at != '\n'; ++at)
+            at[1] = 0;
+        close(ends[0]);
+        *strchrnul(display, '\n') = 0;
+        setenv("DISPLAY", display, 1);
+        setenv("SDL_VIDEODRIVER", "x11", 1);
+        unsetenv("HOST_BATCH");
+    }
+    ~Desktop() {
+        kill(m_pid, SIGTERM);
+        waitpid(m_pid, nullptr, 0);
+        unsetenv("DISPLAY");
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("HOST_BATCH", "1", 1);
+    }
+
+private:
+    pid_t m_pid = 0;
+};
+
+// How many pixels of the screen differ from a kept picture by more than 4 %. Waits until it is none, 20 seconds at most;
+// the last picture stays beside the test program, to look at and, when the change is meant, to be kept instead.
+u32 Differences(const std::string& name) {
+    const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string kept = build.parent_path().string() + "/Tests/Ui/" + name + ".png";
+    const std::string folder = build.string() + "/pictures/";
+    std::filesystem::create_directories(folder);
+    const std::string seen = folder + "client-" + name + ".png";
+    u32 different = ~0u;
+    for (int tries = 0; tries < 25 && different; ++tries) {
+        Ask("import -window root " + seen);
+        const std::string answer = Ask("compare -metric AE -fuzz 4% " + seen + " " + kept + " null:");
+        different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u : u32(std::strtod(answer.c_str(), nullptr));
+        if (different)
+            HostSleep(200);
+    }
+    return different;
+}
+
+}  // namespace
+
+TEST(ClientWindow, ShowsItsGreetingAndAnswersThePointer) {
+    Desktop desktop;
+    Ask("xdotool mousemove 10 10");
+    ClientProcess client({"-windowed", "-nosound"});
+    EXPECT_EQ(Differences("Opening"), 0u);
+    Ask("xdotool mousemove 500 400");
+    EXPECT_EQ(Differences("OpeningTip"), 0u);
+    client.Signal(SIGTERM);
+    EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
+}
