@@ -29,7 +29,7 @@ intptr_t CtlAnswer(FrameArg out, intptr_t value);
 // Art for all controls: a texture of 16 x 16 that marks the button with the keyboard focus.
 void CtlSetFrameArt(HGrTexture texture);
 void CtlClearFrameArt();
-void CtlDrawFocusArt(HFrame frame, const FrameRect& rect);
+void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer);
 
 // Messages by number, for callers that know a control only by what it answers.
 inline intptr_t CtlSendMsg64(HFrame frame) { return FrameSendMessage(frame, 64); }

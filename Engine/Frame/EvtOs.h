@@ -7,8 +7,8 @@ enum : u32 {
     EvtKeyAlt = 0, EvtKeyControl = 1, EvtKeyShift = 2, EvtKeyCapsLock = 5, EvtKeyEscape = 9, EvtKeyPrintScreen = 16,
     EvtKeyBackspace = 18, EvtKeyDelete = 19, EvtKeyEnter = 20, EvtKeySpace = 21, EvtKeyTab = 22, EvtKeyEnd = 23,
     EvtKeyHome = 24, EvtKeyPageDown = 26, EvtKeyPageUp = 27, EvtKeyDown = 28, EvtKeyLeft = 29, EvtKeyRight = 30,
-    EvtKeyUp = 31, EvtKeyF1 = 32, EvtKeyF12 = 43, EvtKey0 = 48, EvtKeyA = 65, EvtKeyExtraButton = 107,
-    EvtKeyOther = 116, EvtKeyCount = 117,
+    EvtKeyUp = 31, EvtKeyF1 = 32, EvtKeyF12 = 43, EvtKey0 = 48, EvtKeyA = 65, EvtKeyKeypadEnter = 105,
+    EvtKeyExtraButton = 107, EvtKeyOther = 116, EvtKeyCount = 117,
 };
 enum : u32 { EvtModAlt = 1, EvtModControl = 2, EvtModShift = 4 };
 enum : u32 { EvtButtonLeft = 0, EvtButtonMiddle = 1, EvtButtonRight = 2, EvtButtonNone = 5 };

@@ -1,0 +1,220 @@
+#include "Engine/Controls/CtlBtn.h"
+
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Controls/CtlPress.h"
+#include "Engine/Controls/CtlText.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 MARK_LAYER = 4;
+
+class CtlBtn {
+public:
+    explicit CtlBtn(const FrameMsg& msg)
+        : m_frame(msg.frame), m_style(msg.style), m_isChecked(msg.style & CTL_BTN_CHECKED) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_caption.OnMessage(msg, a))
+            LabelChanged();
+        switch (m_press.OnMessage(msg, a)) {
+        case CtlPress::NONE: break;
+        case CtlPress::CHANGED: FrameInvalidate(m_frame); break;
+        case CtlPress::CLICKED:
+            FrameInvalidate(m_frame);
+            Click();
+            break;
+        }
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
+        case FRAME_MSG_ENABLE:
+        case FRAME_MSG_MOUSE_OVER:
+        case FRAME_MSG_FOCUS: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_FONT: LabelChanged(); break;
+        case FRAME_MSG_MEASURE: Measure(a.Ref<FrameMeasureMsg>()); return 0;
+        case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
+        case FRAME_MSG_TIMER:
+            if (a.Ref<FrameTimerMsg>().id == FLASH_TIMER)
+                Flash(!m_isLit);
+            break;
+        case CTL_BTN_CLICK:
+            if (FrameIsEnabledInTree(m_frame))
+                Click();
+            return 0;
+        case CTL_BTN_SET_CHECKED: SetChecked(bool(a)); return 0;
+        case CTL_BTN_IS_CHECKED: return CtlAnswer(b, m_isChecked);
+        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsIn() || m_isLit);
+        case CTL_BTN_SET_TEXT:
+            m_caption.Set(m_frame, a.Ptr<char16_t>());
+            LabelChanged();
+            return 0;
+        case CTL_BTN_FLASH:
+            m_flashSeconds = a ? a.Ref<f32>() : 0;
+            Flash(m_flashSeconds > 0);
+            return 0;
+        case CTL_BTN_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
+        case CTL_BTN_QUERY_MARK: return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    static constexpr u32 FLASH_TIMER = 0x43746C01;
+
+    bool HasMark() const { return m_style & (CTL_BTN_CHECK | CTL_BTN_RADIO) && !(m_style & CTL_BTN_BACKGROUND); }
+
+    void LabelChanged() {
+        FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
+        FrameUpdateSize(m_frame);
+    }
+
+    void Click() {
+        if (m_style & CTL_BTN_RADIO) {
+            if (!m_isChecked) {
+                SetChecked(true);
+                FrameNotifyParent(m_frame, CTL_BTN_NOTIFY_CHECKED);
+            }
+        } else if (m_style & CTL_BTN_CHECK) {
+            SetChecked(!m_isChecked);
+            FrameNotifyParent(m_frame, m_isChecked ? CTL_BTN_NOTIFY_CHECKED : CTL_BTN_NOTIFY_UNCHECKED);
+        }
+        if (FrameIsValid(m_frame))
+            FrameNotifyParent(m_frame, CTL_BTN_NOTIFY_CLICK);
+    }
+
+    void SetChecked(bool isChecked) {
+        if (isChecked == m_isChecked)
+            return;
+        m_isChecked = isChecked;
+        FrameInvalidate(m_frame);
+        if (isChecked && m_style & CTL_BTN_RADIO)
+            UncheckSiblings();
+    }
+
+    void UncheckSiblings() {
+        const HFrame parent = FrameGetParent(m_frame);
+        for (HFrame other = FrameGetRelative(parent, FRAME_FIRST); other; other = FrameGetRelative(parent, FRAME_NEXT, other)) {
+            if (other != m_frame && FrameHasProc(other, CtlBtnProc) && FrameTestStyle(other, CTL_BTN_RADIO))
+                FrameSendMessage(other, CTL_BTN_SET_CHECKED, 0);
+        }
+    }
+
+    // Each phase sets the timer for the next one.
+    void Flash(bool isLit) {
+        if (m_flashSeconds > 0)
+            FrameSetTimer(m_frame, FLASH_TIMER, m_flashSeconds);
+        else
+            FrameKillTimer(m_frame, FLASH_TIMER);
+        if (isLit != m_isLit)
+            FrameInvalidate(m_frame);
+        m_isLit = isLit;
+    }
+
+    CtlBtnMark GetMark() const {
+        CtlBtnMark mark{16, 16, 2};
+        if (!HasMark())
+            return {};
+        FrameSendMessage(m_frame, CTL_BTN_QUERY_MARK, &mark);
+        if (m_style & CTL_BTN_NO_LABEL)
+            mark.gap = 0;
+        return mark;
+    }
+
+    void Measure(const FrameMeasureMsg& measure) const {
+        const CtlBtnMark mark = GetMark();
+        FrameSize label;
+        if (!(m_style & CTL_BTN_NO_LABEL))
+            label = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u,
+                                     {0, 0, std::max(measure.width - mark.width - mark.gap, 0.0f), measure.height}, 0,
+                                     FrameOwnStyle, 0);
+        *measure.size = {mark.width + mark.gap + label.width, std::max(mark.height, label.height)};
+    }
+
+    void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
+        FrameRect label = content.client;
+        u32 alignment = FRAME_TEXT_MIDDLE;
+        if (HasMark()) {
+            const CtlBtnMark mark = GetMark();
+            const f32 bottom = (content.height - mark.height) / 2;
+            if (content.layers & 1u << MARK_LAYER)
+                FrameDrawPart(m_frame, CTL_BTN_PART_MARK, 0, {0, bottom, mark.width, bottom + mark.height}, MARK_LAYER, 0);
+            label.left = std::min(mark.width + mark.gap, label.right);
+        } else {
+            alignment |= FRAME_TEXT_CENTRE;
+        }
+        if (!(m_style & CTL_BTN_NO_LABEL) && content.layers & 1u << FrameTextLayer)
+            CtlSendLabel(msg, CTL_BTN_LABEL, m_caption.Text(), label, alignment, 0,
+                         FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
+        if (content.layers & 1u << MARK_LAYER && FrameHasFocus(m_frame))
+            CtlDrawFocusArt(m_frame, content.client, MARK_LAYER);
+    }
+
+    HFrame     m_frame;
+    u32        m_style;
+    CtlCaption m_caption;
+    CtlPress   m_press;
+    bool       m_isChecked;
+    bool       m_isLit = false;
+    f32        m_flashSeconds = 0;
+};
+
+class CtlTextBtn {
+public:
+    explicit CtlTextBtn(const FrameMsg& msg) : m_frame(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_caption.OnMessage(msg, a)) {
+            Changed();
+            FrameNotifyParent(m_frame, CTL_TEXT_BTN_NOTIFY_DECODED, 0);
+        }
+        if (m_press.OnMessage(msg, a) == CtlPress::CLICKED)
+            FrameNotifyParent(m_frame, CTL_TEXT_BTN_NOTIFY_CLICK);
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
+        case FRAME_MSG_ENABLE:
+        case FRAME_MSG_MOUSE_OVER: FrameInvalidateLayers(m_frame, 1u << FrameTextLayer); break;
+        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_MEASURE: {
+            const auto& measure = a.Ref<FrameMeasureMsg>();
+            *measure.size = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, measure.width, measure.height},
+                                             CtlTextAlignment(msg.style), FrameOwnStyle, m_effects);
+            return 0;
+        }
+        case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
+        case CTL_TEXT_BTN_SET_COLOR: m_color = a.Ref<GrColor>(); Changed(); return 0;
+        case CTL_TEXT_BTN_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); Changed(); return 0;
+        case CTL_TEXT_BTN_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;
+        case CTL_TEXT_BTN_SET_TEXT: m_caption.Set(m_frame, a.Ptr<char16_t>()); Changed(); return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void Changed() {
+        FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
+        FrameUpdateSize(m_frame);
+    }
+
+    void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
+        if (!(content.layers & 1u << FrameTextLayer))
+            return;
+        const FrameDrawMsg label{m_caption.Text().c_str(), -1, content.client,
+                                 {CtlTextAlignment(msg.style), m_effects, FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY},
+                                 nullptr, {}};
+        CtlDrawLabel(msg, label, FrameIsMouseOver(m_frame) ? m_hoverColor : m_color);
+    }
+
+    HFrame     m_frame;
+    CtlCaption m_caption;
+    CtlPress   m_press;
+    GrColor    m_color = 0xFFFFEAB8;
+    GrColor    m_hoverColor = 0xFFFFF5DF;
+    u32        m_effects = 0;
+};
+
+} // namespace
+
+intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlBtn>::Proc(msg, a, b); }
+intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlTextBtn>::Proc(msg, a, b); }

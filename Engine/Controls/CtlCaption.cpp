@@ -1,0 +1,30 @@
+#include "Engine/Controls/CtlCaption.h"
+
+void CtlCaption::Set(HFrame frame, const char16_t* codedOrNull) {
+    m_coded = codedOrNull ? codedOrNull : u"";
+    m_text.clear();
+    FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+    Refresh(frame);
+}
+
+void CtlCaption::SetLiteral(const char16_t* text) {
+    ASSERT(text);
+    m_coded.clear();
+    m_text = text;
+}
+
+void CtlCaption::Refresh(HFrame frame) {
+    if (m_coded.empty())
+        return;
+    const std::u16string coded = m_coded;               // the text may come at once, and its listener set another one
+    FrameTextSetKeyed(frame, coded.c_str(), m_key);
+}
+
+bool CtlCaption::OnMessage(const FrameMsg& msg, FrameArg a) {
+    if (msg.message == FRAME_MSG_LANGUAGE)
+        Refresh(msg.frame);
+    if (msg.message != FRAME_MSG_TEXT || a.Ref<FrameTextMsg>().key != m_key || m_coded.empty())
+        return false;
+    m_text = a.Ref<FrameTextMsg>().text;
+    return true;
+}

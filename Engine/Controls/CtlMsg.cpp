@@ -1,0 +1,53 @@
+#include "Engine/Controls/CtlMsg.h"
+
+#include "Engine/Graphics/GrMat.h"
+
+static HandlePtr<HGrMaterial> s_frameArt;
+
+void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color) {
+    constexpr GrColor grey = 0xFFA0A0A0;
+    FrameTextParams params;
+    params.text = label.text;
+    params.count = u32(label.length);
+    params.rect = label.rect;
+    params.flags = label.words[0].U32();
+    params.effects = label.words[1].U32();
+    params.color = label.words[2].U32() & CTL_LABEL_GREY ? grey : color;
+    FrameAddText(msg.frame, params, FrameTextLayer);
+}
+
+void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
+                  u32 effects, u32 state) {
+    FrameSendDrawMessage(msg.frame, message, text.c_str(), -1, rect, alignment, effects, state, nullptr, {});
+}
+
+intptr_t CtlAnswer(FrameArg out, intptr_t value) {
+    if (out)
+        out.Ref<intptr_t>() = value;
+    return value;
+}
+
+void CtlSetFrameArt(HGrTexture texture) {
+    constexpr u32 blend = 7, textureFlags = 0x192, materialFlags = 992;
+    s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, materialFlags, 0)
+                             : nullptr);
+}
+
+void CtlClearFrameArt() { s_frameArt.reset(); }
+
+// Its border, which is 3 of 16 texels wide, around the rectangle.
+void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer) {
+    constexpr f32 border = 3, texels = 16;
+    if (!s_frameArt)
+        return;
+    const f32 x[] = {rect.left, rect.left + border, rect.right - border, rect.right};
+    const f32 y[] = {rect.top, rect.top - border, rect.bottom + border, rect.bottom};
+    constexpr f32 t[] = {0, border / texels, 1 - border / texels, 1};
+    for (u32 row = 0; row < 3; ++row) {
+        for (u32 column = 0; column < 3; ++column) {
+            if (row != 1 || column != 1)
+                FrameAddImageQuad(frame, {x[column], y[row + 1], x[column + 1], y[row]}, s_frameArt.get(),
+                                  {t[column + 1] - t[column], t[row + 1] - t[row]}, {t[column], t[row]}, layer);
+        }
+    }
+}

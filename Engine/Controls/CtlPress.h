@@ -1,0 +1,32 @@
+#pragma once
+#include "Engine/Frame/FrInput.h"
+
+// Follows the left button on a frame. A click is a press and a release on it, wherever the pointer went between them.
+class CtlPress {
+public:
+    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: the frame looks pressed now, or no longer
+
+    Change OnMessage(const FrameMsg& msg, FrameArg a) {
+        const bool before = IsIn();
+        bool isClick = false;
+        switch (msg.message) {
+        case FRAME_MSG_MOUSE_DOWN: m_isHeld |= a.Ref<FrameMouseMsg>().button == EvtButtonLeft; break;
+        case FRAME_MSG_MOUSE_MOVE: break;
+        case FRAME_MSG_MOUSE_UP:
+            if (a.Ref<FrameMouseMsg>().button != EvtButtonLeft)
+                return NONE;
+            isClick = m_isHeld && a.Ref<FrameMouseMsg>().inside;
+            m_isHeld = false;
+            break;
+        default: return NONE;
+        }
+        m_isInside = a.Ref<FrameMouseMsg>().inside;
+        return isClick ? CLICKED : IsIn() != before ? CHANGED : NONE;
+    }
+    bool IsHeld() const { return m_isHeld; }
+    bool IsIn() const { return m_isHeld && m_isInside; }
+
+private:
+    bool m_isHeld = false;
+    bool m_isInside = false;
+};

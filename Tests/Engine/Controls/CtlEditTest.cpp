@@ -1,0 +1,156 @@
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Tests/Engine/Controls/Desk.h"
+
+using std::u16string;
+
+struct CtlEditTest : Desk {
+    // A box 10 characters wide at (0, 0) with the focus.
+    HFrame Open(u32 style = 0, FrameArg param = {}) {
+        const HFrame edit = Create(1, CtlEditProc, style, {0, 0}, {70, 14}, param);
+        stage.Do([&] { FrameSetFocus(edit); });
+        stage.Run();
+        Heard();
+        return edit;
+    }
+    u16string Text(HFrame edit) {
+        u16string text;
+        stage.Do([&] { text = CtlEditGetText(edit); });
+        return text;
+    }
+};
+
+TEST_F(CtlEditTest, TypesMovesAndErases) {
+    const HFrame edit = Open();
+    Type(u"one two");
+    EXPECT_EQ(Heard(), "1:6 1:6 1:6 1:6 1:6 1:6 1:6 ");
+    struct { u32 key, modifier; const char16_t* typed; const char16_t* text; } steps[] = {
+        {EvtKeyLeft, EvtKeyCount, u"x", u"one twxo"},
+        {EvtKeyLeft, EvtKeyControl, u"y", u"one ytwxo"},
+        {EvtKeyHome, EvtKeyCount, u"z", u"zone ytwxo"},
+        {EvtKeyRight, EvtKeyControl, u"1", u"zone 1ytwxo"},
+        {EvtKeyRight, EvtKeyShift, u"2", u"zone 12twxo"},
+        {EvtKeyEnd, EvtKeyShift, u"3", u"zone 123"},
+        {EvtKeyBackspace, EvtKeyCount, u"", u"zone 12"},
+        {EvtKeyBackspace, EvtKeyControl, u"", u"zone "},
+        {EvtKeyHome, EvtKeyCount, u"", u"zone "},
+        {EvtKeyDelete, EvtKeyCount, u"", u"one "},
+        {EvtKeyA, EvtKeyControl, u"", u"one "},
+        {EvtKeyDelete, EvtKeyCount, u"", u""},
+    };
+    for (const auto& step : steps) {
+        Key(step.key, step.modifier);
+        Type(step.typed);
+        EXPECT_EQ(Text(edit), step.text);
+    }
+    Heard();
+    Key(EvtKeyBackspace);
+    EXPECT_EQ(Heard(), "") << "nothing changed";
+}
+
+TEST_F(CtlEditTest, PairsOfUnitsStayTogether) {
+    const HFrame edit = Open();
+    Type(u"a\U0001F600b");
+    Key(EvtKeyLeft);
+    Key(EvtKeyBackspace);
+    EXPECT_EQ(Text(edit), u"ab");
+    Send(edit, CTL_EDIT_SET_MAX_LENGTH, 3);
+    stage.Do([&] { CtlEditSetText(edit, u"a\U0001F600"); });
+    EXPECT_EQ(Text(edit), u"a");
+}
+
+TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {
+    const HFrame edit = Open();
+    stage.Do([&] { CtlEditSetText(edit, u"one two"); });
+    stage.Click(4 * 7 + 1, 7);
+    Type(u"x");
+    EXPECT_EQ(Text(edit), u"one xtwo");
+    stage.Move(1, 7);
+    stage.Press();
+    stage.Run();
+    stage.Move(21, 7);
+    stage.Run();
+    stage.Release();
+    stage.Run();
+    Type(u"1");
+    EXPECT_EQ(Text(edit), u"1 xtwo");
+    stage.Press(EvtButtonLeft, true);
+    stage.Release();
+    stage.Run();
+    Type(u"2");
+    EXPECT_EQ(Text(edit), u"1 2") << "a double click selects a word";
+}
+
+TEST_F(CtlEditTest, KeepsTheCaretInSight) {
+    const HFrame edit = Open();
+    Type(u"0123456789abcde");
+    EXPECT_TRUE(Draws("-36 0 69 14 \"0123456789abcde\"")) << Drawn();
+    Key(EvtKeyHome);
+    EXPECT_TRUE(Draws("0 0 105 14 \"0123456789abcde\"")) << Drawn();
+    Send(edit, CTL_EDIT_SET_MAX_LENGTH, 4);
+    EXPECT_EQ(Text(edit), u"012");
+}
+
+TEST_F(CtlEditTest, MasksPasswords) {
+    const HFrame edit = Open(CTL_EDIT_MASKED);
+    Type(u"abc");
+    EXPECT_TRUE(Draws("\"***\""));
+    EXPECT_FALSE(Draws("abc"));
+    Key(EvtKeyA, EvtKeyControl);
+    Key(EvtKeyA + 'X' - 'A', EvtKeyControl);
+    EXPECT_EQ(Text(edit), u"abc");
+}
+
+TEST_F(CtlEditTest, WritesSeveralLines) {
+    const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
+    stage.Do([&] { FrameSetFocus(edit); });
+    Type(u"one");
+    Key(EvtKeyEnter);
+    Type(u"two three four");
+    EXPECT_EQ(Text(edit), u"one\ntwo three four");
+    EXPECT_TRUE(Draws("0 46 21 60 \"one\""));
+    EXPECT_TRUE(Draws("\"two three \"")) << Drawn();
+    Key(EvtKeyUp);
+    Key(EvtKeyEnd);
+    Type(u"!");
+    EXPECT_EQ(Text(edit), u"one\ntwo three! four");
+    Key(EvtKeyUp);
+    Key(EvtKeyEnd);
+    Type(u"!");
+    EXPECT_EQ(Text(edit), u"one!\ntwo three! four");
+}
+
+TEST_F(CtlEditTest, CompletesFromItsList) {
+    const HFrame edit = Open();
+    const char16_t* const names[] = {u"Anna", u"Andrew", u"Bert"};
+    const CtlEditCompletions list{3, names};
+    Send(edit, CTL_EDIT_SET_COMPLETIONS, &list);
+    Type(u"an");
+    EXPECT_EQ(Text(edit), u"anna");
+    Key(EvtKeyDown);
+    EXPECT_EQ(Text(edit), u"Andrew");
+    Key(EvtKeyBackspace);
+    EXPECT_EQ(Text(edit), u"An");
+}
+
+TEST_F(CtlEditTest, KeysThatTheOwnerLeavesWorkTheDialog) {
+    stage.Do([&] { FrameAddProc(dialog, CtlDefProc); });
+    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, Desk::Text(u"old"));
+    const HFrame second = Create(2, CtlEditProc, 0, {0, 20}, {70, 14});
+    Create(3, CtlBtnProc, CTL_BTN_DEFAULT, {0, 40}, {70, 14});
+    Create(4, CtlBtnProc, CTL_BTN_CANCEL, {0, 60}, {70, 14});
+    stage.Click(30, 25);
+    Heard();
+    Key(EvtKeyTab);
+    EXPECT_EQ(Heard(), "2:11 2:8 1:7 ");
+    Type(u"n");
+    EXPECT_EQ(Text(first), u"n");
+    Heard();
+    Key(EvtKeyTab, EvtKeyShift);
+    stage.Do([&] { EXPECT_TRUE(FrameHasFocus(second)); });
+    Heard();
+    Key(EvtKeyEnter);
+    Key(EvtKeyEscape);
+    EXPECT_EQ(Heard(), "2:9 3:6 2:10 4:6 ");
+}

@@ -1,0 +1,89 @@
+#pragma once
+#include "Engine/Controls/CtlMsg.h"
+#include "Engine/Text/Text.h"
+#include "Tests/Engine/Text/TextDesk.h"
+#include "Tests/Stage/Stage.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+// A dialog on the stage, 400 by 300 in the lower left corner of the screen, that writes down what its controls notify.
+// A character is 7 wide and 14 high.
+class Desk : public testing::Test {
+protected:
+    Desk() {
+        s_heard.clear();
+        stage.Do([&] {
+            OpenTexts();
+            dialog = FrameCreate(0, 0, 0, Dialog);
+            FrameSetRect(dialog, {0, 0}, {400, 300});
+        });
+    }
+    ~Desk() override { stage.End(); }
+
+    // "id code a" for each notification since the last call.
+    static std::string Heard() { return std::exchange(s_heard, {}); }
+    static const char16_t* Text(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+    HFrame Create(u32 id, FrameProc procedure, u32 style, FramePoint at, FrameSize size, FrameArg param = {}) {
+        HFrame frame = 0;
+        stage.Do([&] {
+            frame = FrameCreate(dialog, style, id, procedure, param);
+            FrameSetRect(frame, at, size);
+        });
+        stage.Run();
+        return frame;
+    }
+    template <typename... Args>
+    intptr_t Send(HFrame frame, u32 message, Args... args) {
+        intptr_t answer = 0;
+        stage.Do([&] { answer = FrameSendMessage(frame, message, args...); });
+        return answer;
+    }
+    void Type(std::u16string_view text) {
+        for (char16_t c : text) {
+            stage.KeyDown(EvtKeyA);
+            stage.Type(c);
+            stage.KeyUp(EvtKeyA);
+        }
+        stage.Run();
+    }
+    void Key(u32 key, u32 modifier = EvtKeyCount) {
+        if (modifier != EvtKeyCount)
+            stage.KeyDown(modifier);
+        stage.Key(key);
+        if (modifier != EvtKeyCount)
+            stage.KeyUp(modifier);
+        stage.Run();
+    }
+
+    TestFolder folder;
+    Stage      stage;
+    HFrame     dialog = 0;
+
+private:
+    // Only the plain text is there, and it is there from the first moment on.
+    void OpenTexts() {
+        std::string bytes;
+        for (u32 id = 0; id <= TextIdPlain; ++id)
+            bytes += TextDesk::Entry(id == TextIdPlain ? u"%str1%" : u"");
+        folder.Write("texts", bytes);
+        const std::u16string path = folder.Path(u"texts");
+        const char16_t* name = path.c_str();
+        TextSetLoadCallback([](u32) {}, TextIdPlain + 1);
+        TextSetLanguageFiles(TextEnglish, 1, &name);
+        TextDesk::Decode(TextEncodeId(0));
+    }
+    static intptr_t Dialog(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code >= FRAME_NOTIFY_USER) {
+            const auto& notify = a.Ref<FrameNotify>();
+            s_heard += std::to_string(notify.childId) + ":" + std::to_string(notify.code);
+            if (notify.a && notify.a.Word() < 1000)
+                s_heard += "(" + std::to_string(notify.a.S32()) + ")";
+            s_heard += " ";
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+    static inline std::string s_heard;
+};
