@@ -1,10 +1,9 @@
+#include "Bench/PlainGl.h"
 #include "Engine/Graphics/GrAsm.h"
 #include "Host/Direct3D/Direct3D9.h"
-#include "Host/Direct3D/GlApi.h"
 #include "Host/HostInternal.h"
 #include "Host/HostWindow.h"
 
-#include <SDL.h>
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -137,21 +136,8 @@ private:
 
 class DirectlyInOpenGl {
 public:
-    // Takes a context of its own on the window that is current.
-    DirectlyInOpenGl() : m_context(SDL_GL_CreateContext(SDL_GL_GetCurrentWindow())) {
-        if (!m_context)
-            FATAL("There is no second OpenGL context");
-        GLuint surfaces[2], buffers[2], array, framebuffer;
-        gl.GenFramebuffers(1, &framebuffer);
-        gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        gl.GenRenderbuffers(2, surfaces);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surfaces[0]);
-        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, 0, GL_RGBA8, Width, Height);
-        gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, surfaces[0]);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surfaces[1]);
-        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, 0, GL_DEPTH24_STENCIL8, Width, Height);
-        gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, surfaces[1]);
-        gl.Viewport(0, 0, Width, Height);
+    DirectlyInOpenGl() : m_context(PlainGlContext(Width, Height)) {
+        GLuint buffers[2], array;
         gl.GenVertexArrays(1, &array);
         gl.BindVertexArray(array);
         gl.GenBuffers(2, buffers);
@@ -163,17 +149,10 @@ public:
         gl.EnableVertexAttribArray(1);
         gl.VertexAttribPointer(0, 3, GL_FLOAT, 0, sizeof(Vertex), nullptr);
         gl.VertexAttribPointer(1, 2, GL_FLOAT, 0, sizeof(Vertex), reinterpret_cast<const void*>(offsetof(Vertex, u)));
-        gl.GenTextures(Textures, m_textures);
-        for (u32 i = 0; i < Textures; ++i) {
-            gl.BindTexture(GL_TEXTURE_2D, m_textures[i]);
-            gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, TextureEdge, TextureEdge, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
-                          PixelsOf(i).data());
-            gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-        }
+        for (u32 i = 0; i < Textures; ++i)
+            m_textures[i] = PlainGlTexture(TextureEdge, PixelsOf(i));
         for (bool tests : {false, true})
             m_programs[tests] = MakeProgram(tests);
-        gl.Enable(GL_DEPTH_TEST);
-        gl.DepthFunc(GL_LEQUAL);
     }
     ~DirectlyInOpenGl() { SDL_GL_DeleteContext(m_context); }
 
@@ -219,18 +198,7 @@ private:
               "void main() {\n    result = texture(picture, at) * colour;\n    if (result.a < 0.5)\n        discard;\n}\n"
             : "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
               "void main() {\n    result = texture(picture, at) * colour;\n}\n";
-        GLuint name = gl.CreateProgram();
-        for (auto [stage, text] : {std::pair{GL_VERTEX_SHADER, vertex}, std::pair{GL_FRAGMENT_SHADER, fragment}}) {
-            GLuint shader = gl.CreateShader(stage);
-            gl.ShaderSource(shader, 1, &text, nullptr);
-            gl.CompileShader(shader);
-            gl.AttachShader(name, shader);
-        }
-        gl.LinkProgram(name);
-        GLint linked = 0;
-        gl.GetProgramiv(name, GL_LINK_STATUS, &linked);
-        if (!linked)
-            FATAL("The program for comparison isn't linked");
+        GLuint name = PlainGlProgram(vertex, fragment);
         return {name, gl.GetUniformLocation(name, "c")};
     }
 

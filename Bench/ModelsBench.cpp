@@ -1,4 +1,5 @@
 #include "Bench/Compare.h"
+#include "Bench/PlainGl.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrLight.h"
@@ -8,10 +9,8 @@
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Host/Direct3D/Direct3D9.h"
-#include "Host/Direct3D/GlApi.h"
 #include "Host/Direct3D/HostD3d.h"
 
-#include <SDL.h>
 
 #include <cmath>
 
@@ -120,21 +119,8 @@ private:
 
 class DirectlyInOpenGl {
 public:
-    // Takes a context of its own on the window that is current.
-    DirectlyInOpenGl() : m_context(SDL_GL_CreateContext(SDL_GL_GetCurrentWindow())) {
-        if (!m_context)
-            FATAL("There is no second OpenGL context");
-        GLuint surfaces[2], buffers[2], array, framebuffer;
-        gl.GenFramebuffers(1, &framebuffer);
-        gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        gl.GenRenderbuffers(2, surfaces);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surfaces[0]);
-        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, 0, GL_RGBA8, WIDTH, HEIGHT);
-        gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, surfaces[0]);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surfaces[1]);
-        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, 0, GL_DEPTH24_STENCIL8, WIDTH, HEIGHT);
-        gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, surfaces[1]);
-        gl.Viewport(0, 0, WIDTH, HEIGHT);
+    DirectlyInOpenGl() : m_context(PlainGlContext(WIDTH, HEIGHT)) {
+        GLuint buffers[2], array;
 
         std::vector<Vertex> vertices;
         for (u32 i = 0; i < KINDS; ++i) {
@@ -155,16 +141,9 @@ public:
             gl.VertexAttribPointer(i, sizes[i], GL_FLOAT, 0, sizeof(Vertex),
                                    reinterpret_cast<const void*>(size_t(i) * 12));
         }
-        gl.GenTextures(TEXTURES, m_textures);
-        for (u32 i = 0; i < TEXTURES; ++i) {
-            gl.BindTexture(GL_TEXTURE_2D, m_textures[i]);
-            gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, TEXTURE_EDGE, TEXTURE_EDGE, 0, GL_BGRA,
-                          GL_UNSIGNED_INT_8_8_8_8_REV, MakePixels(i).data());
-            gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-        }
+        for (u32 i = 0; i < TEXTURES; ++i)
+            m_textures[i] = PlainGlTexture(TEXTURE_EDGE, MakePixels(i));
         MakeProgram();
-        gl.Enable(GL_DEPTH_TEST);
-        gl.DepthFunc(GL_LEQUAL);
         gl.Enable(GL_CULL_FACE);
     }
     ~DirectlyInOpenGl() { SDL_GL_DeleteContext(m_context); }
@@ -200,18 +179,7 @@ private:
         const char* fragment =
             "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
             "void main() {\n    result = texture(picture, at) * colour;\n}\n";
-        GLuint name = gl.CreateProgram();
-        for (auto [stage, text] : {std::pair{GL_VERTEX_SHADER, vertex}, std::pair{GL_FRAGMENT_SHADER, fragment}}) {
-            GLuint shader = gl.CreateShader(stage);
-            gl.ShaderSource(shader, 1, &text, nullptr);
-            gl.CompileShader(shader);
-            gl.AttachShader(name, shader);
-        }
-        gl.LinkProgram(name);
-        GLint linked = 0;
-        gl.GetProgramiv(name, GL_LINK_STATUS, &linked);
-        if (!linked)
-            FATAL("The program for comparison isn't linked");
+        GLuint name = PlainGlProgram(vertex, fragment);
         gl.UseProgram(name);
         m_matrix = gl.GetUniformLocation(name, "c");
     }

@@ -14,7 +14,7 @@ namespace {
 constexpr u32 MAX_PASSES = 8;
 constexpr u32 MAX_RECORDS = 7;                    // of a pass: texture stages and the terminator
 
-// How the first argument's color or alpha and what is there already are combined. NONE: no device does it in one stage.
+// How the first argument's colour or alpha joins what is there already. NONE: no device does it in one stage.
 struct Operation {
     u8   op;
     bool isSwapped = false;
@@ -61,7 +61,7 @@ enum : u32 {
     CLAMP_U = 0x80, CLAMP_V = 0x100, ANISOTROPIC = 0x2000, BLURRED = 0x4000, SHARPENED = 0x8000, NO_TRILINEAR = 0x10000,
     TRILINEAR = 0x20000,
 };
-// Source bits that turn an argument's color or alpha into its complement
+// Source bits that turn an argument's colour or alpha into its complement
 constexpr u32 COMPLEMENT_COLOR = 0x40, COMPLEMENT_ALPHA = 0x80;
 
 u32 Argument(u32 sources, u32 texture, u32 vertex, u32 constant, u32 complement) {

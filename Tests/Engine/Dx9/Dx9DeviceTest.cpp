@@ -292,7 +292,7 @@ TEST_F(Dx9DeviceDeathTest, TheRenderersMistakesEndTheProgram) {
     EXPECT_EXIT(std::thread([&] { Dx9DdiExecute(id, 0, nullptr); }).join(), testing::ExitedWithCode(1), "");
 }
 
-// Textures whose levels have colors of their own tell how much detail is left.
+// Textures whose levels have colours of their own tell how much detail is left.
 TEST(Dx9Budget, FarTexturesLoseDetailFirst) {
     u32 before = HostVideoMemoryBytes();
     HostVideoMemorySet(8 << 20);

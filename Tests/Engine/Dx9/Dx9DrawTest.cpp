@@ -72,7 +72,7 @@ TEST_F(Dx9Draw, LightsAddUp) {
     Take("Light-1");
     EXPECT_TRUE(Near(At(0, 0), Grey(32 / 255.f + 0.5f * 128 / 255.f)));
 
-    // At distance d and angle a a lamp gives cos a / d of its color, times a 32nd of its range.
+    // At distance d and angle a a lamp gives cos a / d of its colour, times a 32nd of its range.
     HandlePtr<HGrLight> lamp(GrLightCreate(GR_LIGHT_POINT, 0xFF404040, 1));
     GrLightSetPosition(lamp.get(), {0, 0, -3}, false);
     GrLightSetRange(lamp.get(), 0, 64);
@@ -306,7 +306,7 @@ TEST_F(Dx9Draw, BumpsMoveThePictureBehindThem) {
 
 TEST_F(Dx9Draw, ACubeShowsItsSides) {
     LookFlat();
-    // Faces in the order +x, -x, +y, -y, +z, -z, each in a color of its own.
+    // Faces in the order +x, -x, +y, -y, +z, -z, each in a colour of its own.
     constexpr u32 colors[] = {0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
     std::vector<std::vector<u32>> pixels;
     const u8* levels[6];

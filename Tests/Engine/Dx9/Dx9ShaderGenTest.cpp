@@ -22,7 +22,7 @@ TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
         {{GR_FVF_POSITION, 0, 0, 0, Dx9Fog::None, 0, {}},
          "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
-        // Colors of vertices go through, whatever the lights.
+        // Colours of vertices go through, whatever the lights.
         {{GR_FVF_POSITION | GR_FVF_DIFFUSE, both, 2, 3, Dx9Fog::None, 0, {}},
          "vs_1_1\n dcl_position v0\n dcl_color v5\n m4x4 oPos, v0, c0\n mov oD0, v5\n mov oD1, v5",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
@@ -31,7 +31,7 @@ TEST(Dx9ShaderGen, WritesWhatADrawNeeds) {
          "vs_1_1\n def c4, 0, 0, 0, 0\n dcl_position v0\n dcl_texcoord0 v7\n m4x4 oPos, v0, c0\n mov oT0.xy, v7\n"
          " mov oT1.xy, c4.x",
          {{DX9_WORLD_VIEW_PROJ, 0, 4}}},
-        // The second color alone leaves the first light out.
+        // The second colour alone leaves the first light out.
         {{GR_FVF_POSITION | GR_FVF_NORMAL, DX9_OUT_SECOND_COLOR, 1, 0, Dx9Fog::None, 0, {}},
          "vs_1_1\n def c5, 1, 0, 0, 0\n dcl_position v0\n dcl_normal v2\n m4x4 oPos, v0, c0\n mov r1, c4\n"
          " mov oD1.xyz, r1\n mov oD1.w, c5.x",
