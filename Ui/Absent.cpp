@@ -36,10 +36,6 @@ ABSENT void MisCliSendLanguage(u32, u32) {}
 ABSENT void DnTick(f32) {}
 ABSENT void DnRequestTextFile(u32) {}
 
-ABSENT void CtlSetFrameArt(HGrTexture) {}
-ABSENT void CtlClearFrameArt() {}
-
-ABSENT intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
 

@@ -29,4 +29,41 @@ enum UiContentFile : u32 {
     UI_FILE_DIALOG_TITLE,                         // 128 x 32
     UI_FILE_CLOSE_BUTTON,                         // 64 x 16: three of 16 x 16
     UI_FILE_TIP,                                  // 32 x 32
+    UI_FILE_HINT_1,                               // 32 x 32, three kinds of hint
+    UI_FILE_HINT_2,
+    UI_FILE_HINT_3,
+    UI_FILE_TITLE_BANNER,                         // 512 x 32
+    UI_FILE_BUTTON,                               // 32 x 32
+    UI_FILE_BUTTON_DOWN,
+    UI_FILE_BUTTON_DISABLED,
+    UI_FILE_BUTTON_SLIM,
+    UI_FILE_BUTTON_SLIM_DOWN,
+    UI_FILE_BUTTON_SLIM_DISABLED,
+    UI_FILE_BUTTON_DEFAULT,                       // that Enter or Escape clicks
+    UI_FILE_BUTTON_DEFAULT_DOWN,
+    UI_FILE_GLOW,
+    UI_FILE_CHECK_MARKS,                          // 128 x 32: six of 21 x 21
+    UI_FILE_EXPAND_ARROWS,                        // 32 x 32: four of 16 x 16
+    UI_FILE_SMALL_BUTTON,                         // 32 x 32
+    UI_FILE_WINDOW_FRAME,                         // 32 x 32, by what the window is
+    UI_FILE_WINDOW_FRAME_1,
+    UI_FILE_WINDOW_FRAME_2,
+    UI_FILE_WINDOW_FRAME_4,
+    UI_FILE_WINDOW_FRAME_PLAIN,
+    UI_FILE_WINDOW_FRAME_OVER,
+    UI_FILE_EDIT,                                 // 32 x 16
+    UI_FILE_EDIT_FOCUS,
+    UI_FILE_INPUT_MODES,                          // 128 x 128: 24 of 17 x 17
+    UI_FILE_SCROLL_ARROWS,                        // 64 x 16: four of 16 x 16
+    UI_FILE_SCROLL_ARROWS_SPINNER,
+    UI_FILE_SCROLL_TRACK,                         // 16 x 16
+    UI_FILE_SCROLL_THUMB,
+    UI_FILE_SLIDER_TRACK,
+    UI_FILE_SLIDER_THUMB,
+    UI_FILE_DROP_LIST,                            // 128 x 32
+    UI_FILE_DROP_LIST_OPEN,
+    UI_FILE_DROP_LIST_DISABLED,
+    UI_FILE_TAB_AREA,                             // 32 x 32
+    UI_FILE_TAB,
+    UI_FILE_TAB_CURRENT,
 };

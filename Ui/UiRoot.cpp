@@ -13,6 +13,7 @@
 #include "Net/Msg/MsgPerf.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiContentFiles.h"
+#include "Ui/UiCtl.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiServices.h"
 

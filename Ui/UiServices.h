@@ -37,13 +37,8 @@ void MisCliSendLanguage(u32 kind, u32 language);                // nothing witho
 void DnTick(f32 seconds);                                       // downloads in the background
 void DnRequestTextFile(u32 fileId);
 
-// Controls
-void CtlSetFrameArt(HGrTexture texture);
-void CtlClearFrameArt();
-
 // Other windows
 intptr_t UiGameProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // the screens of a run
-intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // Asks whether the address may be opened, and opens it then.
 void UiAskOpenUrl(HFrame root, const char* address, bool isWiki);
 intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -38,7 +38,7 @@ public:
 private:
     HandlePtr<HFrameImageList> m_cells;
 };
-CloseButton s_dialogClose, s_tipClose;
+CloseButton s_dialogClose, s_tipClose, s_hintClose;
 
 bool IsInSquare(const FrameHitTestMsg& hit, FramePoint topRight) {
     return hit.x >= topRight.x - CLOSE_SIZE && hit.x < topRight.x && hit.y >= topRight.y - CLOSE_SIZE && hit.y < topRight.y;
@@ -194,11 +194,20 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// Tooltips and hints differ in their border, their insets and where the close button stands.
+struct TipLook {
+    CloseButton& close;
+    u32 image;
+    FrameRect insets;
+    f32 closableTop;
+    Vec2 closeOffset;                             // from the upper right corner
+};
+
+static intptr_t TipProc(const TipLook& look, const FrameMsg& msg, FrameArg a, FrameArg b) {
     const bool closable = msg.procFlags & UI_TIP_CLOSABLE;
     switch (msg.message) {
-    case FRAME_MSG_PROC_FIRST_USE: s_tipClose.SetUp(); break;
-    case FRAME_MSG_PROC_RELEASE: s_tipClose.TearDown(); break;
+    case FRAME_MSG_PROC_FIRST_USE: look.close.SetUp(); break;
+    case FRAME_MSG_PROC_RELEASE: look.close.TearDown(); break;
     case FRAME_MSG_CONTENT_BUILT: {
         const auto& content = a.Ref<FrameContentMsg>();
         const FrameRect& around = content.frame;
@@ -210,16 +219,20 @@ intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                                           around.top - inset}, material.get(), {1, 1}, {0, 0}, LAYER_GROUND);
         }
         if (content.layers & Bit(LAYER_BORDER))
-            FrameAddNineSlice(msg.frame, around, FileIdToName(UI_FILE_TIP), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+            FrameAddNineSlice(msg.frame, around, FileIdToName(look.image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
                               LAYER_BORDER);
         if (content.layers & Bit(LAYER_CLOSE) && closable)
-            s_tipClose.Draw(msg.frame, content, {around.right - 4, around.top - 4});
+            look.close.Draw(msg.frame, content, around.Corner() + Vec2{around.Width(), around.Height()} - look.closeOffset);
         break;
     }
-    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {7, 9, 7, closable ? 20.0f : 9.0f}; return 0;
+    case FRAME_MSG_GET_INSETS:
+        b.Ref<FrameRect>() = look.insets;
+        if (closable)
+            b.Ref<FrameRect>().top = look.closableTop;
+        return 0;
     case FRAME_MSG_HIT_FRAME: {
         const auto& hit = a.Ref<FrameHitTestMsg>();
-        if (closable && IsInSquare(hit, {hit.width - 4, hit.height - 4}))
+        if (closable && IsInSquare(hit, Vec2{hit.width, hit.height} - look.closeOffset))
             *hit.result = FRAME_HIT_CLOSE;
         return 0;
     }
@@ -231,6 +244,41 @@ intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (SetGround(msg, a))
             FrameInvalidate(msg.frame);
         return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TipProc({s_tipClose, UI_FILE_TIP, {7, 9, 7, 9}, 20, {4, 4}}, msg, a, b);
+}
+
+intptr_t UiCtlHintProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const u32 image = msg.procFlags & 2 ? UI_FILE_HINT_1 : msg.procFlags & 4 ? UI_FILE_HINT_2 : UI_FILE_HINT_3;
+    return TipProc({s_hintClose, image, {10, 12, 10, 12}, 26, {2, 10}}, msg, a, b);
+}
+
+intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const u32 flags = msg.procFlags;
+    const bool overlay = flags & UI_FRAME_OVERLAY, plain = flags & UI_FRAME_PLAIN;
+    if (msg.message == FRAME_MSG_GET_INSETS && !overlay) {
+        b.Ref<FrameRect>() = plain ? FrameRect{4, 9, 4, 10} : FrameRect{6, 4, 6, 4};
+        return 0;
+    }
+    if (msg.message == FRAME_MSG_CONTENT_BUILT) {
+        constexpr u32 topLayer = 9, plainOp = 4;
+        const auto& content = a.Ref<FrameContentMsg>();
+        const u32 layer = overlay ? topLayer : LAYER_GROUND;
+        if (content.layers & Bit(layer)) {
+            const u32 image = overlay ? UI_FILE_WINDOW_FRAME_OVER : plain ? UI_FILE_WINDOW_FRAME_PLAIN
+                            : flags & UI_FRAME_1 ? UI_FILE_WINDOW_FRAME_1 : flags & UI_FRAME_2 ? UI_FILE_WINDOW_FRAME_2
+                            : flags & UI_FRAME_4 ? UI_FILE_WINDOW_FRAME_4 : UI_FILE_WINDOW_FRAME;
+            HGrModel model = nullptr;
+            FrameAddNineSlice(msg.frame, content.frame, FileIdToName(image), {32, 32}, plain ? plainOp : UI_ART_BLEND,
+                              UI_ART_TEXTURE, layer, &model);
+            HandlePtr<HGrModel> border(model);
+            if (msg.style & FRAME_STYLE_WINDOW)
+                GrModelSetColor(model, 0x80FFFFFF);
+        }
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -21,3 +21,11 @@ intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // To a dialog: its highlight; to a tooltip: the colour of its ground. a: the value
 constexpr u32 UI_MSG_SET_GROUND = 0x7FFFFFFF;
 constexpr u32 UI_EVENT_WINDOW_MOVED = 0x10000083;             // a: the frame
+
+// Windows and panels: their frames by the procedure's flags.
+enum UiWindowFrameStyle : u32 {
+    UI_FRAME_OVERLAY = 0x1,                       // over everything else in the window
+    UI_FRAME_1 = 0x2, UI_FRAME_2 = 0x4, UI_FRAME_PLAIN = 0x8, UI_FRAME_4 = 0x10,
+};
+intptr_t UiWindowFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiCtlHintProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // like a tooltip, in three kinds

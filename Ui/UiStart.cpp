@@ -4,6 +4,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"

@@ -1,0 +1,493 @@
+#include "Ui/UiCtl.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/FrImgList.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr GrColor WHITE = 0xFFFFFFFF, TEXT = 0xFFF0F0F0, GREY = 0xFFA0A0A0, CHOSEN = 0xFFFFEAB8;
+constexpr s32 PART_BACKGROUND = 0;
+constexpr FrameSize SMALL = {32, 32};
+
+void NameBase(FrameArg query, FrameProc base) { query.Ref<FrameProcQuery>().baseProc = base; }
+
+bool Is(HFrame frame, u32 question) { return CtlGetMsg(frame, question) != 0; }
+bool IsLit(HFrame button) { return Is(button, CTL_BTN_IS_LIT); }
+bool IsChecked(HFrame button) { return Is(button, CTL_BTN_IS_CHECKED); }
+
+// In nine parts, each corner a third of the picture.
+void DrawBox(HFrame frame, const FrameRect& rect, u32 file, u32 layer, FrameSize size = SMALL) {
+    FrameAddNineSlice(frame, rect, FileIdToName(file), {u32(size.width), u32(size.height)}, UI_ART_BLEND,
+                      UI_ART_TEXTURE, layer);
+}
+
+// What lies under the pointer shines.
+void DrawGlow(HFrame frame, const FrameRect& rect, u32 layer, f32 inset = 0) {
+    constexpr u32 glowOp = 14;
+    FrameAddNineSlice(frame, {rect.left + inset, rect.bottom + inset, rect.right - inset, rect.top - inset},
+                      FileIdToName(UI_FILE_GLOW), {32, 32}, glowOp, UI_ART_TEXTURE, layer);
+}
+
+// Cells of one texture, which live as long as frames of their procedure.
+class Cells {
+public:
+    constexpr Cells(u32 file, const ImgSize& texture, const ImgSize& cell, u32 count)
+        : m_file(file), m_texture(texture), m_cell(cell), m_count(count) {}
+
+    // Takes the procedure's first use and its release.
+    void Hear(u32 message) {
+        if (message == FRAME_MSG_PROC_FIRST_USE) {
+            ASSERT(!m_list);
+            m_list = FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, m_cell, m_texture,
+                                                     FileIdToName(m_file), m_count);
+        } else if (message == FRAME_MSG_PROC_RELEASE) {
+            HandleCloseSafe(std::exchange(m_list, nullptr));
+        }
+    }
+    void Draw(HFrame frame, const FrameRect& rect, u32 cell, u32 layer) const {
+        FrameAddImageListQuad(frame, rect, m_list, cell, layer);
+    }
+
+private:
+    const u32 m_file;
+    const ImgSize m_texture, m_cell;
+    const u32 m_count;
+    HFrameImageList m_list = nullptr;
+};
+constinit Cells s_checkMarks(UI_FILE_CHECK_MARKS, {128, 32}, {21, 21}, 6);
+constinit Cells s_expandArrows(UI_FILE_EXPAND_ARROWS, {32, 32}, {16, 16}, 4);
+constinit Cells s_skinButtons(UI_FILE_SMALL_BUTTON, {64, 32}, {32, 16}, 3);
+constinit Cells s_captionButtons(UI_FILE_CAPTION_BUTTONS, {128, 32}, {21, 21}, 6);
+constinit Cells s_inputModes(UI_FILE_INPUT_MODES, {128, 128}, {17, 17}, 24);
+constinit Cells s_scrollArrows(UI_FILE_SCROLL_ARROWS, {64, 16}, {16, 16}, 4);
+constinit Cells s_spinnerArrows(UI_FILE_SCROLL_ARROWS_SPINNER, {64, 16}, {16, 16}, 4);
+
+FrameRect Shifted(FrameRect insets, const FrameRect& by) {
+    return {insets.left + by.left, insets.bottom + by.bottom, insets.right + by.right, insets.top + by.top};
+}
+
+// Buttons
+
+u32 ButtonImage(const FrameMsg& msg, bool down) {
+    const bool enabled = FrameIsEnabledInTree(msg.frame);
+    if (msg.procFlags & UI_BUTTON_SLIM)
+        return !enabled ? UI_FILE_BUTTON_SLIM_DISABLED : down ? UI_FILE_BUTTON_SLIM_DOWN : UI_FILE_BUTTON_SLIM;
+    if (!enabled)
+        return UI_FILE_BUTTON_DISABLED;
+    if (msg.style & (CTL_BTN_DEFAULT | CTL_BTN_ALSO_DEFAULT))
+        return down ? UI_FILE_BUTTON_DEFAULT_DOWN : UI_FILE_BUTTON_DEFAULT;
+    return down ? UI_FILE_BUTTON_DOWN : UI_FILE_BUTTON;
+}
+
+void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
+    const bool lit = IsLit(msg.frame), checked = IsChecked(msg.frame);
+    if (part.part == PART_BACKGROUND && msg.style & CTL_BTN_BACKGROUND) {
+        DrawBox(msg.frame, part.rect, ButtonImage(msg, lit || checked), part.layer);
+        if (FrameIsMouseOver(msg.frame))
+            DrawGlow(msg.frame, part.rect, part.layer);
+    } else if (part.part == CTL_BTN_PART_MARK) {
+        const u32 cell = !FrameIsEnabledInTree(msg.frame) ? (checked ? 4 : 5) : lit ? (checked ? 3 : 1) : (checked ? 2 : 0);
+        s_checkMarks.Draw(msg.frame, part.rect, cell, part.layer);
+    }
+}
+
+FrameRect ButtonInsets(const FrameMsg& msg) {
+    const bool slim = msg.procFlags & UI_BUTTON_SLIM;
+    const FrameRect insets = slim ? FrameRect{6, 5, 8, 6} : FrameRect{10, 11, 10, 9};
+    const FrameRect press = slim ? FrameRect{0, -1, 0, 1} : FrameRect{1, -1, -1, 1};
+    return IsLit(msg.frame) || IsChecked(msg.frame) ? Shifted(insets, press) : insets;
+}
+
+void DrawLabel(const FrameMsg& msg, FrameArg a, GrColor color, u32 effects = 0) {
+    FrameDrawMsg label = a.Ref<FrameDrawMsg>();
+    label.words[1] = label.words[1].U32() | effects;
+    CtlDrawLabel(msg, label, color);
+}
+bool IsGreyLabel(const FrameMsg& msg, FrameArg a) {
+    return !FrameIsEnabledInTree(msg.frame) || a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_GREY;
+}
+
+}  // namespace
+
+intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: s_checkMarks.Hear(msg.message); return 0;
+    case FRAME_MSG_DRAW_PART: DrawButtonPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
+    case FRAME_MSG_GET_INSETS:
+        if (!(msg.style & CTL_BTN_BACKGROUND))
+            break;
+        b.Ref<FrameRect>() = ButtonInsets(msg);
+        return 0;
+    case FRAME_MSG_MEASURE: {
+        const intptr_t result = FrameDefaultProc(msg, a, b);
+        f32& width = a.Ref<FrameMeasureMsg>().size->width;
+        width = std::max(width, msg.procFlags & UI_BUTTON_WIDE_100 ? 100.f : msg.procFlags & UI_BUTTON_WIDE_120 ? 120.f : 0.f);
+        return result;
+    }
+    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE, FONT_SHADOW_SOFT); return 0;
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {18, 18, 4}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, UiCtlBtnProc); return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part == PART_BACKGROUND) {
+            if (IsLit(msg.frame))
+                DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM_DOWN, part.layer);
+            else if (FrameIsMouseOver(msg.frame))
+                DrawBox(msg.frame, part.rect, UI_FILE_BUTTON_SLIM, part.layer);
+        } else if (part.part == CTL_BTN_PART_MARK && IsChecked(msg.frame)) {
+            constexpr u32 glowLayer = 4;
+            DrawGlow(msg.frame, part.rect, glowLayer);
+        }
+        return 0;
+    }
+    case FRAME_MSG_GET_INSETS: {
+        constexpr FrameRect insets = {10, 10, 10, 10}, press = {2, -2, -2, 2};
+        b.Ref<FrameRect>() = IsLit(msg.frame) ? Shifted(insets, press) : insets;
+        return 0;
+    }
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {32, 32, 8}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE:
+        NameBase(a, UiCtlBtnProc);
+        *a.Ref<FrameProcQuery>().style |= CTL_BTN_CHECK | CTL_BTN_NO_LABEL;
+        return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: s_expandArrows.Hear(msg.message); return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part == PART_BACKGROUND)
+            s_expandArrows.Draw(msg.frame, part.rect, (IsChecked(msg.frame) ? 2 : 0) + (FrameIsMouseOver(msg.frame) ? 1 : 0),
+                                part.layer);
+        return 0;
+    }
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: s_skinButtons.Hear(msg.message); return 0;
+    case FRAME_MSG_GET_INSETS: return 0;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {32, 16}; return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part != PART_BACKGROUND)
+            break;
+        const bool active = FrameIsMouseOver(msg.frame) || IsChecked(msg.frame) || IsLit(msg.frame);
+        s_skinButtons.Draw(msg.frame, part.rect, !FrameIsEnabledInTree(msg.frame) ? 2 : active ? 1 : 0, part.layer);
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: s_captionButtons.Hear(msg.message); return 0;
+    case FRAME_MSG_GET_INSETS: return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part != PART_BACKGROUND)
+            break;
+        constexpr u32 minimise = 0x200000, restore = 0x400000;
+        const u32 lit = msg.style & minimise ? 5 : msg.style & restore ? 3 : 1;
+        s_captionButtons.Draw(msg.frame, part.rect, IsLit(msg.frame) ? lit : lit - 1, part.layer);
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, UiListEntryProc); return 0;
+    case FRAME_MSG_DRAW_PART:
+        if (a.Ref<FrameDrawPartMsg>().part != PART_BACKGROUND)
+            break;
+        DrawBox(msg.frame, a.Ref<FrameDrawPartMsg>().rect, UI_FILE_BUTTON_SLIM, a.Ref<FrameDrawPartMsg>().layer);
+        return 0;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {4, 4, 4, 2}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Edit boxes
+
+intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        NameBase(a, CtlEditProc);
+        return 0;
+    }
+    if (msg.message == FRAME_MSG_CREATE)
+        FrameAddProc(msg.frame, UiCtlEditBoxProc);
+    return FrameDefaultProc(msg, a, b);
+}
+
+static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
+    auto fill = [&](GrColor color) {
+        constexpr u32 flat = 992;
+        HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, flat, 0));
+        FrameAddImageQuad(msg.frame, part.rect, material.get(), {1, 1}, {0, 0}, part.layer);
+    };
+    switch (part.part) {
+    case PART_BACKGROUND: {
+        const bool typing = FrameHasFocus(msg.frame) && FrameIsEnabledInTree(msg.frame);
+        DrawBox(msg.frame, part.rect, typing ? UI_FILE_EDIT_FOCUS : UI_FILE_EDIT, part.layer, {32, 16});
+        break;
+    }
+    case CTL_EDIT_PART_SELECTION: fill(0xFFF0F0F0); break;
+    case CTL_EDIT_PART_MARK: fill(0x60DC96A0); break;
+    case CTL_EDIT_PART_MODE: {
+        // The upper half of the mode tells the language's own kind of conversion.
+        const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
+        constexpr u32 off = 5;
+        if (!FrameHasFocus(msg.frame) || !state || state == off)
+            break;
+        const u32 cell = mode >> 16 ? (mode >> 16) + (state == 2 ? 4 : 15) : mode;
+        constexpr u32 cellCount = 24;
+        if (cell < cellCount)
+            s_inputModes.Draw(msg.frame, part.rect, cell, part.layer);
+        break;
+    }
+    }
+}
+
+intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE: s_inputModes.Hear(msg.message); return 0;
+    case FRAME_MSG_DRAW_PART: DrawEditPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
+    case FRAME_MSG_ENABLE:
+    case FRAME_MSG_FOCUS: FrameInvalidate(msg.frame); break;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {6, 3, 6, 3}; return 0;
+    case CTL_EDIT_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : TEXT); return 0;
+    case CTL_EDIT_QUERY_CAPS_TIP: {
+        constexpr u32 capsLockIsOn = 42;
+        a.Ref<CtlEditCapsTip>() = {capsLockIsOn, UiCtlTipProc};
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Scroll bars, sliders and views
+
+intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlScrollProc); return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+    case FRAME_MSG_PROC_RELEASE:
+        s_scrollArrows.Hear(msg.message);
+        s_spinnerArrows.Hear(msg.message);
+        return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        const bool pressed = CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part;
+        const Cells& arrows = msg.style & CTL_SCROLL_HORIZONTAL ? s_spinnerArrows : s_scrollArrows;
+        switch (part.part) {
+        case CTL_SCROLL_PART_BACK: arrows.Draw(msg.frame, part.rect, pressed ? 3 : 1, part.layer); break;
+        case CTL_SCROLL_PART_FORWARD: arrows.Draw(msg.frame, part.rect, pressed ? 2 : 0, part.layer); break;
+        case CTL_SCROLL_PART_TRACK: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_TRACK, part.layer, {16, 16}); break;
+        case CTL_SCROLL_PART_THUMB: DrawBox(msg.frame, part.rect, UI_FILE_SCROLL_THUMB, part.layer, {16, 16}); break;
+        }
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlSliderProc); return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part == CTL_SLIDER_PART_TRACK)
+            DrawBox(msg.frame, part.rect, UI_FILE_SLIDER_TRACK, part.layer, {16, 16});
+        else if (part.part == CTL_SLIDER_PART_THUMB)
+            DrawBox(msg.frame, part.rect, UI_FILE_SLIDER_THUMB, part.layer, {16, 16});
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlViewProc); return 0;
+    case CTL_VIEW_QUERY_BAR: a.Ref<FrameProc>() = UiScrollProc; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Lists
+
+intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlDropListProc); return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part != PART_BACKGROUND)
+            return 0;
+        const bool open = FrameGetChild(msg.frame, 0) != 0;
+        const u32 image = !FrameIsEnabledInTree(msg.frame) ? UI_FILE_DROP_LIST_DISABLED : open ? UI_FILE_DROP_LIST_OPEN
+                                                                                               : UI_FILE_DROP_LIST;
+        DrawBox(msg.frame, part.rect, image, part.layer, {128, 32});
+        if (FrameIsMouseOver(msg.frame))
+            DrawGlow(msg.frame, part.rect, part.layer, 3);
+        return 0;
+    }
+    case FRAME_MSG_ENABLE:
+    case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {14, 9, 36, 11}; return 0;
+    case CTL_DROP_LIST_QUERY_METRICS: {
+        constexpr u32 mostRows = 12;
+        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows};
+        return 0;
+    }
+    case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlListProc); return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        if (part.part != CTL_LIST_PART_HIGHLIGHT)
+            break;
+        const FrameRect& r = part.rect;
+        UiArtDrawHighlight(msg.frame, {r.left - 3, r.bottom - 1, r.right + 5, r.top + 1}, part.layer, true, false);
+        return 0;
+    }
+    case CTL_LIST_QUERY_METRICS: a.Ref<CtlListMetrics>() = {20, 6, 6}; return 0;
+    case CTL_LIST_LABEL: DrawLabel(msg, a, TEXT); return 0;
+    case CTL_LIST_LABEL_GREY: DrawLabel(msg, a, GREY); return 0;
+    case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, CHOSEN); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlTextSelectableProc); return 0;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
+    case CTL_SELECTABLE_LABEL:
+    case CTL_SELECTABLE_LABEL_CENTRED: {
+        const bool selected = a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_SELECTED;
+        DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : selected ? CHOSEN : TEXT);
+        return 0;
+    }
+    case CTL_SELECTABLE_BACKGROUND: {
+        constexpr u32 layer = 5;
+        const auto& content = a.Ref<FrameContentMsg>();
+        if (content.layers & 1u << layer)
+            UiArtDrawHighlight(msg.frame, content.client, layer,
+                               FrameIsEnabledInTree(msg.frame) && FrameIsMouseOver(msg.frame), bool(b));
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Pages
+
+static intptr_t UiTabAreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CONTENT_BUILT:
+        if (a.Ref<FrameContentMsg>().layers & 1)
+            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, UI_FILE_TAB_AREA, 0);
+        break;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {8, 8, 8, 12}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
+    case FRAME_MSG_DRAW_PART: return 0;
+    case FRAME_MSG_CONTENT_BUILT:
+        if (a.Ref<FrameContentMsg>().layers & 1)
+            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, IsChecked(msg.frame) ? UI_FILE_TAB_CURRENT : UI_FILE_TAB, 0);
+        break;
+    case FRAME_MSG_GET_INSETS:
+        b.Ref<FrameRect>() = IsChecked(msg.frame) ? FrameRect{16, 4, 16, 12} : FrameRect{16, 2, 16, 14};
+        return 0;
+    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE, FONT_SHADOW_SOFT); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiPageTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlPageProc); return 0;
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {}; return 0;
+    case CTL_PAGE_QUERY_PROCS: a.Ref<CtlPageProcs>() = {UiTabAreaProc, UiTabProc}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Texts and message boxes
+
+intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, CtlTextProc); return 0;
+    case FRAME_MSG_CREATE: {
+        const intptr_t result = FrameDefaultProc(msg, a, b);
+        constexpr u32 header = 8;
+        FrameSetFont(msg.frame, header);
+        FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &WHITE);
+        return result;
+    }
+    case FRAME_MSG_CONTENT_BUILT: {
+        constexpr u32 layer = 2;
+        if (a.Ref<FrameContentMsg>().layers & 1u << layer)
+            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, UI_FILE_TITLE_BANNER, layer, {512, 32});
+        break;
+    }
+    case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {12, 8, 12, 8}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t UiDlgFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: NameBase(a, DlgMsgProc); return 0;
+    case DLG_MSG_QUERY_PROCS: a.Ref<DlgMsgProcs>() = {UiCtlBtnProc, UiViewProc}; return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

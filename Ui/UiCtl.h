@@ -1,0 +1,24 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The controls as the interface shows them: each is the control of the engine with this look.
+
+intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum UiButtonFlags : u32 { UI_BUTTON_SLIM = 0x1, UI_BUTTON_WIDE_100 = 0x2, UI_BUTTON_WIDE_120 = 0x4 };     // of the procedure
+intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that opens what is below it
+intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // the look alone, for any edit control
+intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiPageTabProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiDlgFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // message boxes
