@@ -38,8 +38,37 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawBox(128, 128, ArtBox::Panel)});
     out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
-    out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH},
+    out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH, UI_FILE_GLOW},
                    ArtDrawBox(32, 32, ArtBox::Highlight)});
+
+    out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT, UI_FILE_TAB_CURRENT},
+                   ArtDrawBox(32, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN},
+                   ArtDrawBox(32, 32, ArtBox::Pressed)});
+    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_HINT_2, UI_FILE_HINT_3,
+                    UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4,
+                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
+                   ArtDrawBox(32, 32, ArtBox::Panel)});
+    out.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
+    out.push_back({{UI_FILE_TITLE_BANNER}, ArtDrawBox(512, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_EDIT}, ArtDrawBox(32, 16, ArtBox::Panel)});
+    out.push_back({{UI_FILE_EDIT_FOCUS}, ArtDrawBox(32, 16, ArtBox::Raised)});
+    out.push_back({{UI_FILE_DROP_LIST}, ArtDrawBox(128, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_DROP_LIST_OPEN}, ArtDrawBox(128, 32, ArtBox::Pressed)});
+    out.push_back({{UI_FILE_DROP_LIST_DISABLED}, ArtDrawBox(128, 32, ArtBox::Panel)});
+    out.push_back({{UI_FILE_SCROLL_TRACK, UI_FILE_SLIDER_TRACK}, ArtDrawBox(16, 16, ArtBox::Panel)});
+    out.push_back({{UI_FILE_SCROLL_THUMB, UI_FILE_SLIDER_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
+
+    out.push_back({{UI_FILE_CHECK_MARKS}, ArtDrawSheet(128, 32, 21, {{S::Box}, {S::Box, true}, {S::TickedBox},
+                                                                    {S::TickedBox, true}, {S::TickedBox}, {S::Box}})});
+    out.push_back({{UI_FILE_EXPAND_ARROWS},
+                   ArtDrawSheet(32, 32, 16, {{S::Right}, {S::Right, true}, {S::Down}, {S::Down, true}})});
+    out.push_back({{UI_FILE_SMALL_BUTTON}, ArtDrawSheet(64, 32, 16, {{S::Dot}, {S::None}, {S::Dot, true}, {S::None}})});
+    out.push_back({{UI_FILE_SCROLL_ARROWS},
+                   ArtDrawSheet(64, 16, 16, {{S::Down}, {S::Up}, {S::Down, true}, {S::Up, true}})});
+    out.push_back({{UI_FILE_SCROLL_ARROWS_SPINNER},
+                   ArtDrawSheet(64, 16, 16, {{S::Right}, {S::Left}, {S::Right, true}, {S::Left, true}})});
+    out.push_back({{UI_FILE_INPUT_MODES}, ArtDrawSheet(128, 128, 17, std::vector<ArtCell>(24, {S::Dot}))});
 }
 
 }  // namespace
