@@ -22,7 +22,9 @@ struct CtlFrameListItem {
 struct CtlFrameListAdjacent {
     CtlAdjacent mode;
     u32         reference;                      // an id, for next and previous
-    HFrame*     frame;                          // outputs, may be null
+    // Outputs, may be null. Among items that share an id, the frame that is still there from the last call is the
+    // reference, so that a loop gets to all of them.
+    HFrame*     frame;
     u32*        id;
 };
 struct CtlFrameListRect {

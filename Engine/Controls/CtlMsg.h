@@ -26,6 +26,12 @@ void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, 
 // Answers a value to a message.
 intptr_t CtlAnswer(FrameArg out, intptr_t value);
 
+// Functions as arguments.
+template <typename F>
+F CtlToFunction(FrameArg argument) { return reinterpret_cast<F>(argument.Word()); }
+template <typename F>
+FrameArg CtlFromFunction(F* function) { return reinterpret_cast<uintptr_t>(function); }
+
 // Art for all controls: a texture of 16 x 16 that marks the button with the keyboard focus.
 void CtlSetFrameArt(HGrTexture texture);
 void CtlClearFrameArt();

@@ -1,0 +1,134 @@
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrInput.h"
+#include "Tests/Engine/Controls/Desk.h"
+
+namespace {
+
+// An item 50 wide and 20 high that is clicked by a press, and writes its selection down.
+std::string s_items;
+intptr_t Item(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {50, 20}; return 0;
+    case FRAME_MSG_MOUSE_DOWN: FrameNotifyParent(msg.frame, CTL_ITEM_NOTIFY_CLICK); break;
+    case CTL_ITEM_DESELECTED: s_items += "-" + std::to_string(FrameGetChildId(msg.frame)); return 0;
+    case CTL_ITEM_SELECTED: s_items += "+" + std::to_string(FrameGetChildId(msg.frame)); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+std::string Items() { return std::exchange(s_items, {}); }
+
+bool IsBehind(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }
+
+struct CtlListTest : Desk {
+    CtlListTest() { s_items.clear(); }
+
+    std::string Order(HFrame list) {
+        std::string order;
+        stage.Do([&] {
+            u32 id = 0;
+            HFrame item = 0;
+            for (CtlAdjacent mode = CTL_FIRST; CtlFrameListGetAdjacentVisible(list, mode, id, &item, &id); mode = CTL_NEXT)
+                order += std::to_string(id) + " ";
+        });
+        return order;
+    }
+    void Add(HFrame list, std::initializer_list<u32> ids) {
+        stage.Do([&] {
+            for (u32 id : ids)
+                CtlFrameListAddItem(list, 0, id, Item);
+        });
+        stage.Run();
+    }
+};
+
+} // namespace
+
+TEST_F(CtlListTest, KeepsItsItemsInOrder) {
+    const HFrame list = Create(1, CtlFrameListProc, 0, {0, 0}, {100, 100});
+    Add(list, {5, 3, 4});
+    EXPECT_EQ(Order(list), "5 3 4 ");
+    stage.Do([&] { EXPECT_EQ(CtlFrameListGetItemRect(list, 3), (FrameRect{0, 60, 100, 80})); });
+    stage.Do([&] { CtlFrameListSetSortFunc(list, IsBehind); });
+    Add(list, {1, 9, 4});
+    EXPECT_EQ(Order(list), "1 3 4 4 5 9 ");
+    stage.Do([&] {
+        CtlFrameListMoveItem(list, 1, -1);
+        CtlFrameListMoveItem(list, 9, 0);
+        CtlFrameListResortItem(list, 1);
+    });
+    EXPECT_EQ(Order(list), "1 9 3 4 4 5 ");
+    const CtlFrameListShow hide{3, false};
+    Send(list, CTL_FRAME_LIST_SHOW, &hide);
+    Send(list, CTL_FRAME_LIST_REMOVE, 4);
+    Send(list, CTL_FRAME_LIST_REMOVE, 77);
+    stage.Run();
+    EXPECT_EQ(Order(list), "1 9 4 5 ");
+    stage.Do([&] {
+        EXPECT_EQ(CtlFrameListGetItemRect(list, 4), (FrameRect{0, 40, 100, 60}));
+        EXPECT_EQ(FrameGetDesiredSize(list, {100, 1000}), (FrameSize{50, 80}));
+        CtlSendMsg64(list);
+        EXPECT_TRUE(CtlFrameListIsEmpty(list));
+    });
+}
+
+TEST_F(CtlListTest, SelectsOneItem) {
+    const HFrame list = Create(1, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, {0, 0},
+                               {100, 100});
+    Add(list, {5, 6, 7});
+    EXPECT_EQ(Items() + " " + Heard(), "+5 1:8(5) ");
+    stage.Click(10, 70);
+    EXPECT_EQ(Items() + " " + Heard(), "-5+6 1:7(5) 1:8(6) ");
+    stage.Click(10, 70);
+    EXPECT_EQ(Items() + Heard(), "");
+    Send(list, CTL_FRAME_LIST_REMOVE, 6);
+    EXPECT_EQ(Items() + " " + Heard(), "+7 1:7(6) 1:8(7) ");
+    stage.Do([&] { FrameSetFocus(list); });
+    Key(EvtKeyUp);
+    u32 selected = 0;
+    stage.Do([&] { EXPECT_TRUE(CtlFrameListGetSelection(list, &selected)); });
+    EXPECT_EQ(selected, 5u);
+    Heard();
+    Send(list, CTL_FRAME_LIST_CLEAR);
+    EXPECT_EQ(Heard(), "");
+    stage.Do([&] { EXPECT_FALSE(CtlFrameListGetSelection(list, nullptr)); });
+}
+
+TEST_F(CtlListTest, AViewScrollsWhatDoesNotFit) {
+    const CtlContent content{0, CtlFrameListProc};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
+    const auto Scroll = [&] {
+        CtlViewScroll scroll;
+        stage.Do([&] { scroll = CtlViewGetVertScroll(view); });
+        return std::vector<s32>{scroll.position, scroll.minimum, scroll.maximum, scroll.page};
+    };
+    const auto Left = [&] {
+        FrameGeometry place;
+        stage.Do([&] { place = FrameGetGeometry(CtlViewGetContent(view)); });
+        return std::vector<s32>{s32(place.position.y), s32(place.size.width), s32(place.size.height)};
+    };
+    Add(view, {1, 2});
+    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 50})) << "no bar";
+    Add(view, {3, 4, 5});
+    EXPECT_EQ(Scroll(), (std::vector<s32>{0, 0, 99, 50}));
+    EXPECT_EQ(Left(), (std::vector<s32>{-50, 84, 100}));
+
+    Send(view, CTL_VIEW_SET_STEP, 15);
+    stage.Move(10, 25);
+    stage.Run();
+    stage.Wheel(-120);
+    stage.Run();
+    EXPECT_EQ(Left()[0], -35);
+    stage.Click(92, 5);
+    EXPECT_EQ(Left()[0], -20) << "the lower arrow";
+    Send(view, CTL_VIEW_SET_VERT_POS, 5000);
+    EXPECT_EQ(Scroll()[0], 50);
+    Send(view, CTL_VIEW_SET_ACTIVE, 0);
+    stage.Wheel(120);
+    stage.Run();
+    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 100})) << "passive: no bar and no wheel";
+    Send(view, CTL_FRAME_LIST_CLEAR);
+    stage.Run();
+    EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 50}));
+}
