@@ -21,9 +21,9 @@ public:
             LabelChanged();
         switch (m_press.OnMessage(msg, a)) {
         case CtlPress::NONE: break;
-        case CtlPress::CHANGED: FrameInvalidate(m_frame); break;
+        case CtlPress::CHANGED: LookChanged(); break;
         case CtlPress::CLICKED:
-            FrameInvalidate(m_frame);
+            LookChanged();
             Click();
             break;
         }
@@ -65,6 +65,11 @@ private:
 
     bool HasMark() const { return m_style & (CTL_BTN_CHECK | CTL_BTN_RADIO) && !(m_style & CTL_BTN_BACKGROUND); }
 
+    // A skin may move the label of a pressed button by its insets.
+    void LookChanged() {
+        FrameInvalidate(m_frame);
+        FrameInvalidateLayout(m_frame);
+    }
     void LabelChanged() {
         FrameInvalidateLayers(m_frame, 1u << FrameTextLayer);
         FrameUpdateSize(m_frame);
@@ -88,7 +93,7 @@ private:
         if (isChecked == m_isChecked)
             return;
         m_isChecked = isChecked;
-        FrameInvalidate(m_frame);
+        LookChanged();
         if (isChecked && m_style & CTL_BTN_RADIO)
             UncheckSiblings();
     }
@@ -108,7 +113,7 @@ private:
         else
             FrameKillTimer(m_frame, FLASH_TIMER);
         if (isLit != m_isLit)
-            FrameInvalidate(m_frame);
+            LookChanged();
         m_isLit = isLit;
     }
 
