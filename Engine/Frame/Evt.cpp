@@ -330,6 +330,7 @@ void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath) {
 }
 
 void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live) {
+    const u32 origin = fromRecording * EvtFromRecording | live * EvtLive;
     void* extra = nullptr;
     EvtOsTrackDelivered(type, data);
     switch (type) {
@@ -358,7 +359,7 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
     case EvtTypeDrawCheck: {
         const EvtDrawCheck both[2] = {*static_cast<const EvtDrawCheck*>(data), context.drawCheck};
         if (both[0].a != both[1].a || both[0].b != both[1].b)
-            EvtDispatch(context.handlers, fromRecording * EvtFromRecording | live * EvtLive, EvtTypeReplayMismatch, sizeof both, both, nullptr);
+            EvtDispatch(context.handlers, origin, EvtTypeReplayMismatch, sizeof both, both, nullptr);
         break;
     }
     }
@@ -374,7 +375,6 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
     if (type >= EvtTypeSignal)
         return;
 
-    u32 origin = fromRecording * EvtFromRecording | live * EvtLive;
     context.flags &= ~(EvtContextEventFromRecording | EvtContextEventLive);
     context.flags |= fromRecording * EvtContextEventFromRecording | live * EvtContextEventLive;
     EvtDispatch(context.handlers, origin, type, size, data, extra);

@@ -137,7 +137,11 @@ void EvtOsPump(EvtQueue& input) {
 
 void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
     switch (record.type) {
-    case OsInputChar: Append(input, EvtTypeChar, EvtChar{u16(record.value), record.flags, s_input.modifiers}); break;
+    case OsInputChar:
+    case OsInputImeChar:
+        Append(input, record.type == OsInputChar ? EvtTypeChar : EvtTypeImeChar,
+               EvtChar{u16(record.value), record.flags, s_input.modifiers});
+        break;
     case OsInputNotice0: EvtQueueAppend(input, EvtTypeNotice0); break;
     case OsInputNotice1: EvtQueueAppend(input, EvtTypeNotice1); break;
     case OsInputImeChanged:
@@ -148,7 +152,6 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         break;
     }
     case OsInputImeClosed: EvtQueueAppend(input, EvtTypeImeListClosed); break;
-    case OsInputImeChar: Append(input, EvtTypeImeChar, EvtChar{u16(record.value), record.flags, s_input.modifiers}); break;
     case OsInputImeState:
         Append(input, EvtTypeImeState, EvtImeState{u32(record.x), record.value, record.flags});
         break;
@@ -158,7 +161,9 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         break;
     }
     case OsInputImeNotice: EvtQueueAppend(input, EvtTypeImeEnd); break;
-    case OsInputImeWords: Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}}); break;
+    case OsInputImeWords:
+        Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}});
+        break;
     case OsInputComposition: {
         // The block's header has no word for the size of what follows it.
         EvtImeComposition head = {};

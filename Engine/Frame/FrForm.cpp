@@ -114,7 +114,8 @@ void Bind(CFrame& frame, const FormEntry& form) {
     frame.form = form.hash;
     for (u32 i = form.firstControl; i < form.firstControl + form.controlCount; ++i) {
         const FormControl& control = state.controls[i];
-        CFrame* child = control.flags & BY_CHILD_ID ? FrChildById(frame, control.key) : FrChildByName(frame, control.key);
+        bool byId = control.flags & BY_CHILD_ID;
+        CFrame* child = byId ? FrChildById(frame, control.key) : FrChildByName(frame, control.key);
         if (!child)
             continue;
         child->control = s32(i);

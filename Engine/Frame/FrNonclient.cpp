@@ -32,7 +32,8 @@ constexpr u32 BOTTOM_EDGE = Bit(FRAME_HIT_BOTTOM_LEFT) | Bit(FRAME_HIT_BOTTOM_RI
 
 void SetState(u32 mode, u32 hover, u32 modifiers) {
     Tracking& t = s_tracking;
-    u32 changed = (mode != t.mode ? 1u << mode | 1u << t.mode : 0) | (hover != t.hover ? 1u << hover | 1u << t.hover : 0);
+    auto bits = [](u32 from, u32 to) { return from == to ? 0 : 1u << from | 1u << to; };
+    u32 changed = bits(t.mode, mode) | bits(t.hover, hover);
     if (!changed)
         return;
     t.mode = mode;
@@ -182,7 +183,8 @@ void FrNonclientDown(const EvtMouse& event, s32 hit) {
     t.mouse = {event.x, event.y};
     t.started = false;
     const CFrame& frame = *t.frame;
-    t.corner = {frame.frameRect.left - frame.parent->clientRect.left, frame.parent->clientRect.top - frame.frameRect.top};
+    const FrameRect& around = frame.parent->clientRect;
+    t.corner = {frame.frameRect.left - around.left, around.top - frame.frameRect.top};
     t.size = frame.frameRect.Size();
     if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && frame.anchors.xNear == frame.anchors.xFar)
         t.size.width = 0;

@@ -286,7 +286,8 @@ void RaiseForNeighbours(const Run& run, const FramePlacementRule& rule, FrameSiz
         return;
     u32 a = RowOf(own->region) * 3 + ColumnOf(own->region), b = RowOf(other->region) * 3 + ColumnOf(other->region);
     if (rule.flags & BESIDE)
-        need.width = std::max(need.width, Neighbours(ExtentX(run, a), a % 3 == 0, ExtentX(run, b), b % 3 == 0, run.gap));
+        need.width = std::max(need.width, Neighbours(ExtentX(run, a), a % 3 == 0, ExtentX(run, b), b % 3 == 0,
+                                                     run.gap));
     if (rule.flags & OVER_OR_UNDER)
         need.height = std::max(need.height, Neighbours(ExtentY(run, a), a / 3 == MIDDLE_ROW, ExtentY(run, b),
                                                        b / 3 == MIDDLE_ROW, run.gap));

@@ -276,7 +276,8 @@ void FrLayoutPass() {
         if (std::exchange(frame->layoutPass, pass) != pass)
             frame->layouts = 0;
         if (frame->layouts++ >= mostLayouts) {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Frame: the layout of frame %u doesn't settle", frame->id);
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Frame: the layout of frame %u doesn't settle",
+                          frame->id);
             later.AddTail(frame);
             continue;
         }

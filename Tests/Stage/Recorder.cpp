@@ -257,7 +257,8 @@ HGrFont GrFontCreate(u32, const GrFontMetrics& metrics) {
 HGrFont GrFontCreateDefault() { return Make<HGrFont>(new Font); }
 void GrFontAddRange(HGrFont, u32, u32, const char16_t*) {}
 void GrFontGetMetrics(GrFontMetrics& out, HGrFont font) { out = {0, Get<Font>(font).height}; }
-void GrFontMeasure(HGrFont, const char16_t* text, u32 count, f32 width, f32 size, u32, u32& fitting, f32& fittingWidth) {
+void GrFontMeasure(HGrFont, const char16_t* text, u32 count, f32 width, f32 size, u32, u32& fitting,
+                   f32& fittingWidth) {
     f32 each = size / 2;
     u32 length = 0;
     while (length < count && text[length])

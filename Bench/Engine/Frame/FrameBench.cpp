@@ -121,7 +121,8 @@ BENCHMARK(MessagesToAFrame);
 
 static void EventsPostedAndDispatched(benchmark::State& state) {
     Stage stage({.frames = false, .start = [] {
-        EvtSetHandler(EvtTypePosted, [](const EvtDispatchInfo&, const void* data) { benchmark::DoNotOptimize(data); }, 0);
+        auto take = [](const EvtDispatchInfo&, const void* data) { benchmark::DoNotOptimize(data); };
+        EvtSetHandler(EvtTypePosted, take, 0);
     }});
     EvtContext* context = nullptr;
     stage.Do([&] { context = EvtGetContext(); });

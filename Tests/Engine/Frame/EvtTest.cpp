@@ -76,7 +76,8 @@ TEST(Evt, AFrameGoesInItsOrder) {
 
     // What a handler posts comes with the next frame.
     stage.Do([] {
-        EvtSetHandler(EvtTypeKeyDown, [](const EvtDispatchInfo&, const void*) { EvtPost(s_context, 0, 2, nullptr, 0); }, 1);
+        auto answer = [](const EvtDispatchInfo&, const void*) { EvtPost(s_context, 0, 2, nullptr, 0); };
+        EvtSetHandler(EvtTypeKeyDown, answer, 1);
     });
     stage.KeyDown(EvtKeyA);
     stage.Run();
@@ -152,8 +153,8 @@ TEST(Evt, WindowInputBecomesEvents) {
             char text[100];
             if (info.size == sizeof(EvtMouse)) {
                 auto& m = *static_cast<const EvtMouse*>(data);
-                snprintf(text, sizeof text, "%u(%u%s %g %g held%u mod%u) ", info.type, m.button, m.doubleClick ? "x2" : "",
-                         double(m.x), double(m.y), m.held, m.modifiers);
+                snprintf(text, sizeof text, "%u(%u%s %g %g held%u mod%u) ", info.type, m.button,
+                         m.doubleClick ? "x2" : "", double(m.x), double(m.y), m.held, m.modifiers);
             } else if (info.size == sizeof(EvtKey)) {
                 auto& k = *static_cast<const EvtKey*>(data);
                 snprintf(text, sizeof text, "%u(%u %x mod%u) ", info.type, k.key, k.flags, k.modifiers);
@@ -169,15 +170,19 @@ TEST(Evt, WindowInputBecomesEvents) {
     }});
     constexpr u32 repeat = EvtKeyRepeat;
     struct { const char* what; std::vector<OsInputRecord> input; const char* events; } cases[] = {
-        {"shift held down", {{OsInputKeyDown, 0, 0, 2, 0}, {OsInputKeyDown, 0, 0, 2, repeat}, {OsInputKeyUp, 0, 0, 2, repeat}},
+        {"shift held down",
+         {{OsInputKeyDown, 0, 0, 2, 0}, {OsInputKeyDown, 0, 0, 2, repeat}, {OsInputKeyUp, 0, 0, 2, repeat}},
          "20(2 0 mod4) 20(2 4000 mod4) 21(2 4000 mod0) "},
-        {"only the release of print screen is told", {{OsInputKeyUp, 0, 0, 16, repeat}, {OsInputKeyUp, 0, 0, 65, repeat}},
+        {"only the release of print screen is told",
+         {{OsInputKeyUp, 0, 0, 16, repeat}, {OsInputKeyUp, 0, 0, 65, repeat}},
          "20(16 0 mod0) 21(16 4000 mod0) "},
         {"another window comes to the front",
          {{OsInputKeyDown, 0, 0, 1, 0}, {OsInputKeyDown, 0, 0, 65, 0}, {OsInputActivate, 0, 0, 0}},
          "20(1 0 mod2) 20(65 0 mod2) 21(1 0 mod0) 21(65 0 mod0) "},
-        {"the same pixel again", {{OsInputMouseMove, 50, 50}, {OsInputMouseMove, 50, 50}}, "26(5 0.5 0.75 held0 mod0) "},
-        {"a double click", {{OsInputButtonDown, 25, 100, 0, 1}, {OsInputButtonDown, 25, 100, 0, 0}, {OsInputButtonUp, 25, 150, 0}},
+        {"the same pixel again",
+         {{OsInputMouseMove, 50, 50}, {OsInputMouseMove, 50, 50}}, "26(5 0.5 0.75 held0 mod0) "},
+        {"a double click",
+         {{OsInputButtonDown, 25, 100, 0, 1}, {OsInputButtonDown, 25, 100, 0, 0}, {OsInputButtonUp, 25, 150, 0}},
          "24(0x2 0.25 0.5 held1 mod0) 27(0 0.25 0.25 held0 mod0) "},
         {"a release that was never pressed", {{OsInputButtonUp, 0, 0, 2}}, ""},
         {"the mouse is taken away", {{OsInputButtonDown, 0, 0, 0}, {OsInputButtonDown, 0, 0, 2}, {OsInputCaptureLost}},

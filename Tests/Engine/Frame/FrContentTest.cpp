@@ -129,9 +129,8 @@ TEST_F(FrContent, IsClippedByItsView) {
         view = Make(0, FRAME_STYLE_VIEW, 0, {100, 100, 300, 300});
         child = Make(5, 0, view, {150, 150, 250, 250});
     });
-    const std::vector<std::string> lines = DrawnLines();
-    EXPECT_EQ(lines, (std::vector<std::string>{"view 0 0 1280 1024", "100 100 300 300 #FF000000", "view 100 100 300 300",
-                                               "250 250 350 350 #FF000005", "view 0 0 1280 1024"}));
+    EXPECT_EQ(Drawn(), "view 0 0 1280 1024\n100 100 300 300 #FF000000\n"
+                       "view 100 100 300 300\n250 250 350 350 #FF000005\nview 0 0 1280 1024\n");
     After([&] { FrameSetContentOffset(view, {-100, 20}); });
     EXPECT_TRUE(Draws("150 270 250 370 #FF000005"));
     After([&] { FrameMoveTo(child, {400, 400}); });
@@ -241,7 +240,8 @@ TEST_F(FrContent, ImageListsHandOutTheirCells) {
         EXPECT_EQ(origin, (Vec2{0.5f / 32, 0.5f / 32}));
         EXPECT_EQ(extent.width, 19.0f / 32);
 
-        HandlePtr<HFrameImageList> sheet(FrameImageListCreateFromTexture(IMG_ARGB_8888, 7, 0, {32, 32}, {256, 256}, u"icons", 64));
+        HandlePtr<HFrameImageList> sheet(
+            FrameImageListCreateFromTexture(IMG_ARGB_8888, 7, 0, {32, 32}, {256, 256}, u"icons", 64));
         HandleClose(FrameImageListGetCell(sheet.get(), 9, extent, origin));
         EXPECT_EQ(origin, (Vec2{32.5f / 256, 32.5f / 256}));
 
@@ -260,8 +260,9 @@ TEST_F(FrContentDeathTest, MisuseEndsTheProgram) {
     stage.Run();
     stage.Do([&] {
         HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(0xFF000000, 0, 0));
-        EXPECT_EXIT(FrameAddImageQuad(frame, {0, 0, 1, 1}, material.get(), {1, 1}, {0, 0}, 1), testing::ExitedWithCode(1), "FrContent");
-        EXPECT_EXIT(FrameShow(9999, true), testing::ExitedWithCode(1), "Frame.cpp");
-        EXPECT_EXIT(FrameSendMessage(frame, FRAME_MSG_SHOW), testing::ExitedWithCode(1), "FrMsg");
+        const auto dies = testing::ExitedWithCode(1);
+        EXPECT_EXIT(FrameAddImageQuad(frame, {0, 0, 1, 1}, material.get(), {1, 1}, {0, 0}, 1), dies, "FrContent");
+        EXPECT_EXIT(FrameShow(9999, true), dies, "Frame.cpp");
+        EXPECT_EXIT(FrameSendMessage(frame, FRAME_MSG_SHOW), dies, "FrMsg");
     });
 }

@@ -36,7 +36,9 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_DROP_TARGET: Log(msg, a ? "target" : "notarget"); break;
     case FRAME_MSG_DRAG_OVER: *a.Ref<FrameDragMsg>().accept = s_accept; break;
-    case FRAME_MSG_DROP: Log(msg, "drop:" + std::string(static_cast<const char*>(a.Ref<FrameDragMsg>().payload))); break;
+    case FRAME_MSG_DROP:
+        Log(msg, std::string("drop:") + static_cast<const char*>(a.Ref<FrameDragMsg>().payload));
+        break;
     case FRAME_MSG_DRAG_END:
         Log(msg, "dragged" + std::to_string(a.Ref<FrameDragMsg>().answer));
         if (s_onDrag)
@@ -94,7 +96,8 @@ TEST_F(FrInput, APressBelongsToItsFrame) {
     EXPECT_EQ(After([&] { stage.Do([&] { FrameEnable(c, false); }); }), "cup2out cup0out c-");
     EXPECT_EQ(After([&] { stage.Release(EvtButtonRight); stage.Release(EvtButtonLeft); stage.Click(170, 50); }), "");
     stage.Do([&] { FrameEnable(c, true); });
-    EXPECT_EQ(After([&] { stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_WHEEL, 0); }); stage.Wheel(120); }), "cwheel");
+    stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_WHEEL, 0); });
+    EXPECT_EQ(After([&] { stage.Wheel(120); }), "cwheel");
 }
 
 TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {

@@ -19,7 +19,9 @@ intptr_t Plain(const FrameMsg& msg, FrameArg a, FrameArg b) {
     auto size = [](f32 w, f32 h) { return std::to_string(s32(w)) + "x" + std::to_string(s32(h)) + " "; };
     switch (msg.message) {
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = s_measured; break;
-    case FRAME_MSG_CLIENT_SIZE: s_log += "client" + size(a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height); break;
+    case FRAME_MSG_CLIENT_SIZE:
+        s_log += "client" + size(a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height);
+        break;
     case FRAME_MSG_PLACED: s_log += "placed" + size(a.Ref<FramePlacedMsg>().x, a.Ref<FramePlacedMsg>().y); break;
     }
     return FrameDefaultProc(msg, a, b);
@@ -177,7 +179,8 @@ TEST_F(FrLayout, RulesPlaceChildrenBesideEachOther) {
         {"right edge, middle", inside | FRAME_RULE_RIGHT, -1, {60, 20}, {340, 140, 400, 160}},
         {"left of that", FRAME_RULE_LEFT_OF | FRAME_RULE_GAP | FRAME_RULE_BOTTOM, -1, {50, 20}, {276, 140, 326, 160}},
         {"above the first", FRAME_RULE_ABOVE | FRAME_RULE_LEFT, 1, {10, 10}, {340, 160, 350, 170}},
-        {"below it, as wide", FRAME_RULE_BELOW | FRAME_RULE_LEFT | FRAME_RULE_AS_REFERENCE, 1, {10, 10}, {340, 130, 400, 140}},
+        {"below it, as wide", FRAME_RULE_BELOW | FRAME_RULE_LEFT | FRAME_RULE_AS_REFERENCE, 1, {10, 10},
+         {340, 130, 400, 140}},
         {"too wide", inside | FRAME_RULE_RIGHT | FRAME_RULE_TOP, -1, {500, 20}, {0, 280, 500, 300}},
         {"as measured", inside | FRAME_RULE_LEFT | FRAME_RULE_BOTTOM, -1, {0, 0}, {0, 0, 25, 35}},
         {"the whole width", inside | FRAME_RULE_BOTTOM | FRAME_RULE_FILL_WIDTH, -1, {0, 15}, {0, 0, 400, 15}},

@@ -19,7 +19,7 @@ std::string Heard() { return std::exchange(s_heard, {}); }
 // What is on the screen, without the viewports.
 std::vector<std::string> Scene() {
     std::vector<std::string> lines = DrawnLines();
-    std::erase_if(lines, [](const std::string& line) { return line.starts_with("view") || line.starts_with("cursor"); });
+    std::erase_if(lines, [](const std::string& line) { return line[0] == 'v' || line[0] == 'c'; });    // view, cursor
     return lines;
 }
 using Lines = std::vector<std::string>;

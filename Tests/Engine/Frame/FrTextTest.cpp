@@ -32,8 +32,8 @@ struct FrText : testing::Test {
         stage.Do([&] { FrameLayoutText(frame, {text.c_str(), ~0u, rect, flags, FrameOwnStyle, 0, 0, &out}); });
         std::string all;
         for (const FrameTextLine& line : lines)
-            all += StrToUtf8(std::u16string(line.text, line.drawn).c_str()) + "@" + std::to_string(s32(line.rect.left)) + "," +
-                   std::to_string(s32(line.rect.bottom)) + "|";
+            all += StrToUtf8(std::u16string(line.text, line.drawn).c_str()) + "@" +
+                   std::to_string(s32(line.rect.left)) + "," + std::to_string(s32(line.rect.bottom)) + "|";
         return all;
     }
 
@@ -127,7 +127,8 @@ TEST_F(FrText, FontsFollowLanguageAndSize) {
     TextStyleRegister(0, 0, 0, {240, 240, 240, 255}, u"Body");
     TextStyleRegister(2, 3, 0x40, {1, 2, 3, 255}, u"Header");
     struct { u32 language; s32 size; u32 font; f32 height; u32 effects; f32 scale; } cases[] = {
-        {0, 0, 0, 12, 0, 1}, {0, 0, 2, 13, 0, 1}, {0, 0, 9, 15, 0, 1}, {0, 1, 0, 14, 0, 14 / 12.0f}, {0, 5, 3, 17, 0, 14 / 12.0f},
+        {0, 0, 0, 12, 0, 1},       {0, 0, 2, 13, 0, 1},       {0, 0, 9, 15, 0, 1},
+        {0, 1, 0, 14, 0, 14 / 12.0f}, {0, 5, 3, 17, 0, 14 / 12.0f},
         {0, -1, 0, 12, 0, 0.9f}, {1, 0, 0, 12, 0, 1}, {2, 0, 3, 18, 3, 1.5f}, {2, 0, 7, 18, 0, 1.5f},
     };
     stage.Do([&] {

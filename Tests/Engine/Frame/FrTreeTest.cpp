@@ -172,7 +172,8 @@ TEST(FrTree, WindowsComeToTheFront) {
     Logged();
     Stage stage;
     stage.Do([] {
-        HFrame a = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'A'>), b = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'B'>);
+        HFrame a = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'A'>);
+        HFrame b = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'B'>);
         HFrame inside = FrameCreate(a, 0, 0, Quiet);
         for (HFrame window : {a, b})
             FrameSetRect(window, {0, 0}, {100, 100});
