@@ -25,6 +25,7 @@ struct Lookups {
     std::mutex lock;
     HostNetQueue* queue = nullptr;
     HostWaitable* thread = nullptr;
+    bool ended = false;                 // by the program's exit
     u32 lastId = 1;                     // ids are odd
     std::list<Request> pending;
 };
@@ -92,8 +93,6 @@ u32 RunLookups(ExeThreadRecord& thread) {
 void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u16 port, void* user) {
     ASSERT(callback && host);
     ExeIoStart();
-    ExeIoCount(ExeIoLookupsPending, 1);
-    ExeIoCount(ExeIoLookupsStarted, 1);
     Request request = {0, 0, callback, user, port, {}};
     StrCopyW(request.host, host, HOST_ROOM);
     std::string name = StrToUtf8(request.host);
@@ -105,6 +104,11 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
 
     Lookups& lookups = AllLookups();
     const std::lock_guard guard(lookups.lock);
+    id = 0;
+    if (lookups.ended)
+        return;
+    ExeIoCount(ExeIoLookupsPending, 1);
+    ExeIoCount(ExeIoLookupsStarted, 1);
     if (!lookups.queue) {
         lookups.queue = HostNetQueueCreate();
         ASSERT(lookups.queue);
@@ -124,7 +128,8 @@ void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id) {
         if (request.callback != callback || (id && request.id != id) || !request.lookup)
             continue;
         HostLookupCancel(std::exchange(request.lookup, 0));
-        HostNetQueuePost(lookups.queue, NOT_FOUND, request.id, 0);
+        if (!lookups.ended)             // else the thread is already ending each of them
+            HostNetQueuePost(lookups.queue, NOT_FOUND, request.id, 0);
     }
 }
 
@@ -133,6 +138,7 @@ void ExeAddrLookupStop(u32 timeoutMs) {
     HostNetQueue* queue;
     {
         const std::lock_guard guard(lookups.lock);
+        lookups.ended = true;
         queue = std::exchange(lookups.queue, nullptr);
     }
     if (!queue)

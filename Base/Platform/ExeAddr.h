@@ -6,7 +6,8 @@
 // Runs on the thread "ExeLookup". Host is the text that was asked for; count 0: not found, refused or cancelled.
 using ExeAddrLookupProc = void (*)(void* user, const char16_t* host, u32 count, const HostAddress* addresses);
 
-// The host may end in a colon and a port, which then replaces the default one. Each look-up ends in one call.
+// The host may end in a colon and a port, which then replaces the default one. Each look-up ends in one call,
+// except while the program exits: then the id is 0 and nothing follows.
 void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u16 port, void* user);
 void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id);   // id 0: every one with this callback
 void ExeAddrLookupStop(u32 timeoutMs);                          // the program's exit

@@ -30,7 +30,8 @@ constexpr u32 ExeSocketReceiveRoom = 2920;      // a message that never fits is 
 
 struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: the system's own sizes
 // Every connect ends in exactly one Connected or Failed, also one that fails at once. id is set before that and is
-// never 0. The initial data are the first bytes that the peer receives.
+// never 0, except while the program exits: then nothing follows. The initial data are the first bytes that the peer
+// receives.
 void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc notify, void* parameter,
                       const void* data = nullptr, u32 size = 0, const ExeSocketOptions& options = {});
 void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);       // gives up a pending connect; id 0: all with this procedure

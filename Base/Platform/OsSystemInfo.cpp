@@ -1,6 +1,7 @@
 #include "Base/Platform/OsSystemInfo.h"
 #include "Base/Platform/ExeTime.h"
 #include "Base/rtl/Str.h"
+#include "Host/Direct3D/Direct3D9.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostFile.h"
 #include "Host/HostMemory.h"
@@ -59,6 +60,20 @@ u16 CpuMhz() {
     return Saturated<u16>((cycles + 100 * ms) / (1000 * ms));
 }
 
+void AddDisplayAdapter(SystemInfoRecord& out) {
+    IDirect3D9* direct3d = Direct3DCreate9(D3D_SDK_VERSION);
+    if (!direct3d)
+        return;
+    D3DADAPTER_IDENTIFIER9 adapter;
+    if (direct3d->GetAdapterIdentifier(0, 0, &adapter) == D3D_OK) {
+        out.adapterDevice = adapter.DeviceId;
+        out.adapterDriver = u16(adapter.DriverVersion);
+        out.adapterVendor = adapter.VendorId;
+        out.videoMemoryMb = Saturated<u16>(Megabytes(HostVideoMemoryBytes()));
+    }
+    direct3d->Release();
+}
+
 } // namespace
 
 void OsGetSystemInfo(SystemInfoRecord& out) {
@@ -79,6 +94,7 @@ void OsGetSystemInfo(SystemInfoRecord& out) {
     const s32 modem = HostInternetProbe(), dvd = HostDvdProbe();
     out.probes = (modem < 0 ? u32(SystemInfoNetUnknown) : modem ? u32(SystemInfoModem) : 0) |
                  (dvd < 0 ? u32(SystemInfoDrivesUnknown) : dvd ? u32(SystemInfoDvd) : 0);
+    AddDisplayAdapter(out);
     out.directXLevel = DIRECTX_9;
 
     std::memcpy(out.soundName, g_sound.name, sizeof out.soundName);

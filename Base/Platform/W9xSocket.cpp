@@ -42,9 +42,10 @@ enum Post : u32 { CHECK_CONNECT = 0x100, STOP = 0x101 };
 
 class SocketThread {
 public:
+    // Null once the program's exit has ended it.
     HostNetQueue* Start() {
         const std::lock_guard guard(m_lock);
-        if (!m_queue) {
+        if (!m_queue && !m_ended) {
             m_queue = HostNetQueueCreate();
             ASSERT(m_queue);
             m_thread = ExeThreadCreate(Run, m_queue, u"W9xSock");
@@ -56,6 +57,7 @@ public:
         HostNetQueue* queue;
         {
             const std::lock_guard guard(m_lock);
+            m_ended = true;
             queue = std::exchange(m_queue, nullptr);
         }
         if (!queue)
@@ -195,6 +197,7 @@ private:
 
     std::mutex m_lock;
     HostNetQueue* m_queue = nullptr;
+    bool m_ended = false;
     HostWaitable* m_thread = nullptr;
     std::unordered_map<u32, Holder> m_records;
     u32 m_lastId = 0;
@@ -216,7 +219,10 @@ void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc noti
                       u32 size, const ExeSocketOptions& options) {
     ASSERT(notify && (data || !size));
     ExeIoStart();
+    id = 0;
     HostNetQueue* queue = Sockets().Start();
+    if (!queue)
+        return;
     const Holder record = std::make_shared<W9xSocketRecord>();
     record->socket = HostSocketCreate(options.sendBuffer, options.receiveBuffer, false);
     record->notify = notify;
