@@ -66,40 +66,46 @@ Buffer::Array& Buffer::ArrayFor(u32 layout, u32 stride) {
     return array;
 }
 
+bool VertexLayout::Add(u32 location, u8 type, u32 offset) {
+    static constexpr u32 sizes[] = {4, 8, 12, 16, 4, 4};
+    if (type >= std::size(sizes) || elements.size() == VertexLocations || offset > 0xFFFF)
+        return false;
+    elements.push_back({u8(location), type, u16(offset)});
+    size = std::max(size, offset + sizes[type]);
+    return true;
+}
+
 bool VertexLayoutOfFormat(DWORD fvf, VertexLayout& out) {
     out = {};
-    auto add = [&](u32 location, u8 type, u32 size) {
-        out.elements.push_back({u8(location), type, u16(out.size)});
-        out.size += size;
-    };
+    auto add = [&](u32 location, u8 type) { out.Add(location, type, out.size); };
     switch (fvf & 0xE) {
     case D3DFVF_XYZ:
-        add(0, D3DDECLTYPE_FLOAT3, 12);
+        add(0, D3DDECLTYPE_FLOAT3);
         break;
     case D3DFVF_XYZRHW:
-        add(0, D3DDECLTYPE_FLOAT4, 16);
+        add(0, D3DDECLTYPE_FLOAT4);
         out.transformed = true;
         break;
     case D3DFVF_XYZB1:
-        add(0, D3DDECLTYPE_FLOAT3, 12);
+        add(0, D3DDECLTYPE_FLOAT3);
         if (fvf & D3DFVF_LASTBETA_D3DCOLOR)
-            add(2, D3DDECLTYPE_D3DCOLOR, 4);
+            add(2, D3DDECLTYPE_D3DCOLOR);
         else if (fvf & D3DFVF_LASTBETA_UBYTE4)
-            add(2, D3DDECLTYPE_UBYTE4, 4);
+            add(2, D3DDECLTYPE_UBYTE4);
         else
-            add(1, D3DDECLTYPE_FLOAT1, 4);
+            add(1, D3DDECLTYPE_FLOAT1);
         break;
     default:
         return false;
     }
     if (fvf & D3DFVF_NORMAL)
-        add(3, D3DDECLTYPE_FLOAT3, 12);
+        add(3, D3DDECLTYPE_FLOAT3);
     if (fvf & D3DFVF_DIFFUSE)
-        add(5, D3DDECLTYPE_D3DCOLOR, 4);
+        add(5, D3DDECLTYPE_D3DCOLOR);
     if (fvf & D3DFVF_SPECULAR)
-        add(6, D3DDECLTYPE_D3DCOLOR, 4);
+        add(6, D3DDECLTYPE_D3DCOLOR);
     u32 sets = (fvf & D3DFVF_TEXCOUNT_MASK) >> D3DFVF_TEXCOUNT_SHIFT;
     for (u32 i = 0; i < sets && i < 8; ++i)
-        add(7 + i, D3DDECLTYPE_FLOAT2, 8);
+        add(7 + i, D3DDECLTYPE_FLOAT2);
     return sets <= 8;
 }

@@ -22,6 +22,9 @@ struct StateEffects {
         effects[D3DRS_COLORWRITEENABLE] = Core::DirtyMask;
         effects[D3DRS_ALPHATESTENABLE] = effects[D3DRS_ALPHAFUNC] = Core::DirtyFragment;
         effects[D3DRS_DEPTHBIAS] = Core::DirtyViewport;
+        for (DWORD state : {D3DRS_LIGHTING, D3DRS_FOGVERTEXMODE, D3DRS_NORMALIZENORMALS, D3DRS_VERTEXBLEND,
+                            D3DRS_INDEXEDVERTEXBLENDENABLE})
+            effects[state] = Core::DirtyVertex;
         for (DWORD state = D3DRS_STENCILENABLE; state <= D3DRS_STENCILWRITEMASK; ++state)
             effects[state] = Core::DirtyStencil;
     }
@@ -181,6 +184,7 @@ void Core::SetDefaults() {
     m_stage[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;
     m_vertexConstants.Clear();
     m_pixelConstants.Clear();
+    m_fixed.Clear();
     m_pixelSystem.Clear();
     m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);
     m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);
@@ -212,6 +216,9 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
         m_pixelSystem.Set(PixelSystemFog, colour[0], colour[1], colour[2], m_render[D3DRS_FOGENABLE] ? 0 : 1);
         break;
     }
+    case D3DRS_AMBIENT: case D3DRS_FOGSTART: case D3DRS_FOGEND:
+        m_fixed.Changed();
+        break;
     case D3DRS_TEXTUREFACTOR:
         m_pixelSystem.Set(PixelSystemFactor, ColourOf(value).data(), 1);
         break;
@@ -241,6 +248,8 @@ HRESULT Core::SetStageState(DWORD stage, DWORD state, DWORD value) {
         m_pixelSystem.Set(PixelSystemLuminance + stage, number(D3DTSS_BUMPENVLSCALE), number(D3DTSS_BUMPENVLOFFSET), 0, 0);
     } else if (state == D3DTSS_TEXCOORDINDEX) {
         m_dirty |= DirtyVertex;
+    } else if (state == D3DTSS_TEXTURETRANSFORMFLAGS) {
+        m_dirty |= DirtyVertex | DirtyFragment;
     } else {
         m_stagesChanged |= 1u << stage;
         m_dirty |= DirtyFragment;
@@ -484,6 +493,28 @@ void Core::ApplyStates() {
     }
 }
 
+FixedVertexKey Core::KeyOfFixedVertex() const {
+    FixedVertexKey key;
+    key.transformed = m_layouts[m_layout - 1].transformed;
+    for (u32 i = 0; i < 8; ++i) {
+        DWORD index = m_stage[i][D3DTSS_TEXCOORDINDEX], flags = m_stage[i][D3DTSS_TEXTURETRANSFORMFLAGS];
+        key.stages[i].source = u8(index & 7);
+        if (key.transformed)
+            continue;
+        if (index >= D3DTSS_TCI_CAMERASPACENORMAL && index <= D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR)
+            key.stages[i].source = u8(FixedVertexNormal - 1 + (index >> 16));
+        key.stages[i].count = u8(std::min(flags & 0xFF, 4u));
+        key.stages[i].projected = flags & D3DTTFF_PROJECTED;
+    }
+    if (!key.transformed) {
+        key.lighting = m_render[D3DRS_LIGHTING];
+        key.fog = m_render[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR;
+        key.normalise = m_render[D3DRS_NORMALIZENORMALS];
+        key.palette = m_render[D3DRS_VERTEXBLEND] == D3DVBF_0WEIGHTS && m_render[D3DRS_INDEXEDVERTEXBLENDENABLE];
+    }
+    return key;
+}
+
 FragmentKey Core::KeyOfFragment() {
     FragmentKey key;
     FragmentUse use;
@@ -525,11 +556,7 @@ void Core::ApplyProgram() {
         if (m_vertexShader && !transformed) {
             m_vertexProgram = m_vertexShader->source->program;
         } else {
-            FixedVertexKey key;
-            key.transformed = transformed;
-            for (u32 i = 0; i < 8; ++i)
-                key.coordinateIndex[i] = u8(m_stage[i][D3DTSS_TEXCOORDINDEX]);
-            m_vertexProgram = m_programs.FixedVertex(key);
+            m_vertexProgram = m_programs.FixedVertex(KeyOfFixedVertex());
         }
     }
     if (m_dirty & DirtyFragment || writes != m_vertexProgram->writes) {
@@ -618,7 +645,10 @@ bool Core::Apply() {
     if (m_dirty & (DirtyBlend | DirtyDepth | DirtyRaster | DirtyMask | DirtyStencil))
         ApplyStates();
     m_dirty = 0;
-    m_vertexProgram->constants.Send(m_vertexProgram->name, m_vertexConstants);
+    if (m_vertexProgram->fixed)
+        m_vertexProgram->constants.Send(m_vertexProgram->name, m_fixed.Update(m_render));
+    else
+        m_vertexProgram->constants.Send(m_vertexProgram->name, m_vertexConstants);
     m_vertexProgram->system.Send(m_vertexProgram->name, m_vertexSystem);
     m_fragmentProgram->constants.Send(m_fragmentProgram->name, m_pixelConstants);
     m_fragmentProgram->system.Send(m_fragmentProgram->name, m_pixelSystem);
@@ -722,16 +752,20 @@ HRESULT Core::DrawMemory(DWORD type, u32 primitives, const void* data, u32 strid
 
 // Drivers do the last part of the work on a program at its first draw, so one is made that touches no pixel.
 void Core::Prepare() {
-    if (!m_layout || !Apply())
-        return;
-    u32 stride = std::max(m_layouts[m_layout - 1].size, 4u);
-    std::vector<u8> zeros(stride * 3);
-    u32 first = ScratchVertices(zeros.data(), 3, stride);
-    BindArray(*m_scratch, stride, nullptr);
-    gl.Enable(GL_SCISSOR_TEST);
-    gl.Scissor(0, 0, 0, 0);
-    gl.DrawArrays(GL_TRIANGLES, GLint(first), 3);
-    gl.Disable(GL_SCISSOR_TEST);
+    u32 layout = m_layout;
+    VertexLayout pixels;
+    VertexLayoutOfFormat(D3DFVF_XYZRHW, pixels);
+    SetLayout(LayoutNumber(pixels));
+    if (Apply()) {
+        const f32 zeros[3][4] = {};
+        u32 first = ScratchVertices(zeros, 3, sizeof zeros[0]);
+        BindArray(*m_scratch, sizeof zeros[0], nullptr);
+        gl.Enable(GL_SCISSOR_TEST);
+        gl.Scissor(0, 0, 0, 0);
+        gl.DrawArrays(GL_TRIANGLES, GLint(first), 3);
+        gl.Disable(GL_SCISSOR_TEST);
+    }
+    SetLayout(layout);
 }
 
 void Core::Clear(DWORD flags, D3DCOLOR colour, f32 z, u32 stencil) {

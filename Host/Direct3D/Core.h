@@ -1,5 +1,6 @@
 #pragma once
 #include "Host/Direct3D/D3DResources.h"
+#include "Host/Direct3D/FixedVertices.h"
 #include "Host/Direct3D/GlApi.h"
 #include "Host/Direct3D/Programs.h"
 #include "Host/Direct3D/ShaderText.h"
@@ -172,12 +173,14 @@ public:
     bool Make();                             // false: no memory
 
     HRESULT GetDesc(D3DSURFACE_DESC9* desc) override;
+    HRESULT GetDesc(D3DSURFACE_DESC8* desc) override;
     HRESULT LockRect(D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) override;
     HRESULT UnlockRect() override;
 
     const D3DSURFACE_DESC9& Desc() const { return m_desc; }
     bool   InMemory() const { return m_desc.Pool == D3DPOOL_SYSTEMMEM; }
     bool   IsDepth() const { return m_desc.Usage & D3DUSAGE_DEPTHSTENCIL; }
+    bool   IsTarget() const { return m_desc.Usage & D3DUSAGE_RENDERTARGET; }
     u64    Key() const { return m_key; }     // id << 4 | level: the same for every surface of one texture level
     void   Attach(GLenum attachment);        // to the framebuffer that is bound
     u8*    Pixels();
@@ -248,6 +251,7 @@ struct VertexLayout {
     std::vector<VertexElement> elements;
     bool transformed = false;                // positions are pixels of the target
     u32  size = 0;
+    bool Add(u32 location, u8 type, u32 offset);     // false: an unknown type, or one element too many
     bool operator==(const VertexLayout&) const = default;
 };
 bool VertexLayoutOfFormat(DWORD fvf, VertexLayout& out);
@@ -307,6 +311,7 @@ public:
     HRESULT Read(Surface& source, Surface& target);
     void    SetTarget(Surface& target);
     void    SetDepth(Surface* depthOrNull) { m_depth = depthOrNull; m_dirty |= DirtyTarget; }
+    Surface* Target() const { return m_target.Get(); }
     Surface* Depth() const { return m_depth.Get(); }
     void    Clear(DWORD flags, D3DCOLOR colour, f32 z, u32 stencil);
     void    SetViewport(const D3DVIEWPORT9& viewport);
@@ -314,6 +319,10 @@ public:
     HRESULT SetRenderState(DWORD state, DWORD value);
     HRESULT SetStageState(DWORD stage, DWORD state, DWORD value);
     HRESULT SetSamplerState(DWORD sampler, DWORD state, DWORD value);
+    DWORD   RenderState(DWORD state) const { return m_render[state & 0xFF]; }
+    DWORD   StageState(DWORD stage, DWORD state) const { return m_stage[stage & 7][state & 31]; }
+    DWORD   SamplerState(DWORD sampler, DWORD state) const { return m_sampler[sampler & 7][state & 15]; }
+    FixedVertices& Fixed() { return m_fixed; }
     HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture* texture);
     void    SetVertexShader(VertexShader* shader);
     void    SetPixelShader(PixelShader* shader);
@@ -355,6 +364,7 @@ private:
     void    ApplyStates();
     void    ApplyProgram();
     void    ApplyTextures();
+    FixedVertexKey KeyOfFixedVertex() const;
     FragmentKey KeyOfFragment();
     GLuint  SamplerFor(u32 unit);
     GLuint  Framebuffer(Surface* colour, Surface* depth);
@@ -396,6 +406,7 @@ private:
     Registers<256> m_vertexConstants;
     Registers<32> m_pixelConstants;
     Registers<VertexSystemCount> m_vertexSystem;
+    FixedVertices m_fixed;
     Registers<PixelSystemCount> m_pixelSystem;
     std::vector<VertexLayout> m_layouts;
     u32 m_layout = 0;                                // number + 1; 0: none

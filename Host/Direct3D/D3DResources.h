@@ -14,6 +14,16 @@ struct D3DSURFACE_DESC9 {
     UINT Width, Height;
 };
 
+struct D3DSURFACE_DESC8 {
+    D3DFORMAT Format;
+    D3DRESOURCETYPE Type;
+    DWORD Usage;
+    D3DPOOL Pool;
+    UINT Size;                       // bytes
+    D3DMULTISAMPLE_TYPE MultiSampleType;
+    UINT Width, Height;
+};
+
 class IDirect3DObject {
 public:
     virtual u32 AddRef() = 0;        // the new count
@@ -26,6 +36,7 @@ protected:
 class IDirect3DSurface : public IDirect3DObject {
 public:
     virtual HRESULT GetDesc(D3DSURFACE_DESC9* desc) = 0;
+    virtual HRESULT GetDesc(D3DSURFACE_DESC8* desc) = 0;
     virtual HRESULT LockRect(D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) = 0;     // system memory only
     virtual HRESULT UnlockRect() = 0;
 

@@ -133,6 +133,12 @@ inline constexpr DWORD
     D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR = 0x30000,
     D3DTTFF_DISABLE = 0, D3DTTFF_COUNT2 = 2, D3DTTFF_COUNT3 = 3, D3DTTFF_PROJECTED = 0x100;
 
+// Transforms and lights (Direct3D 8)
+inline constexpr DWORD
+    D3DTS_VIEW = 2, D3DTS_PROJECTION = 3, D3DTS_TEXTURE0 = 16, D3DTS_TEXTURE7 = 23,
+    D3DTS_WORLD = 256,                                              // and up: the palette that vertices choose from
+    D3DLIGHT_POINT = 1, D3DLIGHT_DIRECTIONAL = 3;
+
 // Sampler states (Direct3D 9)
 inline constexpr D3DSAMPLERSTATETYPE
     D3DSAMP_ADDRESSU = 1, D3DSAMP_ADDRESSV = 2, D3DSAMP_ADDRESSW = 3, D3DSAMP_MAGFILTER = 5, D3DSAMP_MINFILTER = 6,
@@ -146,4 +152,30 @@ struct D3DLOCKED_RECT { s32 Pitch; void* pBits; };
 struct D3DVIEWPORT9 { DWORD X, Y, Width, Height; f32 MinZ, MaxZ; };
 struct D3DCOLORVALUE { f32 r, g, b, a; };
 struct D3DMATERIAL9 { D3DCOLORVALUE Diffuse, Ambient, Specular, Emissive; f32 Power; };
+struct D3DMATRIX { f32 m[4][4]; };                                  // for row vectors: p' = p M
+struct D3DVECTOR { f32 x, y, z; };
+struct D3DLIGHT8 {
+    DWORD Type;
+    D3DCOLORVALUE Diffuse, Specular, Ambient;
+    D3DVECTOR Position, Direction;
+    f32 Range, Falloff, Attenuation0, Attenuation1, Attenuation2, Theta, Phi;
+};
 struct D3DGAMMARAMP { u16 red[256], green[256], blue[256]; };
+
+// Only what the engine asks about
+struct D3DCAPS9 {
+    D3DDEVTYPE DeviceType;
+    UINT AdapterOrdinal;
+    DWORD Caps2;
+    DWORD DevCaps;
+    DWORD TextureCaps;
+    DWORD TextureFilterCaps;
+    DWORD CubeTextureFilterCaps;
+    DWORD MaxAnisotropy;
+    DWORD MaxTextureBlendStages, MaxSimultaneousTextures;
+    DWORD MaxUserClipPlanes;
+    DWORD VertexProcessingCaps;          // Direct3D 8
+    DWORD VertexShaderVersion;
+    DWORD MaxVertexShaderConst;
+    DWORD PixelShaderVersion;
+};

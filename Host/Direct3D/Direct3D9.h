@@ -48,22 +48,6 @@ struct D3DPRESENT_PARAMETERS {
 struct D3DVERTEXELEMENT9 { u16 Stream, Offset; u8 Type, Method, Usage, UsageIndex; };
 inline constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0, 0, 0};
 
-struct D3DCAPS9 {
-    D3DDEVTYPE DeviceType;
-    UINT AdapterOrdinal;
-    DWORD Caps2;
-    DWORD DevCaps;
-    DWORD TextureCaps;
-    DWORD TextureFilterCaps;
-    DWORD CubeTextureFilterCaps;
-    DWORD MaxAnisotropy;
-    DWORD MaxTextureBlendStages, MaxSimultaneousTextures;
-    DWORD MaxUserClipPlanes;
-    DWORD VertexShaderVersion;
-    DWORD MaxVertexShaderConst;
-    DWORD PixelShaderVersion;
-};
-
 class IDirect3D9 : public IDirect3DObject {
 public:
     virtual UINT GetAdapterCount() = 0;

@@ -18,8 +18,11 @@ u32  HostD3dShaderWords(const DWORD* code, u32 words);
 // The next calls of the named method ("Present", "DrawIndexedPrimitive" ...) return this result without acting.
 void HostD3dFail(const char* method, HRESULT result, u32 times);
 
-// Makes ready what a draw with the device's present shaders, states, textures and vertex format needs, without drawing.
-// Call it when content loads: a first draw would have to wait for it.
+// Makes ready what draws with the device's present pixel shader, texture stages and states need, whichever vertices and
+// textures they will have. Call it when a material loads: its first draw would have to wait for it. Nothing is drawn.
+// A vertex shader is ready as soon as it is created.
 class IDirect3DDevice9;
+class IDirect3DDevice8;
 void HostD3dPrepare(IDirect3DDevice9* device);
+void HostD3dPrepare(IDirect3DDevice8* device);
 u32  HostD3dProgramsCompiled();                      // since the start; what earlier runs left on disk doesn't count

@@ -76,6 +76,7 @@ VertexProgram* Programs::MakeVertex(const VertexText& text) {
     auto program = std::make_unique<VertexProgram>();
     program->name = Build(GL_VERTEX_SHADER, text.text);
     program->writes = text.writes;
+    program->fixed = text.fixed;
     if (program->name) {
         program->constants.Find(program->name, "vc", text.constants);
         program->system.Find(program->name, "vs", VertexSystemCount);

@@ -71,6 +71,7 @@ struct RegisterArray {
 struct VertexProgram {
     GLuint name = 0;                         // 0: the driver refused it
     u32 writes = 0;
+    bool fixed = false;                      // its constants are FixedVertices' registers
     RegisterArray constants, system;
 };
 

@@ -90,6 +90,7 @@ struct VertexText {
     std::string text;
     u32 writes = 0;                  // the Link bits
     u32 constants = 0;               // registers to send, from 0
+    bool fixed = false;              // from FixedVertices, not from the shader constants
 };
 bool VertexTextMake(const ShaderCode& code, VertexText& out);        // false: an input that no vertex has
 
@@ -98,10 +99,30 @@ extern const char* const VertexHead;
 extern const char* const VertexTail;
 std::string VertexLinks(u32 writes);
 
-// A vertex without a shader, as Direct3D's fixed functions treat it.
+// Vertices without a shader, as Direct3D's fixed functions treat them. Their registers, matrices as columns:
+constexpr u32 FixedVertexWorlds = 8, FixedVertexLights = 32;
+enum : u32 { FixedVertexClip = 0,                                        // for each world: to the clip position, 4
+             FixedVertexView = FixedVertexClip + FixedVertexWorlds * 4,  // and to what the eye sees, 3
+             FixedVertexTextures = FixedVertexView + FixedVertexWorlds * 3,
+             FixedVertexAmbient = FixedVertexTextures + 8 * 4,           // w: number of lights
+             FixedVertexFog,                                             // x: end, y: 1 / length
+             FixedVertexLight0,      // 4 each: place and whether it is a point, diffuse and range, ambient, attenuation
+             FixedVertexCount = FixedVertexLight0 + FixedVertexLights * 4 };
+
+// Where a stage's coordinates come from; below these: a set of the vertex
+enum FixedVertexSource : u8 { FixedVertexNormal = 8, FixedVertexPosition, FixedVertexReflection };
+
 struct FixedVertexKey {
-    u8  transformed = 0;             // positions are pixels of the target already
-    u8  coordinateIndex[8] = {};     // the vertex's set for each stage
+    struct Stage {
+        u8 source = 0;
+        u8 count = 0;                // components that the stage's matrix gives; 0: it isn't used
+        bool projected = false;      // the third is divided by
+        bool operator==(const Stage&) const = default;
+    };
+    bool transformed = false;        // positions are pixels of the target already
+    bool lighting = false, fog = false, normalise = false;
+    bool palette = false;            // each vertex names its world
+    Stage stages[8];
     bool operator==(const FixedVertexKey&) const = default;
 };
 VertexText FixedVertexTextMake(const FixedVertexKey& key);

@@ -335,6 +335,16 @@ HRESULT Surface::GetDesc(D3DSURFACE_DESC9* desc) {
     return D3D_OK;
 }
 
+HRESULT Surface::GetDesc(D3DSURFACE_DESC8* desc) {
+    if (!desc)
+        return D3DERR_INVALIDCALL;
+    const FormatInfo* format = FormatFind(m_desc.Format);
+    u32 size = format ? FormatPitch(*format, m_desc.Width) * FormatRows(*format, m_desc.Height)
+                      : m_desc.Width * m_desc.Height * (m_desc.Format == D3DFMT_D16 ? 2 : 4);
+    *desc = {m_desc.Format, m_desc.Type, m_desc.Usage, m_desc.Pool, size, m_desc.MultiSampleType, m_desc.Width, m_desc.Height};
+    return D3D_OK;
+}
+
 u8* Surface::Pixels() {
     return m_texture ? m_texture->Pixels(0, m_level) : m_pixels.data();
 }

@@ -369,15 +369,16 @@ TEST(Direct3D, ChangesInPlayNeedNoNewPrograms) {
 TEST(Direct3D, PreparingDrawsNothing) {
     TestCache cache;
     Scene scene;
-    auto texture = scene.Texture(1, 1, {0xFF00FF00});
-    scene.device->SetTexture(0, texture);
     scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
-    scene.device->SetFVF(ScreenVertex::Format);
+    auto vertex = scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oT0, v0");
     HostD3dPrepare(scene.device);
     for (u32 pixel : scene.Read().pixels)
         ASSERT_EQ(pixel, 0u);
     u32 compiled = HostD3dProgramsCompiled();
-    scene.Quad(0, 0, 4, 4);
+    auto texture = scene.Texture(1, 1, {0xFF00FF00});
+    scene.device->SetTexture(0, texture);
+    scene.device->SetVertexShader(vertex);
+    scene.Cover();
     EXPECT_EQ(HostD3dProgramsCompiled(), compiled);
     EXPECT_EQ(scene.Read().At(1, 1), 0xFF00FF00);
 }

@@ -4,31 +4,9 @@
 #include "Host/Direct3D/GlApi.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostWindow.h"
-#include "Tests/Picture.h"
-
-#include <gtest/gtest.h>
+#include "Tests/Host/Direct3D/Pixels.h"
 
 #include <cstring>
-#include <filesystem>
-
-#define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
-
-// 0xAARRGGBB, top row first
-struct Picture {
-    u32 width = 0, height = 0;
-    std::vector<u32> pixels;
-
-    u32 At(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
-
-    // Kept in the build folder, enlarged so that every pixel can be seen
-    void Save(const std::string& name) const {
-        u32 scale = std::max(1u, 256 / std::max(width, height));
-        Picture large = {width * scale, height * scale, {}};
-        for (u32 i = 0; i < large.width * large.height; ++i)
-            large.pixels.push_back(At(i % large.width / scale, i / large.width / scale));
-        SavePicture("Direct3D-" + name, large.width, large.height, large.pixels.data());
-    }
-};
 
 // A vertex whose position is in pixels of the target
 struct ScreenVertex {
@@ -46,33 +24,11 @@ struct SpaceVertex {
     static constexpr DWORD Format = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 };
 
-// Releases what it holds.
-template <typename T>
-struct Held {
-    T* object = nullptr;
-    Held() = default;
-    Held(T* object) : object(object) {}
-    Held(Held&& other) : object(std::exchange(other.object, nullptr)) {}
-    Held& operator=(Held&& other) {
-        std::swap(object, other.object);
-        return *this;
-    }
-    ~Held() {
-        if (object)
-            object->Release();
-    }
-    T* operator->() const { return object; }
-    operator T*() const { return object; }
-    T** Out() { return &object; }
-};
-
 // A device on a hidden window. What is drawn goes to its back buffer, of the given size.
 class Scene {
 public:
     explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
-        static const std::string cache = (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
-        std::filesystem::create_directories(cache);
-        setenv("XDG_CACHE_HOME", cache.c_str(), 0);
+        UseCacheOfTheBuild();
         m_errors = GlErrorCount();
         window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
         setup = {width, height, D3DFMT_A8R8G8B8, 0, samples, 0, D3DSWAPEFFECT_DISCARD, window, 1, 1, D3DFMT_D24S8, 0, 0,
@@ -180,16 +136,3 @@ public:
 private:
     u32 m_errors;
 };
-
-// Every channel within the tolerance, in 255ths
-inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2) {
-    for (u32 shift = 0; shift < 32; shift += 8) {
-        s32 difference = s32(pixel >> shift & 0xFF) - s32(expected >> shift & 0xFF);
-        if (u32(std::abs(difference)) > tolerance) {
-            char text[64];
-            snprintf(text, sizeof text, "%08X instead of %08X", pixel, expected);
-            return testing::AssertionFailure() << text;
-        }
-    }
-    return testing::AssertionSuccess();
-}

@@ -1,0 +1,46 @@
+#include "Host/Direct3D/Device.h"
+#include "Host/Direct3D/HostD3d.h"
+
+#include <atomic>
+#include <mutex>
+
+// Failures that a test has asked for. They are looked up only while there are any.
+struct AskedFailure { std::string method; HRESULT result; u32 times; };
+static std::atomic<bool> s_failing;
+static std::vector<AskedFailure> s_failures;
+static std::mutex s_failuresLock;
+
+void HostD3dFail(const char* method, HRESULT result, u32 times) {
+    std::lock_guard guard(s_failuresLock);
+    s_failures.push_back({method, result, times});
+    s_failing = true;
+}
+
+HRESULT DeviceAsked(const char* method) {
+    if (!s_failing) [[likely]]
+        return D3D_OK;
+    std::lock_guard guard(s_failuresLock);
+    for (size_t i = 0; i < s_failures.size(); ++i) {
+        if (s_failures[i].method != method)
+            continue;
+        HRESULT result = s_failures[i].result;
+        if (!s_failures[i].times || !--s_failures[i].times)
+            s_failures.erase(s_failures.begin() + ptrdiff_t(i));
+        s_failing = !s_failures.empty();
+        return result;
+    }
+    return D3D_OK;
+}
+
+bool OffersFormat(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {
+    if (usage & D3DUSAGE_DEPTHSTENCIL)
+        return format == D3DFMT_D24S8 || format == D3DFMT_D16;
+    const FormatInfo* info = FormatFind(format);
+    if (!info || (info->blocks && !AdapterGet().compressedTextures))
+        return false;
+    return usage & D3DUSAGE_RENDERTARGET || type == D3DRTYPE_SURFACE ? info->target : info->texture;
+}
+
+bool OffersSamples(D3DMULTISAMPLE_TYPE type) {
+    return type == D3DMULTISAMPLE_NONE || (type < std::size(AdapterGet().samples) && AdapterGet().samples[type] == type);
+}

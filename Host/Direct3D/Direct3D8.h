@@ -1,0 +1,143 @@
+#pragma once
+#include "Host/Direct3D/D3DResources.h"
+
+// Direct3D 8, a second face of what stands behind Direct3D9.h. What has the same name there means the same here. A source
+// file includes only one of the two.
+
+using D3DSURFACE_DESC = D3DSURFACE_DESC8;
+using D3DVIEWPORT8 = D3DVIEWPORT9;
+using D3DMATERIAL8 = D3DMATERIAL9;
+using D3DCAPS8 = D3DCAPS9;
+using IDirect3DSurface8 = IDirect3DSurface;
+using IDirect3DBaseTexture8 = IDirect3DBaseTexture;
+using IDirect3DTexture8 = IDirect3DTexture;
+using IDirect3DCubeTexture8 = IDirect3DCubeTexture;
+using IDirect3DVertexBuffer8 = IDirect3DVertexBuffer;
+using IDirect3DIndexBuffer8 = IDirect3DIndexBuffer;
+class IDirect3DDevice8;
+
+inline constexpr UINT D3D_SDK_VERSION = 120;
+
+struct D3DADAPTER_IDENTIFIER8 {
+    char Driver[512];
+    char Description[512];
+    u64 DriverVersion;
+    DWORD VendorId, DeviceId, SubSysId, Revision;
+    u8 DeviceIdentifier[16];
+    DWORD WHQLLevel;
+};
+
+struct D3DPRESENT_PARAMETERS8 {
+    UINT BackBufferWidth, BackBufferHeight;
+    D3DFORMAT BackBufferFormat;
+    UINT BackBufferCount;
+    D3DMULTISAMPLE_TYPE MultiSampleType;
+    DWORD SwapEffect;
+    HWND hDeviceWindow;
+    BOOL Windowed;
+    BOOL EnableAutoDepthStencil;
+    D3DFORMAT AutoDepthStencilFormat;
+    DWORD Flags;
+    UINT FullScreen_RefreshRateInHz;
+    UINT FullScreen_PresentationInterval;            // 0 in a window
+};
+using D3DPRESENT_PARAMETERS = D3DPRESENT_PARAMETERS8;
+
+// The elements of a vertex, one behind the other: a stream, registers with their types, an end. The registers are position
+// 0, blend weight 1, blend indices 2, normal 3, tangent 4, colours 5 and 6, coordinates 7 to 14, binormal 15.
+inline constexpr DWORD D3DVSDT_FLOAT1 = 0, D3DVSDT_FLOAT2 = 1, D3DVSDT_FLOAT3 = 2, D3DVSDT_FLOAT4 = 3, D3DVSDT_D3DCOLOR = 4,
+                       D3DVSDT_UBYTE4 = 5;
+constexpr DWORD D3DVSD_STREAM(DWORD stream) { return 0x20000000 + stream; }
+constexpr DWORD D3DVSD_REG(DWORD number, DWORD type) { return 0x40000000 + (type << 16) + number; }
+constexpr DWORD D3DVSD_END() { return 0xFFFFFFFF; }
+
+class IDirect3D8 : public IDirect3DObject {
+public:
+    virtual UINT GetAdapterCount() = 0;
+    virtual HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER8* out) = 0;
+    virtual UINT GetAdapterModeCount(UINT adapter) = 0;
+    virtual HRESULT EnumAdapterModes(UINT adapter, UINT mode, D3DDISPLAYMODE* out) = 0;
+    virtual HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* out) = 0;
+    virtual HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS8* out) = 0;
+    virtual HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
+                                      D3DRESOURCETYPE resource, D3DFORMAT format) = 0;
+    virtual HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat,
+                                           D3DFORMAT targetFormat, D3DFORMAT depthFormat) = 0;
+    virtual HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL windowed,
+                                               D3DMULTISAMPLE_TYPE samples) = 0;
+    virtual HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
+                                 D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice8** out) = 0;
+
+protected:
+    ~IDirect3D8() = default;
+};
+
+IDirect3D8* Direct3DCreate8(UINT version);
+
+class IDirect3DDevice8 : public IDirect3DObject {
+public:
+    virtual HRESULT TestCooperativeLevel() = 0;
+    virtual HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) = 0;
+    virtual HRESULT Present(const RECT* source, const RECT* target, HWND window, const void* dirtyRegion) = 0;
+    virtual HRESULT GetDisplayMode(D3DDISPLAYMODE* out) = 0;
+    virtual HRESULT GetBackBuffer(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface8** out) = 0;
+    virtual void SetGammaRamp(DWORD flags, const D3DGAMMARAMP* ramp) = 0;
+    virtual void GetGammaRamp(D3DGAMMARAMP* out) = 0;
+    virtual HRESULT ResourceManagerDiscardBytes(DWORD bytes) = 0;
+
+    virtual HRESULT CreateTexture(UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
+                                  IDirect3DTexture8** out) = 0;
+    virtual HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
+                                      IDirect3DCubeTexture8** out) = 0;
+    virtual HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool, IDirect3DVertexBuffer8** out) = 0;
+    virtual HRESULT CreateIndexBuffer(UINT bytes, DWORD usage, D3DFORMAT format, D3DPOOL pool,
+                                      IDirect3DIndexBuffer8** out) = 0;
+    virtual HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, BOOL lockable,
+                                       IDirect3DSurface8** out) = 0;
+    virtual HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
+                                              IDirect3DSurface8** out) = 0;
+    virtual HRESULT CreateImageSurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface8** out) = 0;
+
+    // Whole surfaces of one size, to a texture or to memory
+    virtual HRESULT CopyRects(IDirect3DSurface8* source, const RECT* rects, UINT count, IDirect3DSurface8* target,
+                              const POINT* points) = 0;
+    virtual HRESULT UpdateTexture(IDirect3DBaseTexture8* systemSource, IDirect3DBaseTexture8* target) = 0;
+
+    virtual HRESULT SetRenderTarget(IDirect3DSurface8* targetOrNull, IDirect3DSurface8* depthOrNull) = 0;    // null target: it stays
+    virtual HRESULT GetRenderTarget(IDirect3DSurface8** out) = 0;
+    virtual HRESULT GetDepthStencilSurface(IDirect3DSurface8** out) = 0;
+    virtual HRESULT BeginScene() = 0;
+    virtual HRESULT EndScene() = 0;
+    virtual HRESULT Clear(DWORD count, const void* rects, DWORD flags, D3DCOLOR colour, f32 z, DWORD stencil) = 0;
+    virtual HRESULT SetViewport(const D3DVIEWPORT8* viewport) = 0;
+    virtual HRESULT SetMaterial(const D3DMATERIAL8* material) = 0;
+    virtual HRESULT SetClipPlane(DWORD index, const f32* plane) = 0;
+    virtual HRESULT SetTransform(DWORD state, const D3DMATRIX* matrix) = 0;
+    virtual HRESULT SetLight(DWORD index, const D3DLIGHT8* light) = 0;               // 32 of them
+    virtual HRESULT LightEnable(DWORD index, BOOL on) = 0;
+    virtual HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) = 0;
+    virtual HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) = 0;
+    virtual HRESULT GetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD* out) = 0;
+    virtual HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture8* textureOrNull) = 0;
+    virtual HRESULT ValidateDevice(DWORD* passes) = 0;
+
+    // Vertex shaders have odd numbers and vertex formats even ones: SetVertexShader takes either.
+    virtual HRESULT CreateVertexShader(const DWORD* declaration, const DWORD* code, DWORD* out, DWORD usage) = 0;
+    virtual HRESULT SetVertexShader(DWORD shaderOrFormat) = 0;
+    virtual HRESULT DeleteVertexShader(DWORD shader) = 0;
+    virtual HRESULT SetVertexShaderConstant(DWORD first, const void* data, DWORD count) = 0;     // 96 registers
+    virtual HRESULT CreatePixelShader(const DWORD* code, DWORD* out) = 0;
+    virtual HRESULT SetPixelShader(DWORD shaderOrZero) = 0;
+    virtual HRESULT DeletePixelShader(DWORD shader) = 0;
+    virtual HRESULT SetPixelShaderConstant(DWORD first, const void* data, DWORD count) = 0;      // 8 registers
+
+    virtual HRESULT SetStreamSource(UINT stream, IDirect3DVertexBuffer8* bufferOrNull, UINT stride) = 0;
+    virtual HRESULT SetIndices(IDirect3DIndexBuffer8* bufferOrNull, UINT baseVertex) = 0;
+    virtual HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) = 0;
+    virtual HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, UINT minIndex, UINT vertices, UINT firstIndex,
+                                         UINT primitives) = 0;
+    virtual HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* data, UINT stride) = 0;
+
+protected:
+    ~IDirect3DDevice8() = default;
+};

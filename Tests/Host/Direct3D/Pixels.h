@@ -1,0 +1,68 @@
+#pragma once
+#include "Host/Direct3D/D3DTypes.h"
+#include "Tests/Picture.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+// What tests of both Direct3D versions share.
+
+#define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
+
+// 0xAARRGGBB, top row first
+struct Picture {
+    u32 width = 0, height = 0;
+    std::vector<u32> pixels;
+
+    u32 At(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
+
+    // Kept in the build folder, enlarged so that every pixel can be seen
+    void Save(const std::string& name) const {
+        u32 scale = std::max(1u, 256 / std::max(width, height));
+        Picture large = {width * scale, height * scale, {}};
+        for (u32 i = 0; i < large.width * large.height; ++i)
+            large.pixels.push_back(At(i % large.width / scale, i / large.width / scale));
+        SavePicture("Direct3D-" + name, large.width, large.height, large.pixels.data());
+    }
+};
+
+// Releases what it holds.
+template <typename T>
+struct Held {
+    T* object = nullptr;
+    Held() = default;
+    Held(T* object) : object(object) {}
+    Held(Held&& other) : object(std::exchange(other.object, nullptr)) {}
+    Held& operator=(Held&& other) {
+        std::swap(object, other.object);
+        return *this;
+    }
+    ~Held() {
+        if (object)
+            object->Release();
+    }
+    T* operator->() const { return object; }
+    operator T*() const { return object; }
+    T** Out() { return &object; }
+};
+
+// Every channel within the tolerance, in 255ths
+inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2) {
+    for (u32 shift = 0; shift < 32; shift += 8) {
+        s32 difference = s32(pixel >> shift & 0xFF) - s32(expected >> shift & 0xFF);
+        if (u32(std::abs(difference)) > tolerance) {
+            char text[64];
+            snprintf(text, sizeof text, "%08X instead of %08X", pixel, expected);
+            return testing::AssertionFailure() << text;
+        }
+    }
+    return testing::AssertionSuccess();
+}
+
+// Built programs stay in the build folder between runs, unless a test has a place of its own for them.
+inline void UseCacheOfTheBuild() {
+    static const std::string cache = (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
+    std::filesystem::create_directories(cache);
+    setenv("XDG_CACHE_HOME", cache.c_str(), 0);
+}
