@@ -321,7 +321,7 @@ bool Opener::Open() {
 
 bool Opener::Repair(bool tablesLoaded) {
     LogPrintf(LOG_PERF, "Repairing corrupt archive");
-    m_buffer.resize(ReadSize);
+    m_buffer.resize(std::min<u64>(ReadSize, m_fileSize));
     u32 steps = u32((m_fileSize + ReadSize - 1) / ReadSize);
     m_totalSteps = (tablesLoaded ? 0 : steps) + std::max(steps, 10u);
     if (!tablesLoaded && !Scan())

@@ -14,12 +14,13 @@ enum DnBloatType : u32 {
     DnBloatModel5 = 5,
     DnBloatTable = 6,
     DnBloatSound = 7,
+    DnBloatUnknown = 8,         // a container of chunks that no kind of file uses
 };
-u32  DnBloatGetType(u32 size, const void* data);
+DnBloatType DnBloatGetType(u32 size, const void* data);
 
 // 3 when the conversion must run on the event context that started the file cache, else 0.
 u32  DnBloatNeedsContext(u32 size, const void* data);
 
-// No output means that the data is stored as it came. With a state pointer a conversion may take several calls:
-// it goes on while the state is not null.
-void DnBloatConvert(u32 versionId, u32 size, const void* data, bool* failed, TArray<u8>& out, void** state);
+// False for damaged data. No output means that the data is stored as it came. With a state, which starts as null, each
+// call does one step; the work is done when the state is null again.
+bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, void** state);

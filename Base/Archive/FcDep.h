@@ -5,6 +5,7 @@ template <typename T> class TArray;
 
 // The dependency list: for every content file its current version and the files that must be there before it.
 // As data: a zero word, then for each file its version id, its file id, the file ids it depends on and a zero word.
+// Entries that would replace the client's own files are left out.
 
 struct FcVersion {
     u32 versionId;
@@ -20,16 +21,15 @@ enum FcDepError : u32 {
     FcDepUnterminated = 5,
 };
 
-// The one table of the running client. What was read before an error stays.
-u32  FcDepParse(u32 size, const void* data);
+// The one table of the running client; any thread may use it. What was read before an error stays, and of several entries
+// for one file the first one counts.
+FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
 void FcDepListAll(TArray<FcVersion>& out);
 
-// Replaces the wanted files by everything to fetch, in order: each file behind the files it depends on.
-// Files that the table does not know are dropped. work is kept by the caller between calls.
-struct FcDepWork;
-void FcDepSort(TArray<FcVersion>& files, FcDepWork** work, bool noExpansion);
-void FcDepFreeWork(FcDepWork* work);
+// Replaces the wanted files, of which only the ids are read, by everything to fetch, in order: each file once and behind
+// the files it depends on, or without those when they are not wanted. Files that the table does not know are dropped.
+void FcDepSort(TArray<FcVersion>& files, bool withDependencies);
 
 // Reads a list without touching the table.
-u32  FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& out);
+FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& out);

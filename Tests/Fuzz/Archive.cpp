@@ -42,13 +42,37 @@ static void ReadAll(TestDisk& disk) {
     }
 }
 
-// An archive file, of which the last byte says how its checksums come out right. Whatever can be opened is read, changed
-// and opened again.
+// Files of one and of several streams and ids, free space, and an older table.
+static std::vector<u8> MakeArchive() {
+    TestDisk disk;
+    disk.archive = ArchiveCreate(disk);
+    disk.Run();
+    const std::vector<u8> content(1500, 5);
+    for (u32 i = 0; i < 12; ++i) {
+        ArchiveWriteStream(disk.archive, 1 + i / 2, u8(i % 3), content.data(), i * 130, i % 2 * 8);
+        disk.Run();
+    }
+    ArchiveLinkId(disk.archive, 40, 2);
+    ArchiveDeleteId(disk.archive, 3);
+    disk.Run();
+    ArchiveClose(disk.archive);
+    return disk.Image();
+}
+
+// The last byte says whether the rest is an archive file or changes of single bytes in a good one, and whether the
+// checksums come out right. Whatever can be opened is read, changed and opened again.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    static const std::vector<u8> good = MakeArchive();
     if (size == 0)
         return 0;
-    std::vector<u8> image(data, data + size - 1);
-    if (data[size - 1] & 1)
+    const u8 kind = data[--size];
+    std::vector<u8> image(data, data + size);
+    if (kind & 2) {
+        image = good;
+        for (; size >= 3; data += 3, size -= 3)
+            image[(data[0] | data[1] << 8) % image.size()] = data[2];
+    }
+    if (kind & 1)
         Seal(image);
     TestDisk disk(std::move(image));
     disk.archive = ArchiveOpen(true, disk, disk.Image().size(), nullptr);

@@ -1,0 +1,59 @@
+#include "Base/Archive/DnBloat.h"
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Graphics/GrImage.h"
+
+#include <cstring>
+
+static bool StartsWith(u32 size, const void* data, const char* magic) {
+    return size >= 4 && std::memcmp(data, magic, 4) == 0;
+}
+
+DnBloatType DnBloatGetType(u32 size, const void* data) {
+    if (StartsWith(size, data, "ATEX"))
+        return DnBloatImage;
+    if (StartsWith(size, data, "ATTX"))
+        return DnBloatTable;
+    switch (size ? RiffGetVersion(size, data) : 0) {
+    case 0: return DnBloatPlain;
+    case 1: return DnBloatServerMap;
+    case 2: return DnBloatModel;
+    case 3: return DnBloatMap;
+    case 5: return DnBloatModel5;
+    case 8: return DnBloatSound;
+    default: return DnBloatUnknown;
+    }
+}
+
+u32 DnBloatNeedsContext(u32 size, const void* data) {
+    return DnBloatGetType(size, data) == DnBloatMap ? 3 : 0;
+}
+
+bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, void** state) {
+    const DnBloatType type = DnBloatGetType(size, data);
+    switch (type) {
+    case DnBloatImage:
+        if (!GrImageBloat(size, data, out, reinterpret_cast<AtexBloatState**>(state)))
+            return false;
+        break;
+    // Maps, models and terrain textures are expanded by whoever loads them first.
+    case DnBloatMap:
+    case DnBloatModel:
+    case DnBloatModel5:
+    case DnBloatTable:
+    case DnBloatPlain:
+    case DnBloatSound:
+        return true;
+    case DnBloatServerMap:
+        LogPrintf(LOG_ERROR, "Server map (%#x)", versionId);
+        return true;
+    case DnBloatUnknown:
+        LogPrintf(LOG_ERROR, "Invalid riff type (%#x)", versionId);
+        return true;
+    }
+    const bool isDone = !state || !*state;
+    if (isDone && !out.IsEmpty() && (out.Count() < size || std::memcmp(out.Data(), data, size) != 0))
+        LogPrintf(LOG_ERROR, "Bloating mismatch %#x type %u", versionId, u32(type));
+    return true;
+}
