@@ -62,6 +62,7 @@ struct alignas(16) FileBuffer {
     void SetDamaged() {
         damaged = true;
         length = trailerSize = 0;
+        std::memset(Data(), 0, 2);
     }
 };
 
@@ -713,8 +714,8 @@ static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const A
     if (!ExeFileStreamOpen(source, info.smallestId, info.stream, ExeFileLoad, &stream))
         return false;
     Locked lock(Lock);
-    WaitUntilIdle(lock, stream->buffer);
     WaitForRoom(lock);
+    WaitUntilIdle(lock, stream->buffer);
     bool good = !stream->buffer->damaged;
     if (good)
         StoreStream(destination, info.largestId | CopyIdBit, info.stream, stream->buffer);
