@@ -61,7 +61,7 @@ struct FrameImeCompositionMsg {
     u32 secondCount;
 };
 
-void   FrameSetFocus(HFrame frameOrNone);   // a frame that isn't visible is refused
+bool   FrameSetFocus(HFrame frameOrNone);   // false: refused, since the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
 

@@ -113,20 +113,24 @@ void ReleaseKeys(CFrame& frame) {
     }
 }
 
-void SetFocus(CFrame* frame) {
+// False when the frame can't have it.
+bool SetFocus(CFrame* frame) {
     Keyboard& keyboard = State();
-    if (frame == keyboard.focus || (frame && (!FrAlive(*frame) || !FrIsVisible(*frame))))
-        return;
+    if (frame == keyboard.focus)
+        return true;
+    if (frame && (!FrAlive(*frame) || !FrIsVisible(*frame)))
+        return false;
     if (CFrame* old = std::exchange(keyboard.focus, nullptr)) {
         FrFlagsChange(*old, 0, FR_FOCUS);
         FrSend(*old, FRAME_MSG_FOCUS, 0);
     }
     // The frame that lost it may have given it to another one.
     if (keyboard.focus || !frame || !FrAlive(*frame))
-        return;
+        return true;
     keyboard.focus = frame;
     FrFlagsChange(*frame, FR_FOCUS, 0);
     FrSend(*frame, FRAME_MSG_FOCUS, 1);
+    return true;
 }
 
 void RemoveCapture(CFrame& frame) {
@@ -305,7 +309,7 @@ void FrKeyShutdown() {
     keyboard.imeMode = 0;
 }
 
-void FrameSetFocus(HFrame frame) { SetFocus(frame ? &FrGet(frame) : nullptr); }
+bool FrameSetFocus(HFrame frame) { return SetFocus(frame ? &FrGet(frame) : nullptr); }
 HFrame FrameGetFocus() { return State().focus ? State().focus->id : 0; }
 
 void FrameRegisterHotkey(HFrame id, u32 keyCode, u32 flags) {

@@ -1,13 +1,16 @@
+#include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsInput.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/EvtRec.h"
+#include "Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 namespace {
@@ -241,6 +244,117 @@ TEST(Evt, ARecordingHasItsBytes) {
     Bytes rest(bytes.begin() + 27, bytes.end());
     rest.resize(frames.size());
     EXPECT_EQ(rest, frames);
+}
+
+TEST(EvtDeathTest, OnlyOwnRecordingsArePlayed) {
+    const TestFolder folder;
+    u32 build = ProductGetBuildId() + 1;
+    const std::string other = "rtve" + std::string(reinterpret_cast<const char*>(&build), 4);
+    struct { const char16_t* file; std::string content; const char* why; } cases[] = {
+        {u"none", "", "Failed to open playback file"},
+        {u"short", "rtve", "Invalid playback file"},
+        {u"foreign", "RIFF1234", "Invalid playback file"},
+        {u"other", other, "Incorrect build id for playback file"},
+    };
+    for (const auto& c : cases) {
+        const std::u16string name = folder.Path(c.file);
+        if (!c.content.empty())
+            folder.Write(StrToUtf8(c.file), c.content);
+        EXPECT_EXIT(Stage stage({.replay = name.c_str()}), testing::ExitedWithCode(1), c.why) << c.why;
+    }
+}
+
+namespace {
+// In a process of its own, whose data folder is the test's.
+u32 CrashOnAKey(const void* path, u32) {
+    ExeSetDataFolder(static_cast<const char16_t*>(path));
+    Stage stage(Bare([] {
+        EvtSetMapId(77);
+        auto crash = [](const EvtDispatchInfo&, const void*) { *reinterpret_cast<volatile int*>(16) = 1; };
+        EvtSetHandler(EvtTypeKeyDown, crash, 1);
+    }));
+    stage.KeyDown(EvtKeyA);
+    stage.Run(3'725'000);                   // an hour, two minutes and five seconds
+    return 0;
+}
+const HostTask TASKS[] = {{"CrashOnAKey", CrashOnAKey}, {}};
+[[maybe_unused]] const bool s_added = (HostTestTasks(TASKS), true);
+}  // namespace
+
+TEST(Evt, ACrashReportTellsWhereThePlayerWas) {
+    const TestFolder folder;
+    const std::u16string path = folder.Path();
+    EXPECT_EQ(HostTaskRun("CrashOnAKey", path.c_str(), u32(path.size() + 1) * 2), HostTaskFailed);
+    const std::string log = folder.Read("Quillmark.log");
+    EXPECT_NE(log.find("*--> Game Context <--*\r\nMapId: 77\r\n"), log.npos) << log.substr(0, 2000);
+    EXPECT_NE(log.find("ElapsedTime: 01:02:05\r\n"), log.npos);
+}
+
+namespace {
+struct Tape : EvtStreamWriter {
+    static inline Bytes bytes;
+    void Attach(EvtContext*) override { bytes.clear(); }
+    void Write(u32 size, const void* data) override {
+        bytes.insert(bytes.end(), static_cast<const u8*>(data), static_cast<const u8*>(data) + size);
+    }
+};
+}  // namespace
+
+// One context's events reach another one while they happen, which then goes on by itself.
+TEST(Evt, AContextFollowsAnother) {
+    Stage stage({.frames = false});
+    Logged();
+    auto start = [](const EvtDispatchInfo&, const void*) { EvtSetHandler(EvtTypePosted, LogPosted, 0); };
+    EvtContext* first = EvtContextInit({.mainProcedure = start, .streamWriter = new Tape});
+    EvtContext* second = EvtContextInit({.flags = EvtContextReplay, .mainProcedure = start});
+    EvtScheduleContext(first);
+    stage.Run();
+    EvtPost(first, 0, 7, nullptr, 0);
+    EvtSignal(first, 3);
+    EvtPost(first, 0, 8, nullptr, 0);
+    stage.Run();
+    EXPECT_EQ(Logged(), "posted7 posted8");
+
+    const u8* cursor = Tape::bytes.data();
+    const u8* end = cursor + Tape::bytes.size();
+    u32 build, size;
+    ASSERT_TRUE(EvtRecordParseHeader(cursor, end, build));
+    EXPECT_TRUE(EvtPostRecords(second, cursor, size = u32(end - cursor)));
+    EXPECT_EQ(size, end - cursor);
+    EXPECT_TRUE(EvtPost(second, 0, 5, nullptr, 0));         // dropped: it is in the recording
+    EvtScheduleContext(second);
+    auto heard = [&] {
+        for (u32 i = 0; i < 5; ++i)
+            stage.Run();
+        return Logged();
+    };
+    EXPECT_EQ(heard(), "posted7");
+    EvtSignal(second, 3);                                   // for which the recording waits
+    EXPECT_EQ(heard(), "posted8");
+    EvtPost(second, 1, 9, nullptr, 0);
+    EXPECT_EQ(heard(), "posted9");
+}
+
+// A replay keeps each frame as a picture where a folder "capture" waits for them.
+TEST(Evt, AReplayLeavesItsPictures) {
+    const TestFolder folder;
+    const std::u16string name = folder.Path(u"recording");
+    {
+        Stage stage({.record = name.c_str()});
+        stage.Run();
+    }
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.native);
+    std::filesystem::create_directory("capture");
+    {
+        Stage stage({.replay = name.c_str()});
+        while (stage.Run())
+            ;
+    }
+    std::filesystem::current_path(before);
+    EXPECT_TRUE(folder.Has("capture/00000000.bmp"));
+    EXPECT_TRUE(folder.Has("capture/00000001.bmp"));
+    EXPECT_FALSE(folder.Has("capture/00000003.bmp"));
 }
 
 // A damaged recording plays as far as it is sound.

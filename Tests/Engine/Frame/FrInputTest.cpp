@@ -218,7 +218,8 @@ TEST_F(FrInput, AKeyEndsWhereItBegan) {
     stage.Do([&] { FrameCaptureKeys(c, 0); });
     EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA); stage.Type(u'y'); }), "bkey65 cchary");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(b, false); }); }), "bnofocus");
-    EXPECT_EQ(After([&] { stage.Do([&] { FrameSetFocus(b); }); }), "");    // a hidden frame can't have it
+    stage.Do([&] { EXPECT_FALSE(FrameSetFocus(b)); });                     // a hidden frame can't have it
+    EXPECT_EQ(Logged(), "");
 }
 
 // A tooltip stands where its owner says, follows its changes, and closes when the mouse leaves.
