@@ -166,12 +166,13 @@ void HostNetQueueWait(HostNetQueue* handle, HostNetMessage& out) {
         const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
         std::lock_guard guard(queue.lock);
         for (int i = 0; i < count; ++i) {
-            if (events[i].data.u64 == 0) {
+            const u64 watch = events[i].data.u64;           // a copy: the system's record is packed
+            if (watch == 0) {
                 eventfd_t ignored;
                 eventfd_read(queue.wake, &ignored);
                 std::move(queue.posted.begin(), queue.posted.end(), std::back_inserter(queue.ready));
                 queue.posted.clear();
-            } else if (auto found = queue.watches.find(events[i].data.u64); found != queue.watches.end()) {
+            } else if (auto found = queue.watches.find(watch); found != queue.watches.end()) {
                 queue.Translate(*found->second, events[i].events);
             }
         }

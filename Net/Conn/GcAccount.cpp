@@ -30,7 +30,8 @@ void GcAccountState::SetAccess(const Masks& masks, std::span<const u8> bytes) {
     received = masks;
     effective = GcApplyAccessGrants(masks, kind);
     products.resize(bytes.size() / sizeof(Product));
-    std::memcpy(products.data(), bytes.data(), products.size() * sizeof(Product));
+    for (size_t i = 0; i < products.size(); ++i)
+        std::memcpy(&products[i], &bytes[i * sizeof(Product)], sizeof(Product));
     std::ranges::stable_sort(products, {}, &Product::id);
 }
 

@@ -107,6 +107,8 @@ public:
 
     bool Select(u32 selection, const HostAddress& preferred) {
         const std::lock_guard guard(m_lock);
+        if (!m_context)
+            return false;
         const bool changes = selection != GcSelectionCurrent && selection != m_selection;
         if (changes) {
             m_selection = selection;
@@ -126,6 +128,8 @@ public:
 
     void ConnectGame(GcServer server, HostAddress address, const void* header, u32 size) {
         const std::lock_guard guard(m_lock);
+        if (!m_context)
+            return;
         ExeAddrSetPort(m_port, address);
         Connect(*Add(server, GAME_RETRIES, address, header, size));
     }

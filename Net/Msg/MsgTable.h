@@ -194,7 +194,7 @@ class MsgIn : MsgDescription<Code, T...> {
 
     template <auto Handler>
     static bool Call(const u32* record, void* user) {
-        return std::apply([user](const auto&... values) {
+        return std::apply([=](const auto&... values) {
             auto call = [&] {
                 if constexpr (std::is_invocable_v<decltype(Handler), typename MsgField<T>::Arg...>)
                     return Handler(values...);

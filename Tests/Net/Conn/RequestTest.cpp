@@ -1,0 +1,273 @@
+#include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequests.h"
+#include "Tests/Net/Conn/NetStage.h"
+
+#include <sstream>
+
+namespace {
+
+// Logged in, with nothing else said so far.
+class Request : public testing::Test {
+protected:
+    Request() : net({.server = {.answer = [this](ServerLink& link, const u32* record) {
+        return answer && answer(link, record);
+    }}}) {
+        net.LogIn();
+        net.Await(GcEventLogin);
+        EXPECT_TRUE(net.Until([&] { return net.Log().find("online status") != std::string::npos; }));
+        net.Forget();
+    }
+
+    // Answers every request with these messages and a success behind them.
+    void AnswerWith(std::function<void(ServerLink& link, u32 serial)> messages) {
+        net.server.Do([&] {
+            answer = [messages](ServerLink& link, const u32* record) {
+                messages(link, record[1]);
+                link.Send(3, record[1], 0);
+                return true;
+            };
+        });
+    }
+
+    // With a # for the number that each request begins with.
+    std::string Log() {
+        constexpr size_t firstField = 31;
+        std::string text;
+        std::istringstream lines(net.Log());
+        for (std::string line; std::getline(lines, line);) {
+            const size_t end = line.find_first_not_of("0123456789", firstField);
+            text += end == firstField ? line : line.substr(0, firstField) + "#" + (end == std::string::npos ? "" : line.substr(end));
+            text += "\n";
+        }
+        return text;
+    }
+
+    std::function<bool(ServerLink& link, const u32* record)> answer;
+    NetStage net;
+};
+
+}  // namespace
+
+TEST_F(Request, EachIsOneMessageAndOneEvent) {
+    static constexpr u8 value[16] = {};
+    static constexpr u32 codes[] = {7, 8}, quantities[] = {1, 2};
+    static constexpr GcDetails details = {u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land"};
+    static constexpr GcCardPayment payment = {};
+    const struct { void (*call)(); const char* sent; GcEvent event; size_t size; } cases[] = {
+        {[] { GcChangeAccountName(u"Bob@Practice", u"secret 1"); },
+         "auth <   5                     #, N, <20 bytes>, <20 bytes>, \"bob@practice\"", GcEventAccountName, 260},
+        {[] { GcValidationRequest(); }, "auth <  23                     #", GcEventValidation, 4},
+        {[] { GcAccountTextRequest(u"Some Text"); }, "auth <  24                     #, \"some text\"", GcEventAccountText, 132},
+        {[] { GcChangePassword(u"a", u"b"); }, "auth <  25                     #, N, <20 bytes>, <20 bytes>", GcEventPassword, 132},
+        {[] { GcSetAccountDetails(details); },
+         "auth <  40                     #, \"Ann\", \"Lee\", \"Main St 1\", \"\", \"12345\", \"Town\", \"Land\"", GcEventDetailsSet, 4},
+        {[] { GcDeleteCharacter(u"Nobody"); }, "auth <   7 delete character    #, \"Nobody\"", GcEventCharacterDeleted, 44},
+        {[] { GcCreateCharacter(u"Eve", value, {value, 3}); }, "auth <   9 create character    #, \"Eve\", <3 bytes>", GcEventCharacterCreated, 112},
+        {[] { GcRenameCharacter(u"Eve", u"Eva"); }, "auth <  42                     #, \"Eve\", \"Eva\"", GcEventCharacterRenamed, 84},
+        {[] { GcPaidRenameCharacter(u"Eva", u"Eve"); }, "auth <  55                     #, \"Eva\", \"Eve\"", GcEventPaidRename, 84},
+        {[] { GcFriendRequest(u"Dan", 2); }, "auth <  12                     #, 2, \"Dan\"", GcEventFriend, 88},
+        {[] { GcFriendRequestWithName(u"Dan", u"Dana", 1); }, "auth <  26                     #, 1, \"Dan\", \"Dana\"", GcEventFriend, 88},
+        {[] { GcGetDistrictCounts(1, 796, 5); }, "auth <  11 district counts     #, 1, 5, 796", GcEventDistrictCounts, 64},
+        {[] { GcEnterMap(); }, "auth <  41 enter map           #, 11, 0, 0, 0, 0", GcEventEnterMap, 84},
+        {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); }, "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
+        {[] { GcRequest50(u"A1B2C3"); }, "auth <  50                     ...", GcEventMatrixAnswer, 4},
+        {[] { GcRequest53(); }, "auth <  53                     #", GcEventOffer, 8},
+        {[] { GcStoreRequest29(3); }, "auth <  29                     #, 3", GcEventStore, 4},
+        {[] { GcStoreListItems(); }, "auth <  39                     #", GcEventStorePrices, 10768},
+        {[] { GcStoreListItemsAlt(); }, "auth <  48                     #", GcEventStorePrices, 10768},
+        {[] { GcStoreSendBillingForm({}); }, "auth <  31                     ...", GcEventStore, 8},
+        {[] { GcStoreRequest36(u"ann", u"secret"); }, "auth <  36                     ...", GcEventStore, 8},
+        {[] { GcStoreCheckout(codes, quantities); }, "auth <  43                     #, [7, 8], [1, 2]", GcEventStoreQuote, 168},
+        {[] { GcStorePayByCard(codes, quantities, payment); }, "auth <  54                     ...", GcEventStorePaid, 36},
+        {[] { GcStoreRequest51(7, 1, 1, u"0123"); }, "auth <  51                     #, 7, 1, 1, \"0123\"", GcEventStorePhonePaid, 36},
+        {[] { GcStoreRequest52(7, 1); }, "auth <  52                     #, 7, 1", GcEventStorePhoneOption, 92},
+        {[] { GcStoreRequest45(); }, "auth <  45                     #", GcEventStoreClosed, 4},
+    };
+    for (const auto& c : cases) {
+        net.Do(c.call);
+        const std::string result = net.Await(c.event);
+        EXPECT_EQ(result.size(), c.size) << c.sent;
+        EXPECT_EQ(result.substr(0, 4), std::string(4, 0)) << c.sent;
+        std::string sent = Log();
+        sent.resize(sent.find('\n'));
+        if (const char* random = std::strstr(c.sent, "N, "))        // a random number
+            sent.replace(size_t(random - c.sent), sent.find(',', size_t(random - c.sent)) - size_t(random - c.sent), "N");
+        EXPECT_EQ(sent, c.sent);
+        net.Forget();
+    }
+    net.Do([] {
+        GcCharacterRecord eve;
+        GcGetCharacterByName(u"Eve", &eve);
+        EXPECT_EQ(eve.size, 3u);
+    });
+}
+
+TEST_F(Request, AnswersFillTheRecords) {
+    AnswerWith([](ServerLink& link, u32 serial) {
+        link.Send(5, serial, u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land");
+        link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
+    });
+    net.Do([] { GcGetAccountDetails(); });
+    const auto details = net.AwaitResult<GcDetailsResult>(GcEventDetails).details;
+    EXPECT_EQ(std::u16string(details.firstName) + details.country, u"AnnLand");
+
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(14, serial, 90, 8, "\x0A\0\x02\0\xFF\xFF\x01\0"); });
+    net.Do([] { GcGetAccountContent(); });
+    const auto content = net.AwaitResult<GcContentResult>(GcEventContent);
+    EXPECT_EQ(content.minutes, 90u);
+    EXPECT_EQ(content.count, 2u);
+    EXPECT_EQ(content.entries[0].hours, 10u);
+    EXPECT_EQ(content.entries[1].hours, 0xFFFFu);
+
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(26, serial, 3, 0, 5, 10, 6, 200, 7); });
+    net.Do([] { GcGetDistrictCounts(1, 2, 3); });
+    const auto counts = net.AwaitResult<GcDistrictCountsResult>(GcEventDistrictCounts);
+    EXPECT_EQ(counts.total, 18u);
+    EXPECT_EQ(counts.counts[0] + counts.counts[10], 11u);
+
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(4, serial, u"Dan the Man"); });
+    net.Do([] { GcFriendRequest(u"dan the man", 1); });
+    EXPECT_EQ(std::u16string(net.AwaitResult<GcFriendResult>(GcEventFriend).secondName), u"Dan the Man");
+
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(38, serial, 12); });
+    net.Do([] { GcRequest53(); });
+    EXPECT_EQ(net.AwaitResult<GcNumberResult>(GcEventOffer).number, 12u);
+}
+
+TEST_F(Request, TheStoreTakesPricesAndTotals) {
+    static constexpr u32 codes[] = {7}, groups[3][4] = {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}};
+    static u32 priceCount;
+    AnswerWith([](ServerLink& link, u32 serial) {
+        for (u32 i = 0; i < priceCount; ++i)
+            link.Send(35, serial, 100 + i, groups[0], groups[1], groups[2], u"EUR");
+        link.Send(29, serial, 2, 3);
+    });
+    priceCount = 2;
+    net.Do([] { GcStoreListItems(); });
+    const auto prices = net.AwaitResult<GcStorePricesResult>(GcEventStorePrices);
+    EXPECT_EQ(prices.result, 0u);
+    EXPECT_EQ(prices.currency, 3u);
+    EXPECT_EQ(prices.count, 2u);
+    EXPECT_EQ(prices.codes[1], 101u);
+    EXPECT_EQ(prices.prices[2][3][1], 12u);
+    priceCount = 129;
+    net.Do([] { GcStoreListItems(); });
+    EXPECT_EQ(net.AwaitResult<GcStorePricesResult>(GcEventStorePrices).result, GcResultTooMuch);
+
+    AnswerWith([](ServerLink& link, u32 serial) {
+        constexpr u32 values[] = {~0u, 5}, methods[] = {1, 9};
+        link.Send(30, serial, 10, 20, 30, 1.5f, 2.5f, 3.5f, 4.5f, 5.5f);
+        link.Send(31, serial, 2, values, 2, methods);
+        link.Send(28, serial, 11);
+    });
+    net.Do([] { GcStoreCheckout(codes, codes); });
+    const auto quote = net.AwaitResult<GcStoreQuoteResult>(GcEventStoreQuote);
+    EXPECT_EQ(quote.number, 10u);
+    EXPECT_EQ(quote.currency, 30u);
+    EXPECT_EQ(quote.order, 0u);
+    EXPECT_EQ(quote.amounts[2], -3.5f);
+    EXPECT_EQ(quote.methodCount, 2u);
+    EXPECT_EQ(quote.methods[1], 9u);
+    EXPECT_EQ(quote.methodValues[0], -1);
+    net.Do([] { GcStoreRequest51(7, 1, 1, u"0123"); });
+    const auto payment = net.AwaitResult<GcStorePaymentResult>(GcEventStorePhonePaid);
+    EXPECT_EQ(payment.order, 20u);
+    EXPECT_EQ(payment.number, 11u);
+}
+
+TEST_F(Request, ACardIsNotSentInTheClear) {
+    std::vector<std::u16string> texts;
+    net.server.Do([&] {
+        answer = [&](ServerLink& link, const u32* record) {
+            std::apply([&](const auto&... fields) {
+                auto keep = [&](const auto& field) {
+                    if constexpr (std::is_convertible_v<decltype(field), const char16_t*>)
+                        texts.push_back(field);
+                };
+                (keep(fields), ...);
+            }, AuthStorePay.Take(record));
+            link.Send(3, record[1], 0);
+            return true;
+        };
+    });
+    GcCardPayment payment = {};
+    StrCopyW(payment.cardNumber, u"4111222233334444", 32);
+    StrCopyW(payment.securityCode, u"987", 6);
+    StrCopyW(payment.expiryDate, u"3/2031", 8);
+    net.Do([&] { GcStorePayByCard({}, {}, payment); });
+    EXPECT_EQ(net.AwaitResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    ASSERT_EQ(texts.size(), 13u);
+    EXPECT_EQ(texts[0], u"4444");
+    EXPECT_EQ(texts[7], u"03/2031");
+    EXPECT_EQ(std::ranges::count(texts, u""), 11);
+}
+
+TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
+    std::string stored(1300, 'p');
+    auto upload = [&] {
+        bool isTaken = false;
+        net.Do([&] { isTaken = GcUploadPreferences(u32(stored.size()), stored.data()); });
+        return isTaken;
+    };
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(net.AwaitResult<u32>(GcEventPreferences), 0u);
+    EXPECT_EQ(Log(), "auth <  33 preferences size    #, 1300\n"
+                         "auth <  32 preferences         #, <512 bytes>\n"
+                         "auth <  32 preferences         #, <512 bytes>\n"
+                         "auth <  32 preferences         #, <276 bytes>\n"
+                         "auth >   3 result              #, 0\n");
+    net.Forget();
+    EXPECT_TRUE(upload());
+    net.LogIn();                                        // the server gives back what it has got
+    net.Await(GcEventLogin);
+    EXPECT_EQ(net.Log().find("auth <  33"), std::string::npos);
+    net.Do([&] {
+        std::vector<u8> copy;
+        GcGetStoredPreferences(copy);
+        EXPECT_EQ(std::string(copy.begin(), copy.end()), stored);
+        GcResetAccount();
+        GcGetStoredPreferences(copy);
+        EXPECT_TRUE(copy.empty());
+    });
+    EXPECT_FALSE(upload());
+}
+
+TEST_F(Request, TheServerMaySpeakUnasked) {
+    auto say = [&](std::function<void(ServerLink& link)> what) {
+        net.server.Do([&] { net.server.ForEachLink(what); });
+    };
+    static constexpr u8 key[16] = {7};
+    say([](ServerLink& link) {
+        const u64 content = u64(1) << 62, none = 0;
+        link.Send(24, 0, &content, &none, 8, "\x09\0\x01\0\x02\0\x05\0");
+        link.Send(12, 3, u"Dan", u"Hello");
+        link.Send(13, 1, 2, u"one", u"two");
+        link.Send(33, 9, 8, 7, 6, u"Dan");
+        link.Send(11, 4, u"Dan", u"Dana");
+        link.Send(18, 5, 0x00010002, key, u"Dan", u"", u"A letter");
+        link.Send(19, 0);
+    });
+    net.Await(GcEventAccess);
+    net.Do([] {
+        EXPECT_EQ(GcGetContentMask(0), u64(1) << 62);
+        EXPECT_EQ(GcGetContentMask(1), u64(1) << 62 | 0x3F);
+        EXPECT_EQ(GcGetFeatureMask(1), u64(1) << 32 | 1 << 17);
+        EXPECT_EQ(GcGetAccountCount(2), 5u);
+        EXPECT_EQ(GcGetAccountCount(3), 0u);
+    });
+    const std::string whisper = net.Await(GcEventWhisper);
+    EXPECT_EQ(whisper.size(), 4u + 40 + 12 + 2);
+    const auto notice = net.AwaitResult<GcServerNotice>(GcEventServerNotice);
+    EXPECT_EQ(std::u16string(notice.text) + notice.secondText, u"onetwo");
+    const auto status = net.AwaitResult<GcFriendNotice>(GcEventFriendStatus2);
+    EXPECT_EQ(status.w * 1000 + status.x * 100 + status.y * 10 + status.z, 9876u);
+    EXPECT_EQ(std::u16string(net.AwaitResult<GcNameNotice>(GcEventFriendRenamed).secondName), u"Dana");
+    EXPECT_EQ(net.Await(GcEventMessage), std::string(reinterpret_cast<const char*>(key), 16));
+    EXPECT_EQ(net.AwaitResult<u32>(GcEventMessages), 1u);
+    net.Do([] {
+        GcMessage message;
+        EXPECT_TRUE(GcFindMessage(key, &message));
+        EXPECT_EQ(std::u16string(message.text), u"A letter");
+    });
+}
