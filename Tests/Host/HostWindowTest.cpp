@@ -109,6 +109,15 @@ TEST(HostWindow, PointerMessages) {
     HostTestWindow(window, HostTestEvent::Leave);
     EXPECT_THAT(desk.Read(), ElementsAre("mouse 7,8", "press 2 7,8", "release 2 7,8", "press 2 7,8 /1", "press 4 7,8",
                                          "wheel -120", "wheel 60", "leave"));
+
+    HostTestMouse(window, 5, 6);
+    HostTestButton(window, 5, 6, 0, true);
+    desk.Read();
+    HostWindowCapture(window);
+    HostTestWindow(window, HostTestEvent::Leave);
+    EXPECT_THAT(desk.Read(), IsEmpty()) << "held, the pointer doesn't leave";
+    HostWindowCapture(nullptr);
+    EXPECT_THAT(desk.Read(), ElementsAre("leave"));
 }
 
 TEST(HostWindow, GeometrySetByTheProgramIsToldOnceAndAtOnce) {
@@ -208,6 +217,9 @@ TEST(HostWindow, TimersPostsAndTheEnd) {
     EXPECT_FALSE(HostMessageGet(message));
     poster.join();
 
+    // The end is seen even by a program that needs longer for its timer than the timer's time.
+    HostWindowSetTimer(window, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(3));
     std::raise(SIGTERM);
     EXPECT_FALSE(HostMessageGet(message));
 }
