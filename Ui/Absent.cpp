@@ -51,8 +51,5 @@ ABSENT bool OsShellOpen(const char*) { return false; }
 
 #define ABSENT_CONTROL(name) \
     ABSENT intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
-ABSENT_CONTROL(CtlDropListProc)
-ABSENT_CONTROL(CtlListProc)
 ABSENT_CONTROL(CtlPageProc)
-ABSENT_CONTROL(CtlTextSelectableProc)
 ABSENT_CONTROL(DlgMsgProc)

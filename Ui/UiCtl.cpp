@@ -374,7 +374,7 @@ intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {14, 9, 36, 11}; return 0;
     case CTL_DROP_LIST_QUERY_METRICS: {
         constexpr u32 mostRows = 12;
-        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows};
+        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows, UiWindowFrameProc};
         return 0;
     }
     case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE); return 0;

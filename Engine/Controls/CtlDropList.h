@@ -21,6 +21,7 @@ struct CtlDropListMetrics {
     f32       arrowWidth, entryHeight;
     FrameProc list, view;                       // of the pop-up
     u32       mostRows;
+    FrameProc border = nullptr;                 // goes on top of the view
 };
 // True when a belongs behind b.
 using CtlDropListCompare = bool (*)(const char16_t* textA, intptr_t a, const char16_t* textB, intptr_t b);

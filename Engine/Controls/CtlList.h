@@ -11,11 +11,13 @@ enum : u32 {
     CTL_SELECTABLE_BACKGROUND = 76,             // a: FrameContentMsg, b: whether it is selected
 };
 constexpr u32 CTL_LABEL_SELECTED = 0x2;
+enum : u32 { CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK = 8 };      // after the click, which is CTL_ITEM_NOTIFY_CLICK
 
 // 1 when a comes after b, -1 before, 0 equal: "Item 9" comes before "Item 10".
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b);
 
-// A scrolling list of texts with values, one of them selected.
+// A list of texts with values, one of them selected. It scrolls when it is higher than its frame; in a view it has its
+// full height.
 intptr_t CtlListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_LIST_ENTRY_GREY = 0x1 };       // cannot be chosen
@@ -33,7 +35,11 @@ enum : u32 {
     CTL_LIST_GET_SELECTED = 70,                 // answers the value, -1: none
     CTL_LIST_SELECT = 71,                       // a: value; without a notification
     CTL_LIST_QUERY_METRICS = 72,                // a: CtlListMetrics
+    CTL_LIST_CHOOSE_AT = 73,                    // a: FramePoint; as a click there
     CTL_LIST_LABEL = 83, CTL_LIST_LABEL_GREY = 84, CTL_LIST_LABEL_SELECTED = 85,
 };
 enum : s32 { CTL_LIST_PART_HIGHLIGHT = 1 };
-enum : u32 { CTL_LIST_NOTIFY_SELECTED = 17 };   // a: value; the player chose another one
+enum : u32 {
+    CTL_LIST_NOTIFY_SELECTED = 17,              // a: value; the player chose another one
+    CTL_LIST_NOTIFY_CHOSEN = 18,                // a: value; follows it, and comes for the selected one too
+};

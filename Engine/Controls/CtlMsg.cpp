@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlMsg.h"
 
+#include "Base/rtl/Array.h"
 #include "Engine/Graphics/GrMat.h"
 
 static HandlePtr<HGrMaterial> s_frameArt;
@@ -25,6 +26,12 @@ intptr_t CtlAnswer(FrameArg out, intptr_t value) {
     if (out)
         out.Ref<intptr_t>() = value;
     return value;
+}
+
+void CtlAnswerText(FrameArg out, const std::u16string& text) {
+    ASSERT(out);
+    out.Ref<TArray<char16_t>>().Clear();
+    out.Ref<TArray<char16_t>>().AddMany(text.c_str(), text.size() + 1);
 }
 
 void CtlSetFrameArt(HGrTexture texture) {

@@ -26,6 +26,9 @@ void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, 
 // Answers a value to a message.
 intptr_t CtlAnswer(FrameArg out, intptr_t value);
 
+// Answers a text with its terminator into a TArray<char16_t>.
+void CtlAnswerText(FrameArg out, const std::u16string& text);
+
 // Functions as arguments.
 template <typename F>
 F CtlToFunction(FrameArg argument) { return reinterpret_cast<F>(argument.Word()); }

@@ -37,13 +37,7 @@ public:
         case FRAME_MSG_MEASURE: Measure(msg.style, a.Ref<FrameMeasureMsg>()); return 0;
         case FRAME_MSG_CONTENT_BUILT: Draw(msg.style, a.Ref<FrameContentMsg>()); break;
         case 64:                                // by this number too
-        case CTL_TEXT_GET: {
-            ASSERT(a);
-            const std::u16string& text = m_caption.Text();
-            a.Ref<TArray<char16_t>>().Clear();
-            a.Ref<TArray<char16_t>>().AddMany(text.c_str(), text.size() + 1);
-            return 0;
-        }
+        case CTL_TEXT_GET: CtlAnswerText(a, m_caption.Text()); return 0;
         case CTL_TEXT_SET_MODEL_COLOR:
             ASSERT(msg.style & CTL_TEXT_MODEL_COLOR);
             m_modelColor = a.Ref<GrColor>();

@@ -1,0 +1,236 @@
+#include "Engine/Controls/CtlDropList.h"
+
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrInput.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 POPUP = 0;                        // child id; a skin looks for it
+
+class CtlDropList {
+public:
+    explicit CtlDropList(const FrameMsg& msg) : m_frame(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        for (size_t i = 0; i < m_items.size(); ++i) {           // whoever hears of the new size may add items
+            if (m_items[i].text.OnMessage(msg, a))
+                Changed();
+        }
+        switch (msg.message) {
+        case FRAME_MSG_ENABLE:
+        case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_MOUSE_DOWN:
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+                Press();
+            break;
+        case FRAME_MSG_MOUSE_UP:
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+                Release({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y});
+            break;
+        case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
+        case FRAME_MSG_CONTENT_BUILT:
+            if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer && m_selected >= 0)
+                CtlSendLabel(msg, CTL_DROP_LIST_LABEL, m_items[size_t(m_selected)].text.Text(),
+                             a.Ref<FrameContentMsg>().client, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
+                             FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
+            break;
+        case FRAME_MSG_CHILD_NOTIFY: OnPopup(a.Ref<FrameNotify>()); return 0;
+        case CTL_DROP_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), false));
+        case CTL_DROP_LIST_ADD_DISABLED: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), true));
+        case CTL_DROP_LIST_CLEAR:
+            m_items.clear();
+            m_selected = -1;
+            Changed();
+            return 0;
+        case CTL_DROP_LIST_CLOSE: Close(); return 0;
+        case CTL_DROP_LIST_GET_COUNT: return CtlAnswer(b, intptr_t(m_items.size()));
+        case CTL_DROP_LIST_GET_SELECTED: return CtlAnswer(b, m_selected);
+        case CTL_DROP_LIST_GET_TEXT:
+            CtlAnswerText(a.Ref<CtlDropListText>().text, Get(a.Ref<CtlDropListText>().index).text.Text());
+            return 0;
+        case CTL_DROP_LIST_GET_VALUE: {
+            auto& query = a.Ref<CtlDropListValue>();
+            const s32 index = query.index < 0 ? m_selected : query.index;
+            query.value = index < 0 ? 0 : Get(index).value;
+            return CtlAnswer(b, query.value);
+        }
+        case CTL_DROP_LIST_OPEN: Open(); return 0;
+        case CTL_DROP_LIST_SET_WIDTH: m_width = a.Ref<f32>(); return 0;
+        case CTL_DROP_LIST_SELECT:
+            ASSERT(a.S32() < s32(m_items.size()));
+            m_selected = std::max(a.S32(), -1);
+            FrameInvalidate(m_frame);
+            return 0;
+        case CTL_DROP_LIST_SET_SORT: m_compare = CtlToFunction<CtlDropListCompare>(a); Sort(); return 0;
+        case CTL_DROP_LIST_SET_VALUE: Get(a.Ref<CtlDropListValue>().index).value = a.Ref<CtlDropListValue>().value; return 0;
+        case CTL_DROP_LIST_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
+        case CTL_DROP_LIST_QUERY_METRICS: return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    struct Item {
+        CtlCaption text;
+        intptr_t   value;
+        bool       isDisabled;
+        u32        number;                      // of all items that there ever were
+    };
+
+    Item& Get(s32 index) {
+        ASSERT(index >= 0 && size_t(index) < m_items.size());
+        return m_items[size_t(index)];
+    }
+
+    void Changed() {
+        FrameInvalidate(m_frame);
+        FrameUpdateSize(m_frame);
+    }
+
+    s32 IndexOf(u32 number) const { return s32(std::ranges::find(m_items, number, &Item::number) - m_items.begin()); }
+
+    s32 Add(const CtlDropListItem& item, bool isDisabled) {
+        const u32 number = m_nextItem++;
+        m_items.push_back({CtlCaption(number), item.value, isDisabled, number});
+        m_items.back().text.Set(m_frame, item.text);
+        Sort();
+        return IndexOf(number);
+    }
+
+    void Sort() {
+        const u32 selected = m_selected < 0 ? ~0u : m_items[size_t(m_selected)].number;
+        if (m_compare)
+            std::ranges::stable_sort(m_items, [this](const Item& a, const Item& b) {
+                return m_compare(b.text.Text().c_str(), b.value, a.text.Text().c_str(), a.value);
+            });
+        m_selected = m_selected < 0 ? -1 : IndexOf(selected);
+        Changed();
+    }
+
+    CtlDropListMetrics GetMetrics() const {
+        CtlDropListMetrics metrics{16, FrameGetFontHeight(m_frame) + 2, CtlListProc, CtlViewProc, 10};
+        FrameSendMessage(m_frame, CTL_DROP_LIST_QUERY_METRICS, &metrics);
+        return metrics;
+    }
+
+    FrameSize Measure() const {
+        FrameSize size{0, FrameGetFontHeight(m_frame)};
+        for (const Item& item : m_items)
+            size.width = std::max(size.width, FrameMeasureText(m_frame, item.text.Text().c_str(), ~0u, {0, 0, 100'000, 100},
+                                                               FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0).width);
+        return size;
+    }
+
+    // The owner may fill the list when it hears that it opens, and open it itself.
+    void Press() {
+        if (m_popup) {
+            Close();
+            return;
+        }
+        FrameNotifyParent(m_frame, CTL_DROP_LIST_NOTIFY_OPENING);
+        if (FrameIsValid(m_frame))
+            Open();
+    }
+
+    // A press, a drag to an item and a release choose it.
+    void Release(FramePoint point) {
+        const HFrame list = m_popup ? CtlViewGetContent(m_popup) : 0;
+        if (!list)
+            return;
+        const FramePoint at = FrameMapPoint(m_frame, point, list);
+        FrameSendMessage(list, CTL_LIST_CHOOSE_AT, &at);
+    }
+
+    void Open() {
+        if (m_popup || m_items.empty())
+            return;
+        const CtlDropListMetrics metrics = GetMetrics();
+        const CtlContent content{0, metrics.list};
+        m_popup = FrameCreate(m_frame, FRAME_STYLE_POPUP | FRAME_STYLE_WINDOW | CTL_VIEW_VERTICAL, POPUP, metrics.view, &content);
+        if (metrics.border)
+            FrameAddProc(m_popup, metrics.border);
+        for (size_t i = 0; i < m_items.size(); ++i) {
+            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_GREY) : 0, intptr_t(i), -1,
+                                     m_items[i].text.Coded().c_str()};
+            FrameSendMessage(m_popup, CTL_LIST_ADD, &entry);
+        }
+        FrameSendMessage(m_popup, CTL_LIST_SELECT, m_selected);
+        PlacePopup(metrics);
+        FrameInvalidate(m_frame);
+    }
+
+    // Below the control, or above it where there is no room.
+    void PlacePopup(const CtlDropListMetrics& metrics) {
+        const FrameRect inner = FrameGetInsets(m_popup), outer = FrameGetInsets(m_frame);
+        const FrameSize control = FrameGetGeometry(m_frame).size;
+        const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.mostRows));
+        const FrameSize size{m_width > 0 ? m_width : control.width, rows * metrics.entryHeight + inner.bottom + inner.top};
+        FramePoint at{-outer.left, -outer.bottom - size.height};
+        if (FrameMapPoint(m_frame, at, 0).y < 0)
+            at.y = control.height - outer.bottom;
+        FrameSetRect(m_popup, at, size);
+    }
+
+    void Close() {
+        if (m_popup)
+            FrameDestroy(m_popup);
+    }
+
+    void OnPopup(const FrameNotify& notify) {
+        if (notify.frame != m_popup)
+            return;
+        if (notify.code == FRAME_NOTIFY_DESTROYING) {
+            m_popup = 0;
+            if (!FrameIsDestroying(m_frame))
+                FrameInvalidate(m_frame);
+        } else if (notify.code == CTL_LIST_NOTIFY_CHOSEN) {
+            m_selected = notify.a.S32();
+            Close();
+            FrameInvalidate(m_frame);
+            FrameNotifyParent(m_frame, CTL_DROP_LIST_NOTIFY_CHOSEN, m_selected);
+        }
+    }
+
+    HFrame             m_frame;
+    HFrame             m_popup = 0;
+    std::vector<Item>  m_items;
+    u32                m_nextItem = 0;
+    s32                m_selected = -1;
+    f32                m_width = 0;             // of the pop-up; 0: the control's
+    CtlDropListCompare m_compare = nullptr;
+};
+
+s32 Add(HFrame list, u32 message, const char16_t* text, intptr_t value) {
+    const CtlDropListItem item{text, value};
+    return s32(FrameSendMessage(list, message, &item));
+}
+
+} // namespace
+
+intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlDropList>::Proc(msg, a, b); }
+
+s32 CtlDropListAddItem(HFrame list, const char16_t* text, intptr_t value) { return Add(list, CTL_DROP_LIST_ADD, text, value); }
+s32 CtlDropListAddDisabledItem(HFrame list, const char16_t* text, intptr_t value) {
+    return Add(list, CTL_DROP_LIST_ADD_DISABLED, text, value);
+}
+void CtlDropListGetItemText(HFrame list, s32 index, TArray<char16_t>& out) {
+    const CtlDropListText query{index, &out};
+    FrameSendMessage(list, CTL_DROP_LIST_GET_TEXT, &query);
+}
+intptr_t CtlDropListGetValue(HFrame list, s32 index) {
+    CtlDropListValue query{index, 0};
+    return FrameSendMessage(list, CTL_DROP_LIST_GET_VALUE, &query);
+}
+s32 CtlDropListSelectValue(HFrame list, intptr_t value) {
+    s32 index = s32(FrameSendMessage(list, CTL_DROP_LIST_GET_COUNT)) - 1;
+    while (index >= 0 && CtlDropListGetValue(list, index) != value)
+        --index;
+    FrameSendMessage(list, CTL_DROP_LIST_SELECT, index);
+    return index;
+}

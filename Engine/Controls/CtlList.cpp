@@ -1,0 +1,326 @@
+#include "Engine/Controls/CtlList.h"
+
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrInput.h"
+
+#include <algorithm>
+#include <cmath>
+
+using std::u16string;
+
+namespace {
+
+constexpr u32 HIGHLIGHT_LAYER = 5;              // behind the text
+
+class CtlTextSelectable {
+public:
+    explicit CtlTextSelectable(const FrameMsg& msg)
+        : m_frame(msg.frame), m_isCentred(msg.style & CTL_SELECTABLE_CENTRE) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_caption.OnMessage(msg, a))
+            Changed();
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
+        case FRAME_MSG_ENABLE:
+        case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_MOUSE_DOWN:
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+                Press(a.Ref<FrameMouseMsg>().doubleClick);
+            break;
+        case FRAME_MSG_MEASURE: {
+            const auto& measure = a.Ref<FrameMeasureMsg>();
+            *measure.size = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, measure.width, measure.height},
+                                             FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0);
+            measure.size->height = FrameGetFontHeight(m_frame);
+            return 0;
+        }
+        case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
+        case CTL_ITEM_DESELECTED:
+        case CTL_ITEM_SELECTED:
+            m_isSelected = msg.message == CTL_ITEM_SELECTED;
+            FrameInvalidate(m_frame);
+            return 0;
+        case CTL_SELECTABLE_GET_TEXT: CtlAnswerText(a, m_caption.Text()); return 0;
+        case CTL_SELECTABLE_LABEL:
+        case CTL_SELECTABLE_LABEL_CENTRED: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
+        case CTL_SELECTABLE_BACKGROUND: return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void Changed() {
+        FrameInvalidate(m_frame);
+        FrameUpdateSize(m_frame);
+    }
+
+    void Press(bool isDoubleClick) {
+        FrameNotifyParent(m_frame, CTL_ITEM_NOTIFY_CLICK);
+        if (isDoubleClick && FrameIsValid(m_frame))
+            FrameNotifyParent(m_frame, CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK);
+    }
+
+    void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
+        FrameSendMessage(m_frame, CTL_SELECTABLE_BACKGROUND, &content, m_isSelected);
+        if (!(content.layers & 1u << FrameTextLayer))
+            return;
+        const u32 state = (m_isSelected ? CTL_LABEL_SELECTED : 0) | (FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
+        const u32 alignment = FRAME_TEXT_SINGLE_LINE | (m_isCentred ? u32(FRAME_TEXT_CENTRE) : 0);
+        CtlSendLabel(msg, m_isCentred ? CTL_SELECTABLE_LABEL_CENTRED : CTL_SELECTABLE_LABEL, m_caption.Text(), content.client,
+                     alignment, 0, state);
+    }
+
+    HFrame     m_frame;
+    bool       m_isCentred;
+    bool       m_isSelected = false;
+    CtlCaption m_caption;
+};
+
+class CtlList {
+public:
+    explicit CtlList(const FrameMsg& msg) : m_frame(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        for (size_t i = 0; i < m_entries.size(); ++i) {         // whoever hears of the new size may add entries
+            if (m_entries[i].text.OnMessage(msg, a))
+                Changed();
+        }
+        switch (msg.message) {
+        case FRAME_MSG_ENABLE: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_MOUSE_OVER:
+            if (!a)
+                Hover(-1);
+            break;
+        case FRAME_MSG_MOUSE_MOVE: Hover(EntryAt({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y})); break;
+        case FRAME_MSG_MOUSE_DOWN:
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+                Choose(EntryAt({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y}));
+            break;
+        case FRAME_MSG_MOUSE_WHEEL: ScrollTo(m_scroll - f32(s32(a.Ref<FrameMouseMsg>().button)) / 120 * GetMetrics().entryHeight); return 0;
+        case FRAME_MSG_KEY_DOWN:
+            if (OnKey(a.Ref<FrameKeyMsg>().code))
+                return 0;
+            break;
+        case FRAME_MSG_CHAR: FindLetter(char16_t(a.Ref<FrameKeyMsg>().code)); return 0;
+        case FRAME_MSG_CLIENT_SIZE:
+            m_size = {a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height};
+            ScrollTo(m_scroll);
+            break;
+        case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
+        case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
+        case CTL_LIST_CLEAR:
+            m_entries.clear();
+            m_selected = m_hovered = -1;
+            Changed();
+            return 0;
+        case CTL_LIST_ADD: Add(a.Ref<CtlListEntry>()); return 0;
+        case CTL_LIST_REMOVE: Remove(Find(intptr_t(a.Word()))); return 0;
+        case CTL_LIST_GET_SELECTED: return CtlAnswer(b, m_selected < 0 ? -1 : m_entries[size_t(m_selected)].value);
+        case CTL_LIST_SELECT:
+            m_selected = Find(intptr_t(a.Word()));
+            ShowSelected();
+            return 0;
+        case CTL_LIST_CHOOSE_AT: Choose(EntryAt(a.Ref<FramePoint>())); return 0;
+        case CTL_LIST_LABEL:
+        case CTL_LIST_LABEL_GREY:
+        case CTL_LIST_LABEL_SELECTED: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
+        case CTL_LIST_QUERY_METRICS: return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    struct Entry {
+        bool       isGrey;
+        intptr_t   value;
+        CtlCaption text;
+    };
+
+    CtlListMetrics GetMetrics() const {
+        CtlListMetrics metrics{FrameGetFontHeight(m_frame) + 2, 2, 2};
+        FrameSendMessage(m_frame, CTL_LIST_QUERY_METRICS, &metrics);
+        return metrics;
+    }
+    s32 Count() const { return s32(m_entries.size()); }
+    s32 Find(intptr_t value) const {
+        const auto entry = std::ranges::find(m_entries, value, &Entry::value);
+        return entry == m_entries.end() ? -1 : s32(entry - m_entries.begin());
+    }
+    s32 EntryAt(FramePoint point) const {
+        const f32 row = std::floor((m_size.height - point.y + m_scroll) / GetMetrics().entryHeight);
+        const bool isInside = point.x >= 0 && point.x < m_size.width && point.y >= 0 && point.y < m_size.height;
+        return isInside && row < f32(Count()) ? s32(row) : -1;
+    }
+
+    void Changed() {
+        FrameInvalidate(m_frame);
+        FrameUpdateSize(m_frame);
+        ScrollTo(m_scroll);
+    }
+
+    void Add(const CtlListEntry& entry) {
+        const size_t place = entry.position < 0 ? m_entries.size() : std::min(size_t(entry.position), m_entries.size());
+        m_entries.insert(m_entries.begin() + std::ptrdiff_t(place),
+                         {bool(entry.flags & CTL_LIST_ENTRY_GREY), entry.value, CtlCaption(m_nextText++)});
+        m_selected += m_selected >= s32(place);
+        m_entries[place].text.Set(m_frame, entry.text);
+        Changed();
+    }
+
+    void Remove(s32 entry) {
+        if (entry < 0)
+            return;
+        m_entries.erase(m_entries.begin() + entry);
+        m_hovered = -1;
+        if (m_selected == entry)
+            m_selected = -1;
+        else
+            m_selected -= m_selected > entry;
+        Changed();
+    }
+
+    void Hover(s32 entry) {
+        if (std::exchange(m_hovered, entry) != entry)
+            FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
+    }
+
+    // By the player
+    void Choose(s32 entry) {
+        if (entry < 0 || m_entries[size_t(entry)].isGrey)
+            return;
+        const intptr_t value = m_entries[size_t(entry)].value;
+        if (std::exchange(m_selected, entry) != entry) {
+            ShowSelected();
+            FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_SELECTED, value);
+        }
+        if (FrameIsValid(m_frame))
+            FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_CHOSEN, value);
+    }
+
+    bool OnKey(u32 key) {
+        const s32 page = std::max(s32(m_size.height / GetMetrics().entryHeight) - 1, 1);
+        s32 step;
+        switch (key) {
+        case EvtKeyUp: step = -1; break;
+        case EvtKeyDown: step = 1; break;
+        case EvtKeyPageUp: step = -page; break;
+        case EvtKeyPageDown: step = page; break;
+        default: return false;
+        }
+        const s32 direction = step < 0 ? -1 : 1;
+        s32 entry = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
+        while (entry >= 0 && entry < Count() && m_entries[size_t(entry)].isGrey)
+            entry += direction;
+        if (entry >= 0 && entry < Count())
+            Choose(entry);
+        return true;
+    }
+
+    // The next entry that begins with it.
+    void FindLetter(char16_t letter) {
+        for (s32 i = 1; i <= Count(); ++i) {
+            const s32 at = (m_selected + i + Count()) % Count();
+            const Entry& entry = m_entries[size_t(at)];
+            if (!entry.isGrey && !entry.text.Text().empty() &&
+                StrCharToLowerW(entry.text.Text()[0]) == StrCharToLowerW(letter)) {
+                Choose(at);
+                return;
+            }
+        }
+    }
+
+    void ScrollTo(f32 scroll) {
+        const f32 most = std::max(f32(Count()) * GetMetrics().entryHeight - m_size.height, 0.0f);
+        m_scroll = std::clamp(scroll, 0.0f, most);
+        // The wheel belongs to the view around unless this list needs it.
+        constexpr f32 tolerance = 0.5f;
+        const u32 wheel = most > tolerance ? u32(FRAME_MOUSE_WHEEL) : 0;
+        FrameSetMouseFlags(m_frame, wheel, FRAME_MOUSE_WHEEL);
+        FrameInvalidate(m_frame);
+    }
+
+    void ShowSelected() {
+        FrameInvalidate(m_frame);
+        if (m_selected < 0)
+            return;
+        const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
+        ScrollTo(std::clamp(m_scroll, std::max(top + height - m_size.height, 0.0f), std::max(top, top + height - m_size.height)));
+        const HFrame clip = FrameGetParent(m_frame), view = clip ? FrameGetParent(clip) : 0;
+        if (!view || !FrameHasProc(view, CtlViewProc))
+            return;
+        const CtlViewScroll scroll = CtlViewGetVertScroll(view);
+        if (f32(scroll.position) > top)
+            CtlViewSetVertScrollPos(view, s32(top));
+        else if (f32(scroll.position + scroll.page) < top + height)
+            CtlViewSetVertScrollPos(view, s32(std::ceil(top + height)) - scroll.page);
+    }
+
+    FrameSize Measure() const {
+        const CtlListMetrics metrics = GetMetrics();
+        f32 widest = 0;
+        for (const Entry& entry : m_entries)
+            widest = std::max(widest, FrameMeasureText(m_frame, entry.text.Text().c_str(), ~0u, {0, 0, 100'000, 100},
+                                                       FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0).width);
+        return {widest + metrics.leftMargin + metrics.rightMargin, f32(Count()) * metrics.entryHeight};
+    }
+
+    void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
+        const CtlListMetrics metrics = GetMetrics();
+        for (s32 i = 0; i < Count(); ++i) {
+            const f32 top = content.height + m_scroll - f32(i) * metrics.entryHeight;
+            const FrameRect row{metrics.leftMargin, top - metrics.entryHeight, content.width - metrics.rightMargin, top};
+            if (row.bottom > content.height || row.top < 0 || row.right < row.left)
+                continue;
+            const Entry& entry = m_entries[size_t(i)];
+            const bool isSelected = i == m_selected;
+            if (content.layers & 1u << HIGHLIGHT_LAYER && (isSelected || (i == m_hovered && !entry.isGrey)))
+                FrameDrawPart(m_frame, CTL_LIST_PART_HIGHLIGHT, isSelected, row, HIGHLIGHT_LAYER, 0);
+            if (content.layers & 1u << FrameTextLayer)
+                CtlSendLabel(msg, entry.isGrey ? CTL_LIST_LABEL_GREY : isSelected ? CTL_LIST_LABEL_SELECTED : CTL_LIST_LABEL,
+                             entry.text.Text(), row, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
+                             entry.isGrey ? CTL_LABEL_GREY : 0);
+        }
+    }
+
+    HFrame             m_frame;
+    std::vector<Entry> m_entries;
+    u32                m_nextText = 0;
+    s32                m_selected = -1, m_hovered = -1;
+    f32                m_scroll = 0;
+    FrameSize          m_size;
+};
+
+bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+
+// The value of the digits there, behind which the text goes on.
+u64 TakeNumber(const char16_t*& text) {
+    u64 number = 0;
+    for (; IsDigit(*text); ++text)
+        number = number * 10 + u64(*text - u'0');
+    return number;
+}
+
+} // namespace
+
+s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
+    while (*a && *b) {
+        const bool areNumbers = IsDigit(*a) && IsDigit(*b);
+        const u64 left = areNumbers ? TakeNumber(a) : StrCharToLowerW(*a++);
+        const u64 right = areNumbers ? TakeNumber(b) : StrCharToLowerW(*b++);
+        if (left != right)
+            return left > right ? 1 : -1;
+    }
+    return *a ? 1 : *b ? -1 : 0;
+}
+
+intptr_t CtlTextSelectableProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<CtlTextSelectable>::Proc(msg, a, b);
+}
+intptr_t CtlListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlList>::Proc(msg, a, b); }
