@@ -48,8 +48,3 @@ ABSENT bool AlertAsk(const char* message, const char*, u32) {
 
 ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }
 ABSENT bool OsShellOpen(const char*) { return false; }
-
-#define ABSENT_CONTROL(name) \
-    ABSENT intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
-ABSENT_CONTROL(CtlPageProc)
-ABSENT_CONTROL(DlgMsgProc)

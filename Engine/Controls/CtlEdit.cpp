@@ -9,7 +9,6 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Frame/FrTip.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Engine/Text/Text.h"
 
 #include <algorithm>
@@ -21,7 +20,8 @@ using std::u16string_view;
 namespace {
 
 constexpr u32 MARK_LAYER = 5;                   // behind the text
-constexpr f32 UNLIMITED = 5e6f;                 // as high as a layout may be
+constexpr GrColor TEXT_COLOR = 0xFFF0F0F0;
+constexpr f32 UNLIMITED = 4e6f;                 // room for any number of lines
 
 bool IsBlank(char16_t c) { return c <= u' ' || c == 0x3000; }
 bool IsTrailing(char16_t c) { return c >= 0xDC00 && c < 0xE000; }
@@ -595,14 +595,13 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
         const FramePoint start = PointOf(shown, lines, m_caret);
         const FramePoint end = PointOf(shown, lines, m_caret + m_composition.size());
         if (end.x > start.x)
-            FrameAddOutline(m_frame, {start.x - m_scroll.x, start.y + m_scroll.y, end.x - m_scroll.x, start.y + m_scroll.y + pixel},
-                            0xFFF0F0F0, FrameOutlineSolid, FrameTextLayer);
+            CtlFillRect(m_frame, {start.x - m_scroll.x, start.y + m_scroll.y, end.x - m_scroll.x, start.y + m_scroll.y + pixel},
+                        TEXT_COLOR, FrameTextLayer);
     }
     if (content.layers & 1u << FrameCaretLayer) {
         const FramePoint at = PointOf(shown, lines, m_caret + m_composition.size());
         const f32 x = at.x - m_scroll.x, y = at.y + m_scroll.y;
-        HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(0xFFF0F0F0));
-        FrameAddImageQuad(m_frame, {x, y, x + pixel, y + height}, material.get(), {1, 1}, {0, 0}, FrameCaretLayer);
+        CtlFillRect(m_frame, {x, y, x + pixel, y + height}, TEXT_COLOR, FrameCaretLayer);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "Engine/Graphics/GrMat.h"
 
 static HandlePtr<HGrMaterial> s_frameArt;
+static constexpr u32 MATERIAL_FLAGS = 992;      // without depth, both sides, not lit
 
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color) {
     constexpr GrColor grey = 0xFFA0A0A0;
@@ -22,6 +23,11 @@ void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, 
     FrameSendDrawMessage(msg.frame, message, text.c_str(), -1, rect, alignment, effects, state, nullptr, {});
 }
 
+void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer) {
+    HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, MATERIAL_FLAGS, 0));
+    FrameAddImageQuad(frame, rect, material.get(), {1, 1}, {0, 0}, layer);
+}
+
 intptr_t CtlAnswer(FrameArg out, intptr_t value) {
     if (out)
         out.Ref<intptr_t>() = value;
@@ -35,8 +41,8 @@ void CtlAnswerText(FrameArg out, const std::u16string& text) {
 }
 
 void CtlSetFrameArt(HGrTexture texture) {
-    constexpr u32 blend = 7, textureFlags = 0x192, materialFlags = 992;
-    s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, materialFlags, 0)
+    constexpr u32 blend = 7, textureFlags = 0x192;
+    s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, MATERIAL_FLAGS, 0)
                              : nullptr);
 }
 

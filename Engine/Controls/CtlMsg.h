@@ -23,6 +23,8 @@ void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color 
 void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
                   u32 effects = 0, u32 state = 0);
 
+void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
+
 // Answers a value to a message.
 intptr_t CtlAnswer(FrameArg out, intptr_t value);
 

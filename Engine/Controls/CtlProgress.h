@@ -6,7 +6,7 @@ intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlProgressDraw {
     u32             layers;
-    FrameRect       rect;                       // wider than high, also for an upright bar, which is turned afterwards
+    FrameRect       rect;                       // a bar that is higher than wide fills from the bottom
     FrameRect       frame;
     u32             value, maximum;
     const char16_t* caption;                    // null: none

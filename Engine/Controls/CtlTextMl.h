@@ -8,12 +8,17 @@
 //     <a=12>...</a>         a link with that number
 //     <quote=5>             the next 5 characters are plain text; without a number all the rest
 //     <p>                   a new paragraph
-//     <Header1>...</Header1>    the text style of that name
+//     <Header1>...</Header1>    lines in the text style of that name
 //
-// Unknown tags are dropped. Style: CtlText.h, and the two below.
+// Unknown tags are dropped, and a "<" that begins none is shown. Style: the vertical places and the right side of
+// CtlText.h, and those below.
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { CTL_TEXT_ML_SINGLE_LINE = 0x800, CTL_TEXT_ML_REPORT_LINKS = 0x1000 };  // reported instead of clickable
+enum : u32 {
+    CTL_TEXT_ML_CENTRE = 0x400,
+    CTL_TEXT_ML_SINGLE_LINE = 0x800,            // also CTL_TEXT_SINGLE_LINE
+    CTL_TEXT_ML_REPORT_LINKS = 0x1000,          // they are reported instead of clickable
+};
 struct CtlTextMlLink {
     u32             id;
     const char16_t* text;

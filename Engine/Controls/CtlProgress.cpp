@@ -1,0 +1,107 @@
+#include "Engine/Controls/CtlProgress.h"
+
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlInstance.h"
+
+#include <algorithm>
+
+namespace {
+
+class CtlProgress {
+public:
+    explicit CtlProgress(const FrameMsg& msg) : m_frame(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_caption.OnMessage(msg, a))
+            Changed(CTL_PROGRESS_CAPTION);
+        switch (msg.message) {
+        case FRAME_MSG_ENABLE: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_TICK: Advance(a.Ref<FrameTickMsg>().smoothed); break;
+        case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
+        case CTL_PROGRESS_GET_VALUE: return CtlAnswer(b, m_value);
+        case CTL_PROGRESS_GET_MAXIMUM: return CtlAnswer(b, m_maximum);
+        case CTL_PROGRESS_SET_VALUE: SetValue(a.U32()); return 0;
+        case CTL_PROGRESS_SET_PERCENT: SetValue(u32(u64(m_maximum) * std::min(a.U32(), 100u) / 100)); return 0;
+        case CTL_PROGRESS_SET_MAXIMUM:
+            m_maximum = a.U32();
+            Changed(CTL_PROGRESS_MAXIMUM);
+            if (FrameIsValid(msg.frame))
+                SetValue(m_value);
+            return 0;
+        case CTL_PROGRESS_SET_SPEED: SetSpeed(a.Ref<f32>()); return 0;
+        case CTL_PROGRESS_SET_CAPTION:
+            m_caption.Set(m_frame, a.Ptr<char16_t>());
+            Changed(CTL_PROGRESS_CAPTION);
+            return 0;
+        case CTL_PROGRESS_SET_FONT: FrameSetFont(m_frame, a.U32()); FrameInvalidate(m_frame); return 0;
+        case CTL_PROGRESS_DRAW: DrawPlain(a.Ref<CtlProgressDraw>()); return 0;
+        case CTL_PROGRESS_CHANGED: return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void Changed(u32 what) {
+        FrameInvalidate(m_frame);
+        FrameSendMessage(m_frame, CTL_PROGRESS_CHANGED, what);
+    }
+
+    void SetValue(u32 value) {
+        m_exact = std::min(value, m_maximum);
+        if (std::exchange(m_value, u32(m_exact)) != u32(m_exact))
+            Changed(CTL_PROGRESS_VALUE);
+    }
+
+    void SetSpeed(f32 speed) {
+        m_speed = speed;
+        if (speed != 0)
+            FrameRegisterMessage(m_frame, FRAME_MSG_TICK);
+        else
+            FrameUnregisterMessage(m_frame, FRAME_MSG_TICK);
+    }
+
+    void Advance(f32 seconds) {
+        if (m_speed == 0)
+            return;
+        m_exact = std::clamp(m_exact + f64(m_speed) * f64(seconds), 0.0, f64(m_maximum));
+        const bool isAtEnd = m_exact == (m_speed > 0 ? f64(m_maximum) : 0.0);
+        if (isAtEnd)
+            SetSpeed(0);
+        if (std::exchange(m_value, u32(m_exact)) != u32(m_exact))
+            Changed(CTL_PROGRESS_VALUE);
+        if (isAtEnd && FrameIsValid(m_frame))
+            FrameNotifyParent(m_frame, CTL_PROGRESS_NOTIFY_END);
+    }
+
+    void Draw(const FrameContentMsg& content) const {
+        const std::u16string& caption = m_caption.Text();
+        const CtlProgressDraw draw{content.layers, content.client, content.frame, m_value, m_maximum,
+                                   caption.empty() ? nullptr : caption.c_str()};
+        FrameSendMessage(m_frame, CTL_PROGRESS_DRAW, &draw);
+    }
+
+    // An upright bar fills from the bottom.
+    void DrawPlain(const CtlProgressDraw& draw) const {
+        constexpr u32 barLayer = 4;
+        const f32 part = draw.maximum ? f32(draw.value) / f32(draw.maximum) : 0;
+        FrameRect filled = draw.rect;
+        if (filled.Height() > filled.Width())
+            filled.top = filled.bottom + filled.Height() * part;
+        else
+            filled.right = filled.left + filled.Width() * part;
+        if (draw.layers & 1u << barLayer && part > 0)
+            CtlFillRect(m_frame, filled, 0xFF808080, barLayer);
+        if (draw.layers & 1u << FrameTextLayer && draw.caption)
+            FrameAddTextRecord(m_frame, draw.caption, ~0u, draw.rect, FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE, 0);
+    }
+
+    HFrame     m_frame;
+    CtlCaption m_caption;
+    u32        m_value = 0, m_maximum = 1;
+    f64        m_exact = 0;                     // the value with its fraction, while it moves by itself
+    f32        m_speed = 0;
+};
+
+} // namespace
+
+intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlProgress>::Proc(msg, a, b); }

@@ -1,0 +1,291 @@
+#include "Engine/Controls/CtlTextMl.h"
+
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Controls/CtlMarkup.h"
+#include "Engine/Controls/CtlPress.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
+
+#include <algorithm>
+
+using std::u16string;
+using std::u16string_view;
+
+namespace {
+
+constexpr f32 UNLIMITED = 4e6f;
+constexpr u32 LINK_CLICKED = 0x7FFFFFF0;        // from a link's frame; a: link id, b: with a modifier or twice
+
+// A part of one line that looks the same throughout.
+struct Piece {
+    u16string text;
+    FrameRect rect;                             // from the text's top left corner, downwards negative
+    s32       style;
+    GrColor   color;
+    u32       effects;
+    bool      isLink;
+    u32       link;
+};
+
+void DrawPiece(HFrame frame, const Piece& piece, const FrameRect& rect, GrColor color) {
+    FrameTextParams params;
+    params.text = piece.text.c_str();
+    params.rect = {rect.left, rect.bottom, rect.left + UNLIMITED, rect.top};
+    params.flags = FRAME_TEXT_SINGLE_LINE;
+    params.style = piece.style;
+    params.effects = piece.effects;
+    params.color = color;
+    FrameAddText(frame, params, FrameTextLayer);
+}
+
+// A link's part of a line is a frame, so that it hears the mouse in a text that doesn't.
+struct LinkParam { const Piece* piece; GrColor hoverColor; };
+
+class Link {
+public:
+    explicit Link(const FrameMsg& msg) : m_frame(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: {
+            const auto& param = a.Ref<FrameArg>().Ref<LinkParam>();
+            m_piece = *param.piece;
+            m_hoverColor = param.hoverColor;
+            break;
+        }
+        case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_MOUSE_DOWN: m_isDouble = a.Ref<FrameMouseMsg>().doubleClick; break;
+        case FRAME_MSG_CONTENT_BUILT:
+            if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer)
+                DrawPiece(m_frame, m_piece, a.Ref<FrameContentMsg>().client,
+                          FrameIsMouseOver(m_frame) && IsActive() ? m_hoverColor : m_piece.color);
+            break;
+        }
+        if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive())
+            FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link,
+                             m_isDouble || a.Ref<FrameMouseMsg>().modifiers != 0);
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    bool IsActive() const {
+        for (HFrame around = FrameGetParent(m_frame); around; around = FrameGetParent(around)) {
+            if (FrameHasProc(around, CtlViewProc) && !FrameSendMessage(around, CTL_VIEW_IS_ACTIVE))
+                return false;
+        }
+        return true;
+    }
+
+    HFrame   m_frame;
+    Piece    m_piece;
+    GrColor  m_hoverColor = 0;
+    CtlPress m_press;
+    bool     m_isDouble = false;
+};
+intptr_t LinkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Link>::Proc(msg, a, b); }
+
+class CtlTextMl {
+public:
+    explicit CtlTextMl(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_caption.OnMessage(msg, a))
+            TextCame();
+        switch (msg.message) {
+        case FRAME_MSG_CREATE:
+            FrameSetMouseFlags(m_frame, 0, ~0u);
+            m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
+            break;
+        case FRAME_MSG_FONT: Changed(); break;
+        case FRAME_MSG_CLIENT_SIZE: Layout({a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}); break;
+        case FRAME_MSG_MEASURE: {
+            FrameSize& size = *a.Ref<FrameMeasureMsg>().size;
+            Arrange(a.Ref<FrameMeasureMsg>().width, size);
+            return 0;
+        }
+        case FRAME_MSG_CONTENT_BUILT:
+            if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer)
+                Draw();
+            break;
+        case LINK_CLICKED: FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_CLICK, a, b); return 0;
+        case CTL_TEXT_ML_REFRESH: m_caption.Refresh(m_frame); return 0;
+        case CTL_TEXT_ML_GET_LINK_TEXT: CtlAnswerText(a.Ref<CtlTextMlLinkText>().text, GetLinkText(a.Ref<CtlTextMlLinkText>().id)); return 0;
+        case CTL_TEXT_ML_GET: CtlAnswerText(a, GetPlainText()); return 0;
+        case CTL_TEXT_ML_GET_CODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Coded().c_str()));
+        case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); Changed(); return 0;
+        case CTL_TEXT_ML_SET_LINK_EFFECTS: m_linkEffects = a.U32(); Changed(); return 0;
+        case CTL_TEXT_ML_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); Changed(); return 0;
+        case CTL_TEXT_ML_SET_COLOR: m_color = a.Ref<GrColor>(); Changed(); return 0;
+        case CTL_TEXT_ML_SET_REWRITE: m_isRewritten = bool(a); return 0;
+        case CTL_TEXT_ML_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;
+        case CTL_TEXT_ML_SET:
+            m_blocks.clear();
+            m_caption.Set(m_frame, a.Ptr<char16_t>());
+            Changed();
+            return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void Changed() {
+        FrameInvalidateLayout(m_frame);
+        FrameUpdateSize(m_frame);
+    }
+
+    void TextCame() {
+        u16string text = m_caption.Text();
+        if (m_isRewritten) {
+            TArray<char16_t> buffer;
+            CtlAnswerText(&buffer, text);
+            FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_REWRITE, &buffer);
+            if (!FrameIsValid(m_frame))
+                return;
+            text.assign(buffer.begin(), std::ranges::find(buffer, u'\0'));
+        }
+        m_blocks = CtlMarkupParse(text);
+        Changed();
+        if (m_style & CTL_TEXT_ML_REPORT_LINKS)
+            ReportLinks();
+        if (FrameIsValid(m_frame))
+            FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_SHOWN, 0);
+    }
+
+    template <typename Visit>
+    void ForEachRun(const Visit& visit) const {
+        for (const CtlMarkupBlock& block : m_blocks) {
+            for (const CtlMarkupRun& run : block.runs)
+                visit(run, u16string_view(block.text).substr(std::min(run.start, block.text.size()), run.length));
+        }
+    }
+
+    u16string GetLinkText(u32 id) const {
+        u16string text;
+        ForEachRun([&](const CtlMarkupRun& run, u16string_view part) {
+            if (run.isLink && run.link == id)
+                text += part;
+        });
+        return text;
+    }
+
+    u16string GetPlainText() const {
+        u16string text;
+        for (const CtlMarkupBlock& block : m_blocks)
+            text += (text.empty() ? u"" : u"\n") + block.text;
+        return text;
+    }
+
+    void ReportLinks() {
+        std::vector<u16string> texts;
+        std::vector<u32> ids;
+        ForEachRun([&](const CtlMarkupRun& run, u16string_view part) {
+            if (!run.isLink)
+                return;
+            ids.push_back(run.link);
+            texts.emplace_back(part);
+        });
+        std::vector<CtlTextMlLink> links;
+        for (size_t i = 0; i < ids.size(); ++i)
+            links.push_back({ids[i], texts[i].c_str()});
+        const CtlTextMlLinks report{u32(links.size()), links.data()};
+        if (!links.empty())
+            FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_LINKS, &report);
+    }
+
+    // Lays the lines out from the top and cuts them into pieces.
+    std::vector<Piece> Arrange(f32 width, FrameSize& size) const {
+        std::vector<Piece> pieces;
+        constexpr u32 centred = CTL_TEXT_ML_CENTRE, right = CTL_TEXT_RIGHT;
+        constexpr u32 singleLine = CTL_TEXT_ML_SINGLE_LINE | u32(CTL_TEXT_SINGLE_LINE);
+        const u32 alignment = (m_style & centred ? FRAME_TEXT_CENTRE : 0u) | (m_style & right ? FRAME_TEXT_RIGHT : 0u)
+                              | (m_style & singleLine ? FRAME_TEXT_SINGLE_LINE : 0u);
+        f32 top = 0;
+        size = {};
+        for (const CtlMarkupBlock& block : m_blocks) {
+            std::vector<FrameTextLine> lines;
+            FrameRect bounds;
+            FrameTextOut out;
+            out.lines = &lines;
+            out.bounds = &bounds;
+            FrameTextParams params;
+            params.text = block.text.c_str();
+            params.rect = {0, top - UNLIMITED, width, top};
+            params.flags = alignment;
+            params.style = block.style;
+            params.effects = m_effects;
+            params.out = &out;
+            FrameLayoutText(m_frame, params);
+            for (const FrameTextLine& line : lines)
+                CutLine(block, line, pieces);
+            if (lines.empty())
+                continue;
+            size = {std::max(size.width, bounds.Width()), -lines.back().rect.bottom};
+            top = lines.back().rect.bottom - LINE_GAP * FrameGetPixelSize();
+        }
+        return pieces;
+    }
+
+    void CutLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
+        const size_t start = size_t(line.text - block.text.c_str()), end = start + line.drawn;
+        f32 x = line.rect.left;
+        for (const CtlMarkupRun& run : block.runs) {
+            const size_t from = std::max(start, run.start), to = std::min(end, run.start + run.length);
+            if (from >= to)
+                continue;
+            const bool isLink = run.isLink && !(m_style & CTL_TEXT_ML_REPORT_LINKS);
+            const u32 effects = isLink ? m_linkEffects : m_effects;
+            const u16string text = block.text.substr(from, to - from);
+            const f32 width = FrameMeasureText(m_frame, text.c_str(), ~0u, {0, 0, UNLIMITED, 100}, FRAME_TEXT_SINGLE_LINE,
+                                               block.style, effects).width;
+            const GrColor color = run.color ? run.color : isLink ? m_linkColor : m_color;
+            pieces.push_back({text, {x, line.rect.bottom, x + width, line.rect.top}, block.style, color, effects, isLink, run.link});
+            x += width;
+        }
+    }
+
+    void Layout(FrameSize size) {
+        FrameSize text;
+        m_pieces = Arrange(size.width, text);
+        m_top = m_style & CTL_TEXT_MIDDLE ? size.height - (size.height - text.height) / 2
+              : m_style & CTL_TEXT_BOTTOM ? text.height : size.height;
+        FrameDestroyChildren(m_frame);
+        for (const Piece& piece : m_pieces) {
+            if (!piece.isLink)
+                continue;
+            const LinkParam param{&piece, m_hoverColor};
+            const HFrame link = FrameCreate(m_frame, 0, piece.link, LinkProc, &param);
+            FrameSetRect(link, {piece.rect.left, piece.rect.bottom + m_top}, piece.rect.Size());
+        }
+        FrameInvalidate(m_frame);
+    }
+
+    void Draw() const {
+        for (const Piece& piece : m_pieces) {
+            if (!piece.isLink)
+                DrawPiece(m_frame, piece, {piece.rect.left, piece.rect.bottom + m_top, piece.rect.right, piece.rect.top + m_top},
+                          piece.color);
+        }
+    }
+
+    static constexpr f32 LINE_GAP = 2;
+
+    HFrame     m_frame;
+    u32        m_style;
+    CtlCaption m_caption;
+    std::vector<CtlMarkupBlock> m_blocks;
+    std::vector<Piece>          m_pieces;
+    f32        m_top = 0;                       // where the first line begins
+    GrColor    m_color = 0, m_linkColor = 0xFFFFEAB8, m_hoverColor = 0xFFFFF5DF;
+    u32        m_effects = 0, m_linkEffects = 0;
+    bool       m_isRewritten = false;
+};
+
+} // namespace
+
+intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlTextMl>::Proc(msg, a, b); }
+
+void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& out) {
+    const CtlTextMlLinkText query{id, &out};
+    FrameSendMessage(text, CTL_TEXT_ML_GET_LINK_TEXT, &query);
+}

@@ -1,0 +1,120 @@
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlProgress.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/FrInput.h"
+#include "Tests/Engine/Controls/Desk.h"
+
+using std::u16string;
+
+struct CtlTextMlTest : Desk {
+    u16string Plain(HFrame text) {
+        TArray<char16_t> shown;
+        stage.Do([&] { CtlTextMlGetLiteral(text, shown); });
+        return shown.Data();
+    }
+};
+
+TEST_F(CtlTextMlTest, UnderstandsItsMarkup) {
+    stage.Do([] { TextStyleRegister(0, 0, 0, {255, 255, 255, 255}, u"Body"), TextStyleRegister(1, 0, 0, {1, 1, 1, 255}, u"Title"); });
+    const HFrame text = Create(1, CtlTextMlProc, 0, {0, 0}, {400, 300});
+    struct { const char16_t *markup, *plain; } cases[] = {
+        {u"a <c=#FF0000>red</c> b", u"a red b"},
+        {u"<C=@Warning>x</C><none>y</none>", u"xy"},
+        {u"i <3 u < v > w", u"i <3 u < v > w"},
+        {u"<quote=5><c=1>z</c>", u"<c=1>z"},
+        {u"<quote><c=1>z</c>", u"<c=1>z</c>"},
+        {u"<quote=99><c=1>", u"<c=1>"},
+        {u"one<p>two", u"one\n\ntwo"},
+        {u"<title>Head</title>\nbody", u"Head\nbody"},
+        {u"</c></a><c", u"<c"},
+    };
+    for (const auto& c : cases) {
+        stage.Do([&] { CtlTextMlSetText(text, Desk::Text(c.markup)); });
+        EXPECT_EQ(Plain(text), c.plain);
+    }
+}
+
+// The recorder's characters are 7 wide; lines are 16 apart.
+TEST_F(CtlTextMlTest, LinksAreClickedInTheirLine) {
+    const HFrame text = Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, Desk::Text(u"see <a=12>the long way</a> home"));
+    EXPECT_EQ(Heard(), "1:9 ");
+    EXPECT_TRUE(Draws("0 86 28 100 \"see \"")) << Drawn();
+    EXPECT_TRUE(Draws("28 86 49 100 \"the\"")) << Drawn();
+    EXPECT_TRUE(Draws("0 70 56 84 \"long way\"")) << Drawn();
+    EXPECT_TRUE(Draws("\"home\"")) << Drawn();
+    stage.Click(10, 95);
+    EXPECT_EQ(Heard(), "");
+    stage.Click(30, 95);
+    stage.Click(10, 75);
+    EXPECT_EQ(Heard(), "1:7(12) 1:7(12) ");
+    stage.Do([&] {
+        TArray<char16_t> link;
+        CtlTextMlGetLinkText(text, 12, link);
+        EXPECT_EQ(link.Data(), u16string(u"the long way"));
+        EXPECT_EQ(FrameGetDesiredSize(text, {70, 0}), (FrameSize{56, 46}));
+    });
+}
+
+TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
+    HFrame box = Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, Desk::Text(u"Leave?"));
+    stage.Do([&] {
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, Desk::Text(u"No"));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, Desk::Text(u"Yes"));
+    });
+    stage.Run();
+    EXPECT_TRUE(Draws("\"Leave?\"") && Draws("\"Yes\"") && Draws("\"No\"")) << Drawn();
+    stage.KeyDown(EvtKeyEnter, true);
+    stage.Run();
+    EXPECT_EQ(Heard(), "") << "a held key doesn't answer";
+    stage.Click(250, 5);
+    EXPECT_EQ(Heard(), "1:11 ");
+    stage.Do([&] { EXPECT_FALSE(FrameIsValid(box)); });
+
+    box = Create(2, DlgMsgProc, DLG_MSG_HAS_OK | DLG_MSG_HAS_CHECK | DLG_MSG_STAYS, {0, 0}, {300, 100});
+    Send(box, DLG_MSG_SHOW_CHECK, 1);
+    EXPECT_EQ(Send(box, DLG_MSG_IS_CHECKED), 1);
+    Key(EvtKeyEscape);
+    EXPECT_EQ(Heard(), "2:10 ");
+    stage.Do([&] { EXPECT_TRUE(FrameIsValid(box)); });
+}
+
+TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
+    const HFrame pages = Create(1, CtlPageProc, 0, {0, 0}, {200, 100});
+    stage.Do([&] {
+        CtlPageAdd(pages, Desk::Text(u"One"), 0, 11, CtlTextProc, Desk::Text(u"first page"));
+        CtlPageAdd(pages, Desk::Text(u"Two"), 0, 22, CtlTextProc, Desk::Text(u"second page"));
+        CtlPageAdd(pages, Desk::Text(u"Bare"), 0, 33, nullptr);
+    });
+    stage.Run();
+    Heard();
+    EXPECT_TRUE(Draws("first page") && !Draws("second page")) << Drawn();
+    stage.Click(25, 95);
+    EXPECT_EQ(Heard(), "1:6(22) ");
+    EXPECT_TRUE(!Draws("first page") && Draws("second page")) << Drawn();
+    stage.Click(50, 95);
+    EXPECT_EQ(Heard(), "") << "disabled";
+    Send(pages, CTL_PAGE_ENABLE, 33);
+    Send(pages, CTL_PAGE_SELECT, 33);
+    EXPECT_EQ(Heard(), "1:6(33) ");
+    EXPECT_EQ(Send(pages, CTL_PAGE_GET_CURRENT), 33);
+    EXPECT_EQ(Send(pages, CTL_PAGE_GET, 33), 0);
+}
+
+TEST_F(CtlTextMlTest, ABarFillsByItself) {
+    const HFrame bar = Create(1, CtlProgressProc, 0, {0, 0}, {100, 10});
+    Send(bar, CTL_PROGRESS_SET_MAXIMUM, 50);
+    Send(bar, CTL_PROGRESS_SET_PERCENT, 50);
+    EXPECT_EQ(Send(bar, CTL_PROGRESS_GET_VALUE), 25);
+    stage.Run();
+    EXPECT_TRUE(Draws("0 0 50 10 #FF808080")) << Drawn();
+    const f32 speed = 100;
+    Send(bar, CTL_PROGRESS_SET_SPEED, &speed);
+    for (u32 i = 0; i < 20; ++i)
+        stage.Run(20);
+    EXPECT_EQ(Send(bar, CTL_PROGRESS_GET_VALUE), 50);
+    EXPECT_EQ(Heard(), "1:6 ");
+}
