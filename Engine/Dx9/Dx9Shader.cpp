@@ -1,6 +1,7 @@
 #include "Engine/Dx9/Dx9Dev.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrId.h"
+#include "Host/Direct3D/HostD3d.h"
 
 #include <algorithm>
 #include <cstring>
@@ -33,7 +34,13 @@ const Dx9Material& Dx9GetMaterialShader(DdiDeviceContext& context, u32 materialI
 }
 
 u32 Dx9ValidateMaterial(DdiDeviceContext& context, u32 materialId) {
-    return Dx9GetMaterialShader(context, materialId).passes.empty() ? DDI_REFUSED : DDI_OK;
+    const std::vector<Dx9Pass>& passes = Dx9GetMaterialShader(context, materialId).passes;
+    // This is asked when content loads. The first draw would have to wait for the passes' programs.
+    for (const Dx9Pass& pass : passes) {
+        Dx9ApplyPass(context, pass);
+        HostD3dPrepare(context.device.Get());
+    }
+    return passes.empty() ? DDI_REFUSED : DDI_OK;
 }
 
 void Dx9ReleaseMaterialShader(DdiDeviceContext& context, u32 materialId) {

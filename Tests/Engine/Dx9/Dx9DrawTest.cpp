@@ -5,9 +5,11 @@
 #include "Engine/Graphics/GrPerf.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Host/Direct3D/D3DTypes.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostInput.h"
 #include "Host/HostTestWindow.h"
 #include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Host/Direct3D/TestCache.h"
 
 #include <cmath>
 
@@ -237,6 +239,32 @@ TEST_F(Dx9Draw, BlendsPassesInSixteenWays) {
         }
         EXPECT_TRUE(Near(At(-1 + (f32(blend) + 0.5f) / 8, 0), expected)) << blend;
     }
+}
+
+// Without programs of earlier runs
+class Dx9FirstStart : TestCache, public Dx9Draw {};
+
+TEST_F(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
+    LookFlat();
+    // Two ways of blending, of which the second tests alpha: a program of its own
+    auto make = [&](u32 blend) {
+        constexpr u32 one = 1, replace = 0, textureColorAndAlpha = 3;
+        HGrTexture handle = white.get();
+        return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages(
+            {1, &blend, &one, 1, &textureColorAndAlpha, &handle, &replace, &replace, nullptr, nullptr, nullptr}, 0, 0));
+    };
+    auto first = make(0), second = make(4);
+    auto quad = Quad(-1, -1, 1, 1);
+    auto known = Model(quad.get(), first.get()), fresh = Model(quad.get(), second.get());
+    Begin(0);
+    Draw({known.get()});
+    Take("Validated-before");
+    ASSERT_TRUE(GrDevValidateMaterial(nullptr, second.get()));
+    u32 compiled = HostD3dProgramsCompiled();
+    Begin(0);
+    Draw({fresh.get()});
+    Take("Validated");
+    EXPECT_EQ(HostD3dProgramsCompiled(), compiled);
 }
 
 TEST_F(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
