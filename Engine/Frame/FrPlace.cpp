@@ -67,73 +67,47 @@ struct Run {
     void Place(const FramePlacementRule& rule);
 };
 
-f32 AvailableWidth(u32 flags, const FrameRect& r, f32 whole, f32 margin, f32 gap) {
-    f32 centre = (r.left + r.right) / 2, room = whole;
+// The flags that speak of one axis, and a rectangle's edges on it.
+struct Axis {
+    u32 behind, before;                     // the child stands past the reference's far edge, or ends at its near one
+    u32 low, high;                          // it begins at the near edge, or ends at the far one
+};
+constexpr Axis HORIZONTAL = {FRAME_RULE_RIGHT_OF, FRAME_RULE_LEFT_OF, FRAME_RULE_LEFT, FRAME_RULE_RIGHT};
+constexpr Axis VERTICAL = {FRAME_RULE_ABOVE, FRAME_RULE_BELOW, FRAME_RULE_BOTTOM, FRAME_RULE_TOP};
+struct Edges { f32 low, high; };
+
+f32 Available(u32 flags, const Axis& axis, Edges r, f32 whole, f32 margin, f32 gap) {
+    f32 centre = (r.low + r.high) / 2, room = whole;
     if (flags & FRAME_RULE_CONTAINER)
         room = whole;
-    else if (flags & FRAME_RULE_RIGHT_OF)
-        room = whole - r.right - margin - gap;
-    else if (flags & FRAME_RULE_LEFT_OF)
-        room = margin + r.left - gap;
-    else if (flags & FRAME_RULE_LEFT)
-        room = whole - r.left - margin;
+    else if (flags & axis.behind)
+        room = whole - r.high - margin - gap;
+    else if (flags & axis.before)
+        room = margin + r.low - gap;
+    else if (flags & axis.low)
+        room = whole - r.low - margin;
     else if (flags & FRAME_RULE_CENTRE)
         room = 2 * std::min(margin + centre, whole - centre - margin);
-    else if (flags & FRAME_RULE_RIGHT)
-        room = margin + r.right;
+    else if (flags & axis.high)
+        room = margin + r.high;
     return std::min(room, whole);
 }
 
-f32 AvailableHeight(u32 flags, const FrameRect& r, f32 whole, f32 margin, f32 gap) {
-    f32 centre = (r.bottom + r.top) / 2, room = whole;
+f32 Position(u32 flags, u32 region, const Axis& axis, Edges r, f32 whole, f32 size, f32 gap) {
+    auto inRegion = [&](u32 of) { return of & axis.low ? 0 : of & axis.high ? whole - size : (whole - size) / 2; };
     if (flags & FRAME_RULE_CONTAINER)
-        room = whole;
-    else if (flags & FRAME_RULE_ABOVE)
-        room = whole - r.top - margin - gap;
-    else if (flags & FRAME_RULE_BELOW)
-        room = margin + r.bottom - gap;
-    else if (flags & FRAME_RULE_BOTTOM)
-        room = whole - r.bottom - margin;
-    else if (flags & FRAME_RULE_CENTRE)
-        room = 2 * std::min(margin + centre, whole - centre - margin);
-    else if (flags & FRAME_RULE_TOP)
-        room = margin + r.top;
-    return std::min(room, whole);
-}
-
-// `low` and `high` are the flags of the region's two edges on this axis.
-f32 InRegion(u32 flags, u32 low, u32 high, f32 room) { return flags & low ? 0 : flags & high ? room : room / 2; }
-
-f32 PlaceX(u32 flags, u32 region, const FrameRect& r, f32 whole, f32 width, f32 gap) {
-    if (flags & FRAME_RULE_CONTAINER)
-        return InRegion(flags, FRAME_RULE_LEFT, FRAME_RULE_RIGHT, whole - width);
-    if (flags & FRAME_RULE_RIGHT_OF)
-        return r.right + gap;
-    if (flags & FRAME_RULE_LEFT_OF)
-        return r.left - width - gap;
-    if (flags & FRAME_RULE_LEFT)
-        return r.left;
+        return inRegion(flags);
+    if (flags & axis.behind)
+        return r.high + gap;
+    if (flags & axis.before)
+        return r.low - size - gap;
+    if (flags & axis.low)
+        return r.low;
     if (flags & FRAME_RULE_CENTRE)
-        return (r.left + r.right) / 2 - width / 2;
-    if (flags & FRAME_RULE_RIGHT)
-        return r.right - width;
-    return InRegion(region, FRAME_RULE_LEFT, FRAME_RULE_RIGHT, whole - width);
-}
-
-f32 PlaceY(u32 flags, u32 region, const FrameRect& r, f32 whole, f32 height, f32 gap) {
-    if (flags & FRAME_RULE_CONTAINER)
-        return InRegion(flags, FRAME_RULE_BOTTOM, FRAME_RULE_TOP, whole - height);
-    if (flags & FRAME_RULE_ABOVE)
-        return r.top + gap;
-    if (flags & FRAME_RULE_BELOW)
-        return r.bottom - height - gap;
-    if (flags & FRAME_RULE_BOTTOM)
-        return r.bottom;
-    if (flags & FRAME_RULE_CENTRE)
-        return (r.bottom + r.top) / 2 - height / 2;
-    if (flags & FRAME_RULE_TOP)
-        return r.top - height;
-    return InRegion(region, FRAME_RULE_BOTTOM, FRAME_RULE_TOP, whole - height);
+        return (r.low + r.high) / 2 - size / 2;
+    if (flags & axis.high)
+        return r.high - size;
+    return inRegion(region);
 }
 
 void Run::Place(const FramePlacementRule& rule) {
@@ -149,14 +123,15 @@ void Run::Place(const FramePlacementRule& rule) {
     u32 region = flags & FRAME_RULE_CONTAINER ? flags : reference ? reference->region : 0;
     if (flags & FRAME_RULE_PAST_BAND && reference)
         WidenToBand(r, flags, reference->region);
+    const Edges across{r.left, r.right}, up{r.bottom, r.top};
 
     FrameSize wanted = flags & SIZE_IS_LIMIT ? FrameSize{} : rule.sizeA;
     bool hidden = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
     if (child && !hidden) {
         FrameSize room{1, 1};
         if (!window)
-            room = {AvailableWidth(flags, r, size.width, margin.x, space),
-                    AvailableHeight(flags, r, size.height, margin.y, space)};
+            room = {Available(flags, HORIZONTAL, across, size.width, margin.x, space),
+                    Available(flags, VERTICAL, up, size.height, margin.y, space)};
         if (flags & FRAME_RULE_FILL_WIDTH && !measuring)
             wanted.width = room.width;
         if (flags & FRAME_RULE_FILL_HEIGHT && !measuring)
@@ -215,8 +190,8 @@ void Run::Place(const FramePlacementRule& rule) {
         wanted.height = 0;
     wanted = {std::max(wanted.width, 0.0f), std::max(wanted.height, 0.0f)};
 
-    f32 x = PlaceX(flags, region, r, size.width, wanted.width, space) + margin.x;
-    f32 y = PlaceY(flags, region, r, size.height, wanted.height, space) + margin.y;
+    f32 x = Position(flags, region, HORIZONTAL, across, size.width, wanted.width, space) + margin.x;
+    f32 y = Position(flags, region, VERTICAL, up, size.height, wanted.height, space) + margin.y;
     if (!window) {
         x = std::max(std::min(x, size.width - wanted.width), 0.0f);
         y = std::max(std::min(y, size.height - wanted.height), 0.0f);
