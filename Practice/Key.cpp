@@ -5,7 +5,7 @@ namespace {
 struct Keys {
     Keys() { CptSignKeyFromSeed(SEED, publicKey, secretKey); }
 
-    static constexpr u8 SEED[32] = {'t', 'h', 'e', ' ', 'p', 'r', 'a', 'c', 't', 'i', 'c', 'e', ' ', 'w', 'o', 'r', 'l', 'd'};
+    static constexpr u8 SEED[32] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
     u8 publicKey[CptPublicKeySize], secretKey[CptSecretKeySize];
 };
 

@@ -1,6 +1,6 @@
 // Runs the practice servers until it is ended:
 //
-//   PracticeServer [PORT]
+//   PracticeServer [PORT]          0 takes any that is free
 //
 // Each message that comes or goes is a line of the output.
 

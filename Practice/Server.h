@@ -7,8 +7,8 @@
 
 class ServerLink;
 
-// The servers of the practice world: a file server, an auth server and a game server behind one port of this machine, as
-// the client expects them. They run on a thread of their own.
+// The servers of the practice world: a file server, an auth server and a game server behind one port of this machine,
+// as the client expects them. They run on a thread of their own.
 
 struct ServerOptions {
     u16 port = 0;                                       // 0: any free one

@@ -108,7 +108,8 @@ void OnPreferences(ServerLink& link, const u32* record) {
         Finish(link, serial);
 }
 
-// Wherever the client wants to go, it comes to the one map. The port in the address is not used: the client knows only one.
+// Wherever the client wants to go, it comes to the one map. The port in the address is not used: the client knows only
+// one.
 void OnEnterMap(ServerLink& link, u32 serial) {
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     constexpr u32 a = 1, b = 2, e = 0;

@@ -121,7 +121,8 @@ bool ServerLink::TakeKeyRecord() {
     const u8 size = u8(m_received[1]);
     const MsgExchange& exchange = *MsgGetKeyExchangeParams();
     BigNum shared;
-    shared.ModExp(BigNum(size - 2u, &m_received[2]), BigNum(sizeof SECRET, SECRET), BigNum(sizeof exchange.prime, exchange.prime));
+    const BigNum client(size - 2u, &m_received[2]), prime(sizeof exchange.prime, exchange.prime);
+    shared.ModExp(client, BigNum(sizeof SECRET, SECRET), prime);
     m_received.erase(0, size);
     u8 key[MsgKeySize] = {};
     u32 length;

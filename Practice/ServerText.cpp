@@ -14,7 +14,8 @@ constexpr Name NAMES[] = {
     {"auth", '<', 7, "delete character"},   {"auth", '<', 9, "create character"},  {"auth", '<', 10, "play character"},
     {"auth", '<', 11, "district counts"},   {"auth", '<', 13, "log out"},          {"auth", '<', 14, "online status"},
     {"auth", '<', 15, "system information"}, {"auth", '<', 19, "system version"},  {"auth", '<', 22, "language"},
-    {"auth", '<', 32, "preferences"},       {"auth", '<', 33, "preferences size"}, {"auth", '<', 35, "chat filter check"},
+    {"auth", '<', 32, "preferences"},       {"auth", '<', 33, "preferences size"},
+    {"auth", '<', 35, "chat filter check"},
     {"auth", '<', 37, "enter map"},         {"auth", '<', 41, "enter map"},        {"auth", '<', 56, "log in"},
     {"auth", '>', 1, "hello"},              {"auth", '>', 3, "result"},            {"auth", '>', 7, "character"},
     {"auth", '>', 9, "game server"},        {"auth", '>', 17, "account"},          {"auth", '>', 22, "preferences"},
@@ -109,7 +110,8 @@ std::string ServerDescribeMessage(const char* server, char direction, const MsgF
     for (const Name& known : NAMES)
         if (known.server == server && known.direction == direction && known.code == code)
             name = known.text;
-    const bool isSecret = direction == '<' && std::string_view(server) == "auth" && std::ranges::count(SECRET_CODES, code);
+    const bool isSecret = direction == '<' && std::string_view(server) == "auth" &&
+        std::ranges::count(SECRET_CODES, code);
     const std::string fields = isSecret ? "..." : Describer(record + 1).Fields(format.Fields());
     return StrFormat("%s %c %3u %-20s%s", server, std::string(1, direction).c_str(), code, name, fields.c_str());
 }

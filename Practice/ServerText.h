@@ -3,6 +3,6 @@
 
 #include <string>
 
-// A message as a line of the log: who sent it, its code and name, and its fields. '<' comes from the client, '>' goes to
-// it. What lies in a blob is not shown, it may be a token; nor are the fields of the store's messages.
+// A message as a line of the log: who sent it, its code and name, and its fields. '<' comes from the client, '>' goes
+// to it. What lies in a blob is not shown, it may be a token; nor are the fields of the store's messages.
 std::string ServerDescribeMessage(const char* server, char direction, const MsgFormat& format, const u32* record);

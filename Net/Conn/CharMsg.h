@@ -89,7 +89,7 @@ inline constexpr GameOut<102, MsgText<32>> CharMsgSend102;
 inline constexpr GameOut<103, MsgText<32>, u8> CharMsgSend103;
 inline constexpr GameOut<198, MsgText<32>, u8> CharMsgSend198;
 
-// The first is sent without, the second with a byte for each value. This sends the one that fits: the bytes are optional,
-// and a list of values without any counts as all 1.
+// The first is sent without, the second with a byte for each value. This sends the one that fits: the bytes are
+// optional, and a list of values without any counts as all 1.
 void CharMsgSend80(u32 kind, u32 firstValue, std::span<const u32> first, u32 secondValue, std::span<const u32> second,
                    std::span<const u8> firstBytes = {}, std::span<const u8> secondBytes = {});

@@ -14,6 +14,6 @@ struct CiArgument {
     CiEncoding encoding;
 };
 
-// The arguments in their order, up to CiPositionEnd; null for a command that has none. A number from a script is checked
-// against CiCommandCount first.
+// The arguments in their order, up to CiPositionEnd; null for a command that has none. A number from a script is
+// checked against CiCommandCount first.
 const CiArgument* CiCommandGet(u32 command);

@@ -26,7 +26,7 @@ struct GcCharacterRecord {
     u32 refusal;                                        // why the server does not let it play
 };
 u32  GcGetCharacter(u32 index, GcCharacterRecord* out);         // 0 past the end
-void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out);     // null: the current one; zeros when there is none
+void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out);     // null: the current one
 u32  GcIsLoggedIn();
 void GcResetAccount();                                  // logs out and forgets it
 

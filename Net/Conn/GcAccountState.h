@@ -22,7 +22,7 @@ struct GcAccountState {
     std::vector<GcMessage> messages;
 
     std::vector<u8> preferences;                    // the server's copy
-    s32 preferencesState = -1;                      // -1 not known, 0 as the server has it, else why the last upload failed
+    s32 preferencesState = -1;                      // -1 unknown, 0 as the server has it, else why an upload failed
 
     void SetAccess(const Masks& masks, std::span<const u8> products);
     void ClearLogin();

@@ -94,8 +94,8 @@ void OnHello(AuthConn* connection, u32 nonce, u32 territory, u32, u32) {
 }
 
 void OnLoginReply(AuthConn* connection, u32 serial, u32 region, u32 valueB, u64 contentMask, u64 featureMask,
-                  const u8 (&valueA)[16], const u8 (&gameToken)[16], u32 kind, std::span<const u8> products, u32 licence,
-                  u32 renamesUsed) {
+                  const u8 (&valueA)[16], const u8 (&gameToken)[16], u32 kind, std::span<const u8> products,
+                  u32 licence, u32 renamesUsed) {
     if (GcRequest* request = GcFindWaiting<GcRequest>(serial))
         request->OnLoginReply({region, valueB, contentMask, featureMask, valueA, gameToken, kind, products, licence,
                                renamesUsed});

@@ -17,7 +17,7 @@ public:
 
 // The connection
 inline constexpr AuthOut<0, u32> AuthHeartbeat;
-inline constexpr AuthOut<1, MsgText<32>, MsgText<32>> AuthIntroduction;             // the user's and the computer's name
+inline constexpr AuthOut<1, MsgText<32>, MsgText<32>> AuthIntroduction;             // user's and computer's name
 inline constexpr AuthOut<2, u32, MsgBlob<16>> AuthClient;                           // build, client id
 inline constexpr AuthOut<13, u32> AuthLogout;
 inline constexpr AuthOut<14, u32> AuthOnlineStatus;
@@ -37,8 +37,8 @@ inline constexpr AuthOut<25, u32, u32, MsgBlob9<20>, MsgBlob9<20>> AuthChangePas
 inline constexpr AuthOut<32, u32, MsgList<u8, 512>> AuthPreferencesChunk;
 inline constexpr AuthOut<33, u32, u32> AuthPreferencesSize;
 inline constexpr AuthOut<34, u32> AuthGetDetails;
-inline constexpr AuthOut<40, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>, MsgText<28>>
-    AuthSetDetails;
+inline constexpr AuthOut<40, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>,
+                         MsgText<28>> AuthSetDetails;
 inline constexpr AuthOut<50, u32, MsgText<10>> AuthMatrixAnswer;
 inline constexpr AuthOut<53, u32> AuthGetOffer;
 // The portal's user and token, the character's name and a text that the login screen took.
@@ -58,9 +58,9 @@ inline constexpr AuthOut<55, u32, MsgText<20>, MsgText<20>> AuthPaidRename;
 
 // The store
 inline constexpr AuthOut<29, u32, u32> AuthStoreOpen;
-inline constexpr AuthOut<31, u32, u32, u32, u32, u32, u32, MsgText<64>, MsgText<16>, MsgText<256>, MsgText<32>, MsgText<28>,
-                         MsgText<28>, MsgText<32>, MsgText<32>, MsgText<28>, MsgText<4>, MsgText<32>, MsgText<4>,
-                         MsgText<28>, MsgText<12>, MsgText<20>, MsgText<64>> AuthStoreBillingForm;
+inline constexpr AuthOut<31, u32, u32, u32, u32, u32, u32, MsgText<64>, MsgText<16>, MsgText<256>, MsgText<32>,
+                         MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<28>, MsgText<4>, MsgText<32>,
+                         MsgText<4>, MsgText<28>, MsgText<12>, MsgText<20>, MsgText<64>> AuthStoreBillingForm;
 inline constexpr AuthOut<36, u32, MsgText<64>, MsgText<16>> AuthStoreLink;
 inline constexpr AuthOut<39, u32> AuthStorePrices;
 inline constexpr AuthOut<43, u32, MsgList<u32, 128>, MsgList<u32, 128>> AuthStoreQuote;
@@ -68,11 +68,11 @@ inline constexpr AuthOut<45, u32> AuthStoreClose;
 inline constexpr AuthOut<48, u32> AuthStoreGuestPrices;
 inline constexpr AuthOut<51, u32, u32, u32, u32, MsgText<18>> AuthStorePhonePay;
 inline constexpr AuthOut<52, u32, u32, u32> AuthStorePhoneOption;
-inline constexpr AuthOut<54, u32, u32, u32, u32, u32, u32, MsgBlob<256>, MsgText<32>, MsgText<64>, MsgText<64>, MsgText<28>,
-                         MsgText<4>, MsgText<4>, MsgText<12>, MsgText<8>, MsgText<32>, MsgText<28>, MsgText<64>,
-                         MsgText<64>, MsgText<10>, MsgList<u32, 128>, MsgList<u32, 128>> AuthStorePay;
+inline constexpr AuthOut<54, u32, u32, u32, u32, u32, u32, MsgBlob<256>, MsgText<32>, MsgText<64>, MsgText<64>,
+                         MsgText<28>, MsgText<4>, MsgText<4>, MsgText<12>, MsgText<8>, MsgText<32>, MsgText<28>,
+                         MsgText<64>, MsgText<64>, MsgText<10>, MsgList<u32, 128>, MsgList<u32, 128>> AuthStorePay;
 
 // What the server says goes to the modules that it concerns. Each has a part of the receiving table.
-extern const MsgTables GcAuthTables, GcRequestTables, GcLoginTables, GcAccountTables, GcProfileTables, GcCharacterTables,
-    GcMapTables, GcStoreTables;
+extern const MsgTables GcAuthTables, GcRequestTables, GcLoginTables, GcAccountTables, GcProfileTables,
+    GcCharacterTables, GcMapTables, GcStoreTables;
 std::span<const MsgTables* const> AuthMsgAllTables();

@@ -133,9 +133,10 @@ void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<cons
     GcCreateResult record = {0, u32(data.size()), {}, {}};
     StrCopyW(record.name, name, GcNameSize);
     std::ranges::copy(data, record.data);
-    auto* request = new CreateRequest(GcTypeCreate, GcEventCharacterCreated, record, [](u32 serial, const GcCreateResult& c) {
-        AuthCreateCharacter(serial, c.name, {c.data, c.size});
-    });
+    auto send = [](u32 serial, const GcCreateResult& character) {
+        AuthCreateCharacter(serial, character.name, {character.data, character.size});
+    };
+    auto* request = new CreateRequest(GcTypeCreate, GcEventCharacterCreated, record, send);
     std::ranges::copy(key, request->key);
     GcPumpRequests();
 }
@@ -143,8 +144,8 @@ void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<cons
 void GcDeleteCharacter(const char16_t* name) {
     GcCharacterResult record = {};
     StrCopyW(record.name, name, GcNameSize);
-    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, [](u32 serial, const GcCharacterResult& character) {
-        AuthDeleteCharacter(serial, character.name);
+    new DeleteRequest(GcTypeDelete, GcEventCharacterDeleted, record, [](u32 serial, const GcCharacterResult& deleted) {
+        AuthDeleteCharacter(serial, deleted.name);
     });
     GcPumpRequests();
 }

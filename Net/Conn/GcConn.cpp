@@ -47,8 +47,8 @@ bool IsSame(const HostAddress& a, const HostAddress& b) { return std::memcmp(&a,
 
 std::atomic<u32> s_liveObjects;         // links, and look-ups that are under way
 
-// Held by the table until its socket has closed or failed, and by its binding, or until there is one by the table of the
-// unbound. Whoever lets go last frees the socket.
+// Held by the table until its socket has closed or failed, and by its binding, or until there is one by the table of
+// the unbound. Whoever lets go last frees the socket.
 struct Link {
     Link(GcServer server, u32 retries) : server(server), retries(retries) { ++s_liveObjects; }
     ~Link() {

@@ -51,7 +51,7 @@ constexpr MsgRecvEntry Receive[] = {
 
 void Enter(const GcEnterMapResult& record) {
     GcCancelRequestsMatching(GcRequestMap);
-    new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const GcEnterMapResult& r) {
+    new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& r) {
         // The low five bits of the kind are a number with a sign. Kind 2 is a place that the 16 bytes name.
         constexpr u32 byValue = 2;
         if ((r.a & 0x1F) == byValue)
@@ -85,7 +85,8 @@ void GcEnterMapWith(u32 a, u32 b, u32 c, s32 region, const char16_t* characterNa
                     const u8 (&value)[16], u32 d) {
     StrCopyW(g_account.characterName, characterName, GcNameSize);
     std::ranges::copy(gameToken, g_account.gameToken);
-    GcEnterMapResult record = {0, a, b, c, u32(region == GcRegionCurrent ? g_account.region : region), d, {}, {}, {}, 0};
+    const u32 toRegion = u32(region == GcRegionCurrent ? g_account.region : region);
+    GcEnterMapResult record = {0, a, b, c, toRegion, d, {}, {}, {}, 0};
     std::ranges::copy(gameToken, record.gameToken);
     std::ranges::copy(value, record.value);
     Enter(record);

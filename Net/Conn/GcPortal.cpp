@@ -35,8 +35,8 @@ char16_t s_typedAccount[GcAccountNameSize], s_gameAccount[GcAccountNameSize];
 char16_t s_typedCharacter[GcNameSize];
 bool s_hasNoCharacter;
 
-// The library may call from any thread. What it says is posted to the screens' context; only the token is kept apart, so
-// that it stands in no event.
+// The library may call from any thread. What it says is posted to the screens' context; only the token is kept apart,
+// so that it stands in no event.
 constexpr u32 POST_NOTE = 0x10000;
 struct Note {
     u32 attempt;                                // the login that it belongs to
@@ -235,7 +235,8 @@ bool FindExports() {
         PORTAL_EXPORT(PortalInitialize), PORTAL_EXPORT(PortalInitializeWithParams), PORTAL_EXPORT(PortalStartCleanup),
         PORTAL_EXPORT(PortalDestroy), PORTAL_EXPORT(PortalRegisterNotify), PORTAL_EXPORT(PortalLogin),
         PORTAL_EXPORT(PortalLoginSecondaryAuth), PORTAL_EXPORT(PortalGetUserId), PORTAL_EXPORT(PortalListGameAccounts),
-        PORTAL_EXPORT(PortalRequestGameToken), PORTAL_EXPORT(PortalCancelLogin), PORTAL_EXPORT(PortalGetGameAccountList),
+        PORTAL_EXPORT(PortalRequestGameToken), PORTAL_EXPORT(PortalCancelLogin),
+        PORTAL_EXPORT(PortalGetGameAccountList),
 #undef PORTAL_EXPORT
     };
     for (const auto& [name, function] : exports) {

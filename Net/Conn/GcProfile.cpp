@@ -73,7 +73,8 @@ void OnNumber(u32 serial, u32 number) {
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<5, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>, MsgText<28>>::To<OnDetails>,
+    MsgIn<5, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>,
+          MsgText<28>>::To<OnDetails>,
     MsgIn<14, u32, u32, MsgList<u8, 32>>::To<OnContent>,
     MsgIn<38, u32, u32>::To<OnNumber>,
 };
@@ -129,7 +130,9 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword) 
 }
 
 void GcValidationRequest() {
-    GcAsk(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) { AuthValidation(serial); });
+    GcAsk(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) {
+        AuthValidation(serial);
+    });
 }
 
 void GcAccountTextRequest(const char16_t* text) {

@@ -3,8 +3,8 @@
 
 #include <span>
 
-// The questions that screens put to the auth server. Each call queues one and returns; its answer comes as the event that
-// stands beside it. They are asked one after the other, in the order of the calls. Longer texts are cut.
+// The questions that screens put to the auth server. Each call queues one and returns; its answer comes as the event
+// that stands beside it. They are asked one after the other, in the order of the calls. Longer texts are cut.
 
 // The account
 void GcCreateAccount(const char16_t* address, const char16_t* password);                // GcEventAccountCreated: never
@@ -17,11 +17,11 @@ void GcGetAccountDetails();                                                     
 void GcGetAccountContent();                                                             // GcEventContent
 void GcRequest50(const char16_t* matrixAnswer);                                         // GcEventMatrixAnswer
 void GcRequest53();                                                                     // GcEventOffer
-bool GcUploadPreferences(u32 size, const void* data);       // GcEventPreferences, unless the server has the same already
+bool GcUploadPreferences(u32 size, const void* data);       // GcEventPreferences, unless the server has the same
 
 // Characters
 void GcPlayCharacter(const char16_t* name);                                             // GcEventCharacterPlayed
-void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<const u8> data);    // GcEventCharacterCreated
+void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<const u8> data); // GcEventCharacterCreated
 void GcDeleteCharacter(const char16_t* name);                                           // GcEventCharacterDeleted
 void GcRenameCharacter(const char16_t* oldName, const char16_t* newName);               // GcEventCharacterRenamed
 void GcPaidRenameCharacter(const char16_t* oldName, const char16_t* newName);           // GcEventPaidRename
@@ -55,6 +55,7 @@ void GcStoreListItemsAlt();                                                     
 void GcStoreSendBillingForm(const GcBillingForm& form);                                 // GcEventStore
 void GcStoreRequest36(const char16_t* accountName, const char16_t* password);           // GcEventStore
 void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities);      // GcEventStoreQuote
-void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities, const GcCardPayment& payment);  // GcEventStorePaid
+void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities,
+                      const GcCardPayment& payment);                                    // GcEventStorePaid
 void GcStoreRequest51(u32 code, u32 option, u32 value, const char16_t* phone);          // GcEventStorePhonePaid
 void GcStoreRequest52(u32 code, u32 option);                                            // GcEventStorePhoneOption

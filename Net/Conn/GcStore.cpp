@@ -29,7 +29,8 @@ void OnPricesEnd(u32 serial, u32 mode, u32 currency) {
 }
 
 using Prices = u32[4];
-void OnPrice(u32 serial, u32 code, const Prices& list, const Prices& phoneB, const Prices& phoneA, const char16_t* text) {
+void OnPrice(u32 serial, u32 code, const Prices& list, const Prices& phoneB, const Prices& phoneA,
+             const char16_t* text) {
     auto* question = GcFindWaiting<GcQuestion<GcStorePricesResult>>(serial);
     if (!question)
         return;
@@ -101,11 +102,15 @@ struct Login { char16_t name[64], password[16]; };
 const MsgTables GcStoreTables = {{}, Receive};
 
 void GcStoreRequest29(u32 value) {
-    GcAsk(GcTypeStoreOpen, GcEventStore, GcPlainResult{}, [value](u32 serial, const auto&) { AuthStoreOpen(serial, value); });
+    GcAsk(GcTypeStoreOpen, GcEventStore, GcPlainResult{}, [value](u32 serial, const auto&) {
+        AuthStoreOpen(serial, value);
+    });
 }
 
 void GcStoreRequest45() {
-    GcAsk(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) { AuthStoreClose(serial); });
+    GcAsk(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) {
+        AuthStoreClose(serial);
+    });
 }
 
 void GcStoreListItems() {

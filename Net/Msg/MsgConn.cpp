@@ -185,6 +185,7 @@ void MsgConn::FlushOutput(u32 size) {
     if (socket)
         ExeSocketSend(socket, output.data(), size);
     output.erase(output.begin(), output.begin() + size);
+    explicit_bzero(output.data() + output.size(), size);        // what has moved to the front
     if (PropIsInteractive())
         MsgPerfAdd(MsgPerfSent, size + MsgPerfOverhead);
 }

@@ -125,7 +125,9 @@ struct MsgSequence {
         return all;
     }();
 
-    static Args Take([[maybe_unused]] const u32* at) { return Args{MsgField<T>::Take(std::exchange(at, at + MsgField<T>::Size))...}; }
+    static Args Take([[maybe_unused]] const u32* at) {
+        return Args{MsgField<T>::Take(std::exchange(at, at + MsgField<T>::Size))...};
+    }
     static void Put([[maybe_unused]] u32* at, const typename MsgField<T>::Arg&... values) {
         (MsgField<T>::Put(std::exchange(at, at + MsgField<T>::Size), values), ...);
     }

@@ -1,5 +1,5 @@
-// The login library of the practice world. It asks nobody: every name and password is good. Names that begin with one of
-// these words take another way:
+// The login library of the practice world. It asks nobody: every name and password is good. Names that begin with one
+// of these words take another way:
 //
 //   fail       the portal refuses
 //   code       a second step is needed first
@@ -9,6 +9,7 @@
 #include "Net/Conn/GcPortalApi.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -77,9 +78,12 @@ void PortalListGameAccounts(const char16_t*) {
 }
 
 u32 PortalRequestGameToken(const char16_t*, const char16_t*) {
+    static volatile u8 first = 0xC3;                // computed anew: a test looks for it in memory
     PortalRecord record = {};
-    std::ranges::fill(record.token, 0xA5);
+    for (u32 i = 0; i < sizeof record.token; ++i)
+        record.token[i] = u8(first + 29 * i);
     Notify(PortalNote::Token, record);
+    explicit_bzero(&record, sizeof record);
     return 0;
 }
 }

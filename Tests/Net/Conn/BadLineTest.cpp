@@ -63,8 +63,8 @@ TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {
         {"closes at once", [](TestPeer&) {}},
         {"closes after the client's hello", [](TestPeer& peer) { peer.Receive(HELLO); }},
         {"refuses", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(refusal), peer.Receive(1); }},
-        {"speaks another language", [](TestPeer& peer) { peer.Send("HTTP/1.1 400 Bad Request\r\n\r\n"), peer.Receive(1000); }},
-        {"has another key", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(key + "nonsense"), peer.Receive(1000); }},
+        {"speaks another language", [](TestPeer& peer) { peer.Send("HTTP/1.1 400 Bad Request"), peer.Receive(99); }},
+        {"has another key", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(key + NONSENSE), peer.Receive(99); }},
         {"closes after the key", [&](TestPeer& peer) { peer.Receive(HELLO), peer.Send(key); }},
     };
     for (const auto& c : cases) {
@@ -76,11 +76,13 @@ TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {
 
 TEST(BadLine, AServerMayFailAtAnyLaterTime) {
     // What happens instead of the answer to the login.
-    const struct { const char* name; std::function<void(ServerLink& link, u32 serial)> answer; u32 result; } cases[] = {
-        {"closes", [](ServerLink& link, u32) { link.Close(); }, GcResultNoConnection},
-        {"resets the connection", [](ServerLink& link, u32) { link.Reset(); }, GcResultNoConnection},
-        {"talks nonsense", [](ServerLink& link, u32) { link.SendRaw(NONSENSE.data(), u32(NONSENSE.size())); }, GcResultNoConnection},
-        {"stops in the middle of a message", [](ServerLink& link, u32) { link.SendRaw("x", 1), link.Close(); }, GcResultNoConnection},
+    using Answer = std::function<void(ServerLink& link, u32 serial)>;
+    constexpr u32 lost = GcResultNoConnection;
+    const struct { const char* name; Answer answer; u32 result; } cases[] = {
+        {"closes", [](ServerLink& link, u32) { link.Close(); }, lost},
+        {"resets the connection", [](ServerLink& link, u32) { link.Reset(); }, lost},
+        {"talks nonsense", [](ServerLink& link, u32) { link.SendRaw(NONSENSE.data(), u32(NONSENSE.size())); }, lost},
+        {"stops in the middle of a message", [](ServerLink& link, u32) { link.SendRaw("x", 1), link.Close(); }, lost},
         {"refuses", [](ServerLink& link, u32 serial) { link.Send(3, serial, 45); }, 45},
         {"answers others first", [](ServerLink& link, u32 serial) {
             link.Send(3, serial + 1, 45);
@@ -89,7 +91,8 @@ TEST(BadLine, AServerMayFailAtAnyLaterTime) {
             link.Send(22, serial + 1, 0, nullptr);
             link.Send(3, serial, 0);
             link.Send(3, serial, 45);
-            link.Send(17, serial, 0, 0, "12345678", "12345678", "1234567812345678", "1234567812345678", 0, 0, nullptr, 0, 0);
+            const char bytes[17] = "late late late l";
+            link.Send(17, serial, 0, 0, bytes, bytes, bytes, bytes, 0, 0, nullptr, 0, 0);
         }, 0},
     };
     for (const auto& c : cases) {

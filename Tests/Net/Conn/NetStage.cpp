@@ -31,8 +31,8 @@ HArchive MakeArchive() {
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
     FileDelete(path.c_str());
     HArchive archive = FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite);
-    const std::filesystem::path library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "PracticePortal.so";
-    std::ifstream input(library, std::ios::binary);
+    const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::ifstream input(folder / "PracticePortal.so", std::ios::binary);
     std::vector<u8> image{std::istreambuf_iterator<char>(input), {}};
     PracticeSign(image);
     const HandlePtr<HFile> file(FileOpenInArchive(archive, libraryFile, 0, ExeFileWrite));

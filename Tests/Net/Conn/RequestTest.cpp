@@ -36,9 +36,10 @@ protected:
         std::string text;
         std::istringstream lines(net.Log());
         for (std::string line; std::getline(lines, line);) {
-            const size_t end = line.find_first_not_of("0123456789", firstField);
-            text += end == firstField ? line : line.substr(0, firstField) + "#" + (end == std::string::npos ? "" : line.substr(end));
-            text += "\n";
+            const size_t end = std::min(line.find_first_not_of("0123456789", firstField), line.size());
+            if (end > firstField)
+                line.replace(firstField, end - firstField, "#");
+            text += line + "\n";
         }
         return text;
     }
@@ -58,19 +59,29 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcChangeAccountName(u"Bob@Practice", u"secret 1"); },
          "auth <   5                     #, N, <20 bytes>, <20 bytes>, \"bob@practice\"", GcEventAccountName, 260},
         {[] { GcValidationRequest(); }, "auth <  23                     #", GcEventValidation, 4},
-        {[] { GcAccountTextRequest(u"Some Text"); }, "auth <  24                     #, \"some text\"", GcEventAccountText, 132},
-        {[] { GcChangePassword(u"a", u"b"); }, "auth <  25                     #, N, <20 bytes>, <20 bytes>", GcEventPassword, 132},
+        {[] { GcAccountTextRequest(u"Some Text"); },
+         "auth <  24                     #, \"some text\"", GcEventAccountText, 132},
+        {[] { GcChangePassword(u"a", u"b"); },
+         "auth <  25                     #, N, <20 bytes>, <20 bytes>", GcEventPassword, 132},
         {[] { GcSetAccountDetails(details); },
-         "auth <  40                     #, \"Ann\", \"Lee\", \"Main St 1\", \"\", \"12345\", \"Town\", \"Land\"", GcEventDetailsSet, 4},
-        {[] { GcDeleteCharacter(u"Nobody"); }, "auth <   7 delete character    #, \"Nobody\"", GcEventCharacterDeleted, 44},
-        {[] { GcCreateCharacter(u"Eve", value, {value, 3}); }, "auth <   9 create character    #, \"Eve\", <3 bytes>", GcEventCharacterCreated, 112},
-        {[] { GcRenameCharacter(u"Eve", u"Eva"); }, "auth <  42                     #, \"Eve\", \"Eva\"", GcEventCharacterRenamed, 84},
-        {[] { GcPaidRenameCharacter(u"Eva", u"Eve"); }, "auth <  55                     #, \"Eva\", \"Eve\"", GcEventPaidRename, 84},
+         "auth <  40                     #, \"Ann\", \"Lee\", \"Main St 1\", \"\", \"12345\", \"Town\", \"Land\"",
+         GcEventDetailsSet, 4},
+        {[] { GcDeleteCharacter(u"Nobody"); },
+         "auth <   7 delete character    #, \"Nobody\"", GcEventCharacterDeleted, 44},
+        {[] { GcCreateCharacter(u"Eve", value, {value, 3}); },
+         "auth <   9 create character    #, \"Eve\", <3 bytes>", GcEventCharacterCreated, 112},
+        {[] { GcRenameCharacter(u"Eve", u"Eva"); },
+         "auth <  42                     #, \"Eve\", \"Eva\"", GcEventCharacterRenamed, 84},
+        {[] { GcPaidRenameCharacter(u"Eva", u"Eve"); },
+         "auth <  55                     #, \"Eva\", \"Eve\"", GcEventPaidRename, 84},
         {[] { GcFriendRequest(u"Dan", 2); }, "auth <  12                     #, 2, \"Dan\"", GcEventFriend, 88},
-        {[] { GcFriendRequestWithName(u"Dan", u"Dana", 1); }, "auth <  26                     #, 1, \"Dan\", \"Dana\"", GcEventFriend, 88},
-        {[] { GcGetDistrictCounts(1, 796, 5); }, "auth <  11 district counts     #, 1, 5, 796", GcEventDistrictCounts, 64},
+        {[] { GcFriendRequestWithName(u"Dan", u"Dana", 1); },
+         "auth <  26                     #, 1, \"Dan\", \"Dana\"", GcEventFriend, 88},
+        {[] { GcGetDistrictCounts(1, 796, 5); },
+         "auth <  11 district counts     #, 1, 5, 796", GcEventDistrictCounts, 64},
         {[] { GcEnterMap(); }, "auth <  41 enter map           #, 11, 0, 0, 0, 0", GcEventEnterMap, 84},
-        {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); }, "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
+        {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); },
+         "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
         {[] { GcRequest50(u"A1B2C3"); }, "auth <  50                     ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53                     #", GcEventOffer, 8},
         {[] { GcStoreRequest29(3); }, "auth <  29                     #, 3", GcEventStore, 4},
@@ -78,9 +89,12 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcStoreListItemsAlt(); }, "auth <  48                     #", GcEventStorePrices, 10768},
         {[] { GcStoreSendBillingForm({}); }, "auth <  31                     ...", GcEventStore, 8},
         {[] { GcStoreRequest36(u"ann", u"secret"); }, "auth <  36                     ...", GcEventStore, 8},
-        {[] { GcStoreCheckout(codes, quantities); }, "auth <  43                     #, [7, 8], [1, 2]", GcEventStoreQuote, 168},
-        {[] { GcStorePayByCard(codes, quantities, payment); }, "auth <  54                     ...", GcEventStorePaid, 36},
-        {[] { GcStoreRequest51(7, 1, 1, u"0123"); }, "auth <  51                     #, 7, 1, 1, \"0123\"", GcEventStorePhonePaid, 36},
+        {[] { GcStoreCheckout(codes, quantities); },
+         "auth <  43                     #, [7, 8], [1, 2]", GcEventStoreQuote, 168},
+        {[] { GcStorePayByCard(codes, quantities, payment); },
+         "auth <  54                     ...", GcEventStorePaid, 36},
+        {[] { GcStoreRequest51(7, 1, 1, u"0123"); },
+         "auth <  51                     #, 7, 1, 1, \"0123\"", GcEventStorePhonePaid, 36},
         {[] { GcStoreRequest52(7, 1); }, "auth <  52                     #, 7, 1", GcEventStorePhoneOption, 92},
         {[] { GcStoreRequest45(); }, "auth <  45                     #", GcEventStoreClosed, 4},
     };
@@ -91,8 +105,9 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         EXPECT_EQ(result.substr(0, 4), std::string(4, 0)) << c.sent;
         std::string sent = Log();
         sent.resize(sent.find('\n'));
-        if (const char* random = std::strstr(c.sent, "N, "))        // a random number
-            sent.replace(size_t(random - c.sent), sent.find(',', size_t(random - c.sent)) - size_t(random - c.sent), "N");
+        const size_t random = std::string_view(c.sent).find("N, ");         // stands for any number
+        if (random != std::string::npos)
+            sent.replace(random, sent.find(',', random) - random, "N");
         EXPECT_EQ(sent, c.sent);
         net.Forget();
     }

@@ -64,7 +64,8 @@ const std::string NAME = "0300 4100 6400 6100";                     // "Ada"
 
 }  // namespace
 
-// Both ends use the same tables, so that a wrong field would never show between them. Here the bytes are written by hand.
+// Both ends use the same tables, so that a wrong field would never show between them. Here the bytes are written by
+// hand.
 TEST(Wire, EveryMessageInUseHasItsBytes) {
     const struct { const char* server; char direction; std::string bytes; const char* read; } cases[] = {
         {"auth", '<', "0080 FBFF0000", "auth <   0 heartbeat           65531"},
@@ -86,13 +87,17 @@ TEST(Wire, EveryMessageInUseHasItsBytes) {
          "auth <  37 enter map           5, 2, 0, 0, 0, <16 bytes>"},
         {"auth", '<', "2980 05000000 01000000 1C030000 00000000 FEFFFFFF 00000000",
          "auth <  41 enter map           5, 1, 796, 0, 4294967294, 0"},
-        {"auth", '<', "3880 05000000" + ID + ID + NAME + "0000", "auth <  56 log in              5, <16 bytes>, <16 bytes>, \"Ada\", \"\""},
+        {"auth", '<', "3880 05000000" + ID + ID + NAME + "0000",
+         "auth <  56 log in              5, <16 bytes>, <16 bytes>, \"Ada\", \"\""},
 
         {"auth", '>', "0100 78563412 00000000 00000000 00000000", "auth >   1 hello               305419896, 0, 0, 0"},
         {"auth", '>', "0300 05000000 1A000000", "auth >   3 result              5, 26"},
-        {"auth", '>', "0700 05000000" + ID + "00000000" + NAME + "0100 06", "auth >   7 character           5, <16 bytes>, 0, \"Ada\", <1 bytes>"},
-        {"auth", '>', "0900 05000000 01000000 02000000" + Repeat("00", 24) + "07000000", "auth >   9 game server         5, 1, 2, <24 bytes>, 7"},
-        {"auth", '>', "1100 05000000 00000000 00000000 3F00000000000000 0000000000000000" + ID + ID + "00000000 0400 01000200 11 00000000",
+        {"auth", '>', "0700 05000000" + ID + "00000000" + NAME + "0100 06",
+         "auth >   7 character           5, <16 bytes>, 0, \"Ada\", <1 bytes>"},
+        {"auth", '>', "0900 05000000 01000000 02000000" + Repeat("00", 24) + "07000000",
+         "auth >   9 game server         5, 1, 2, <24 bytes>, 7"},
+        {"auth", '>', "1100 05000000 00000000 00000000 3F00000000000000 0000000000000000" + ID + ID +
+         "00000000 0400 01000200 11 00000000",
          "auth >  17 account             5, 0, 0, <8 bytes>, <8 bytes>, <16 bytes>, <16 bytes>, 0, <4 bytes>, 17, 0"},
         {"auth", '>', "1600 05000000 0200 0800", "auth >  22 preferences         5, <2 bytes>"},
         {"auth", '>', "1700 0000", "auth >  23 chat filter         <0 bytes>"},
@@ -105,7 +110,8 @@ TEST(Wire, EveryMessageInUseHasItsBytes) {
         {"game", '>', "0C00", "game >  12 frame time?         "},
         {"game", '>', "0D00 50000000", "game >  13 latency             80"},
         {"game", '>', "7301 02", "game > 371 instance flags      2"},
-        {"game", '>', "9701 340F0400 0000803F 000000C0 0100 00 00", "game > 407 load map            266036, 1, -2, 1, 0, 0"},
+        {"game", '>', "9701 340F0400 0000803F 000000C0 0100 00 00",
+         "game > 407 load map            266036, 1, -2, 1, 0, 0"},
         {"game", '>', "9B01 01000000 1C03 01 01000000 00 00", "game > 411 instance            1, 796, 1, 1, 0, 0"},
     };
     std::unique_ptr<Reader> reader;

@@ -47,7 +47,9 @@ struct Peer {
         MsgCipherInit(toClient, key);
         fromClient = toClient;
     }
-    static std::string KeyRecord() { return "\x01\x16" + std::string(reinterpret_cast<const char*>(SERVER_KEY), MsgKeySize); }
+    static std::string KeyRecord() {
+        return "\x01\x16" + std::string(reinterpret_cast<const char*>(SERVER_KEY), MsgKeySize);
+    }
     static std::string Apply(Rc4& cipher, std::string text) {
         cipher.Apply(text.data(), text.data(), text.size());
         return text;
@@ -70,7 +72,9 @@ protected:
         told.connection = MsgConnCreate(socket, PROTOCOL, Told::Ready, SECRET);
         told.text.clear();
     }
-    bool Receive(std::string_view data) { return MsgConnReceive(told.connection, data.data(), u32(data.size()), &told); }
+    bool Receive(std::string_view data) {
+        return MsgConnReceive(told.connection, data.data(), u32(data.size()), &told);
+    }
 
     Told told;
 };

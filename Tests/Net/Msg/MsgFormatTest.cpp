@@ -30,6 +30,8 @@ TEST(MsgFormatDeathTest, AWrongDescriptionEndsTheProgram) {
         {1, MsgFieldCode(MsgType::Rows, 0, 129), u8Field},
         {1, MsgFieldCode(MsgType::End, 0, 0)},
     };
-    for (const auto& words : wrong)
-        EXPECT_EXIT(MsgFormatRecordSize({words.data(), u32(words.size())}, 512), testing::ExitedWithCode(1), "") << words.size();
+    for (const auto& words : wrong) {
+        const MsgFormat format = {words.data(), u32(words.size())};
+        EXPECT_EXIT(MsgFormatRecordSize(format, 512), testing::ExitedWithCode(1), "") << words[1];
+    }
 }

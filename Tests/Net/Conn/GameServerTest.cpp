@@ -1,0 +1,66 @@
+#include "Net/Conn/GcGame.h"
+#include "Net/Conn/GcRequest.h"
+#include "Tests/Net/Conn/NetStage.h"
+
+#include <arpa/inet.h>
+
+namespace {
+
+const HostAddress HERE = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
+
+u32 Join(NetStage& net) {
+    net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5); });
+    return net.AwaitResult<GcGameServerResult>(GcEventGameServer).result;
+}
+
+void ToGame(NetStage& net, std::function<void(ServerLink& link)> what) {
+    net.server.Do([&] {
+        net.server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == ServerKind::Game)
+                what(link);
+        });
+    });
+}
+
+}  // namespace
+
+TEST(GameServer, EndsForTheFirstReason) {
+    const struct { std::function<void(ServerLink& link)> end; u32 status; } cases[] = {
+        {[](ServerLink& link) { link.Close(); }, GcResultLinkLost},
+        {[](ServerLink& link) { link.Send(11, 42); }, 42},
+        {[](ServerLink& link) { link.Send(11, 0); }, GcResultLinkLost},
+        {[](ServerLink& link) { link.SendRaw(std::string(9000, 'x').data(), 9000); }, GcResultLinkLost},
+    };
+    NetStage net;
+    for (const auto& c : cases) {
+        ASSERT_EQ(Join(net), 0u);
+        ToGame(net, c.end);
+        EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), c.status);
+    }
+}
+
+TEST(GameServer, AnotherOneIsJoinedWhenTheOldHasGone) {
+    // This server doesn't close the connection when the client leaves.
+    constexpr u32 leave = 9;
+    NetStage net({.server = {.answer = [](ServerLink&, const u32* record) { return record[0] == leave; }}});
+    ASSERT_EQ(Join(net), 0u);
+    net.Do([] { GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
+    EXPECT_TRUE(net.Until([&] { return net.Log().find("leave") != std::string::npos; }));
+    net.Do([] { EXPECT_TRUE(GcGamePending()); });
+    net.Pass(4000);
+    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).a, 6u);
+    EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), GcResultCancelled);
+    ToGame(net, [](ServerLink& link) { EXPECT_EQ(link.game.a * 100 + link.game.d * 10 + link.game.e, 700u); });
+}
+
+TEST(GameServer, NobodyThereIsAResultToo) {
+    u16 closedPort;
+    {
+        const Server gone;
+        closedPort = gone.Port();
+    }
+    NetStage net({.otherPort = closedPort});
+    EXPECT_EQ(Join(net), GcResultNoGameServer);
+    net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
+    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
+}

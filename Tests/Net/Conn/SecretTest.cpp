@@ -1,0 +1,125 @@
+#include "Host/HostProcess.h"
+#include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequests.h"
+#include "Tests/Net/Conn/NetStage.h"
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+// The practice servers in a process of their own, whose memory is not looked at.
+class OtherProcess {
+public:
+    OtherProcess() {
+        int pipes[2];
+        EXPECT_EQ(pipe(pipes), 0);
+        const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        m_process = fork();
+        if (m_process == 0) {
+            dup2(pipes[1], 1);
+            execl((folder / "PracticeServer").c_str(), "PracticeServer", "0", nullptr);
+            _exit(1);
+        }
+        close(pipes[1]);
+        m_output = fdopen(pipes[0], "r");
+        unsigned port = 0;
+        EXPECT_EQ(fscanf(m_output, "listening on port %u", &port), 1);
+        m_port = u16(port);
+    }
+    ~OtherProcess() {
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+        fclose(m_output);
+    }
+    u16 Port() const { return m_port; }
+
+private:
+    pid_t m_process;
+    FILE* m_output;
+    u16 m_port;
+};
+
+// A secret that lies nowhere in memory while nobody uses it: each byte is kept with all bits turned round.
+class Secret {
+public:
+    explicit Secret(std::string turned) : m_turned(std::move(turned)) {}
+
+    template <typename F>
+    void Use(F&& use) const {
+        char16_t text[64] = {};
+        for (size_t i = 0; i < m_turned.size() / 2; ++i)
+            text[i] = char16_t(~(u8(m_turned[2 * i]) | u8(m_turned[2 * i + 1]) << 8));
+        use(text);
+        explicit_bzero(text, sizeof text);
+    }
+
+    // How often it stands in what this process can write to.
+    u32 CountInMemory() const {
+        u32 count = 0;
+        std::ifstream maps("/proc/self/maps");
+        for (std::string line; std::getline(maps, line);) {
+            size_t begin, end;
+            char access[5];
+            if (sscanf(line.c_str(), "%zx-%zx %4s", &begin, &end, access) != 3 || access[0] != 'r' || access[1] != 'w')
+                continue;
+            auto at = reinterpret_cast<const volatile u8*>(begin);
+            for (size_t size = end - begin; size >= m_turned.size(); --size, ++at)
+                count += IsAt(at);
+        }
+        return count;
+    }
+
+private:
+    [[gnu::no_sanitize("address", "thread")]] bool IsAt(const volatile u8* at) const {
+        for (char byte : m_turned)
+            if (u8(~*at++) != u8(byte))
+                return false;
+        return true;
+    }
+    const std::string m_turned;
+};
+
+Secret Text(std::string_view turned) {                  // letters with their bits turned round, as UTF-16
+    std::string bytes;
+    for (char c : turned)
+        bytes += {c, '\xFF'};
+    return Secret(bytes);
+}
+
+}  // namespace
+
+TEST(Secrets, NothingOfThemStaysInMemory) {
+    const Secret password = Text("\x8F\x9E\x8C\x8C\x88\x90\x8D\x9B\xCE\xCD\xCC");       // "password123"
+    const Secret card = Text("\xCB\xCE\xCE\xCE\xCD\xCD\xCD\xCD\xCC\xCC\xCC\xCC");       // "411122223333"
+    std::string turned;
+    for (u32 i = 0; i < 16; ++i)
+        turned += char(~(0xC3 + 29 * i));
+    const Secret token(turned);                         // the practice portal's
+
+    const OtherProcess servers;
+    NetStage net({.otherPort = servers.Port()});
+    password.Use([&](const char16_t* text) {
+        EXPECT_GE(password.CountInMemory(), 1u);
+        net.Do([&] { GcLoginPortal(u"ann", text, nullptr, u""); });
+    });
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(password.CountInMemory(), 0u);
+    EXPECT_EQ(token.CountInMemory(), 0u);
+
+    card.Use([&](const char16_t* text) {
+        GcCardPayment payment = {};
+        StrCopyW(payment.cardNumber, text, 32);
+        net.Do([&] { GcStorePayByCard({}, {}, payment); });
+        explicit_bzero(&payment, sizeof payment);
+    });
+    EXPECT_EQ(net.AwaitResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    EXPECT_EQ(card.CountInMemory(), 0u);
+    password.Use([&](const char16_t* text) { net.Do([&] { GcChangePassword(text, text); }); });
+    EXPECT_EQ(net.AwaitResult<GcTextResult>(GcEventPassword).result, 0u);
+    EXPECT_EQ(password.CountInMemory(), 0u);
+}
