@@ -99,11 +99,10 @@ private:
     }
 
     void UncheckSiblings() {
-        const HFrame parent = FrameGetParent(m_frame);
-        for (HFrame other = FrameGetRelative(parent, FRAME_FIRST); other; other = FrameGetRelative(parent, FRAME_NEXT, other)) {
+        CtlForEachChild(FrameGetParent(m_frame), [this](HFrame other) {
             if (other != m_frame && FrameHasProc(other, CtlBtnProc) && FrameTestStyle(other, CTL_BTN_RADIO))
                 FrameSendMessage(other, CTL_BTN_SET_CHECKED, 0);
-        }
+        });
     }
 
     // Each phase sets the timer for the next one.
@@ -144,7 +143,8 @@ private:
             const CtlBtnMark mark = GetMark();
             const f32 bottom = (content.height - mark.height) / 2;
             if (content.layers & 1u << MARK_LAYER)
-                FrameDrawPart(m_frame, CTL_BTN_PART_MARK, 0, {0, bottom, mark.width, bottom + mark.height}, MARK_LAYER, 0);
+                FrameDrawPart(m_frame, CTL_BTN_PART_MARK, 0, {0, bottom, mark.width, bottom + mark.height}, MARK_LAYER,
+                              0);
             label.left = std::min(mark.width + mark.gap, label.right);
         } else {
             alignment |= FRAME_TEXT_CENTRE;
@@ -183,8 +183,9 @@ public:
         case FRAME_MSG_FONT: Changed(); break;
         case FRAME_MSG_MEASURE: {
             const auto& measure = a.Ref<FrameMeasureMsg>();
-            *measure.size = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, measure.width, measure.height},
-                                             CtlTextAlignment(msg.style), FrameOwnStyle, m_effects);
+            *measure.size =
+                FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, measure.width, measure.height},
+                                 CtlTextAlignment(msg.style), FrameOwnStyle, m_effects);
             return 0;
         }
         case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
@@ -205,9 +206,9 @@ private:
     void Draw(const FrameMsg& msg, const FrameContentMsg& content) const {
         if (!(content.layers & 1u << FrameTextLayer))
             return;
+        const u32 state = FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY;
         const FrameDrawMsg label{m_caption.Text().c_str(), -1, content.client,
-                                 {CtlTextAlignment(msg.style), m_effects, FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY},
-                                 nullptr, {}};
+                                 {CtlTextAlignment(msg.style), m_effects, state}, nullptr, {}};
         CtlDrawLabel(msg, label, FrameIsMouseOver(m_frame) ? m_hoverColor : m_color);
     }
 
@@ -222,4 +223,6 @@ private:
 } // namespace
 
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlBtn>::Proc(msg, a, b); }
-intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlTextBtn>::Proc(msg, a, b); }
+intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<CtlTextBtn>::Proc(msg, a, b);
+}

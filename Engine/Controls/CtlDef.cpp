@@ -10,7 +10,8 @@ bool IsUsable(HFrame frame) { return FrameIsShown(frame) && FrameIsEnabled(frame
 // Visits what a frame holds in the order of creation, without what is hidden or disabled, until `visit` returns true.
 template <typename Visit>
 HFrame Find(HFrame frame, const Visit& visit) {
-    for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child; child = FrameGetRelative(frame, FRAME_NEXT, child)) {
+    for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child;
+         child = FrameGetRelative(frame, FRAME_NEXT, child)) {
         if (!IsUsable(child))
             continue;
         if (visit(child))

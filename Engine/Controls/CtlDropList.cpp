@@ -31,7 +31,7 @@ public:
             break;
         case FRAME_MSG_MOUSE_UP:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Release({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y});
+                Release(a.Ref<FrameMouseMsg>().Point());
             break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
         case FRAME_MSG_CONTENT_BUILT:
@@ -68,7 +68,11 @@ public:
             FrameInvalidate(m_frame);
             return 0;
         case CTL_DROP_LIST_SET_SORT: m_compare = CtlToFunction<CtlDropListCompare>(a); Sort(); return 0;
-        case CTL_DROP_LIST_SET_VALUE: Get(a.Ref<CtlDropListValue>().index).value = a.Ref<CtlDropListValue>().value; return 0;
+        case CTL_DROP_LIST_SET_VALUE: {
+            const auto& item = a.Ref<CtlDropListValue>();
+            Get(item.index).value = item.value;
+            return 0;
+        }
         case CTL_DROP_LIST_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>()); return 0;
         case CTL_DROP_LIST_QUERY_METRICS: return 0;
         }
@@ -122,8 +126,7 @@ private:
     FrameSize Measure() const {
         FrameSize size{0, FrameGetFontHeight(m_frame)};
         for (const Item& item : m_items)
-            size.width = std::max(size.width, FrameMeasureText(m_frame, item.text.Text().c_str(), ~0u, {0, 0, 100'000, 100},
-                                                               FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0).width);
+            size.width = std::max(size.width, CtlTextWidth(m_frame, item.text.Text()));
         return size;
     }
 
@@ -152,7 +155,8 @@ private:
             return;
         const CtlDropListMetrics metrics = GetMetrics();
         const CtlContent content{0, metrics.list};
-        m_popup = FrameCreate(m_frame, FRAME_STYLE_POPUP | FRAME_STYLE_WINDOW | CTL_VIEW_VERTICAL, POPUP, metrics.view, &content);
+        m_popup = FrameCreate(m_frame, FRAME_STYLE_POPUP | FRAME_STYLE_WINDOW | CTL_VIEW_VERTICAL, POPUP, metrics.view,
+                              &content);
         if (metrics.border)
             FrameAddProc(m_popup, metrics.border);
         for (size_t i = 0; i < m_items.size(); ++i) {
@@ -170,7 +174,8 @@ private:
         const FrameRect inner = FrameGetInsets(m_popup), outer = FrameGetInsets(m_frame);
         const FrameSize control = FrameGetGeometry(m_frame).size;
         const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.mostRows));
-        const FrameSize size{m_width > 0 ? m_width : control.width, rows * metrics.entryHeight + inner.bottom + inner.top};
+        const FrameSize size{m_width > 0 ? m_width : control.width,
+                             rows * metrics.entryHeight + inner.bottom + inner.top};
         FramePoint at{-outer.left, -outer.bottom - size.height};
         if (FrameMapPoint(m_frame, at, 0).y < 0)
             at.y = control.height - outer.bottom;
@@ -213,9 +218,13 @@ s32 Add(HFrame list, u32 message, const char16_t* text, intptr_t value) {
 
 } // namespace
 
-intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlDropList>::Proc(msg, a, b); }
+intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<CtlDropList>::Proc(msg, a, b);
+}
 
-s32 CtlDropListAddItem(HFrame list, const char16_t* text, intptr_t value) { return Add(list, CTL_DROP_LIST_ADD, text, value); }
+s32 CtlDropListAddItem(HFrame list, const char16_t* text, intptr_t value) {
+    return Add(list, CTL_DROP_LIST_ADD, text, value);
+}
 s32 CtlDropListAddDisabledItem(HFrame list, const char16_t* text, intptr_t value) {
     return Add(list, CTL_DROP_LIST_ADD_DISABLED, text, value);
 }

@@ -91,7 +91,7 @@ private:
     // Where things are
     u16string Shown() const;
     std::vector<Line> Lines(const u16string& shown) const;
-    f32 Width(u16string_view text) const;
+    f32 Width(u16string_view text) const { return CtlTextWidth(m_frame, text); }
     f32 LineHeight() const { return FrameGetFontHeight(m_frame) + LINE_GAP * FrameGetPixelSize(); }
     size_t LineOf(const std::vector<Line>& lines, size_t at) const;
     FramePoint PointOf(const u16string& shown, const std::vector<Line>& lines, size_t at) const;
@@ -154,7 +154,7 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_MOUSE_MOVE:
         if (m_isPressed)
-            MoveCaret(IndexAt({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y}), true);
+            MoveCaret(IndexAt(a.Ref<FrameMouseMsg>().Point()), true);
         break;
     case FRAME_MSG_MOUSE_UP: m_isPressed &= a.Ref<FrameMouseMsg>().button != EvtButtonLeft; break;
     case FRAME_MSG_ENABLE:
@@ -164,7 +164,7 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         ShowCaret();
         break;
     case FRAME_MSG_CLIENT_SIZE:
-        m_size = {a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height};
+        m_size = a.Ref<FrameClientSizeMsg>().Size();
         ShowCaret();
         break;
     case FRAME_MSG_MEASURE: {
@@ -265,7 +265,8 @@ static bool BeginsWith(const u16string& text, u16string_view start) {
 void CtlEdit::Complete() {
     if (m_caret != m_text.size() || m_text.empty())
         return;
-    const auto match = std::ranges::find_if(m_completions, [this](const u16string& c) { return BeginsWith(c, m_text); });
+    const auto match =
+        std::ranges::find_if(m_completions, [this](const u16string& c) { return BeginsWith(c, m_text); });
     if (match == m_completions.end())
         return;
     m_anchor = m_text.size();
@@ -277,12 +278,14 @@ void CtlEdit::Complete() {
 void CtlEdit::Step(bool isForward) {
     const u16string typed = m_text.substr(0, Selection().start);
     std::vector<u16string> matches;
-    std::ranges::copy_if(m_completions, std::back_inserter(matches), [&](const u16string& c) { return BeginsWith(c, typed); });
+    std::ranges::copy_if(m_completions, std::back_inserter(matches),
+                         [&](const u16string& c) { return BeginsWith(c, typed); });
     if (matches.empty() || m_isReadOnly)
         return;
     const auto IsCurrent = [this](const u16string& c) { return StrCompareNIW(c.c_str(), m_text.c_str()) == 0; };
     const size_t current = size_t(std::ranges::find_if(matches, IsCurrent) - matches.begin());
-    const size_t next = current == matches.size() ? 0 : (current + (isForward ? 1 : matches.size() - 1)) % matches.size();
+    const size_t next =
+        current == matches.size() ? 0 : (current + (isForward ? 1 : matches.size() - 1)) % matches.size();
     m_text = matches[next];
     m_anchor = typed.size();
     m_caret = m_text.size();
@@ -401,7 +404,7 @@ void CtlEdit::FocusChanged(bool hasFocus) {
 
 void CtlEdit::Press(const FrameMouseMsg& mouse) {
     m_isPressed = true;
-    const size_t at = IndexAt({mouse.x, mouse.y});
+    const size_t at = IndexAt(mouse.Point());
     if (mouse.doubleClick)
         SelectWord(at);
     else
@@ -444,13 +447,6 @@ std::vector<CtlEdit::Line> CtlEdit::Lines(const u16string& shown) const {
     if (shown.empty() || shown.back() == u'\n')
         lines.push_back({shown.size(), 0});
     return lines;
-}
-
-f32 CtlEdit::Width(u16string_view text) const {
-    if (text.empty())
-        return 0;
-    return FrameMeasureText(m_frame, text.data(), u32(text.size()), {0, 0, UNLIMITED, 100}, FRAME_TEXT_SINGLE_LINE,
-                            FrameOwnStyle, 0).width;
 }
 
 size_t CtlEdit::LineOf(const std::vector<Line>& lines, size_t at) const {
@@ -595,7 +591,8 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
         const FramePoint start = PointOf(shown, lines, m_caret);
         const FramePoint end = PointOf(shown, lines, m_caret + m_composition.size());
         if (end.x > start.x)
-            CtlFillRect(m_frame, {start.x - m_scroll.x, start.y + m_scroll.y, end.x - m_scroll.x, start.y + m_scroll.y + pixel},
+            CtlFillRect(m_frame,
+                        {start.x - m_scroll.x, start.y + m_scroll.y, end.x - m_scroll.x, start.y + m_scroll.y + pixel},
                         TEXT_COLOR, FrameTextLayer);
     }
     if (content.layers & 1u << FrameCaretLayer) {

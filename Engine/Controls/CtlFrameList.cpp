@@ -14,9 +14,9 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CHILD_NOTIFY: return OnNotify(a.Ref<FrameNotify>());
-        case FRAME_MSG_CLIENT_SIZE: Layout({a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}); break;
+        case FRAME_MSG_CLIENT_SIZE: Layout(a.Ref<FrameClientSizeMsg>().Size()); break;
         case FRAME_MSG_MEASURE:
-            *a.Ref<FrameMeasureMsg>().size = Measure({a.Ref<FrameMeasureMsg>().width, a.Ref<FrameMeasureMsg>().height});
+            *a.Ref<FrameMeasureMsg>().size = Measure(a.Ref<FrameMeasureMsg>().Available());
             return 0;
         case CTL_FRAME_LIST_CLEAR: Clear(); return 0;
         case CTL_FRAME_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlFrameListItem>()));

@@ -33,13 +33,9 @@ public:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
                 Press(a.Ref<FrameMouseMsg>().doubleClick);
             break;
-        case FRAME_MSG_MEASURE: {
-            const auto& measure = a.Ref<FrameMeasureMsg>();
-            *measure.size = FrameMeasureText(m_frame, m_caption.Text().c_str(), ~0u, {0, 0, measure.width, measure.height},
-                                             FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0);
-            measure.size->height = FrameGetFontHeight(m_frame);
+        case FRAME_MSG_MEASURE:
+            *a.Ref<FrameMeasureMsg>().size = {CtlTextWidth(m_frame, m_caption.Text()), FrameGetFontHeight(m_frame)};
             return 0;
-        }
         case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
         case CTL_ITEM_DESELECTED:
         case CTL_ITEM_SELECTED:
@@ -70,10 +66,11 @@ private:
         FrameSendMessage(m_frame, CTL_SELECTABLE_BACKGROUND, &content, m_isSelected);
         if (!(content.layers & 1u << FrameTextLayer))
             return;
-        const u32 state = (m_isSelected ? CTL_LABEL_SELECTED : 0) | (FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
+        const u32 state =
+            (m_isSelected ? CTL_LABEL_SELECTED : 0) | (FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY);
         const u32 alignment = FRAME_TEXT_SINGLE_LINE | (m_isCentred ? u32(FRAME_TEXT_CENTRE) : 0);
-        CtlSendLabel(msg, m_isCentred ? CTL_SELECTABLE_LABEL_CENTRED : CTL_SELECTABLE_LABEL, m_caption.Text(), content.client,
-                     alignment, 0, state);
+        CtlSendLabel(msg, m_isCentred ? CTL_SELECTABLE_LABEL_CENTRED : CTL_SELECTABLE_LABEL, m_caption.Text(),
+                     content.client, alignment, 0, state);
     }
 
     HFrame     m_frame;
@@ -98,19 +95,21 @@ public:
             if (!a)
                 Hover(-1);
             break;
-        case FRAME_MSG_MOUSE_MOVE: Hover(EntryAt({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y})); break;
+        case FRAME_MSG_MOUSE_MOVE: Hover(EntryAt(a.Ref<FrameMouseMsg>().Point())); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Choose(EntryAt({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y}));
+                Choose(EntryAt(a.Ref<FrameMouseMsg>().Point()));
             break;
-        case FRAME_MSG_MOUSE_WHEEL: ScrollTo(m_scroll - f32(s32(a.Ref<FrameMouseMsg>().button)) / 120 * GetMetrics().entryHeight); return 0;
+        case FRAME_MSG_MOUSE_WHEEL:
+            ScrollTo(m_scroll - f32(s32(a.Ref<FrameMouseMsg>().button)) / 120 * GetMetrics().entryHeight);
+            return 0;
         case FRAME_MSG_KEY_DOWN:
             if (OnKey(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
         case FRAME_MSG_CHAR: FindLetter(char16_t(a.Ref<FrameKeyMsg>().code)); return 0;
         case FRAME_MSG_CLIENT_SIZE:
-            m_size = {a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height};
+            m_size = a.Ref<FrameClientSizeMsg>().Size();
             ScrollTo(m_scroll);
             break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure(); return 0;
@@ -251,7 +250,8 @@ private:
         if (m_selected < 0)
             return;
         const f32 height = GetMetrics().entryHeight, top = f32(m_selected) * height;
-        ScrollTo(std::clamp(m_scroll, std::max(top + height - m_size.height, 0.0f), std::max(top, top + height - m_size.height)));
+        ScrollTo(std::clamp(m_scroll, std::max(top + height - m_size.height, 0.0f),
+                            std::max(top, top + height - m_size.height)));
         const HFrame clip = FrameGetParent(m_frame), view = clip ? FrameGetParent(clip) : 0;
         if (!view || !FrameHasProc(view, CtlViewProc))
             return;
@@ -266,8 +266,7 @@ private:
         const CtlListMetrics metrics = GetMetrics();
         f32 widest = 0;
         for (const Entry& entry : m_entries)
-            widest = std::max(widest, FrameMeasureText(m_frame, entry.text.Text().c_str(), ~0u, {0, 0, 100'000, 100},
-                                                       FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, 0).width);
+            widest = std::max(widest, CtlTextWidth(m_frame, entry.text.Text()));
         return {widest + metrics.leftMargin + metrics.rightMargin, f32(Count()) * metrics.entryHeight};
     }
 
@@ -275,16 +274,19 @@ private:
         const CtlListMetrics metrics = GetMetrics();
         for (s32 i = 0; i < Count(); ++i) {
             const f32 top = content.height + m_scroll - f32(i) * metrics.entryHeight;
-            const FrameRect row{metrics.leftMargin, top - metrics.entryHeight, content.width - metrics.rightMargin, top};
+            const FrameRect row{metrics.leftMargin, top - metrics.entryHeight, content.width - metrics.rightMargin,
+                                top};
             if (row.bottom > content.height || row.top < 0 || row.right < row.left)
                 continue;
             const Entry& entry = m_entries[size_t(i)];
             const bool isSelected = i == m_selected;
             if (content.layers & 1u << HIGHLIGHT_LAYER && (isSelected || (i == m_hovered && !entry.isGrey)))
                 FrameDrawPart(m_frame, CTL_LIST_PART_HIGHLIGHT, isSelected, row, HIGHLIGHT_LAYER, 0);
+            const u32 label = entry.isGrey ? CTL_LIST_LABEL_GREY
+                              : isSelected ? CTL_LIST_LABEL_SELECTED
+                                           : CTL_LIST_LABEL;
             if (content.layers & 1u << FrameTextLayer)
-                CtlSendLabel(msg, entry.isGrey ? CTL_LIST_LABEL_GREY : isSelected ? CTL_LIST_LABEL_SELECTED : CTL_LIST_LABEL,
-                             entry.text.Text(), row, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
+                CtlSendLabel(msg, label, entry.text.Text(), row, FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE, 0,
                              entry.isGrey ? CTL_LABEL_GREY : 0);
         }
     }

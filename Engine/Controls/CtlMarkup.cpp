@@ -69,7 +69,8 @@ private:
         const size_t equals = std::min(tag.find(u'='), tag.size());
         if (!IsSame(tag.substr(0, equals), u"quote"))
             return 0;
-        return equals == tag.size() ? rest : std::min<size_t>(StrParseUintW(u16string(tag.substr(equals + 1)).c_str()), rest);
+        return equals == tag.size() ? rest
+                                    : std::min<size_t>(StrParseUintW(u16string(tag.substr(equals + 1)).c_str()), rest);
     }
 
     void Apply(u16string_view tag) {

@@ -23,6 +23,13 @@ void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, 
     FrameSendDrawMessage(msg.frame, message, text.c_str(), -1, rect, alignment, effects, state, nullptr, {});
 }
 
+f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style, u32 effects) {
+    constexpr FrameRect room{0, 0, 1e6f, 100};
+    if (text.empty())
+        return 0;
+    return FrameMeasureText(frame, text.data(), u32(text.size()), room, FRAME_TEXT_SINGLE_LINE, style, effects).width;
+}
+
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer) {
     HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, MATERIAL_FLAGS, 0));
     FrameAddImageQuad(frame, rect, material.get(), {1, 1}, {0, 0}, layer);

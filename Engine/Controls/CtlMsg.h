@@ -23,6 +23,9 @@ void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color 
 void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
                   u32 effects = 0, u32 state = 0);
 
+// Of a text in one line.
+f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style = FrameOwnStyle, u32 effects = 0);
+
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
 
 // Answers a value to a message.
@@ -30,6 +33,13 @@ intptr_t CtlAnswer(FrameArg out, intptr_t value);
 
 // Answers a text with its terminator into a TArray<char16_t>.
 void CtlAnswerText(FrameArg out, const std::u16string& text);
+
+// In the order of their creation. None may go meanwhile.
+template <typename Visit>
+void CtlForEachChild(HFrame frame, const Visit& visit) {
+    for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child; child = FrameGetRelative(frame, FRAME_NEXT, child))
+        visit(child);
+}
 
 // Functions as arguments.
 template <typename F>

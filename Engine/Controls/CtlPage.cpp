@@ -11,15 +11,11 @@ constexpr u32 AREA = ~1u;                       // child id; those of the tabs a
 
 // Holds the pages, of which one is shown.
 intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const auto ForEachPage = [&msg](const auto& visit) {
-        for (HFrame page = FrameGetRelative(msg.frame, FRAME_FIRST); page; page = FrameGetRelative(msg.frame, FRAME_NEXT, page))
-            visit(page);
-    };
     switch (msg.message) {
     case FRAME_MSG_MEASURE: {
         const auto& measure = a.Ref<FrameMeasureMsg>();
-        ForEachPage([&measure](HFrame page) {
-            const FrameSize size = FrameGetDesiredSize(page, {measure.width, measure.height});
+        CtlForEachChild(msg.frame, [&measure](HFrame page) {
+            const FrameSize size = FrameGetDesiredSize(page, measure.Available());
             *measure.size = {std::max(measure.size->width, size.width), std::max(measure.size->height, size.height)};
         });
         return 0;
@@ -41,12 +37,15 @@ intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CtlPage {
 public:
-    explicit CtlPage(const FrameMsg& msg) : m_frame(msg.frame), m_hidesSingleTab(msg.style & CTL_PAGE_HIDE_SINGLE_TAB) {}
+    explicit CtlPage(const FrameMsg& msg)
+        : m_frame(msg.frame), m_hidesSingleTab(msg.style & CTL_PAGE_HIDE_SINGLE_TAB) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
-        case FRAME_MSG_CLIENT_SIZE: Layout({a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}); break;
-        case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = Measure({a.Ref<FrameMeasureMsg>().width, a.Ref<FrameMeasureMsg>().height}); return 0;
+        case FRAME_MSG_CLIENT_SIZE: Layout(a.Ref<FrameClientSizeMsg>().Size()); break;
+        case FRAME_MSG_MEASURE:
+            *a.Ref<FrameMeasureMsg>().size = Measure(a.Ref<FrameMeasureMsg>().Available());
+            return 0;
         case FRAME_MSG_CHILD_NOTIFY: {
             const auto& notify = a.Ref<FrameNotify>();
             if (notify.code == FRAME_NOTIFY_SIZE)
@@ -112,8 +111,8 @@ private:
             m_current = entry.key;
         HFrame page = 0;
         if (entry.procedure)
-            page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | (isFirst ? 0 : u32(FRAME_STYLE_HIDDEN)), entry.key,
-                               entry.procedure, entry.param);
+            page = FrameCreate(m_area, entry.style | FRAME_STYLE_FILL | (isFirst ? 0 : u32(FRAME_STYLE_HIDDEN)),
+                               entry.key, entry.procedure, entry.param);
         std::ranges::find(m_pages, entry.key, &Page::key)->page = page;
         Changed();
         return page;

@@ -104,4 +104,6 @@ private:
 
 } // namespace
 
-intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlProgress>::Proc(msg, a, b); }
+intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<CtlProgress>::Proc(msg, a, b);
+}

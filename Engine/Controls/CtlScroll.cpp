@@ -38,15 +38,15 @@ public:
         case FRAME_MSG_CREATE: FrameSetMouseFlags(m_frame, FRAME_MOUSE_WHEEL, 0); break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_CLIENT_SIZE: m_size = {a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}; break;
+        case FRAME_MSG_CLIENT_SIZE: m_size = a.Ref<FrameClientSizeMsg>().Size(); break;
         case FRAME_MSG_MEASURE: Measure(a.Ref<FrameMeasureMsg>()); return 0;
         case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_MOUSE_DOWN:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
-                Press({a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y});
+                Press(a.Ref<FrameMouseMsg>().Point());
             break;
         case FRAME_MSG_MOUSE_MOVE:
-            m_pointer = {a.Ref<FrameMouseMsg>().x, a.Ref<FrameMouseMsg>().y};
+            m_pointer = a.Ref<FrameMouseMsg>().Point();
             if (m_pressed == CTL_SCROLL_PART_THUMB)
                 Drag();
             break;
@@ -171,7 +171,8 @@ private:
     void Step() {
         u32 code = m_pressed == CTL_SCROLL_PART_BACK ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD;
         if (m_pressed == CTL_SCROLL_PART_TRACK)
-            code = Along(m_pointer) < ThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
+            code = Along(m_pointer) < ThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK
+                                                             : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
         FrameNotifyParent(m_frame, code);
     }
 
@@ -203,7 +204,7 @@ public:
         switch (msg.message) {
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
-        case FRAME_MSG_CLIENT_SIZE: m_size = {a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}; break;
+        case FRAME_MSG_CLIENT_SIZE: m_size = a.Ref<FrameClientSizeMsg>().Size(); break;
         case FRAME_MSG_MEASURE: {
             const CtlSliderMetrics metrics = GetMetrics();
             const auto& measure = a.Ref<FrameMeasureMsg>();
@@ -254,11 +255,13 @@ private:
         const f32 half = metrics.track / 2;
         const FrameRect track = m_isVertical ? FrameRect{middle - half, 0, middle + half, m_size.height}
                                              : FrameRect{0, middle - half, m_size.width, middle + half};
-        const FramePoint corner = m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - start - metrics.thumbHeight}
-                                               : FramePoint{start, middle - metrics.thumbHeight / 2};
+        const FramePoint corner =
+            m_isVertical ? FramePoint{middle - metrics.thumbWidth / 2, m_size.height - start - metrics.thumbHeight}
+                         : FramePoint{start, middle - metrics.thumbHeight / 2};
         FrameDrawPart(m_frame, CTL_SLIDER_PART_TRACK, 0, track, PART_LAYER, 0);
         FrameDrawPart(m_frame, CTL_SLIDER_PART_THUMB, m_isHeld,
-                      {corner.x, corner.y, corner.x + metrics.thumbWidth, corner.y + metrics.thumbHeight}, PART_LAYER, 0);
+                      {corner.x, corner.y, corner.x + metrics.thumbWidth, corner.y + metrics.thumbHeight}, PART_LAYER,
+                      0);
     }
 
     void SetPosition(s32 position) {

@@ -14,7 +14,9 @@ enum : u32 {
     CTL_SCROLL_SET_RANGE = 73,                  // a: CtlRange
 };
 struct CtlRange { s32 minimum = 0, maximum = 0; };
-enum : s32 { CTL_SCROLL_PART_BACK = 1, CTL_SCROLL_PART_FORWARD = 2, CTL_SCROLL_PART_THUMB = 3, CTL_SCROLL_PART_TRACK = 4 };
+enum : s32 {
+    CTL_SCROLL_PART_BACK = 1, CTL_SCROLL_PART_FORWARD = 2, CTL_SCROLL_PART_THUMB = 3, CTL_SCROLL_PART_TRACK = 4,
+};
 enum : u32 {
     CTL_SCROLL_NOTIFY_FORWARD = 6, CTL_SCROLL_NOTIFY_BACK = 7,              // arrow down or right, up or left
     CTL_SCROLL_NOTIFY_PAGE_FORWARD = 8, CTL_SCROLL_NOTIFY_PAGE_BACK = 9,

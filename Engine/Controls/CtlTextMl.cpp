@@ -98,7 +98,7 @@ public:
             m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
             break;
         case FRAME_MSG_FONT: Changed(); break;
-        case FRAME_MSG_CLIENT_SIZE: Layout({a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}); break;
+        case FRAME_MSG_CLIENT_SIZE: Layout(a.Ref<FrameClientSizeMsg>().Size()); break;
         case FRAME_MSG_MEASURE: {
             FrameSize& size = *a.Ref<FrameMeasureMsg>().size;
             Arrange(a.Ref<FrameMeasureMsg>().width, size);
@@ -110,7 +110,9 @@ public:
             break;
         case LINK_CLICKED: FrameNotifyParent(m_frame, CTL_TEXT_ML_NOTIFY_CLICK, a, b); return 0;
         case CTL_TEXT_ML_REFRESH: m_caption.Refresh(m_frame); return 0;
-        case CTL_TEXT_ML_GET_LINK_TEXT: CtlAnswerText(a.Ref<CtlTextMlLinkText>().text, GetLinkText(a.Ref<CtlTextMlLinkText>().id)); return 0;
+        case CTL_TEXT_ML_GET_LINK_TEXT:
+            CtlAnswerText(a.Ref<CtlTextMlLinkText>().text, GetLinkText(a.Ref<CtlTextMlLinkText>().id));
+            return 0;
         case CTL_TEXT_ML_GET: CtlAnswerText(a, GetPlainText()); return 0;
         case CTL_TEXT_ML_GET_CODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Coded().c_str()));
         case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); Changed(); return 0;
@@ -236,10 +238,10 @@ private:
             const bool isLink = run.isLink && !(m_style & CTL_TEXT_ML_REPORT_LINKS);
             const u32 effects = isLink ? m_linkEffects : m_effects;
             const u16string text = block.text.substr(from, to - from);
-            const f32 width = FrameMeasureText(m_frame, text.c_str(), ~0u, {0, 0, UNLIMITED, 100}, FRAME_TEXT_SINGLE_LINE,
-                                               block.style, effects).width;
+            const f32 width = CtlTextWidth(m_frame, text, block.style, effects);
             const GrColor color = run.color ? run.color : isLink ? m_linkColor : m_color;
-            pieces.push_back({text, {x, line.rect.bottom, x + width, line.rect.top}, block.style, color, effects, isLink, run.link});
+            pieces.push_back(
+                {text, {x, line.rect.bottom, x + width, line.rect.top}, block.style, color, effects, isLink, run.link});
             x += width;
         }
     }
@@ -263,7 +265,8 @@ private:
     void Draw() const {
         for (const Piece& piece : m_pieces) {
             if (!piece.isLink)
-                DrawPiece(m_frame, piece, {piece.rect.left, piece.rect.bottom + m_top, piece.rect.right, piece.rect.top + m_top},
+                DrawPiece(m_frame, piece,
+                          {piece.rect.left, piece.rect.bottom + m_top, piece.rect.right, piece.rect.top + m_top},
                           piece.color);
         }
     }

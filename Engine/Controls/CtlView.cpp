@@ -56,9 +56,9 @@ public:
             if (a && m_content)
                 FrameSetFocus(m_content);
             break;
-        case FRAME_MSG_CLIENT_SIZE: Layout({a.Ref<FrameClientSizeMsg>().width, a.Ref<FrameClientSizeMsg>().height}); break;
+        case FRAME_MSG_CLIENT_SIZE: Layout(a.Ref<FrameClientSizeMsg>().Size()); break;
         case FRAME_MSG_MEASURE:
-            *a.Ref<FrameMeasureMsg>().size = Measure({a.Ref<FrameMeasureMsg>().width, a.Ref<FrameMeasureMsg>().height});
+            *a.Ref<FrameMeasureMsg>().size = Measure(a.Ref<FrameMeasureMsg>().Available());
             return 0;
         case FRAME_MSG_CHILD_NOTIFY: OnBar(a.Ref<FrameNotify>()); return 0;
         case VIEW_WHEEL: return OnWheel(a.S32());

@@ -62,7 +62,8 @@ public:
                     *a.Ref<FrameMeasureMsg>().size);
             return 0;
         case DLG_MSG_QUERY_PROCS: return 0;
-        case DLG_MSG_IS_CHECKED: return CtlAnswer(b, Child(DLG_MSG_CHECK) && FrameSendMessage(Child(DLG_MSG_CHECK), CTL_BTN_IS_CHECKED));
+        case DLG_MSG_IS_CHECKED:
+            return CtlAnswer(b, Child(DLG_MSG_CHECK) && FrameSendMessage(Child(DLG_MSG_CHECK), CTL_BTN_IS_CHECKED));
         case DLG_MSG_SET_TEXT:
             MakeChildren();
             FrameSendMessage(Child(DLG_MSG_TEXT), CTL_TEXT_ML_SET, a);
@@ -93,7 +94,8 @@ private:
                 break;
             }
         }
-        const CtlContent text{m_style & DLG_MSG_ALIGN_LEFT ? 0 : u32(CTL_TEXT_ML_CENTRE), CtlTextMlProc, m_text.c_str()};
+        const CtlContent text{m_style & DLG_MSG_ALIGN_LEFT ? 0 : u32(CTL_TEXT_ML_CENTRE), CtlTextMlProc,
+                              m_text.c_str()};
         FrameCreate(m_frame, CTL_VIEW_VERTICAL, DLG_MSG_TEXT, GetProcs().view, &text);
         for (const auto& button : buttons) {
             if (m_style & button.style)
@@ -114,7 +116,8 @@ private:
         MakeChildren();
         if (const HFrame button = Child(child))
             return button;
-        return FrameCreate(m_frame, child == DLG_MSG_CHECK ? CTL_BTN_CHECK : CTL_BTN_BACKGROUND, child, GetProcs().button);
+        return FrameCreate(m_frame, child == DLG_MSG_CHECK ? CTL_BTN_CHECK : CTL_BTN_BACKGROUND, child,
+                           GetProcs().button);
     }
 
     void Changed() {

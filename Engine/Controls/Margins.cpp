@@ -32,8 +32,9 @@ FrameSize Measure(HFrame frame, u32 flags, const FrameRect& left, const MarginsS
     const Axis height{!!(flags & MARGINS_FULL_HEIGHT), wanted.flags >> heightShift, left.Height()};
     const bool isWidthExact = width.sizeFlags & MARGINS_WIDTH_EXACT;
     const FrameSize desired = FrameGetDesiredSize(
-        frame, {isWidthExact || width.sizeFlags & MARGINS_WIDTH_AT_MOST ? std::min(wanted.width, width.room) : width.room,
-                height.room});
+        frame,
+        {isWidthExact || width.sizeFlags & MARGINS_WIDTH_AT_MOST ? std::min(wanted.width, width.room) : width.room,
+         height.room});
     FrameSize result = {Limit(width, desired.width, wanted.width), Limit(height, desired.height, wanted.height)};
     if (countsFull && width.isFull)
         result.width = std::min(desired.width, width.room);
@@ -70,8 +71,10 @@ f32 Place(f32 low, f32 high, f32 size, bool isLow, bool isHigh, bool isCentred, 
 void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& left, MarginsSize* size) {
     const FrameSize result = Measure(frame, flags, left, size, false);
     const bool isCentred = flags & MARGINS_CENTRE;
-    const f32 x = Place(left.left, left.right, result.width, flags & MARGINS_LEFT, flags & MARGINS_RIGHT, isCentred, true);
-    const f32 y = Place(left.bottom, left.top, result.height, flags & MARGINS_BOTTOM, flags & MARGINS_TOP, isCentred, false);
+    const f32 x =
+        Place(left.left, left.right, result.width, flags & MARGINS_LEFT, flags & MARGINS_RIGHT, isCentred, true);
+    const f32 y =
+        Place(left.bottom, left.top, result.height, flags & MARGINS_BOTTOM, flags & MARGINS_TOP, isCentred, false);
     FrameSetRect(frame, {x, y}, result);
     Take(flags, left, result);
     Report(size, result);

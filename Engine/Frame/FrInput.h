@@ -11,6 +11,7 @@ struct FrameMouseMsg {
     u32 inside;                             // 1: the frame is the one under the pointer
     u32 held;                               // buttons this frame holds, after the event
     u32 modifiers;
+    FramePoint Point() const { return {x, y}; }
 };
 struct FrameDragMsg {
     f32 x, y;

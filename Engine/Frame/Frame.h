@@ -192,10 +192,12 @@ struct FramePlacedMsg {
 struct FrameClientSizeMsg {
     f32 width, height;
     FrameRect frame;                        // relative to the client corner
+    FrameSize Size() const { return {width, height}; }
 };
 struct FrameMeasureMsg {
     f32 width, height;                      // available
     FrameSize* size;                        // the answer, preset to 0
+    FrameSize Available() const { return {width, height}; }
 };
 struct FrameSelfDrawMsg {
     f32 seconds;

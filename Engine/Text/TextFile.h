@@ -11,8 +11,8 @@
 //     u16 size, with these 6 bytes; u16 base character; u8 bits for each code; u8 unused; the codes
 //
 // Codes are packed from the lowest bit up. Code 0 ends the text, 1 to 31 are the characters of TextFixedChars, and 32
-// and up count from the base character. With the base 0 and 16 bits the text is plain UTF-16. A text whose bit is set in
-// the security bitmap has its codes enciphered with a key that comes with the coded string.
+// and up count from the base character. With the base 0 and 16 bits the text is plain UTF-16. A text whose bit is set
+// in the security bitmap has its codes enciphered with a key that comes with the coded string.
 //
 // "%num1%" in a text stands for a value and "[the]" for what the language's rules make of it; see TextFixup.h.
 constexpr u32 TextEntryHeader = 6;

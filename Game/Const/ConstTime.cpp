@@ -33,7 +33,8 @@ const char16_t* ConstTimeFormatLongDate(u64 fileTime) {
     const OsCalendarTime time = ToCalendar(fileTime);
     const char16_t* weekday = TextEncodeId(ConstTimeGetWeekdayName(time.dayOfWeek, 0));
     const char16_t* month = ConstTimeGetMonthText(time.month, 0);
-    return TextEncodeIdArgs(1631, {{TextCoded1, weekday}, {TextNum2, time.day}, {TextCoded3, month}, {TextNum4, time.year}});
+    return TextEncodeIdArgs(1631,
+                            {{TextCoded1, weekday}, {TextNum2, time.day}, {TextCoded3, month}, {TextNum4, time.year}});
 }
 
 // Clock times are plain text: a number would come with the marks of its language.

@@ -24,8 +24,14 @@ static void ReadStringFile(std::span<const u8> data, u32 language) {
 static void OpenTexts() {
     static const TestFolder folder;
     const std::u16string_view texts[] = {
-        u"?", u"%str1%%str1%%str2%", u"[the] %num1% %str1%[s] [un] [f]%str2%", u"[ein] %num1% [m]%str1%[er]", u"[il] %str1%[hi]",
-        u"%str1%[이가] <a=%num2%>%str3%</a>", u"[proper]%str1%[f:\"%str2%\"]", u"\\%%str1%[",
+        u"?",
+        u"%str1%%str1%%str2%",
+        u"[the] %num1% %str1%[s] [un] [f]%str2%",
+        u"[ein] %num1% [m]%str1%[er]",
+        u"[il] %str1%[hi]",
+        u"%str1%[이가] <a=%num2%>%str3%</a>",
+        u"[proper]%str1%[f:\"%str2%\"]",
+        u"\\%%str1%[",
     };
     std::string bytes;
     for (std::u16string_view text : texts) {
@@ -54,7 +60,8 @@ static void ReadCodedString(const std::u16string& coded, u32 language) {
     TextSetLanguage(isOpen ? language : 0);
     TextSetGender(language % 2);
 
-    const char16_t* mapped = TextMapArgs(coded.c_str(), TextPlayer1, TextPlayer3, [](u32 n) { return n ? u"\x101" : nullptr; });
+    const char16_t* mapped =
+        TextMapArgs(coded.c_str(), TextPlayer1, TextPlayer3, [](u32 n) { return n ? u"\x101" : nullptr; });
     TextDecodeAsync(coded.c_str(), take, nullptr);
     TextDecodeAsync(mapped, take, nullptr);
     TextDecodeAsync(TextConcat(mapped, coded.c_str()), take, nullptr);

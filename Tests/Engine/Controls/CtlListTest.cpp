@@ -29,7 +29,8 @@ struct CtlListTest : Desk {
         stage.Do([&] {
             u32 id = 0;
             HFrame item = 0;
-            for (CtlAdjacent mode = CTL_FIRST; CtlFrameListGetAdjacentVisible(list, mode, id, &item, &id); mode = CTL_NEXT)
+            CtlAdjacent mode = CTL_FIRST;
+            while (CtlFrameListGetAdjacentVisible(list, std::exchange(mode, CTL_NEXT), id, &item, &id))
                 order += std::to_string(id) + " ";
         });
         return order;
@@ -74,8 +75,8 @@ TEST_F(CtlListTest, KeepsItsItemsInOrder) {
 }
 
 TEST_F(CtlListTest, SelectsOneItem) {
-    const HFrame list = Create(1, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, {0, 0},
-                               {100, 100});
+    const u32 style = CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT;
+    const HFrame list = Create(1, CtlFrameListSelectProc, style, {0, 0}, {100, 100});
     Add(list, {5, 6, 7});
     EXPECT_EQ(Items() + " " + Heard(), "+5 1:8(5) ");
     stage.Click(10, 70);

@@ -19,7 +19,10 @@ struct CtlTextMlTest : Desk {
 };
 
 TEST_F(CtlTextMlTest, UnderstandsItsMarkup) {
-    stage.Do([] { TextStyleRegister(0, 0, 0, {255, 255, 255, 255}, u"Body"), TextStyleRegister(1, 0, 0, {1, 1, 1, 255}, u"Title"); });
+    stage.Do([] {
+        TextStyleRegister(0, 0, 0, {255, 255, 255, 255}, u"Body");
+        TextStyleRegister(1, 0, 0, {1, 1, 1, 255}, u"Title");
+    });
     const HFrame text = Create(1, CtlTextMlProc, 0, {0, 0}, {400, 300});
     struct { const char16_t *markup, *plain; } cases[] = {
         {u"a <c=#FF0000>red</c> b", u"a red b"},

@@ -7,7 +7,8 @@ using std::u16string;
 
 TEST(TextDecode, FillsValuesIntoTexts) {
     TextDesk desk;
-    desk.WriteTexts(0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"", u"<b>%str1%</b>[s]"});
+    desk.WriteTexts(0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"",
+                        u"<b>%str1%</b>[s]"});
     desk.WriteTexts(1, {u"%str1%: %str2%!", u"[the] %str1%"});
     struct { const char16_t* coded; u16string text; } cases[] = {
         {TextEncodeIdArgs(1, {{TextNum1, 1}, {TextNum2, 4'294'967'295}}), u"1 of 4,294,967,295"},
@@ -17,7 +18,8 @@ TEST(TextDecode, FillsValuesIntoTexts) {
         {TextEncodeId(5), u""},
         {TextEncodeId(7), u""},
         {TextEncodeIdArgs(2, {{TextCoded1, TextEncodeId(0)}, {TextStr1, u"second"}}), u"?"},
-        {TextEncodeIdArgs(8, {{TextStr1, u"Ann"}, {TextCoded2, TextEncodeIdArgs(9, {{TextStr1, u"end"}})}}), u"Ann: the end!"},
+        {TextEncodeIdArgs(8, {{TextStr1, u"Ann"}, {TextCoded2, TextEncodeIdArgs(9, {{TextStr1, u"end"}})}}),
+         u"Ann: the end!"},
         {TextAppendId(TextEncodeId(0), 0), u"??"},
         {u"\x100\x3 and \x1\x2\x100", u"? and ?"},
         {u"", u""},
@@ -35,7 +37,8 @@ TEST(TextDecode, UnpacksPackedTexts) {
     struct { std::string bytes; u16string text; } cases[] = {
         {{8, 0, 'a', 0, 8, 0, 33, 0}, u"b"},
         {{8, 0, 'a', 0, 8, 0, 33, 33}, u"bb"},
-        {std::string("\032\0\0\0\5\0\101\014\122\314\101\111\055\326\334\203\121\116\132\355\305\131\157\336\375\007", 26),
+        {std::string("\032\0\0\0\5\0\101\014\122\314\101\111\055\326\334\203\121\116\132\355\305\131\157\336\375\007",
+         26),
          u"0123456strnum()[]<>%#/:-'\" ,.!\n"},
         {std::string("\013\0\0\0\20\0A\0B\0C", 11), u"!\"#"},
     };

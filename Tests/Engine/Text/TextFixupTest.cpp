@@ -11,27 +11,34 @@ static std::u16string Render(const std::u16string& text, u32 language, u32 gende
 TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
     struct { u32 language; std::u16string text, shown; } cases[] = {
         {TextEnglish, u"[the] sword, [the] [proper]Lisbon, [the] [u]gold.", u"the sword, Lisbon, gold."},
-        {TextEnglish, u"[an] apple, [an] Orc, [an] 8, [an] 9, [an] [proper]Ann, [an]", u"an apple, an Orc, an 8, a 9, Ann, a(n)"},
+        {TextEnglish, u"[an] apple, [an] Orc, [an] 8, [an] 9, [an] [proper]Ann, [an]",
+         u"an apple, an Orc, an 8, a 9, Ann, a(n)"},
         {TextEnglish, u"3[plur] sword[s], 1[sing] sword[s], 2[plur] m[\"mice\"], 1[sing] mouse[pl:\"mice\"]",
          u"3 swords, 1 sword, 2 mice, 1 mouse"},
-        {TextEnglish, u"2[plur] [b]sheep[s], 1[sep]234[sep]567[plur], [nosep]1[sep]999[plur]", u"2 sheep, 1,234,567, 1999"},
+        {TextEnglish, u"2[plur] [b]sheep[s], 1[sep]234[sep]567[plur], [nosep]1[sep]999[plur]",
+         u"2 sheep, 1,234,567, 1999"},
 
         {TextFrench, u"[un] [m]arc, [un] [f]hache, [un] chose, [un] [pf]épées, [un] [proper][f]Lune, [un] [u]or",
          u"un arc, une hache, un(e) chose, des épées, la Lune, or"},
-        {TextFrench, u"[le] [m]arbre, [le] [f]épée, [le] [m]bois, [le] roc, [le] 2[plur] [f]clé[s], [le] [proper][m]Hugo",
+        {TextFrench,
+         u"[le] [m]arbre, [le] [f]épée, [le] [m]bois, [le] roc, [le] 2[plur] [f]clé[s], [le] [proper][m]Hugo",
          u"l'arbre, la épée, le bois, le(la) roc, les 2 clés, le Hugo"},
-        {TextFrench, u"2[plur] cheval[al], 1[sing] cheval[al], 2[plur] feu[x], 1[sep]000[plur]", u"2 chevaux, 1 cheval, 2 feux, 1.000"},
+        {TextFrench, u"2[plur] cheval[al], 1[sing] cheval[al], 2[plur] feu[x], 1[sep]000[plur]",
+         u"2 chevaux, 1 cheval, 2 feux, 1.000"},
 
-        {TextGerman, u"[der] [m]Bär, [der] [f]Axt, [der] [n]Tor, [der] [pm]Riesen", u"der Bär, die Axt, das Tor, die Riesen"},
+        {TextGerman, u"[der] [m]Bär, [der] [f]Axt, [der] [n]Tor, [der] [pm]Riesen",
+         u"der Bär, die Axt, das Tor, die Riesen"},
         {TextGerman, u"[den] [m]Bären, [den] [f]Axt, [dem] [n]Tor, [dem] [pm]Riesen, [des] [f]Axt, [des] [m]Königs",
          u"den Bären, die Axt, dem Tor, den Riesen, der Axt, des Königs"},
         {TextGerman, u"[ein] [f]Axt, [einen] [m]Bären, [einem] [f]Axt, [eines] [n]Tors, [ein] 2[plur] [n]Schwert[er]",
          u"eine Axt, einen Bären, einer Axt, eines Tors, 2 Schwerter"},
         {TextGerman, u"[ein] [proper][m]Hammer, [einem] [proper][f]Elster, [ein] [u]Gold, [ein] Schwert 2[plur]",
          u"der Hammer, der Elster, Gold, ein Schwert 2"},
-        {TextGerman, u"2[plur] Frau[en], 2[plur] Tag[e], 2[plur] Nadel[n], 2[plur] Auto[s]", u"2 Frauen, 2 Tage, 2 Nadeln, 2 Autos"},
+        {TextGerman, u"2[plur] Frau[en], 2[plur] Tag[e], 2[plur] Nadel[n], 2[plur] Auto[s]",
+         u"2 Frauen, 2 Tage, 2 Nadeln, 2 Autos"},
 
-        {TextItalian, u"[il] [m]libro, [il] [m]zaino, [il] [m]gnomo, [il] [m]sasso, [il] [m]scudo, [il] [m]amico, [il] [m]iato",
+        {TextItalian,
+         u"[il] [m]libro, [il] [m]zaino, [il] [m]gnomo, [il] [m]sasso, [il] [m]scudo, [il] [m]amico, [il] [m]iato",
          u"il libro, lo zaino, lo gnomo, il sasso, lo scudo, l'amico, lo iato"},
         {TextItalian, u"[un] [f]ascia, [un] [m]arco, [un] [m]zaino, [un] [pf]spade, [un] [pm]scudi, [un] [proper][m]Po",
          u"un'ascia, un arco, uno zaino, delle spade, degli scudi, il Po"},
@@ -40,7 +47,8 @@ TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
 
         {TextSpanish, u"[el] [f]espada, [el] [pm]arcos, [un] [pf]espadas, [un] [proper][f]Luna, [un] oro",
          u"la espada, los arcos, unas espadas, la Luna, un oro"},
-        {TextSpanish, u"[el] 2[plur] [m]arco[s],[b] 2[plur] flor[es], 1[sing] flor[es]", u"los 2 arcos, 2 flores, 1 flor"},
+        {TextSpanish, u"[el] 2[plur] [m]arco[s],[b] 2[plur] flor[es], 1[sing] flor[es]",
+         u"los 2 arcos, 2 flores, 1 flor"},
 
         {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로]", u"검을 사과를 5를 3이 x은(는) 검과 사과로"},
 

@@ -22,7 +22,8 @@ TEST(Text, EncodesValuesAndJoinsTexts) {
     EXPECT_EQ(TextAppendId(number, 2), u16string(u"\x104\x101\x101\x2\x102"));
     EXPECT_EQ(TextAppendId(u"", 2), u16string(u"\x102"));
     EXPECT_EQ(TextConcat(number, u"\x102"), u16string(u"\x104\x101\x101\x2\x102"));
-    EXPECT_EQ(TextEncodeIdArgs(9, {{TextCoded2, number}, {TextNum6, 0}}), u16string(u"\x109\x10B\x104\x101\x101\x1\x106\x100"));
+    EXPECT_EQ(TextEncodeIdArgs(9, {{TextCoded2, number}, {TextNum6, 0}}),
+              u16string(u"\x109\x10B\x104\x101\x101\x1\x106\x100"));
 
     TArray<char16_t> own;
     TextAppendIdTo(own, 5);
@@ -43,10 +44,12 @@ TEST(Text, RefusesMalformedStrings) {
         deep = u"\x105\x10A" + deep + u"\x1";
     tooDeep = u"\x105\x10A" + deep + u"\x1";
     struct { bool isValid; u16string coded; } cases[] = {
-        {true, u"\x105"}, {true, u"\x105\x10A\x3" u"ab\x1\x1"}, {true, u"\x105\x3\x1\x2\x106"}, {true, u"\x105\x8100\x104\x101\x105"},
+        {true, u"\x105"}, {true, u"\x105\x10A\x3" u"ab\x1\x1"}, {true, u"\x105\x3\x1\x2\x106"},
+        {true, u"\x105\x8100\x104\x101\x105"},
         {true, u"\x105\x10A\x1"}, {true, deep},
         {false, u""}, {false, u"\x3" u"a\x1"}, {false, u"\x2\x105"}, {false, u"\x105\x4"}, {false, u"\x105\x110\x105"},
-        {false, u"\x105\x1"}, {false, u"\x105\x2"}, {false, u"\x8105"}, {false, u"\x105\x107" u"ab"}, {false, u"\x105\x107\t\x1"},
+        {false, u"\x105\x1"}, {false, u"\x105\x2"}, {false, u"\x8105"}, {false, u"\x105\x107" u"ab"},
+        {false, u"\x105\x107\t\x1"},
         {false, u"\x105\x10A\x105"}, {false, u"\x105\x101\x10"}, {false, tooDeep}, {false, u"plain"},
     };
     for (const auto& c : cases)
