@@ -560,12 +560,12 @@ struct HostDialog {
     }
 };
 
-namespace {
-
-// Dialogs wait for a person. Batch runs have none, unless a test answers.
-bool MayShow() {
+// Batch runs have nobody, unless a test answers.
+bool HostDialogMayShow() {
     return (!std::getenv("HOST_BATCH") || HostDialogAnswers().opened) && HostDisplayPresent();
 }
+
+namespace {
 
 s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
     HostDialog dialog;
@@ -617,7 +617,7 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
 }  // namespace
 
 s32 HostDialogRun(const HostDialogDesc& desc) {
-    if (!MayShow())
+    if (!HostDialogMayShow())
         return -1;
     return Run(desc, desc.points > 8 ? Units{8, 18} : Units{6, 13}, nullptr);
 }
@@ -788,7 +788,7 @@ const bool s_added = (HostTaskAdd(kTasks), true);
 u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bool withCancel) {
     if (HostDialogAnswers().box)
         return HostDialogAnswers().box(text, caption);
-    if (!MayShow()) {
+    if (!HostDialogMayShow()) {
         HostDebugText(HostTextToUtf8(text).c_str());
         return kOk;
     }

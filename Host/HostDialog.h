@@ -22,6 +22,7 @@ enum class HostDialogEvent {
     Destroy
 };
 using HostDialogProc = void (*)(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* user);
+bool HostDialogMayShow();                             // whether somebody is there to answer
 struct HostDialogDesc { const char16_t* title; s32 width, height; u32 points; bool top; const HostControl* controls; u32 count; HostDialogProc proc; void* user; };
 s32  HostDialogRun(const HostDialogDesc& desc);       // modal, centred; the result, or -1 without a display
 void HostDialogEnd(HostDialog* dialog, s32 result);

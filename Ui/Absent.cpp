@@ -39,12 +39,5 @@ ABSENT void DnRequestTextFile(u32) {}
 ABSENT intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
 
-ABSENT void AlertShow(const char* message, u32) {
-    HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", true, false);
-}
-ABSENT bool AlertAsk(const char* message, const char*, u32) {
-    return HostMessageBox(StrFromUtf8(message).c_str(), u"Tolvane", false, true) == 1;
-}
-
 ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }
 ABSENT bool OsShellOpen(const char*) { return false; }

@@ -1,0 +1,330 @@
+#include "Base/Patcher/DnDialog.h"
+#include "Base/Platform/MainServices.h"
+#include "Base/Platform/OsStr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Game/Const/ConstTxtEmb.h"
+#include "Host/HostDialog.h"
+#include "Host/HostThread.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 HOVER_MS = 500;                     // then what lies under the pointer takes the focus
+constexpr u32 TITLE = 27, OK = 13;                // built-in texts
+
+HostRect Inset(const HostRect& r, s32 by) { return {r.left + by, r.top + by, r.right - by, r.bottom - by}; }
+bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; }
+
+// The game's name above everything else, on the ground that all of these windows have.
+void AddGround(std::vector<DnControl>& out) {
+    out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
+    out.push_back({DnControl::Text, {28, 50, 488, 186}, DN_WHITE, DnGetText(TITLE),
+                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD | DN_TEXT_22});
+}
+
+class ErrorDialog final : public DnDialog {
+public:
+    explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TITLE).c_str()) {
+        constexpr DnColor night = {128, 64, 64, 240};
+        std::vector<DnControl> list;
+        AddGround(list);
+        list.push_back({DnControl::Fill, {28, 154, 484, 290}, night});
+        list.push_back({DnControl::Frame, {28, 154, 484, 290}});
+        list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
+        list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(OK), 0, 1});
+        AddControls(std::move(list));
+    }
+    void Activate(u32) override { isDone = true; }
+    bool isDone = false;
+};
+
+class ChoiceDialog final : public DnDialog {
+public:
+    ChoiceDialog(const char16_t* installedPath, bool uninstall) : DnDialog(DnGetText(TITLE).c_str()) {
+        enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };
+        constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
+        std::vector<DnControl> list;
+        AddGround(list);
+        list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
+        list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
+        list.push_back({DnControl::Frame, {54, 204, 466, 228}});
+        list.push_back({DnControl::Text, {62, 204, 462, 228}, DN_BLACK, installedPath, DN_TEXT_MIDDLE});
+        list.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
+        s32 top = 262;
+        for (u32 text : {RUN, REINSTALL, UNINSTALL}) {
+            if (uninstall && text == RUN)
+                continue;
+            list.push_back({DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(text), 0, text - RUN + 1, focusColor});
+            top += 24;
+        }
+        AddControls(std::move(list));
+    }
+    void Activate(u32 id) override {
+        choice = DnChoice(id - 1);
+        isDone = true;
+    }
+    DnChoice choice = DnChoice::Closed;
+    bool isDone = false;
+};
+
+}  // namespace
+
+DnDialog::DnDialog(const char16_t* title, u32 width, u32 height, bool canClose)
+    : COsWindow(title, width, height, canClose), m_width(width), m_height(height) {
+    u32 i = 0;
+    for (s32 size : {-15, -18, -22})
+        for (u32 variant = 0; variant < 3; ++variant)
+            m_fonts[i++] = CreateFont(size, variant == 1, variant == 2);
+}
+
+void DnDialog::AddControls(std::vector<DnControl> added) {
+    for (DnControl& control : added) {
+        if (control.kind == DnControl::Button)
+            control.bits |= DN_CAN_PRESS | DN_CAN_FOCUS;
+        if (control.kind == DnControl::Link)
+            control.bits |= DN_CAN_PRESS | DN_CAN_FOCUS | DN_CAN_HOVER;
+        controls.push_back(std::move(control));
+    }
+    if (!Find(DN_FOCUSED))
+        MoveFocus(false);
+    m_dirty = true;
+}
+
+void DnDialog::ClearControls() {
+    controls.clear();
+    m_dirty = true;
+}
+
+void DnDialog::SetText(u32 id, std::u16string text) {
+    auto found = std::find_if(controls.begin(), controls.end(), [id](const DnControl& c) { return c.id == id; });
+    ASSERT(found != controls.end());
+    found->text = std::move(text);
+    m_dirty = true;
+}
+
+void DnDialog::SetValue(u32 id, u32 value) {
+    auto found = std::find_if(controls.begin(), controls.end(), [id](const DnControl& c) { return c.id == id; });
+    ASSERT(found != controls.end());
+    found->value = value;
+    m_dirty = true;
+}
+
+void DnDialog::RunModal(const bool& done) {
+    while (!done && IsOpen() && OsWindowPumpMessage(false))
+        HostSleep(10);
+    Close();
+}
+
+void DnDialog::Idle() {
+    if (std::exchange(m_dirty, false))
+        BeginDraw();
+}
+
+DnControl* DnDialog::HitTest(s32 x, s32 y) {
+    auto found = std::find_if(controls.rbegin(), controls.rend(), [&](const DnControl& c) { return Contains(c.rect, x, y); });
+    return found == controls.rend() ? nullptr : &*found;
+}
+
+DnControl* DnDialog::Find(u32 bits) {
+    auto found = std::find_if(controls.begin(), controls.end(), [bits](const DnControl& c) { return (c.bits & bits) == bits; });
+    return found == controls.end() ? nullptr : &*found;
+}
+
+void DnDialog::SetBits(DnControl* only, u32 bits) {
+    for (DnControl& control : controls) {
+        const u32 changed = &control == only ? control.bits | bits : control.bits & ~bits;
+        m_dirty = m_dirty || changed != control.bits;
+        control.bits = changed;
+    }
+}
+
+void DnDialog::Press(DnControl* control) {
+    KillTimer();
+    if (control && control->bits & DN_CAN_PRESS)
+        SetBits(control, DN_PRESSED);
+}
+
+void DnDialog::Release(DnControl* control) {
+    const u32 id = control && control->bits & DN_PRESSED ? control->id : 0;
+    SetBits(nullptr, DN_PRESSED);
+    if (id)
+        Activate(id);
+}
+
+void DnDialog::MoveFocus(bool backwards) {
+    if (Find(DN_PRESSED))
+        return;
+    const size_t count = controls.size();
+    size_t at = size_t(Find(DN_FOCUSED) ? Find(DN_FOCUSED) - controls.data() : backwards ? 0 : count - 1);
+    for (size_t tries = 0; tries < count; ++tries) {
+        at = backwards ? (at + count - 1) % count : (at + 1) % count;
+        if (controls[at].bits & DN_CAN_FOCUS)
+            return SetBits(&controls[at], DN_FOCUSED);
+    }
+}
+
+void DnDialog::Input(const OsInputRecord& record) {
+    switch (record.type) {
+    case OsInputKeyDown:
+        switch (record.value) {
+        case EvtKeyEnter:
+        case EvtKeySpace: {
+            DnControl* control = Find(DN_FOCUSED | DN_CAN_PRESS);
+            if (!control && record.value == EvtKeyEnter)
+                control = Find(DN_DEFAULT | DN_CAN_PRESS);
+            return Press(control);
+        }
+        case EvtKeyTab: return MoveFocus(OsInputIsShiftDown(EvtKeyShift));
+        case EvtKeyDown:
+        case EvtKeyRight: return MoveFocus(false);
+        case EvtKeyLeft:
+        case EvtKeyUp: return MoveFocus(true);
+        }
+        break;
+    case OsInputKeyUp:
+        if (record.value == EvtKeyEnter || record.value == EvtKeySpace)
+            Release(Find(DN_PRESSED));
+        break;
+    case OsInputButtonDown: Press(HitTest(record.x, record.y)); break;
+    case OsInputButtonUp: Release(HitTest(record.x, record.y)); break;
+    case OsInputMouseMove: {
+        DnControl* under = HitTest(record.x, record.y);
+        if (under && !(under->bits & DN_CAN_HOVER))
+            under = nullptr;
+        if (under && under->bits & DN_HOVERED)
+            break;
+        SetBits(under, DN_HOVERED);
+        if (under)
+            SetTimer(HOVER_MS);
+        else
+            KillTimer();
+        break;
+    }
+    case OsInputTimer:
+        KillTimer();
+        if (DnControl* hovered = Find(DN_HOVERED))
+            SetBits(hovered, DN_FOCUSED);
+        break;
+    }
+}
+
+void DnDialog::Paint(u8* pixels, u32) {
+    m_pixels = pixels;
+    for (const DnControl& control : controls)
+        Draw(control);
+    m_pixels = nullptr;
+}
+
+void DnDialog::Blend(const HostRect& rect, DnColor color, s32 bevel, s32 edge) {
+    const u32 stride = (m_width + 3) & ~3u;
+    for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, s32(m_height)); ++y)
+        for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, s32(m_width)); ++x) {
+            const bool light = x < rect.left + edge || y < rect.top + edge;
+            const bool dark = x >= rect.right - edge || y >= rect.bottom - edge;
+            const s32 shade = dark ? -std::abs(bevel) : light ? bevel : 0;
+            u8* pixel = m_pixels + (size_t(y) * stride + size_t(x)) * 3;
+            const u8 channels[] = {color.b, color.g, color.r};
+            for (u32 c = 0; c < 3; ++c) {
+                const u32 wanted = u32(std::clamp(channels[c] + shade, 0, 255));
+                pixel[c] = u8((pixel[c] * (255u - color.a) + wanted * color.a + 128) / 255);
+            }
+        }
+}
+
+void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 t) {
+    Blend({r.left, r.top, r.right, r.top + t}, color);
+    Blend({r.left, r.bottom - t, r.right, r.bottom}, color);
+    Blend({r.left, r.top + t, r.left + t, r.bottom - t}, color);
+    Blend({r.right - t, r.top + t, r.right, r.bottom - t}, color);
+}
+
+void DnDialog::DrawLines(const DnControl&, const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
+    const u32 size = flags & DN_TEXT_22 ? 2 : flags & DN_TEXT_18 ? 1 : 0;
+    const u32 variant = flags & DN_TEXT_UNDERLINE ? 2 : flags & DN_TEXT_BOLD ? 1 : 0;
+    const u32 font = m_fonts[size * 3 + variant];
+    const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
+    const u32 place = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
+    HostRect line = rect;
+    while (text && *text && line.top < rect.bottom) {
+        text = DrawText({font, rgb, line, place | (flags & DN_TEXT_WRAP ? u32(OsTextFit) : 0), text});
+        if (!(flags & DN_TEXT_WRAP))
+            break;
+        line.top += s32(GetFontHeight(font));
+    }
+}
+
+void DnDialog::Draw(const DnControl& control) {
+    const HostRect& rect = control.rect;
+    const u32 bits = control.bits;
+    auto part = [&](u32 value, u32 full, const HostRect& r) {
+        return HostRect{r.left, r.top, r.left + s32(u64(r.right - r.left) * std::min(value, full) / full), r.bottom};
+    };
+    switch (control.kind) {
+    case DnControl::Button: {
+        const bool pressed = bits & DN_PRESSED;
+        Blend(rect, control.color, pressed ? -64 : 64, pressed || !(bits & DN_DEFAULT) ? 1 : 2);
+        if (bits & DN_DEFAULT)
+            BlendFrame(rect, DN_BLACK, 1);
+        HostRect text = Inset(rect, 1);
+        if (pressed)
+            text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
+        DrawLines(control, text, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
+        if (bits & DN_FOCUSED && rect.right - rect.left > 8 && rect.bottom - rect.top > 8)
+            BlendFrame(Inset(rect, 4), {0, 0, 0, 96}, 1);
+        break;
+    }
+    case DnControl::Fill: Blend(rect, control.color); break;
+    case DnControl::Frame: BlendFrame(rect, control.color, 2); break;
+    case DnControl::Stripes: {
+        constexpr u8 rows[] = {115, 115, 125, 125};
+        for (s32 y = rect.top; y < rect.bottom; ++y) {
+            const u8 grey = rows[y % 4];
+            Blend({rect.left, y, rect.right, y + 1}, {grey, grey, grey});
+        }
+        break;
+    }
+    case DnControl::FractionBar: Blend(part(control.value, 4096, rect), control.color); break;
+    case DnControl::PercentBar: {
+        BlendFrame(rect, control.color, 2);
+        Blend(part(control.value, 100, Inset(rect, 2)), control.color);
+        char16_t percent[16];
+        StrPrintfW(percent, std::size(percent), u"%u%%", std::min(control.value, 100u));
+        DrawLines(control, rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD, percent);
+        break;
+    }
+    case DnControl::Text: DrawLines(control, rect, control.color, control.textFlags, control.text.c_str()); break;
+    case DnControl::Link:
+        DrawLines(control, rect, bits & DN_FOCUSED ? control.second : control.color,
+                  control.textFlags | (bits & DN_HOVERED ? u32(DN_TEXT_UNDERLINE) : 0), control.text.c_str());
+        break;
+    }
+}
+
+std::u16string DnToWide(const char* text) {
+    std::u16string wide(OsStrToWide(nullptr, text, 0) + 1, 0);
+    wide.resize(OsStrToWide(wide.data(), text, u32(wide.size())));
+    return wide;
+}
+
+std::u16string DnGetText(u32 id) {
+    return DnToWide(ConstTxtEmbGetText(id));
+}
+
+void DnErrorDialog(const char16_t* text) {
+    if (!HostDialogMayShow()) {
+        HostMessageBox(text, DnGetText(TITLE).c_str(), true, false);
+        return;
+    }
+    ErrorDialog dialog(text);
+    dialog.RunModal(dialog.isDone);
+}
+
+DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t*) {
+    if (!HostDialogMayShow())
+        return DnChoice::Reinstall;
+    ChoiceDialog dialog(installedPath, uninstall);
+    dialog.RunModal(dialog.isDone);
+    return dialog.choice;
+}

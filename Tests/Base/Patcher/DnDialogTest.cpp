@@ -1,0 +1,63 @@
+#include "Base/Patcher/DnDialog.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Tests/Picture.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// What a paint leaves, and which controls were activated
+class Seen : public DnDialog {
+public:
+    Seen() : DnDialog(u"Seen", 128, 64) {}
+    void Activate(u32 id) override { activated.push_back(id); }
+    void Paint(u8* pixels, u32 width) override {
+        DnDialog::Paint(pixels, width);
+        picture.clear();
+        for (u32 i = 0; i < 128 * 64; ++i)
+            picture.push_back(u32(pixels[i * 3 + 2]) << 16 | u32(pixels[i * 3 + 1]) << 8 | pixels[i * 3]);
+    }
+    u32 At(u32 x, u32 y) {
+        BeginDraw();
+        return picture.at(y * 128 + x);
+    }
+    void Send(u32 type, s32 x, s32 y, u32 value = 0) { Input({type, x, y, value, 0, nullptr}); }
+    u32 Bits(u32 index) const { return controls[index].bits; }
+
+    std::vector<u32> activated;
+    std::vector<u32> picture;
+};
+
+}  // namespace
+
+TEST(DnDialog, BarsFillTheirShare) {
+    struct { DnControl::Kind kind; u32 value; s32 end; } cases[] = {
+        {DnControl::FractionBar, 2048, 50}, {DnControl::FractionBar, 9000, 100}, {DnControl::FractionBar, 0, 0},
+    };
+    for (const auto& c : cases) {
+        Seen dialog;
+        dialog.AddControls({{c.kind, {0, 0, 100, 10}, {255, 0, 0}, u"", 0, 1}});
+        dialog.SetValue(1, c.value);
+        for (s32 x : {0, 49, 50, 99})
+            EXPECT_EQ(dialog.At(u32(x), 5) == 0x0000FF, x < c.end) << c.value << " at " << x;
+    }
+}
+
+TEST(DnDialog, PressesAreOverWhereTheyBegan) {
+    Seen dialog;
+    dialog.AddControls({{DnControl::Button, {0, 0, 40, 20}, DN_FACE, u"A", 0, 1},
+                        {DnControl::Button, {50, 0, 90, 20}, DN_FACE, u"B", 0, 2, DN_BLACK, 0, DN_DEFAULT}});
+    dialog.Send(OsInputButtonDown, 10, 10);
+    dialog.Send(OsInputButtonUp, 60, 10);
+    EXPECT_TRUE(dialog.activated.empty());
+    dialog.Send(OsInputButtonDown, 10, 10);
+    dialog.Send(OsInputButtonUp, 10, 10);
+    EXPECT_EQ(dialog.activated, std::vector<u32>{1});
+
+    EXPECT_TRUE(dialog.Bits(0) & DN_FOCUSED);
+    dialog.Send(OsInputKeyDown, 0, 0, EvtKeyRight);
+    EXPECT_TRUE(dialog.Bits(1) & DN_FOCUSED);
+    dialog.Send(OsInputKeyDown, 0, 0, EvtKeyEnter);
+    dialog.Send(OsInputKeyUp, 0, 0, EvtKeyEnter);
+    EXPECT_EQ(dialog.activated, (std::vector<u32>{1, 2}));
+}
