@@ -1,6 +1,7 @@
 #include "Practice/Content.h"
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
+#include "Practice/Key.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
@@ -87,4 +88,11 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     return files;
+}
+
+ContentFile ContentLoginLibrary(const std::string& path) {
+    constexpr u32 loginLibrary = 376457;
+    std::vector<u8> image = Read(path);
+    PracticeSign(image);
+    return {{loginLibrary}, std::move(image)};
 }

@@ -11,3 +11,4 @@ struct ContentFile {
     u8 stream = 0;
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
+ContentFile ContentLoginLibrary(const std::string& path);

@@ -3,8 +3,8 @@
 
 namespace {
 
-// The port, the client's id, and the preferences.
-constexpr u32 CLIENTS_OWN[] = {1, 2, 3};
+// The port, the client's id and its auth server, and the preferences.
+constexpr struct { u32 id; u8 stream; } CLIENTS_OWN[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
 
 void Write(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
     HandlePtr<HFile> file(FileOpenInArchive(archive, id, stream, ExeFileWrite));
@@ -12,14 +12,14 @@ void Write(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
 }
 
 void TakeOver(HArchive from, HArchive to) {
-    for (u32 id : CLIENTS_OWN) {
-        HandlePtr<HFile> file(FileOpenInArchive(from, id, 0, ExeFileLoad));
+    for (const auto& [id, stream] : CLIENTS_OWN) {
+        HandlePtr<HFile> file(FileOpenInArchive(from, id, stream, ExeFileLoad));
         if (!file)
             continue;
         u32 size;
         void* data = FileLoad(file.get(), &size);
         if (size)
-            Write(to, id, 0, data, size);
+            Write(to, id, stream, data, size);
         FileFreeLoaded(file.get(), data);
     }
 }

@@ -1,10 +1,12 @@
 // Makes the archive that the practice world is played with:
 //
-//   PracticeArchive DATA-FOLDER FILE
+//   PracticeArchive DATA-FOLDER LOGIN-LIBRARY FILE
 //
-// An old file is replaced when the new one is complete.
+// An old file is replaced when the new one is complete. Without arguments it prints the key that the library is signed
+// for.
 
 #include "Practice/ContentArchive.h"
+#include "Practice/Key.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/Log.h"
@@ -23,18 +25,23 @@ static std::u16string FullPath(const std::filesystem::path& path) {
 }
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        std::fprintf(stderr, "usage: PracticeArchive DATA-FOLDER FILE\n");
+    if (argc == 1) {
+        std::puts(PracticePublicKey().c_str());
+        return 0;
+    }
+    if (argc != 4) {
+        std::fprintf(stderr, "usage: PracticeArchive DATA-FOLDER LOGIN-LIBRARY FILE\n");
         return 2;
     }
     LogAddHandler([](LogLevel level, const char16_t* text) {
         std::fprintf(stderr, "%s\n", StrToUtf8(text).c_str());
         s_failed = s_failed || level >= LOG_ERROR;
     });
-    const std::filesystem::path path = argv[2], newPath = path.string() + ".new";
+    const std::filesystem::path path = argv[3], newPath = path.string() + ".new";
     try {
         const std::u16string oldArchive = std::filesystem::exists(path) ? FullPath(path) : u"";
-        const std::vector<ContentFile> files = ContentListFiles(argv[1]);
+        std::vector<ContentFile> files = ContentListFiles(argv[1]);
+        files.push_back(ContentLoginLibrary(argv[2]));
         if (!ContentWriteArchive(FullPath(newPath).c_str(), files, oldArchive.empty() ? nullptr : oldArchive.c_str())) {
             std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
             return 1;

@@ -1,15 +1,32 @@
 // Runs the practice servers until it is ended:
 //
-//   PracticeServer [PORT]          0 takes any that is free
+//   PracticeServer [PORT [ARCHIVE]]
 //
-// Each message that comes or goes is a line of the output.
+// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. Each message that
+// comes or goes is a line of the output.
 
-#include "Base/rtl/Types.h"
+#include "Base/Archive/FcPort.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/File.h"
 #include "Practice/Server.h"
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+
+static bool TellClient(const char* archivePath, u16 port) {
+    std::u16string path = std::filesystem::absolute(archivePath).u16string();
+    std::ranges::replace(path, u'/', u'\\');
+    if (const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite)); archive) {
+        FileSetDefaultArchive(archive.get());
+        FcStoreClientPort(port);
+    } else {
+        return false;
+    }
+    ExeIoShutdown();                                    // returns when the file is closed
+    return true;
+}
 
 int main(int argc, char** argv) {
     constexpr u16 usualPort = 6112;
@@ -28,6 +45,10 @@ int main(int argc, char** argv) {
     const Server server(std::move(options));
     if (!server.Port()) {
         std::fprintf(stderr, "The port is in use\n");
+        return 1;
+    }
+    if (argc > 2 && !TellClient(argv[2], server.Port())) {
+        std::fprintf(stderr, "Cannot write to %s\n", argv[2]);
         return 1;
     }
     std::printf("listening on port %u\n", unsigned(server.Port()));

@@ -50,7 +50,6 @@ ABSENT bool DnStartup() {
 ABSENT bool DnRun(bool, bool, bool, bool) { return true; }
 ABSENT void DnSplashClose() {}
 ABSENT void DnShutdown() { HandleCloseSafe(std::exchange(s_archive, nullptr)); }
-ABSENT u32  FcGetClientPort() { return 6112; }
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
 ABSENT void DiagRunDialog(const char16_t*) {}
 ABSENT void ModelSetKeepCache(bool) {}

@@ -1,4 +1,5 @@
 #include "Base/Platform/MainCli.h"
+#include "Base/Archive/FcPort.h"
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeThread.h"

@@ -12,7 +12,6 @@ void DnShutdown();
 enum class DnChoice { Run, Reinstall, Uninstall, Closed };
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);
 
-u32  FcGetClientPort();
 const char16_t* DiagGetLogName();
 void DiagRunDialog(const char16_t* logPath);
 
