@@ -35,8 +35,12 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         client.Signal(signal);
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
         EXPECT_LT(HostClockCounter() - start, 3'000'000'000u);
-        const std::string output = client.folder.Read("output");        // there may be no server to talk to
-        EXPECT_TRUE(output.empty() || output == "Retrying auth server connection\n") << output;
+        std::string output = client.folder.Read("output");
+        // There is no server to talk to, and no key for what logs in.
+        for (const std::string line : {"Retrying auth server connection\n", "The login library has no good signature\n"})
+            if (const size_t at = output.find(line); at != std::string::npos)
+                output.erase(at, line.size());
+        EXPECT_EQ(output, "");
     }
 }
 
