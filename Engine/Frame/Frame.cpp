@@ -66,9 +66,11 @@ void CapturePicture() {
     Capture& capture = s_system.capture;
     if (!capture.screen)
         return;
-    GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, Capture::SIZE, capture.screen);
+    u32 number = capture.count++;           // a frame without a picture leaves a gap
+    if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, Capture::SIZE, capture.screen))
+        return;
     GrImageBlt(capture.picture, nullptr, IMG_RGB_888, capture.screen, nullptr, IMG_ARGB_8888, Capture::SIZE, 1, 0);
-    GrImageSaveFile(StrFormatW(u"capture/%08u.bmp", capture.count++).c_str(), capture.picture, nullptr, IMG_RGB_888,
+    GrImageSaveFile(StrFormatW(u"capture/%08u.bmp", number).c_str(), capture.picture, nullptr, IMG_RGB_888,
                     Capture::SIZE, 1);
 }
 

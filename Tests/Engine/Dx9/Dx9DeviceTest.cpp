@@ -183,6 +183,18 @@ TEST_F(Dx9Device, FollowsItsWindow) {
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
     EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
 
+    // Of a hidden window only late news can come.
+    GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
+    GrDevValidate(nullptr);
+    const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH);
+    HostSleep(250);
+    pump();
+    HostTestWindow(window, HostTestEvent::Size, 310, 230);
+    pump();
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), width);
+    GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
+    EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
+
     // It stays until the program has had its chance to ask the player; without a window nothing is drawn.
     HostTestWindow(window, HostTestEvent::Close);
     pump();
