@@ -1,6 +1,9 @@
 #include "Practice/ContentArchive.h"
 #include "Base/rtl/File.h"
 
+#include <set>
+#include <stdexcept>
+
 namespace {
 
 // The port, the client's id and its auth server, and the preferences.
@@ -24,9 +27,18 @@ void TakeOver(HArchive from, HArchive to) {
     }
 }
 
+void CheckIds(const std::vector<ContentFile>& files) {
+    std::set<std::pair<u32, u8>> seen;
+    for (const ContentFile& file : files)
+        for (u32 id : file.ids)
+            if (!seen.insert({id, file.stream}).second)
+                throw std::runtime_error("two content files have the number " + std::to_string(id));
+}
+
 }  // namespace
 
 bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath) {
+    CheckIds(files);
     FileDelete(path);
     HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileWrite));
     if (!archive)

@@ -2,5 +2,5 @@
 #include "Practice/Content.h"
 
 // Writes the files into a new archive. What the client stored for its player in the old one, if there is any, is taken
-// over. False when something could not be written.
+// over. False when something could not be written. Two files with one number throw.
 bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath);
