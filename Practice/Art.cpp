@@ -111,13 +111,18 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
 
 }  // namespace
 
-ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look) {
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     Canvas canvas(width, height);
     const f32 w = f32(width), h = f32(height);
     const f32 radius = std::min(w, h) / 8;
     if (look == ArtBox::Highlight) {
         canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, 1, radius));
         canvas.Fill(Rgb(GLOW, .8f), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1.5f, radius)(x, y)) - .5f; });
+        return canvas.ToTga();
+    }
+    if (look == ArtBox::Glow) {
+        canvas.Fill(Rgb(0x808080), [](f32, f32) { return -1.f; });
+        canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
         return canvas.ToTga();
     }
     const u32 face = look == ArtBox::Panel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
@@ -134,6 +139,8 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look) {
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
             return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);
         });
+    const f32 size = h * .6f;
+    DrawSign(canvas, sign, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
     return canvas.ToTga();
 }
 

@@ -8,10 +8,12 @@
 
 using ArtFile = std::vector<u8>;
 
-enum class ArtBox { Panel, Raised, Pressed, Highlight };
-ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look);         // to be drawn in nine parts
-
 enum class ArtSign { None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore };
+// A glow lightens what it is laid over: middle grey leaves it as it is.
+enum class ArtBox { Panel, Raised, Pressed, Highlight, Glow };
+// To be drawn in nine parts. The sign stands at the right end.
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign = ArtSign::None);
+
 struct ArtCell {
     ArtSign sign;
     bool lit = false;                             // as under the pointer

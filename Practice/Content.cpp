@@ -39,8 +39,9 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawBox(128, 128, ArtBox::Panel)});
     out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
-    out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH, UI_FILE_GLOW},
+    out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH},
                    ArtDrawBox(32, 32, ArtBox::Highlight)});
+    out.push_back({{UI_FILE_GLOW}, ArtDrawBox(32, 32, ArtBox::Glow)});
 
     out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT, UI_FILE_TAB_CURRENT},
                    ArtDrawBox(32, 32, ArtBox::Raised)});
@@ -54,9 +55,9 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_TITLE_BANNER}, ArtDrawBox(512, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_EDIT}, ArtDrawBox(32, 16, ArtBox::Panel)});
     out.push_back({{UI_FILE_EDIT_FOCUS}, ArtDrawBox(32, 16, ArtBox::Raised)});
-    out.push_back({{UI_FILE_DROP_LIST}, ArtDrawBox(128, 32, ArtBox::Raised)});
-    out.push_back({{UI_FILE_DROP_LIST_OPEN}, ArtDrawBox(128, 32, ArtBox::Pressed)});
-    out.push_back({{UI_FILE_DROP_LIST_DISABLED}, ArtDrawBox(128, 32, ArtBox::Panel)});
+    out.push_back({{UI_FILE_DROP_LIST}, ArtDrawBox(128, 32, ArtBox::Raised, S::Down)});
+    out.push_back({{UI_FILE_DROP_LIST_OPEN}, ArtDrawBox(128, 32, ArtBox::Pressed, S::Down)});
+    out.push_back({{UI_FILE_DROP_LIST_DISABLED}, ArtDrawBox(128, 32, ArtBox::Panel, S::Down)});
     out.push_back({{UI_FILE_SCROLL_TRACK, UI_FILE_SLIDER_TRACK}, ArtDrawBox(16, 16, ArtBox::Panel)});
     out.push_back({{UI_FILE_SCROLL_THUMB, UI_FILE_SLIDER_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
 

@@ -20,7 +20,8 @@
 
 namespace {
 
-constexpr GrColor WHITE = 0xFFFFFFFF, TEXT = 0xFFF0F0F0, GREY = 0xFFA0A0A0, CHOSEN = 0xFFFFEAB8;
+constexpr GrColor WHITE = 0xFFFFFFFF, TEXT = 0xFFF0F0F0, GREY = 0xFFA0A0A0, CHOSEN = 0xFFFFEAB8,
+                  DARK = 0xFF241A14;      // on the light ground of a selection
 constexpr s32 PART_BACKGROUND = 0;
 constexpr FrameSize SMALL = {32, 32};
 
@@ -121,6 +122,7 @@ void DrawLabel(const FrameMsg& msg, FrameArg a, GrColor color, u32 effects = 0) 
 bool IsGreyLabel(const FrameMsg& msg, FrameArg a) {
     return !FrameIsEnabledInTree(msg.frame) || a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_GREY;
 }
+bool IsSelectedLabel(FrameArg a) { return a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_SELECTED; }
 
 }  // namespace
 
@@ -293,7 +295,7 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_FOCUS: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {6, 3, 6, 3}; return 0;
-    case CTL_EDIT_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : TEXT); return 0;
+    case CTL_EDIT_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : IsSelectedLabel(a) ? DARK : TEXT); return 0;
     case CTL_EDIT_QUERY_CAPS_TIP: {
         constexpr u32 capsLockIsOn = 42;
         a.Ref<CtlEditCapsTip>() = {capsLockIsOn, UiCtlTipProc};
@@ -374,7 +376,7 @@ intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {14, 9, 36, 11}; return 0;
     case CTL_DROP_LIST_QUERY_METRICS: {
         constexpr u32 mostRows = 12;
-        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows, UiWindowFrameProc};
+        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows, UiCtlTipProc};
         return 0;
     }
     case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE); return 0;
@@ -407,8 +409,7 @@ intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
     case CTL_SELECTABLE_LABEL_CENTRED: {
-        const bool selected = a.Ref<FrameDrawMsg>().words[2].U32() & CTL_LABEL_SELECTED;
-        DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : selected ? CHOSEN : TEXT);
+        DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : IsSelectedLabel(a) ? CHOSEN : TEXT);
         return 0;
     }
     case CTL_SELECTABLE_BACKGROUND: {

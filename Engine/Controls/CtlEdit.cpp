@@ -64,6 +64,7 @@ private:
     bool IsSingle() const { return !Has(CTL_EDIT_MULTILINE); }
     Range Selection() const { return {std::min(m_caret, m_anchor), std::max(m_caret, m_anchor)}; }
     bool HasSelection() const { return m_caret != m_anchor; }
+    Range ShownSelection() const;               // empty: none
 
     // What is typed
     void SetText(u16string_view text);
@@ -555,8 +556,11 @@ void CtlEdit::DrawMarks(const u16string& shown, const std::vector<Line>& lines) 
         if (i > start)
             DrawRange(shown, lines, {start, std::min(i, m_text.size())}, CTL_EDIT_PART_MARK);
     }
-    if (HasSelection() && m_composition.empty() && FrameHasFocus(m_frame))
-        DrawRange(shown, lines, {Selection().start, Selection().end}, CTL_EDIT_PART_SELECTION);
+    DrawRange(shown, lines, ShownSelection(), CTL_EDIT_PART_SELECTION);
+}
+
+CtlEdit::Range CtlEdit::ShownSelection() const {
+    return m_composition.empty() && FrameHasFocus(m_frame) ? Selection() : Range{};
 }
 
 void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
@@ -564,6 +568,7 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
     const std::vector<Line> lines = Lines(shown);
     const f32 height = FrameGetFontHeight(m_frame), pixel = FrameGetPixelSize();
     const u32 state = FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY;
+    const Range selection = ShownSelection();
     if (content.layers & 1u << MARK_LAYER) {
         DrawMarks(shown, lines);
         if (Has(CTL_EDIT_INPUT_METHODS)) {
@@ -575,15 +580,23 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
     }
     if (content.layers & 1u << FrameTextLayer) {
         for (const Line& line : lines) {
-            const FramePoint at = PointOf(shown, lines, line.start);
-            const f32 y = at.y + m_scroll.y;
-            u16string text = shown.substr(line.start, line.length);
-            if (!text.empty() && text.back() == u'\n')
-                text.pop_back();
-            if (y > content.height || y + height < 0 || text.empty())
+            const f32 y = PointOf(shown, lines, line.start).y + m_scroll.y;
+            if (y > content.height || y + height < 0)
                 continue;
-            CtlSendLabel(msg, CTL_EDIT_LABEL, text,
-                         {-m_scroll.x, y, UNLIMITED, y + height}, FRAME_TEXT_SINGLE_LINE, 0, state);
+            size_t end = line.start + line.length;
+            if (line.length && shown[end - 1] == u'\n')
+                --end;
+            // What is selected stands out from its ground.
+            const size_t from = std::clamp(selection.start, line.start, end), to = std::clamp(selection.end, from, end);
+            auto draw = [&](size_t first, size_t last, u32 look) {
+                if (first < last)
+                    CtlSendLabel(msg, CTL_EDIT_LABEL, shown.substr(first, last - first),
+                                 {PointOf(shown, lines, first).x - m_scroll.x, y, UNLIMITED, y + height},
+                                 FRAME_TEXT_SINGLE_LINE, 0, look);
+            };
+            draw(line.start, from, state);
+            draw(from, to, state | CTL_LABEL_SELECTED);
+            draw(to, end, state);
         }
         if (shown.empty() && !m_hint.Text().empty())
             CtlSendLabel(msg, CTL_EDIT_LABEL, m_hint.Text(), content.client, FRAME_TEXT_MIDDLE, 0, CTL_LABEL_GREY);

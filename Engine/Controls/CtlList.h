@@ -7,10 +7,9 @@ intptr_t CtlTextSelectableProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { CTL_SELECTABLE_CENTRE = 0x1000 };
 enum : u32 {
     CTL_SELECTABLE_GET_TEXT = 66,               // a: TArray<char16_t>
-    CTL_SELECTABLE_LABEL = 74, CTL_SELECTABLE_LABEL_CENTRED = 75,           // labels; state 0x2: selected
+    CTL_SELECTABLE_LABEL = 74, CTL_SELECTABLE_LABEL_CENTRED = 75,           // labels
     CTL_SELECTABLE_BACKGROUND = 76,             // a: FrameContentMsg, b: whether it is selected
 };
-constexpr u32 CTL_LABEL_SELECTED = 0x2;
 enum : u32 { CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK = 8 };      // after the click, which is CTL_ITEM_NOTIFY_CLICK
 
 // 1 when a comes after b, -1 before, 0 equal: "Item 9" comes before "Item 10".

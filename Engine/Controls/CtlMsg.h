@@ -9,13 +9,14 @@
 // that it sees every message first, and answers three kinds of questions:
 //   - parts: message 1 draws the background (part 0) and the control's other pieces;
 //   - labels: a message with a FrameDrawMsg draws a text; words are the alignment (FRAME_TEXT_...), the effects and the
-//     state, of which bit 0 asks for the grey look;
+//     state (CTL_LABEL_...);
 //   - queries: a record that holds the control's own metrics or procedures, to be overwritten.
 //
+// Whole numbers, frames and texts are handed over as they are; colours, fractions and records by their address.
 // A message that answers a value writes it through argument b when that is given, and returns it too. Style bits from
 // 0x400 up are a control's own; those that it doesn't know do nothing.
 
-constexpr u32 CTL_LABEL_GREY = 0x1;
+constexpr u32 CTL_LABEL_GREY = 0x1, CTL_LABEL_SELECTED = 0x2;
 
 // Draws a label as a control does without a skin, or with the skin's colour.
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color = 0);

@@ -54,12 +54,12 @@ public:
             m_hoverColor = param.hoverColor;
             break;
         }
-        case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
+        case FRAME_MSG_MOUSE_OVER: ForEachPart([](HFrame part) { FrameInvalidate(part); }); break;
         case FRAME_MSG_MOUSE_DOWN: m_isDouble = a.Ref<FrameMouseMsg>().doubleClick; break;
         case FRAME_MSG_CONTENT_BUILT:
             if (a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer)
                 DrawPiece(m_frame, m_piece, a.Ref<FrameContentMsg>().client,
-                          FrameIsMouseOver(m_frame) && IsActive() ? m_hoverColor : m_piece.color);
+                          IsMouseOver() && IsActive() ? m_hoverColor : m_piece.color);
             break;
         }
         if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive())
@@ -69,6 +69,19 @@ public:
     }
 
 private:
+    // All lines of a link light up together.
+    template <typename Visit>
+    void ForEachPart(const Visit& visit) const {
+        CtlForEachChild(FrameGetParent(m_frame), [&](HFrame part) {
+            if (FrameGetChildId(part) == m_piece.link)
+                visit(part);
+        });
+    }
+    bool IsMouseOver() const {
+        bool isOver = false;
+        ForEachPart([&](HFrame part) { isOver |= FrameIsMouseOver(part); });
+        return isOver;
+    }
     bool IsActive() const {
         for (HFrame around = FrameGetParent(m_frame); around; around = FrameGetParent(around)) {
             if (FrameHasProc(around, CtlViewProc) && !FrameSendMessage(around, CTL_VIEW_IS_ACTIVE))

@@ -154,3 +154,37 @@ TEST_F(CtlEditTest, KeysThatTheOwnerLeavesWorkTheDialog) {
     Key(EvtKeyEscape);
     EXPECT_EQ(Heard(), "2:9 3:6 2:10 4:6 ");
 }
+
+static u16string s_labels;                      // each with a star where it is selected
+static intptr_t LabelSkin(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlEditProc;
+        return 0;
+    }
+    if (msg.message == CTL_EDIT_LABEL) {
+        const auto& label = a.Ref<FrameDrawMsg>();
+        s_labels += label.text;
+        s_labels += label.words[2].U32() & CTL_LABEL_SELECTED ? u"* " : u" ";
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+TEST_F(CtlEditTest, SelectedTextHasALookOfItsOwn) {
+    const HFrame edit = Create(1, LabelSkin, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
+    struct { s32 start, end; const char16_t* labels; } cases[] = {
+        {0, 0, u"one two  three "},
+        {2, 5, u"on e t* wo  three "},
+        {4, 10, u"one  two * th* ree "},
+        {0, CTL_EDIT_END, u"one two * three* "},
+    };
+    stage.Do([&] {
+        FrameSetFocus(edit);
+        CtlEditSetText(edit, u"one two three");
+    });
+    for (const auto& [start, end, labels] : cases) {
+        stage.Do([&] { CtlEditSetSelection(edit, start, end); });
+        s_labels.clear();
+        stage.Run();
+        EXPECT_EQ(s_labels, labels);
+    }
+}
