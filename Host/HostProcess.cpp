@@ -514,6 +514,7 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
 }
 
 void HostTaskReplace(const char* name, const void* data, u32 size) {
+    alarm(0);                                         // a fault filter's time limit would go on in the task
     const int file = MakeTaskFile(data, size);
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
     if (file >= 0) {

@@ -9,7 +9,6 @@
 #include <pthread.h>
 #include <sched.h>
 #include <signal.h>
-#include <signal.h>
 #include <sys/eventfd.h>
 #include <time.h>
 #include <unistd.h>
@@ -199,6 +198,10 @@ u32 HostThreadId() {
     if (!id)
         id = u32(gettid());
     return id;
+}
+
+bool HostThreadIsMain() {
+    return HostThreadId() == u32(getpid());
 }
 
 s32 HostThreadNativeId(HostWaitable* object) {

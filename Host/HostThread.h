@@ -22,6 +22,7 @@ void HostThreadStart(HostWaitable* thread);
 bool HostThreadExitCode(HostWaitable* thread, u32& code);         // false while it runs
 [[noreturn]] void HostThreadExit(u32 code);
 u32  HostThreadId();
+bool HostThreadIsMain();                              // the one that the process began with
 void HostSleep(u32 ms);                               // 0 gives up the rest of the slice
 
 // Set when the user or the system asks the program to end (Ctrl+C, the end of the session). The first call takes these

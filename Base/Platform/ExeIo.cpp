@@ -7,7 +7,7 @@
 #include "Base/Platform/W9xThread.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
-#include "Host/HostThread.h"
+#include "Host/HostProcess.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -34,7 +34,15 @@ void ExeIoShutdown() {
 
 void ExeIoShutdownAtExit() {
     static std::once_flag s_registered;
-    std::call_once(s_registered, [] { std::atexit(ExeIoShutdown); });
+    std::call_once(s_registered, [] {
+        std::atexit([] {
+            // A library that gives up calls exit() wherever it is, as Xlib does when the X server has gone. A thread of
+            // the platform layer can't wait for its own end.
+            if (!HostThreadIsMain())
+                HostProcessExit(1);
+            ExeIoShutdown();
+        });
+    });
 }
 
 void ExeIoStart() {

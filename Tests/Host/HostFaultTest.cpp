@@ -9,6 +9,7 @@
 
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -39,6 +40,11 @@ s32 StepOver(HostFault& fault) {
     fault.context.ip += 1;
     return -1;
 }
+s32 BecomeATask(HostFault&) { HostTaskReplace("TellTimeLimit", nullptr, 0); }
+u32 TellTimeLimit(const void*, u32) { return alarm(0) ? 1 : 7; }
+const HostTask TASKS[] = {{"TellTimeLimit", TellTimeLimit}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+
 s32 FaultAgain(HostFault&) {
     std::fputs("filtering\n", stderr);
     WriteNowhere(reinterpret_cast<void*>(16));
@@ -103,6 +109,10 @@ TEST(HostFaultDeathTest, ABrokenFilterStillEndsTheProcess) {
 #endif
     EXPECT_EXIT({ HostFaultSetFilter(FaultAgain); Abort(nullptr); }, testing::ExitedWithCode(1), "^filtering\n$");
     EXPECT_EXIT({ HostFaultSetFilter(Leave); Abort(nullptr); }, testing::KilledBySignal(SIGABRT), "");
+}
+
+TEST(HostFaultDeathTest, TheFiltersTimeLimitDoesNotReachIntoItsTask) {
+    EXPECT_EXIT({ HostFaultSetFilter(BecomeATask); Abort(nullptr); }, testing::ExitedWithCode(7), "");
 }
 
 namespace {

@@ -164,6 +164,14 @@ TEST(PlatformExitDeathTest, QuitIsKeptUntilTheMainThreadSleeps) {
     }, testing::ExitedWithCode(0), "");
 }
 
+TEST(PlatformExitDeathTest, ALibraryThatGivesUpInsideAWorkerEndsTheProgram) {
+    EXPECT_EXIT({
+        ExeIoStart();
+        const int owner = 0;
+        ExeWaitJob(Queue(&owner, [] { std::exit(3); }), HostForever);
+    }, testing::ExitedWithCode(1), "");
+}
+
 TEST(PlatformExitDeathTest, ExitPerformsWhatIsQueuedAndStartsNothingAgain) {
     EXPECT_EXIT({
         ExeIoStart();
