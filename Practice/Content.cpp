@@ -80,12 +80,11 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     files.push_back({{COMPOSITE_DATA}, {0}});
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
-    constexpr struct { u32 file; const char* name; } fonts[] = {
-        {ConstFontFile12, "12"}, {ConstFontFile14, "14"}, {ConstFontFile16, "16"}, {ConstFontFile24, "24"},
-        {ConstFontFile52, "52"},
-    };
-    for (const auto& font : fonts)
-        files.push_back({{font.file}, Read(dataFolder + "/Font" + font.name + ".glyphs")});
+    for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
+        const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";
+        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
+            files.push_back({{ConstFontGetFile(height, range)}, Read(name + std::to_string(range) + ".glyphs")});
+    }
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     return files;

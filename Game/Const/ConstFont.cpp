@@ -29,19 +29,11 @@ constexpr struct {
 };
 static_assert(std::size(levels) * fontsPerLevel == ConstFontCount);
 
-// The body text has all characters of every language.
-constexpr u32 bodyFaces[ConstFontRanges] = {ConstFontFile12, 123043, 281662, 153869, 198020, 152665, 152666,
-                                            152669, 123049, 123055, 123065, 123067, 152684};
-
-u32 ChooseFile(u32 height) {
-    constexpr struct { u32 height, file; } files[] = {
-        {52, ConstFontFile52}, {24, ConstFontFile24}, {16, ConstFontFile16}, {14, ConstFontFile14},
-    };
-    for (const auto& file : files) {
-        if (height >= file.height)
-            return file.file;
-    }
-    return ConstFontFile12;
+u32 FindHeight(u32 height) {
+    u32 index = u32(std::size(ConstFontHeights)) - 1;
+    while (index > 0 && ConstFontHeights[index] > height)
+        --index;
+    return index;
 }
 
 struct Fonts {
@@ -54,7 +46,7 @@ struct Fonts {
             const u32 font = i % fontsPerLevel;
             records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
-                const u32 file = i == 0 ? bodyFaces[range] : range == 0 ? ChooseFile(level.sizes[font].b) : 0;
+                const u32 file = ConstFontGetFile(FindHeight(level.sizes[font].b), range);
                 if (file == 0)
                     continue;
                 names[i][range] = FileIdToName(file);
@@ -68,6 +60,16 @@ struct Fonts {
 };
 
 } // namespace
+
+u32 ConstFontGetFile(u32 heightIndex, u32 range) {
+    constexpr u32 smallest[ConstFontRanges] = {123023, 123043, 281662, 153869, 198020, 152665, 152666,
+                                               152669, 123049, 123055, 123065, 123067, 152684};
+    constexpr u32 others = 920'000, filesOfARange = 16;
+    ASSERT(heightIndex < std::size(ConstFontHeights) && range < ConstFontRanges);
+    if (heightIndex == 0)
+        return smallest[range];
+    return range < ConstFontEuropeanRanges ? others + range * filesOfARange + heightIndex : 0;
+}
 
 const ConstFontRecord& ConstFontGet(u32 index) {
     static const Fonts fonts;

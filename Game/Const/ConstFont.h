@@ -5,10 +5,6 @@
 
 // The fonts and text styles of the user interface, for FontRegister and TextStyleRegister.
 
-// The files with the characters of the first range, by height in pixels. Sizes between them share the next smaller one.
-enum ConstFontFile : u32 { ConstFontFile12 = 123'023, ConstFontFile14 = 920'001, ConstFontFile16, ConstFontFile24,
-                           ConstFontFile52 };
-
 constexpr u32 ConstFontCount = 120;
 constexpr u32 ConstFontRanges = 13;
 struct ConstFontRecord {
@@ -21,6 +17,11 @@ struct ConstFontRecord {
 };
 const ConstFontRecord& ConstFontGet(u32 index);
 std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges();
+
+// Font files are drawn in these heights, in pixels. A size between two uses the smaller one.
+constexpr u32 ConstFontHeights[] = {12, 14, 16, 24, 52};
+constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; only these are there in every height
+u32 ConstFontGetFile(u32 heightIndex, u32 range);   // 0: none
 
 constexpr u32 ConstTxtStyleCount = 15;
 const TextStyle& ConstTxtStyleGet(u32 style);

@@ -1,13 +1,17 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/FntRle.h"
 #include "Engine/Text/Text.h"
+#include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTime.h"
+#include "Practice/Content.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ContentTexts.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <chrono>
+#include <map>
 #include <thread>
 
 static std::u16string Decode(const char16_t* coded) {
@@ -46,4 +50,22 @@ TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
     TextSetLanguage(TextEnglish);
     EXPECT_EQ(Decode(ConstTimeFormatDurationUnit(7'200)), u"2 hours");
     PropTableDestroy(table);
+}
+
+TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
+    std::map<std::u16string, std::vector<u8>> content;
+    for (const ContentFile& file : ContentListFiles(PRACTICE_DATA)) {
+        for (u32 id : file.ids)
+            content[FileIdToName(id).text] = file.bytes;
+    }
+    const auto ranges = ConstFontGetGlyphRanges();
+    for (u32 font = 0; font < ConstFontCount; ++font) {
+        for (u32 range = 0; range < ConstFontEuropeanRanges; ++range) {
+            std::span<const u8> rest = content[ConstFontGet(font).faces[range]];
+            u32 count = 0;
+            for (FntRle glyph; !rest.empty() && glyph.Open(rest) && glyph.Skip(~0u); ++count)
+                rest = rest.subspan(glyph.End());
+            EXPECT_EQ(count, ranges[range].end - ranges[range].first) << font << ", range " << range;
+        }
+    }
 }
