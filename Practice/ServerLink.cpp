@@ -96,23 +96,29 @@ void ServerLink::OnReadable() {
 }
 
 bool ServerLink::TakeHeader() {
-    constexpr size_t fileHeader = 5, authHeader = 16, gameHeader = 64, gameValues = 12, gameEnd = 56;
+    static const struct { std::string_view start; ServerKind kind; size_t size; } headers[] = {
+        {{"\x01\x00", 2}, ServerKind::File, 5},
+        {{"\x00\x04", 2}, ServerKind::Auth, 16},
+        {{"\x00\x05", 2}, ServerKind::Game, 64},
+    };
+    constexpr size_t gameValues = 12, gameEnd = 56;
     if (m_received.size() < 2)
         return false;
-    const std::string_view start(m_received.data(), 2);
-    if (start == std::string_view("\x01\x00", 2) && m_received.size() >= fileHeader) {
-        m_kind = ServerKind::File;
-        m_received.erase(0, fileHeader);
-    } else if (start == std::string_view("\x00\x04", 2) && m_received.size() >= authHeader) {
-        m_kind = ServerKind::Auth;
-        m_received.erase(0, authHeader);
-    } else if (start == std::string_view("\x00\x05", 2) && m_received.size() >= gameHeader) {
-        m_kind = ServerKind::Game;
-        std::memcpy(&game, &m_received[gameValues], 12);
-        std::memcpy(&game.d, &m_received[gameEnd], 8);
-        m_received.erase(0, gameHeader);
+    for (const auto& header : headers) {
+        if (!m_received.starts_with(header.start))
+            continue;
+        if (m_received.size() < header.size)
+            return false;
+        m_kind = header.kind;
+        if (m_kind == ServerKind::Game) {
+            std::memcpy(&game.a, &m_received[gameValues], 12);
+            std::memcpy(&game.d, &m_received[gameEnd], 8);
+        }
+        m_received.erase(0, header.size);
+        return true;
     }
-    return m_kind != ServerKind::Unknown;
+    Close();
+    return false;
 }
 
 bool ServerLink::TakeKeyRecord() {

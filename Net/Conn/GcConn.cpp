@@ -34,7 +34,7 @@ enum LinkPost : u32 {
     POST_CLOSED = 6,
     POST_FREE = 7,
     POST_DATA = 8,
-    POST_ADDRESSES = 9,         // the auth servers have been found
+    POST_ADDRESSES = 9,         // u32 how many auth servers have been found
 };
 struct ConnectedRecord {
     GcServer server;
@@ -77,6 +77,8 @@ public:
     void Start(u32 port) {
         const std::lock_guard guard(m_lock);
         m_context = EvtGetContext();
+        m_isReplay = EvtIsPlayback();
+        m_replayedStatus = -1;
         m_port = u16(port);
         m_random.Seed(port ^ GcRandomWord());
         m_selection = GcSelectionCurrent;
@@ -107,7 +109,8 @@ public:
 
     bool Select(u32 selection, const HostAddress& preferred) {
         const std::lock_guard guard(m_lock);
-        if (!m_context)
+        m_replayedStatus = -1;
+        if (!m_context || m_isReplay)
             return false;
         const bool changes = selection != GcSelectionCurrent && selection != m_selection;
         if (changes) {
@@ -128,7 +131,7 @@ public:
 
     void ConnectGame(GcServer server, HostAddress address, const void* header, u32 size) {
         const std::lock_guard guard(m_lock);
-        if (!m_context)
+        if (!m_context || m_isReplay)
             return;
         ExeAddrSetPort(m_port, address);
         Connect(*Add(server, GAME_RETRIES, address, header, size));
@@ -149,9 +152,17 @@ public:
 
     s32 GetStatus() {
         const std::lock_guard guard(m_lock);
+        if (m_isReplay)
+            return m_replayedStatus;
         if (m_lookups || m_authLink)
             return -1;
         return m_addresses.empty() ? GcResultNoAddress : GcResultNoConnection;
+    }
+
+    // What a recorded event says about the auth server.
+    void SetReplayedStatus(s32 status) {
+        const std::lock_guard guard(m_lock);
+        m_replayedStatus = status;
     }
 
     LinkHolder Bind(u32 id) {
@@ -167,7 +178,8 @@ public:
             return;
         m_addresses.assign(addresses.begin(), addresses.end());
         ConnectAuth();
-        Post(0, POST_ADDRESSES, nullptr, 0);
+        const u32 count = u32(addresses.size());
+        Post(0, POST_ADDRESSES, &count, sizeof count);
     }
 
     void Failed(Link& link) {
@@ -289,6 +301,8 @@ private:
 
     std::mutex m_lock;
     EvtContext* m_context = nullptr;                // none while the network is stopped
+    bool m_isReplay = false;                        // no links are made: what happened to them is replayed
+    s32  m_replayedStatus = -1;
     u16 m_port = DEFAULT_PORT;
     u32 m_selection = 0;
     u32 m_lookups = 0;                              // a bit for each selection that is being looked up
@@ -376,8 +390,14 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
     info.Stop();
     const auto binding = s_bindings.find(event.key);
     if (event.code == POST_FAILED) {
+        const GcServer server = *static_cast<const GcServer*>(event.Data());
+        if (server == GcServer::Auth)
+            TheLinks().SetReplayedStatus(GcResultNoConnection);
         void* none = nullptr;
-        GcSrvGetLinkCallback(*static_cast<const GcServer*>(event.Data()))({GcLinkEvent::ConnectFailed}, none);
+        GcSrvGetLinkCallback(server)({GcLinkEvent::ConnectFailed}, none);
+    } else if (event.code == POST_ADDRESSES) {
+        if (!*static_cast<const u32*>(event.Data()))
+            TheLinks().SetReplayedStatus(GcResultNoAddress);
     } else if (event.code == POST_CONNECTED) {
         Bind(*static_cast<const ConnectedRecord*>(event.Data()));
     } else if (binding != s_bindings.end()) {
@@ -389,6 +409,8 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
                 binding->second.link->unread -= event.size;
             Tell(event.key, binding->second, received);
         } else if (event.code == POST_CLOSED) {
+            if (binding->second.callback == AuthSrvDispatch)
+                TheLinks().SetReplayedStatus(GcResultNoConnection);
             Tell(event.key, binding->second, {GcLinkEvent::Closed});
             EvtPost(EvtGetContext(), event.key, POST_FREE, nullptr, 0);
         } else if (event.code == POST_FREE) {
@@ -409,8 +431,7 @@ void GcSetAuthServer(const char16_t* address) {
 bool GcConnSelectServer(u32 selection, const HostAddress& preferred) { return TheLinks().Select(selection, preferred); }
 
 void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size) {
-    if (!EvtIsPlayback())
-        TheLinks().ConnectGame(server, address, header, size);
+    TheLinks().ConnectGame(server, address, header, size);
 }
 
 void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }

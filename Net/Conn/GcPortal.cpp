@@ -262,9 +262,33 @@ void Initialize(const char16_t* portalAddress) {
 
 }  // namespace
 
+// In a replay the portal's notes are part of the recording, and nobody is asked.
+static constexpr PortalExports s_silentPortal = {
+    .PortalInitialize = [](u32) {},
+    .PortalInitializeWithParams = [](u32, u32, const HostAddress*, u32, const char16_t*) {},
+    .PortalStartCleanup = [] {},
+    .PortalDestroy = [] {},
+    .PortalRegisterNotify = [](PortalCallback, u32) {},
+    .PortalLogin = [](const char16_t*, const char16_t*, const char16_t*) { return 0u; },
+    .PortalLoginSecondaryAuth = [](const char16_t*, u32) { return 0u; },
+    .PortalGetUserId = []() -> const u8* {
+        static constexpr u8 nobody[16] = {};
+        return nobody;
+    },
+    .PortalListGameAccounts = [](const char16_t*) {},
+    .PortalRequestGameToken = [](const char16_t*, const char16_t*) { return 0u; },
+    .PortalCancelLogin = [](u32) {},
+    .PortalGetGameAccountList = [](PortalAccounts*) { return 0u; },
+};
+
 bool GcPortalLoad(const char16_t* portalAddress) {
     s_context = EvtGetContext();
+    s_attempt = 0;
     EvtSetHandler(EvtTypePosted, OnNote, 0);
+    if (EvtIsPlayback()) {
+        s_portal = s_silentPortal;
+        return s_isReady = true;
+    }
     DeleteOldCopies();
     const std::vector<u8> image = LoadImage();
     const std::u16string path = image.empty() ? u"" : Place(image);

@@ -89,7 +89,11 @@ void GcCancelRequest(u16 type) {
     GcPumpRequests();
 }
 
-void GcRequestStart() { s_context = EvtGetContext(); }
+// The numbers start anew, so that a replay meets the answers of its recording.
+void GcRequestStart() {
+    s_context = EvtGetContext();
+    s_lastSerial = 0;
+}
 
 void GcRequestStop() {
     s_queue.DeleteAll();

@@ -44,10 +44,13 @@ HArchive MakeArchive() {
 }  // namespace
 
 static std::multimap<u32, std::string> s_heard;
+static std::function<void(u32 event)> s_screen;
 
 static void Hear(const EvtDispatchInfo&, const void* data) {
     const EvtPosted& event = *static_cast<const EvtPosted*>(data);
     s_heard.emplace(event.code, std::string(static_cast<const char*>(event.Data()), event.size));
+    if (s_screen)
+        s_screen(event.code);
 }
 
 static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::string& log) {
@@ -63,16 +66,29 @@ void NameServer() {
     HostTestHost("auth1.practice.test.", thisMachine);
 }
 
+std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
+
+static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
+    Stage::Options stage;
+    stage.record = options.record;
+    stage.replay = options.replay;
+    stage.frames = false;
+    stage.start = [=] {
+        EvtSetHandler(EvtTypePosted, Hear, 0);
+        EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
+        EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { GcNetStop(); }, 0);
+        GcNetStart(port);
+    };
+    s_screen = options.screen;
+    HostTestHost("elsewhere", 1);               // no other name is known
+    if (options.knowsServer)
+        NameServer();
+    return stage;
+}
+
 NetStage::NetStage(const Options& options)
-    : m_archive(MakeArchive()), server(WithLog(options.server, m_lock, m_log)), m_stage({.frames = false, .start = [&] {
-          EvtSetHandler(EvtTypePosted, Hear, 0);
-          EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
-          EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { GcNetStop(); }, 0);
-          HostTestHost("elsewhere", 1);         // no other name is known
-          if (options.knowsServer)
-              NameServer();
-          GcNetStart(options.otherPort ? options.otherPort : server.Port());
-      }}) {}
+    : m_archive(MakeArchive()), server(WithLog(options.server, m_lock, m_log)),
+      m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port())) {}
 
 NetStage::~NetStage() {
     m_stage.End();

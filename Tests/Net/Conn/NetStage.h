@@ -9,6 +9,7 @@
 #include <mutex>
 
 void NameServer();                              // from now on the auth server's name can be looked up
+std::u16string NetPath(const char16_t* name);   // a file that lasts as long as the tests
 
 // The client's network in an event context of the test, and the practice servers on the other end.
 // The archive holds nothing but the login library.
@@ -22,6 +23,9 @@ public:
         ServerOptions server;
         u16  otherPort = 0;                     // of a server of the test's own
         bool knowsServer = true;                // its name can be looked up
+        const char16_t* record = nullptr;       // as for Stage
+        const char16_t* replay = nullptr;
+        std::function<void(u32 event)> screen;  // hears what the screens hear, inside the context
     };
     NetStage() : NetStage(Options()) {}
     explicit NetStage(const Options& options);

@@ -1,0 +1,23 @@
+#include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcPortal.h"
+#include "Tests/Net/Conn/NetStage.h"
+
+// A session that was recorded runs again without any server, and comes to the same account.
+TEST(Replay, ALoginNeedsNoServer) {
+    const std::u16string path = NetPath(u"session");
+    const auto screen = [](u32 event) {
+        if (event == GcEventHello)
+            GcLoginPortal(u"ann", u"secret", nullptr, u"");
+    };
+    {
+        NetStage net({.record = path.c_str(), .screen = screen});
+        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    }
+    ASSERT_EQ(g_account.characters.size(), 1u);
+    g_account = {};
+    NetStage net({.replay = path.c_str(), .screen = screen});
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.Log(), "");
+    EXPECT_EQ(g_account.characters.size(), 1u);
+    EXPECT_EQ(std::u16string(g_account.characterName), u"Ada Practice");
+}

@@ -1,0 +1,31 @@
+#include "Practice/Server.h"
+#include "Tests/Host/TestServer.h"
+#include "Tests/Net/Bytes.h"
+
+#include <gtest/gtest.h>
+
+static TestPeer Connect(const Server& server) {
+    const int line = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in address = {AF_INET, server.Address().port, {server.Address().ip}, {}};
+    EXPECT_EQ(connect(line, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    return TestPeer(line);
+}
+
+TEST(PracticeServer, TheFileServerHasNothingNewer) {
+    const Server server;
+    const TestPeer line = Connect(server);
+    line.Send(Bytes("01 00000000  F1 00 1000 01000000 00000000 00000000"));
+    EXPECT_EQ(Hex(line.Receive(32)), Hex(Bytes("F1 02 2000 00000000 01000001 0ECB0500 00000000 00000000 00000000 0ECB0500")));
+    line.Send(Bytes("F2 08 0400  F3 0F 0400"));             // still there; is everything sent?
+    EXPECT_EQ(Hex(line.Receive(8)), Hex(Bytes("F3 0F 0800 00000000")));
+}
+
+TEST(PracticeServer, EachRunHasAPortOfItsOwn) {
+    const Server one, other, same({.port = one.Port()});
+    EXPECT_NE(one.Port(), 0);
+    EXPECT_NE(one.Port(), other.Port());
+    EXPECT_EQ(same.Port(), 0);
+    const TestPeer line = Connect(other);
+    line.Send("GET / HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(line.Receive(1), "");                         // nobody speaks that here
+}
