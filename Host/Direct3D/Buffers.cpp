@@ -1,7 +1,7 @@
 #include "Host/Direct3D/Core.h"
 
-Buffer::Buffer(Core& core, u32 bytes) : m_core(core), m_bytes(bytes), m_id(ResourceId()) {
-    m_core.AddUser();
+Buffer::Buffer(Core& core, u32 bytes, D3DPOOL pool) : m_core(core), m_bytes(bytes), m_pool(pool), m_id(ResourceId()) {
+    m_core.AddUser(pool);
 }
 
 Buffer::~Buffer() {
@@ -13,7 +13,7 @@ Buffer::~Buffer() {
         }
         gl.DeleteBuffers(1, &m_name);
     }
-    m_core.RemoveUser();
+    m_core.RemoveUser(m_pool);
 }
 
 // The binding for copies leaves the vertex arrays untouched.

@@ -130,7 +130,7 @@ void Core::Close() {
     Unbind();
     m_scratch.reset();
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
-    RemoveUser();
+    RemoveUser(D3DPOOL_MANAGED);
 }
 
 Surface* Core::MakeSurface(D3DFORMAT format, u32 width, u32 height, u32 samples, DWORD usage) {
@@ -143,6 +143,9 @@ Surface* Core::MakeSurface(D3DFORMAT format, u32 width, u32 height, u32 samples,
 
 HRESULT Core::MakeBackBuffer() {
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
+    // Other implementations would refuse the reset.
+    if (m_defaultUsers)
+        GlLog("Objects of the default pool that weren't released before the reset: %u", m_defaultUsers);
     auto take = [&](Ref<Surface>& to, D3DFORMAT format, DWORD usage) {
         Surface* surface = MakeSurface(format, m_setup.width, m_setup.height, m_setup.samples, usage);
         to = surface;
@@ -721,7 +724,7 @@ HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primit
 u32 Core::ScratchVertices(const void* data, u32 count, u32 stride) {
     u32 bytes = count * stride;
     if (!m_scratch || m_scratch->Bytes() < bytes) {
-        m_scratch = std::make_unique<Buffer>(*this, std::max(bytes, 1u << 20));
+        m_scratch = std::make_unique<Buffer>(*this, std::max(bytes, 1u << 20), D3DPOOL_MANAGED);
         m_scratch->Make();
         m_scratchUsed = 0;
     }

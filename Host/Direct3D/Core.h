@@ -201,7 +201,7 @@ private:
 // Vertices or indices. Each layout that vertices are drawn with has a vertex array of its own here.
 class Buffer {
 public:
-    Buffer(Core& core, u32 bytes);
+    Buffer(Core& core, u32 bytes, D3DPOOL pool);
     ~Buffer();
     bool    Make();                          // false: no memory
     HRESULT Lock(u32 offset, u32 bytes, void** data, DWORD flags);
@@ -220,6 +220,7 @@ public:
 private:
     Core&  m_core;
     u32    m_bytes;
+    D3DPOOL m_pool;
     u64    m_id;
     GLuint m_name = 0;
     bool   m_locked = false;
@@ -228,7 +229,7 @@ private:
 
 class VertexBuffer final : public Counted<IDirect3DVertexBuffer> {
 public:
-    VertexBuffer(Core& core, u32 bytes) : buffer(core, bytes) {}
+    VertexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
     HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override { return buffer.Lock(offset, bytes, data, flags); }
     HRESULT Unlock() override { return buffer.Unlock(); }
     Buffer buffer;
@@ -236,7 +237,7 @@ public:
 
 class IndexBuffer final : public Counted<IDirect3DIndexBuffer> {
 public:
-    IndexBuffer(Core& core, u32 bytes) : buffer(core, bytes) {}
+    IndexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
     HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override { return buffer.Lock(offset, bytes, data, flags); }
     HRESULT Unlock() override { return buffer.Unlock(); }
     Buffer buffer;
@@ -289,9 +290,16 @@ public:
     Core() = default;
     Core(const Core&) = delete;
 
-    // Resources count as users; the core goes with the last of them.
-    void AddUser() { ++m_users; }
-    void RemoveUser() { if (!--m_users) delete this; }
+    // Resources count as users; the core goes with the last of them. Those of the default pool should be gone at a reset.
+    void AddUser(D3DPOOL pool) {
+        ++m_users;
+        m_defaultUsers += pool == D3DPOOL_DEFAULT;
+    }
+    void RemoveUser(D3DPOOL pool) {
+        m_defaultUsers -= pool == D3DPOOL_DEFAULT;
+        if (!--m_users)
+            delete this;
+    }
 
     HRESULT Open(const PresentSetup& setup);         // for the first time, or again
     void    Close();                                 // the device itself is gone: lets go of all that is bound
@@ -378,7 +386,7 @@ private:
     static Core* s_current;
     static std::vector<Core*> s_all;
 
-    u32 m_users = 1;
+    u32 m_users = 1, m_defaultUsers = 0;
     PresentSetup m_setup = {};
     SDL_GLContext m_context = nullptr;
     SDL_Window* m_window = nullptr;                  // that the context is current on

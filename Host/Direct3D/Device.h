@@ -163,7 +163,7 @@ protected:
     HRESULT MakeBuffer(UINT bytes, D3DPOOL pool, Face** out) {
         if (!out || !bytes || pool > D3DPOOL_SYSTEMMEM)
             return D3DERR_INVALIDCALL;
-        Kind* made = new Kind(m_core, bytes);
+        Kind* made = new Kind(m_core, bytes, pool);
         if (!made->buffer.Make()) {
             made->Release();
             return E_OUTOFMEMORY;

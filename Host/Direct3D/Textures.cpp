@@ -65,7 +65,7 @@ HRESULT FlatTexture::GetSurfaceLevel(UINT level, IDirect3DSurface** out) {
 
 Texture::Texture(Core& core, IDirect3DBaseTexture& face, const Shape& shape)
     : m_core(core), m_face(face), m_shape(shape), m_id(ResourceId()) {
-    m_core.AddUser();
+    m_core.AddUser(shape.pool);
     m_keepPixels = shape.pool == D3DPOOL_SYSTEMMEM;
     if (!(shape.usage & D3DUSAGE_RENDERTARGET))
         m_pixels.resize(Offset(shape.cubic ? 6 : 1, 0));
@@ -78,7 +78,7 @@ Texture::~Texture() {
         m_core.ForgetSurfaces(m_id);
         gl.DeleteTextures(1, &m_name);
     }
-    m_core.RemoveUser();
+    m_core.RemoveUser(m_shape.pool);
 }
 
 // Faces lie one behind the other, each with all its levels.
@@ -287,15 +287,15 @@ DWORD Texture::SetLevel(DWORD level) {
 
 Surface::Surface(Core& core, Texture& texture, u32 level)
     : m_core(core), m_texture(&texture), m_textureFace(&texture.Face()), m_level(level) {
-    m_core.AddUser();
     const Texture::Shape& shape = texture.GetShape();
+    m_core.AddUser(shape.pool);
     m_desc = {shape.format->format, D3DRTYPE_SURFACE, shape.usage, shape.pool, D3DMULTISAMPLE_NONE, 0,
               texture.Width(level), texture.Height(level)};
     m_key = texture.Id() << 4 | level;
 }
 
 Surface::Surface(Core& core, const D3DSURFACE_DESC9& desc) : m_core(core), m_desc(desc), m_key(ResourceId() << 4) {
-    m_core.AddUser();
+    m_core.AddUser(desc.Pool);
 }
 
 Surface::~Surface() {
@@ -305,7 +305,7 @@ Surface::~Surface() {
         gl.DeleteRenderbuffers(1, &m_name);
     }
     m_textureFace = nullptr;
-    m_core.RemoveUser();
+    m_core.RemoveUser(m_desc.Pool);
 }
 
 bool Surface::Make() {

@@ -117,6 +117,18 @@ TEST(Direct3D, ResetGivesDefaultsAndKeepsContent) {
     EXPECT_EQ(picture.At(20, 12), 0u) << "constants are zero again";
 }
 
+TEST(Direct3D, WhatAResetShouldHaveTakenIsReportedAndKept) {
+    Scene scene;
+    Held<IDirect3DSurface9> target, back;
+    EXPECT_OK(scene.device->CreateRenderTarget(4, 4, D3DFMT_A8R8G8B8, 0, 0, 0, target.Out(), nullptr));
+    EXPECT_OK(scene.device->SetRenderTarget(0, target));
+    scene.Clear(0xFF123456);
+    testing::internal::CaptureStderr();
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("before the reset: 1"), std::string::npos);
+    EXPECT_EQ(scene.Read(target).At(0, 0), 0xFF123456u);
+}
+
 TEST(Direct3D, BoundObjectsLiveUntilTheyAreReplaced) {
     Scene scene;
     {

@@ -343,16 +343,8 @@ TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
     }
 }
 
-TEST(Direct3D, DamagedShadersAreRefusedOrRun) {
-    const char* texts[] = {
-        "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\nmul r0.x, v1.z, c0.x\n"
-        "mov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\nlit oD0, r1\nmov oT0.xy, v7\nmov oFog, c0.y",
-        "vs_2_0\ndcl_position v0\nmova a0.y, v0.x\nnrm r0, v0\nsincos r1.xy, v0.x, c1, c2\nmad r0, r0, c[a0.y + 7], r1\nmov oPos, r0",
-        "ps_1_1\ndef c0, 1, 0, 0, 1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\ntexm3x3vspec t3, t0_bx2\n"
-        "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",
-        "ps_1_4\ntexcrd r0.xyz, t1\ntexld r1, t0\nphase\ntexld r2, r0\nbem r3.xy, r0, r1\ncmp r0, r3, r1, r2",
-        "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\ndp2add r0, r0, r1, v0.x\nmov oC0, r0",
-    };
+// Shortens the shaders and changes random words. What the device accepts must also compile.
+static void Damage(std::initializer_list<const char*> texts) {
     TestCache cache;
     Scene scene;
     std::mt19937 random(1);
@@ -391,4 +383,19 @@ TEST(Direct3D, DamagedShadersAreRefusedOrRun) {
     }
     EXPECT_EQ(scene.device->CreateVertexShader(nullptr, nullptr), D3DERR_INVALIDCALL);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "what is accepted compiles";
+}
+
+TEST(Direct3D, DamagedVertexShadersAreRefusedOrRun) {
+    Damage({
+        "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\nmul r0.x, v1.z, c0.x\n"
+        "mov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\nlit oD0, r1\nmov oT0.xy, v7\nmov oFog, c0.y",
+        "vs_2_0\ndcl_position v0\nmova a0.y, v0.x\nnrm r0, v0\nsincos r1.xy, v0.x, c1, c2\nmad r0, r0, c[a0.y + 7], r1\nmov oPos, r0"});
+}
+
+TEST(Direct3D, DamagedPixelShadersAreRefusedOrRun) {
+    Damage({
+        "ps_1_1\ndef c0, 1, 0, 0, 1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\ntexm3x3vspec t3, t0_bx2\n"
+        "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",
+        "ps_1_4\ntexcrd r0.xyz, t1\ntexld r1, t0\nphase\ntexld r2, r0\nbem r3.xy, r0, r1\ncmp r0, r3, r1, r2",
+        "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\ndp2add r0, r0, r1, v0.x\nmov oC0, r0"});
 }
