@@ -4,7 +4,9 @@
 #include "Base/Platform/ExeTimer.h"
 #include "Base/Platform/OsInput.h"
 #include "Base/Platform/Prop.h"
+#include "Base/rtl/Mem.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Controls/ImeInput.h"
 #include "Engine/Graphics/GrDev.h"
 
 #include <deque>
@@ -126,3 +128,10 @@ void Stage::Key(u32 key) {
     KeyUp(key);
 }
 void Stage::Type(char16_t character) { Input(OsInputChar, 0, 0, character); }
+void Stage::Compose(const std::u16string& text, u32 caret) {
+    const u32 bytes = u32(text.size()) * 2;
+    auto* block = static_cast<ImeComposition*>(MemAlloc(sizeof(ImeComposition) + bytes));
+    *block = {.caret = caret, .textSize = bytes};
+    MemCopy(block + 1, text.data(), bytes);
+    s_world.input.push_back({OsInputComposition, 0, 0, 0, 0, block});
+}

@@ -37,6 +37,7 @@ public:
     void KeyUp(u32 key);
     void Key(u32 key);
     void Type(char16_t character);
+    void Compose(const std::u16string& text, u32 caret);    // what an input method shows while it is still typed
     void Input(u32 kind, s32 a = 0, s32 b = 0, u32 c = 0, u32 d = 0);
     void Resize(u32 width, u32 height);
 

@@ -1,3 +1,4 @@
+#include "Base/Platform/OsInput.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrTip.h"
@@ -105,7 +106,7 @@ TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, false); }); }), "c- b+");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, true); }); }), "b- c+");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(c); }); }), "b+");
-    EXPECT_EQ(After([&] { stage.Input(17); }), "b-");                      // out of the window
+    EXPECT_EQ(After([&] { stage.Input(OsInputMouseLeave); }), "b-");                      // out of the window
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(a, false); }); }), "");
 }
 
@@ -172,7 +173,7 @@ TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
     stage.Press();
     After([] {});
     stage.Do([] { FrameCaptureMouseButton(EvtButtonLeft); });
-    EXPECT_EQ(After([&] { stage.Input(18, 30, 0); stage.Release(); }), "aturn30 aup0");
+    EXPECT_EQ(After([&] { stage.Input(OsInputMouseMove, 30, 0); stage.Release(); }), "aturn30 aup0");
 }
 
 TEST_F(FrInput, KeysGoToWhoeverHasTheBestClaim) {
@@ -220,6 +221,29 @@ TEST_F(FrInput, AKeyEndsWhereItBegan) {
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(b, false); }); }), "bnofocus");
     stage.Do([&] { EXPECT_FALSE(FrameSetFocus(b)); });                     // a hidden frame can't have it
     EXPECT_EQ(Logged(), "");
+}
+
+TEST_F(FrInput, TextIsShownWhileItIsComposed) {
+    static FrameImeCompositionMsg s_heard;
+    static std::u16string s_text;
+    auto edit = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
+        if (msg.message == FRAME_MSG_INPUT_18) {
+            s_heard = a.Ref<FrameImeCompositionMsg>();
+            s_text.assign(s_heard.text, s_heard.length);
+        }
+        return Ear(msg, a, b);
+    };
+    stage.Do([&] {
+        HFrame frame = FrameCreate(0, 0, 'e', edit);
+        FrameSetRect(frame, {300, 0}, {100, 20});
+        FrameSetFocus(frame);
+    });
+    stage.Compose(u"\u306B\u307B", 1);
+    stage.Input(OsInputImeChar, 0, 0, u'x');
+    EXPECT_EQ(After([] {}), "efocus echarx");                              // without a key of its own
+    EXPECT_EQ(s_text, u"\u306B\u307B");
+    EXPECT_EQ(s_heard.words[0], 1u);
+    EXPECT_EQ(s_heard.second, nullptr);
 }
 
 // A tooltip stands where its owner says, follows its changes, and closes when the mouse leaves.
