@@ -46,7 +46,7 @@ namespace {
 ssize_t Read(void* user, void* out, size_t room) {
     auto* mp3 = static_cast<HostMp3*>(user);
     size_t size = std::min(room, mp3->size - mp3->at);
-    std::memcpy(out, mp3->data + mp3->at, size);
+    std::copy_n(mp3->data + mp3->at, size, static_cast<u8*>(out));
     mp3->at += size;
     return ssize_t(size);
 }

@@ -82,11 +82,12 @@ TEST(OsWindow, LinesEndBetweenWords) {
 
 // The language is read once, so it needs a process of its own.
 TEST(OsWindowDeathTest, JapaneseLinesEndAnywhere) {
-    EXPECT_EXIT({
+    auto draw = [] {
         setenv("LC_ALL", "ja_JP", 1);
         TestDesk desk("dummy");
         Page page(u"several words", OsTextFit, 70);
         page.BeginDraw();
-        std::exit(page.starts.size() == 2 && page.starts[1] > 8 && page.GetCjkFontClass(page.font) == 2 ? 0 : 1);
-    }, testing::ExitedWithCode(0), "");
+        return page.starts.size() == 2 && page.starts[1] > 8 && page.GetCjkFontClass(page.font) == 2;
+    };
+    EXPECT_EXIT(std::exit(draw() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
