@@ -31,7 +31,8 @@ Constants ConstantsOf(u32 draw, u32 frame) {
 }
 
 struct Material { bool blends, adds, tests; };
-constexpr Material s_materials[] = {{false, false, false}, {true, false, false}, {false, false, true}, {true, true, false}};
+constexpr Material s_materials[] = {
+    {false, false, false}, {true, false, false}, {false, false, true}, {true, true, false}};
 const Material& MaterialOf(u32 draw) { return s_materials[draw / 4 % 4]; }
 u32 TextureOf(u32 draw) { return draw * 7 % Textures; }
 
@@ -55,7 +56,8 @@ public:
         Write(*m_vertices, s_vertices, sizeof s_vertices);
         Write(*m_indices, s_indices, sizeof s_indices);
         for (u32 i = 0; i < Textures; ++i) {
-            Check(m_device->CreateTexture(TextureEdge, TextureEdge, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &m_textures[i], nullptr));
+            Check(m_device->CreateTexture(TextureEdge, TextureEdge, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED,
+                                          &m_textures[i], nullptr));
             D3DLOCKED_RECT locked;
             Check(m_textures[i]->LockRect(0, &locked, nullptr, 0));
             memcpy(locked.pBits, PixelsOf(i).data(), TextureEdge * TextureEdge * 4);
@@ -63,7 +65,8 @@ public:
         }
         std::vector<u32> code;
         std::string error;
-        GrAsmShader("vs_1_1\ndcl_position v0\ndcl_texcoord v1\nm4x4 oPos, v0, c0\nmov oD0, c4\nmov oT0, v1", code, error);
+        GrAsmShader("vs_1_1\ndcl_position v0\ndcl_texcoord v1\nm4x4 oPos, v0, c0\nmov oD0, c4\nmov oT0, v1", code,
+                    error);
         Check(m_device->CreateVertexShader(code.data(), &m_vertexShader));
         GrAsmShader("ps_1_1\ntex t0\nmul r0, t0, v0", code, error);
         Check(m_device->CreatePixelShader(code.data(), &m_pixelShader));
@@ -191,11 +194,13 @@ private:
         const char* vertex =
             "#version 330 core\nlayout(location = 0) in vec4 position;\nlayout(location = 1) in vec2 coordinate;\n"
             "uniform vec4 c[5];\nout vec4 colour;\nout vec2 at;\nvoid main() {\n"
-            "    gl_Position = vec4(dot(c[0], position), -dot(c[1], position), dot(c[2], position), dot(c[3], position));\n"
+            "    vec4 p = position;\n"
+            "    gl_Position = vec4(dot(c[0], p), -dot(c[1], p), dot(c[2], p), dot(c[3], p));\n"
             "    colour = c[4];\n    at = coordinate;\n}\n";
         const char* fragment = tests
             ? "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
-              "void main() {\n    result = texture(picture, at) * colour;\n    if (result.a < 0.5)\n        discard;\n}\n"
+              "void main() {\n    result = texture(picture, at) * colour;\n"
+              "    if (result.a < 0.5)\n        discard;\n}\n"
             : "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
               "void main() {\n    result = texture(picture, at) * colour;\n}\n";
         GLuint name = PlainGlProgram(vertex, fragment);

@@ -33,8 +33,8 @@ constexpr Name s_usages[] = {
 
 // Modifiers of a result: shifts in bits 24-27, saturation in bit 20
 constexpr Name s_results[] = {
-    {"_x2", 1u << 24}, {"_x4", 2u << 24}, {"_x8", 3u << 24}, {"_d2", 15u << 24}, {"_d4", 14u << 24}, {"_d8", 13u << 24},
-    {"_sat", 1u << 20},
+    {"_x2", 1u << 24}, {"_x4", 2u << 24}, {"_x8", 3u << 24}, {"_d2", 15u << 24}, {"_d4", 14u << 24},
+    {"_d8", 13u << 24}, {"_sat", 1u << 20},
 };
 
 // and of a source, with what they become behind a minus

@@ -26,7 +26,8 @@ static void ReadModes(Adapter& adapter) {
     adapter.desktop = {u32(std::max(mode.w, 1)), u32(std::max(mode.h, 1)), refresh, D3DFMT_X8R8G8B8};
 
     static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
-                                       {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
+                                       {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},
+                                       {3840, 2160}};
     adapter.modes.push_back(adapter.desktop);
     for (const auto& [width, height] : sizes) {
         bool same = width == adapter.desktop.Width && height == adapter.desktop.Height;

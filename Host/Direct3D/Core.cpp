@@ -105,7 +105,8 @@ void Core::MakeBlackTextures() {
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
     BindForUpload(GL_TEXTURE_CUBE_MAP, m_blackTextures[1]);
     for (u32 face = 0; face < 6; ++face)
-        gl.TexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, &black);
+        gl.TexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_BGRA,
+                      GL_UNSIGNED_INT_8_8_8_8_REV, &black);
     gl.TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAX_LEVEL, 0);
 }
 
@@ -134,7 +135,8 @@ void Core::Close() {
 }
 
 Surface* Core::MakeSurface(D3DFORMAT format, u32 width, u32 height, u32 samples, DWORD usage) {
-    Surface* surface = new Surface(*this, {format, D3DRTYPE_SURFACE, usage, D3DPOOL_DEFAULT, samples, 0, width, height});
+    Surface* surface =
+        new Surface(*this, {format, D3DRTYPE_SURFACE, usage, D3DPOOL_DEFAULT, samples, 0, width, height});
     if (surface->Make())
         return surface;
     surface->Release();
@@ -203,7 +205,8 @@ void Core::SetDefaults() {
 }
 
 static std::array<f32, 4> ColourOf(D3DCOLOR colour) {
-    return {f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255, f32(colour >> 24) / 255};
+    return {f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255,
+            f32(colour >> 24) / 255};
 }
 
 HRESULT Core::SetRenderState(DWORD state, DWORD value) {
@@ -228,8 +231,8 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
         // Less one, a comparison's value has a bit each for less, equal and more.
         DWORD passes = m_render[D3DRS_ALPHAFUNC] - 1;
-        m_pixelSystem.Set(PixelSystemAlpha, f32(m_render[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1), f32(passes >> 1 & 1),
-                          f32(passes >> 2 & 1));
+        m_pixelSystem.Set(PixelSystemAlpha, f32(m_render[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1),
+                          f32(passes >> 1 & 1), f32(passes >> 2 & 1));
         break;
     }
     }
@@ -248,7 +251,8 @@ HRESULT Core::SetStageState(DWORD stage, DWORD state, DWORD value) {
         m_pixelSystem.Set(PixelSystemBump + stage, number(D3DTSS_BUMPENVMAT00), number(D3DTSS_BUMPENVMAT01),
                           number(D3DTSS_BUMPENVMAT10), number(D3DTSS_BUMPENVMAT11));
     } else if (state == D3DTSS_BUMPENVLSCALE || state == D3DTSS_BUMPENVLOFFSET) {
-        m_pixelSystem.Set(PixelSystemLuminance + stage, number(D3DTSS_BUMPENVLSCALE), number(D3DTSS_BUMPENVLOFFSET), 0, 0);
+        m_pixelSystem.Set(PixelSystemLuminance + stage, number(D3DTSS_BUMPENVLSCALE), number(D3DTSS_BUMPENVLOFFSET), 0,
+                          0);
     } else if (state == D3DTSS_TEXCOORDINDEX) {
         m_dirty |= DirtyVertex;
     } else if (state == D3DTSS_TEXTURETRANSFORMFLAGS) {
@@ -548,7 +552,8 @@ FragmentKey Core::KeyOfFragment() {
             key.projected |= 1 << i;
     }
     key.missing = u16(use.links & ~m_vertexProgram->writes);
-    key.alphaTest = m_render[D3DRS_ALPHATESTENABLE] && m_render[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
+    key.alphaTest =
+        m_render[D3DRS_ALPHATESTENABLE] && m_render[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
     return key;
 }
 
@@ -587,7 +592,9 @@ GLuint Core::SamplerFor(u32 unit) {
 
     gl.GenSamplers(1, &sampler);
     auto address = [](DWORD value) {
-        return value == D3DTADDRESS_CLAMP ? GL_CLAMP_TO_EDGE : value == D3DTADDRESS_MIRROR ? GL_MIRRORED_REPEAT : GL_REPEAT;
+        return value == D3DTADDRESS_CLAMP    ? GL_CLAMP_TO_EDGE
+               : value == D3DTADDRESS_MIRROR ? GL_MIRRORED_REPEAT
+                                             : GL_REPEAT;
     };
     // Rows: point, linear. Columns: no levels, the nearest, between two.
     static constexpr GLint minify[2][3] = {
@@ -597,11 +604,13 @@ GLuint Core::SamplerFor(u32 unit) {
     gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_S, address(state[D3DSAMP_ADDRESSU]));
     gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_T, address(state[D3DSAMP_ADDRESSV]));
     gl.SamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, minify[linear][std::min(state[D3DSAMP_MIPFILTER], 2u)]);
-    gl.SamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, state[D3DSAMP_MAGFILTER] >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
+    gl.SamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
+                         state[D3DSAMP_MAGFILTER] >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
     gl.SamplerParameterf(sampler, GL_TEXTURE_LOD_BIAS, std::bit_cast<f32>(state[D3DSAMP_MIPMAPLODBIAS]));
     f32 most = AdapterGet().anisotropy;
     if (state[D3DSAMP_MINFILTER] == D3DTEXF_ANISOTROPIC && most > 1)
-        gl.SamplerParameterf(sampler, GL_TEXTURE_MAX_ANISOTROPY, std::clamp(f32(state[D3DSAMP_MAXANISOTROPY]), 1.0f, most));
+        gl.SamplerParameterf(sampler, GL_TEXTURE_MAX_ANISOTROPY,
+                             std::clamp(f32(state[D3DSAMP_MAXANISOTROPY]), 1.0f, most));
     return sampler;
 }
 
@@ -852,8 +861,9 @@ HRESULT Core::Copy(Surface& source, Surface& target) {
 HRESULT Core::Read(Surface& source, Surface& target) {
     const D3DSURFACE_DESC9& desc = source.Desc();
     const FormatInfo* format = FormatFind(desc.Format);
-    if (source.InMemory() || source.IsDepth() || !target.InMemory() || !format || target.Desc().Format != desc.Format ||
-        target.Desc().Width != desc.Width || target.Desc().Height != desc.Height)
+    if (source.InMemory() || source.IsDepth() || !target.InMemory() || !format ||
+        target.Desc().Format != desc.Format || target.Desc().Width != desc.Width ||
+        target.Desc().Height != desc.Height)
         return D3DERR_INVALIDCALL;
     Use();
     GLuint read = Framebuffer(&Resolve(source), nullptr);

@@ -230,7 +230,9 @@ private:
 class VertexBuffer final : public Counted<IDirect3DVertexBuffer> {
 public:
     VertexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
-    HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override { return buffer.Lock(offset, bytes, data, flags); }
+    HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override {
+        return buffer.Lock(offset, bytes, data, flags);
+    }
     HRESULT Unlock() override { return buffer.Unlock(); }
     Buffer buffer;
 };
@@ -238,7 +240,9 @@ public:
 class IndexBuffer final : public Counted<IDirect3DIndexBuffer> {
 public:
     IndexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
-    HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override { return buffer.Lock(offset, bytes, data, flags); }
+    HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override {
+        return buffer.Lock(offset, bytes, data, flags);
+    }
     HRESULT Unlock() override { return buffer.Unlock(); }
     Buffer buffer;
 };
@@ -290,7 +294,7 @@ public:
     Core() = default;
     Core(const Core&) = delete;
 
-    // Resources count as users; the core goes with the last of them. Those of the default pool should be gone at a reset.
+    // Resources count as users; the core goes with the last of them. A reset expects none of the default pool.
     void AddUser(D3DPOOL pool) {
         ++m_users;
         m_defaultUsers += pool == D3DPOOL_DEFAULT;
@@ -355,9 +359,9 @@ public:
 
 private:
     friend struct StateEffects;
-    enum : u32 { DirtyTarget = 1, DirtyViewport = 2, DirtyBlend = 4, DirtyDepth = 8, DirtyRaster = 0x10, DirtyMask = 0x20,
-                 DirtyStencil = 0x40, DirtyVertex = 0x80, DirtyFragment = 0x100, DirtyTextures = 0x200,
-                 DirtySamplers = 0x400, DirtyAll = 0x7FF };
+    enum : u32 { DirtyTarget = 1, DirtyViewport = 2, DirtyBlend = 4, DirtyDepth = 8, DirtyRaster = 0x10,
+                 DirtyMask = 0x20, DirtyStencil = 0x40, DirtyVertex = 0x80, DirtyFragment = 0x100,
+                 DirtyTextures = 0x200, DirtySamplers = 0x400, DirtyAll = 0x7FF };
 
     ~Core();
     void    MakeCurrent();

@@ -42,5 +42,6 @@ bool OffersFormat(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {
 }
 
 bool OffersSamples(D3DMULTISAMPLE_TYPE type) {
-    return type == D3DMULTISAMPLE_NONE || (type < std::size(AdapterGet().samples) && AdapterGet().samples[type] == type);
+    return type == D3DMULTISAMPLE_NONE ||
+           (type < std::size(AdapterGet().samples) && AdapterGet().samples[type] == type);
 }

@@ -23,7 +23,8 @@ HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, U
     HWND window = p.hDeviceWindow ? p.hDeviceWindow : focusWindow;
     bool format = p.BackBufferFormat == D3DFMT_X8R8G8B8 || p.BackBufferFormat == D3DFMT_A8R8G8B8 ||
                   p.BackBufferFormat == D3DFMT_R5G6B5 || p.BackBufferFormat == D3DFMT_UNKNOWN;
-    bool depth = !p.EnableAutoDepthStencil || OffersFormat(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, p.AutoDepthStencilFormat);
+    bool depth =
+        !p.EnableAutoDepthStencil || OffersFormat(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, p.AutoDepthStencilFormat);
     if (!window || !p.BackBufferWidth || !p.BackBufferHeight || !format || !depth)
         return D3DERR_INVALIDCALL;
     if (!OffersSamples(p.MultiSampleType))
@@ -98,7 +99,9 @@ public:
     HRESULT SetClipPlane(DWORD index, const f32* plane) override {
         return plane && index < 6 ? D3D_OK : D3DERR_INVALIDCALL;
     }
-    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture* texture) override { return m_core.SetTexture(stage, texture); }
+    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture* texture) override {
+        return m_core.SetTexture(stage, texture);
+    }
 
     HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) override {
         RETURN_ASKED();
@@ -151,8 +154,9 @@ protected:
             ++full;
         shape.levels = shape.levels ? shape.levels : full;
         shape.format = FormatFind(format);
-        if (!out || !shape.width || !shape.height || std::max(shape.width, shape.height) > 16384 || shape.levels > full ||
-            shape.usage & ~known || shape.pool > D3DPOOL_SYSTEMMEM || !OffersFormat(shape.usage, D3DRTYPE_TEXTURE, format) ||
+        if (!out || !shape.width || !shape.height || std::max(shape.width, shape.height) > 16384 ||
+            shape.levels > full || shape.usage & ~known || shape.pool > D3DPOOL_SYSTEMMEM ||
+            !OffersFormat(shape.usage, D3DRTYPE_TEXTURE, format) ||
             (shape.usage & D3DUSAGE_RENDERTARGET && shape.pool != D3DPOOL_DEFAULT))
             return D3DERR_INVALIDCALL;
         *out = new Kind(m_core, shape);
@@ -187,7 +191,8 @@ protected:
     HRESULT MakeMemorySurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface** out) {
         if (!out || !width || !height || std::max(width, height) > 16384 || !FormatFind(format))
             return D3DERR_INVALIDCALL;
-        Surface* surface = new Surface(m_core, {format, D3DRTYPE_SURFACE, 0, D3DPOOL_SYSTEMMEM, D3DMULTISAMPLE_NONE, 0, width, height});
+        Surface* surface = new Surface(
+            m_core, {format, D3DRTYPE_SURFACE, 0, D3DPOOL_SYSTEMMEM, D3DMULTISAMPLE_NONE, 0, width, height});
         surface->Make();
         *out = surface;
         return D3D_OK;
@@ -243,8 +248,9 @@ public:
         out->DevCaps = D3DDEVCAPS_HWTRANSFORMANDLIGHT | D3DDEVCAPS_HWRASTERIZATION | D3DDEVCAPS_PUREDEVICE;
         out->TextureCaps = D3DPTEXTURECAPS_PERSPECTIVE | D3DPTEXTURECAPS_ALPHA | D3DPTEXTURECAPS_PROJECTED |
                            D3DPTEXTURECAPS_CUBEMAP | D3DPTEXTURECAPS_MIPMAP | D3DPTEXTURECAPS_MIPCUBEMAP;
-        out->CubeTextureFilterCaps = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR | D3DPTFILTERCAPS_MIPFPOINT |
-                                     D3DPTFILTERCAPS_MIPFLINEAR | D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
+        out->CubeTextureFilterCaps = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR |
+                                     D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR |
+                                     D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
         out->TextureFilterCaps = out->CubeTextureFilterCaps | (anisotropic ? D3DPTFILTERCAPS_MINFANISOTROPIC : 0);
         out->MaxAnisotropy = DWORD(AdapterGet().anisotropy);
         out->MaxTextureBlendStages = out->MaxSimultaneousTextures = 8;
@@ -283,7 +289,8 @@ protected:
     }
 
     template <typename Made, typename Parameters, typename Face>
-    static HRESULT Make(UINT adapter, D3DDEVTYPE type, HWND focusWindow, Parameters* parameters, UINT interval, Face** out) {
+    static HRESULT Make(UINT adapter, D3DDEVTYPE type, HWND focusWindow, Parameters* parameters, UINT interval,
+                        Face** out) {
         if (adapter || !out)
             return D3DERR_INVALIDCALL;
         if (type != D3DDEVTYPE_HAL)

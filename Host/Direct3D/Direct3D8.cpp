@@ -25,7 +25,8 @@ bool ReadDeclaration(const DWORD* declaration, VertexLayout& layout) {
         return false;
     for (; *declaration != D3DVSD_END(); ++declaration) {
         DWORD number = *declaration & 0xFFFF, type = *declaration >> 16 & 0xF;
-        if (*declaration != D3DVSD_REG(number, type) || number >= VertexLocations || !layout.Add(number, u8(type), layout.size))
+        if (*declaration != D3DVSD_REG(number, type) || number >= VertexLocations ||
+            !layout.Add(number, u8(type), layout.size))
             return false;
     }
     return true;
@@ -74,7 +75,8 @@ public:
         RETURN_ASKED();
         return MakeBuffer<VertexBuffer>(bytes, pool, out);
     }
-    HRESULT CreateIndexBuffer(UINT bytes, DWORD, D3DFORMAT format, D3DPOOL pool, IDirect3DIndexBuffer8** out) override {
+    HRESULT CreateIndexBuffer(UINT bytes, DWORD, D3DFORMAT format, D3DPOOL pool,
+                              IDirect3DIndexBuffer8** out) override {
         RETURN_ASKED();
         return format == D3DFMT_INDEX16 ? MakeBuffer<IndexBuffer>(bytes, pool, out) : D3DERR_INVALIDCALL;
     }
@@ -93,7 +95,8 @@ public:
         return MakeMemorySurface(width, height, format, out);
     }
 
-    HRESULT CopyRects(IDirect3DSurface8* source, const RECT*, UINT count, IDirect3DSurface8* target, const POINT*) override {
+    HRESULT CopyRects(IDirect3DSurface8* source, const RECT*, UINT count, IDirect3DSurface8* target,
+                      const POINT*) override {
         RETURN_ASKED();
         if (!source || !target || count)
             return D3DERR_INVALIDCALL;
@@ -265,8 +268,11 @@ public:
         return Identify(adapter, out);
     }
     UINT GetAdapterModeCount(UINT adapter) override { return adapter ? 0 : UINT(AdapterGet().modes.size()); }
-    HRESULT EnumAdapterModes(UINT adapter, UINT mode, D3DDISPLAYMODE* out) override { return Mode(adapter, mode, out); }
-    HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT, BOOL, D3DMULTISAMPLE_TYPE samples) override {
+    HRESULT EnumAdapterModes(UINT adapter, UINT mode, D3DDISPLAYMODE* out) override {
+        return Mode(adapter, mode, out);
+    }
+    HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT, BOOL,
+                                       D3DMULTISAMPLE_TYPE samples) override {
         RETURN_ASKED();
         return CheckSamples(adapter, type, samples);
     }

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/Direct3D/D3DResources.h"
 
-// Direct3D 8, a second face of what stands behind Direct3D9.h. What has the same name there means the same here. A source
-// file includes only one of the two.
+// Direct3D 8, a second face of what stands behind Direct3D9.h. What has the same name there means the same here.
+// A source file includes only one of the two.
 
 using D3DSURFACE_DESC = D3DSURFACE_DESC8;
 using D3DVIEWPORT8 = D3DVIEWPORT9;
@@ -43,10 +43,10 @@ struct D3DPRESENT_PARAMETERS8 {
 };
 using D3DPRESENT_PARAMETERS = D3DPRESENT_PARAMETERS8;
 
-// The elements of a vertex, one behind the other: a stream, registers with their types, an end. The registers are position
-// 0, blend weight 1, blend indices 2, normal 3, tangent 4, colours 5 and 6, coordinates 7 to 14, binormal 15.
-inline constexpr DWORD D3DVSDT_FLOAT1 = 0, D3DVSDT_FLOAT2 = 1, D3DVSDT_FLOAT3 = 2, D3DVSDT_FLOAT4 = 3, D3DVSDT_D3DCOLOR = 4,
-                       D3DVSDT_UBYTE4 = 5;
+// The elements of a vertex, one behind the other: a stream, registers with their types, an end. The registers are
+// position 0, blend weight 1, blend indices 2, normal 3, tangent 4, colours 5 and 6, coordinates 7 to 14, binormal 15.
+inline constexpr DWORD D3DVSDT_FLOAT1 = 0, D3DVSDT_FLOAT2 = 1, D3DVSDT_FLOAT3 = 2, D3DVSDT_FLOAT4 = 3,
+                       D3DVSDT_D3DCOLOR = 4, D3DVSDT_UBYTE4 = 5;
 constexpr DWORD D3DVSD_STREAM(DWORD stream) { return 0x20000000 + stream; }
 constexpr DWORD D3DVSD_REG(DWORD number, DWORD type) { return 0x40000000 + (type << 16) + number; }
 constexpr DWORD D3DVSD_END() { return 0xFFFFFFFF; }
@@ -89,11 +89,12 @@ public:
                                   IDirect3DTexture8** out) = 0;
     virtual HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DCubeTexture8** out) = 0;
-    virtual HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool, IDirect3DVertexBuffer8** out) = 0;
+    virtual HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool,
+                                       IDirect3DVertexBuffer8** out) = 0;
     virtual HRESULT CreateIndexBuffer(UINT bytes, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DIndexBuffer8** out) = 0;
-    virtual HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, BOOL lockable,
-                                       IDirect3DSurface8** out) = 0;
+    virtual HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
+                                       BOOL lockable, IDirect3DSurface8** out) = 0;
     virtual HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
                                               IDirect3DSurface8** out) = 0;
     virtual HRESULT CreateImageSurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface8** out) = 0;
@@ -103,7 +104,8 @@ public:
                               const POINT* points) = 0;
     virtual HRESULT UpdateTexture(IDirect3DBaseTexture8* systemSource, IDirect3DBaseTexture8* target) = 0;
 
-    virtual HRESULT SetRenderTarget(IDirect3DSurface8* targetOrNull, IDirect3DSurface8* depthOrNull) = 0;    // null target: it stays
+    // Without a target the present one stays.
+    virtual HRESULT SetRenderTarget(IDirect3DSurface8* targetOrNull, IDirect3DSurface8* depthOrNull) = 0;
     virtual HRESULT GetRenderTarget(IDirect3DSurface8** out) = 0;
     virtual HRESULT GetDepthStencilSurface(IDirect3DSurface8** out) = 0;
     virtual HRESULT BeginScene() = 0;

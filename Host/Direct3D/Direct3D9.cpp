@@ -10,7 +10,8 @@ public:
 
     HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override {
         RETURN_ASKED();
-        return DeviceOpen(m_core, parameters, m_core.Setup().window, parameters ? parameters->PresentationInterval : 0);
+        return DeviceOpen(m_core, parameters, m_core.Setup().window,
+                          parameters ? parameters->PresentationInterval : 0);
     }
 
     HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* out) override {
@@ -57,19 +58,19 @@ public:
         RETURN_ASKED();
         return MakeSurface(width, height, format, samples, D3DUSAGE_RENDERTARGET, out);
     }
-    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD, BOOL,
-                                      IDirect3DSurface9** out, void**) override {
+    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD,
+                                      BOOL, IDirect3DSurface9** out, void**) override {
         RETURN_ASKED();
         return MakeSurface(width, height, format, samples, D3DUSAGE_DEPTHSTENCIL, out);
     }
-    HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL pool, IDirect3DSurface9** out,
-                                        void**) override {
+    HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL pool,
+                                        IDirect3DSurface9** out, void**) override {
         RETURN_ASKED();
         return pool == D3DPOOL_SYSTEMMEM ? MakeMemorySurface(width, height, format, out) : D3DERR_INVALIDCALL;
     }
 
-    HRESULT StretchRect(IDirect3DSurface9* source, const RECT* sourceRect, IDirect3DSurface9* target, const RECT* targetRect,
-                        D3DTEXTUREFILTERTYPE) override {
+    HRESULT StretchRect(IDirect3DSurface9* source, const RECT* sourceRect, IDirect3DSurface9* target,
+                        const RECT* targetRect, D3DTEXTUREFILTERTYPE) override {
         RETURN_ASKED();
         if (!source || !target || sourceRect || targetRect)
             return D3DERR_INVALIDCALL;
@@ -99,7 +100,9 @@ public:
     }
     HRESULT GetDepthStencilSurface(IDirect3DSurface9** out) override { return DepthSurface(out); }
 
-    HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override { return m_core.SetRenderState(state, value); }
+    HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
+        return m_core.SetRenderState(state, value);
+    }
     HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override {
         return m_core.SetStageState(stage, state, value);
     }
@@ -212,7 +215,8 @@ public:
     HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS* parameters,
                          IDirect3DDevice9** out) override {
         RETURN_ASKED();
-        return Make<Device9>(adapter, type, focusWindow, parameters, parameters ? parameters->PresentationInterval : 0, out);
+        return Make<Device9>(adapter, type, focusWindow, parameters, parameters ? parameters->PresentationInterval : 0,
+                             out);
     }
 
 private:

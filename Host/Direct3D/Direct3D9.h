@@ -106,7 +106,7 @@ public:
     virtual HRESULT GetRenderTargetData(IDirect3DSurface9* source, IDirect3DSurface9* systemTarget) = 0;
     virtual HRESULT UpdateTexture(IDirect3DBaseTexture9* systemSource, IDirect3DBaseTexture9* target) = 0;
 
-    virtual HRESULT SetRenderTarget(DWORD index, IDirect3DSurface9* target) = 0;     // the viewport covers it afterwards
+    virtual HRESULT SetRenderTarget(DWORD index, IDirect3DSurface9* target) = 0;     // the viewport covers it then
     virtual HRESULT SetDepthStencilSurface(IDirect3DSurface9* depthOrNull) = 0;
     virtual HRESULT GetDepthStencilSurface(IDirect3DSurface9** out) = 0;             // D3DERR_NOTFOUND without one
     virtual HRESULT BeginScene() = 0;

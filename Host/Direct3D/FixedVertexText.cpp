@@ -27,7 +27,8 @@ static std::string Transformed(const FixedVertexKey& key) {
         text += TextOf("    T%u = set%u;\n", i, key.stages[i].source & 7);
     return text + TextOf("    float w = position.w == 0.0 ? 1.0 : 1.0 / position.w;\n"
                          "    vec2 at = (position.xy - vs[%u].xy) * vs[%u].zw;\n"
-                         "    vec4 p = vec4(at.x - 1.0, 1.0 - at.y, position.z, 1.0) * w;\n", VertexSystemView, VertexSystemView);
+                         "    vec4 p = vec4(at.x - 1.0, 1.0 - at.y, position.z, 1.0) * w;\n",
+                         VertexSystemView, VertexSystemView);
 }
 
 static std::string Coordinate(const FixedVertexKey& key, u32 stage) {
@@ -63,21 +64,25 @@ VertexText FixedVertexTextMake(const FixedVertexKey& key) {
         return out;
     }
 
-    text += TextOf("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient, FixedVertexLight0,
-                   FixedVertexCount);
+    text += TextOf("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
+                   FixedVertexLight0, FixedVertexCount);
     if (key.lighting)
         text += s_light;
     text += TextOf("void main() {\n    int world = %s;\n", key.palette ? "int(index.x)" : "0");
     text += TextOf("    world = clamp(world, 0, %u);\n    int c = %u + world * 4, v = %u + world * 3;\n",
                    FixedVertexWorlds - 1, FixedVertexClip, FixedVertexView);
-    text += "    vec4 p = vec4(dot(position, vc[c]), dot(position, vc[c + 1]), dot(position, vc[c + 2]), dot(position, vc[c + 3]));\n"
-            "    vec3 E = vec3(dot(position, vc[v]), dot(position, vc[v + 1]), dot(position, vc[v + 2]));\n"
-            "    vec3 N = vec3(dot(normal.xyz, vc[v].xyz), dot(normal.xyz, vc[v + 1].xyz), dot(normal.xyz, vc[v + 2].xyz));\n";
+    text +=
+        "    vec4 p = vec4(dot(position, vc[c]), dot(position, vc[c + 1]),\n"
+        "                  dot(position, vc[c + 2]), dot(position, vc[c + 3]));\n"
+        "    vec3 E = vec3(dot(position, vc[v]), dot(position, vc[v + 1]), dot(position, vc[v + 2]));\n"
+        "    vec3 n = normal.xyz;\n"
+        "    vec3 N = vec3(dot(n, vc[v].xyz), dot(n, vc[v + 1].xyz), dot(n, vc[v + 2].xyz));\n";
     if (key.normalise)
         text += "    N *= inversesqrt(max(dot(N, N), 1e-30));\n";
     text += key.lighting ? "    D0 = vec4(Light(E, N, colour.rgb), colour.a);\n" : "    D0 = colour;\n";
     text += "    D1 = vec4(0.0);\n";
-    text += key.fog ? TextOf("    Fog = clamp((vc[%u].x - abs(E.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog, FixedVertexFog)
+    text += key.fog ? TextOf("    Fog = clamp((vc[%u].x - abs(E.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog,
+                             FixedVertexFog)
                     : "    Fog = 1.0;\n";
     for (u32 i = 0; i < 8; ++i)
         text += Coordinate(key, i);

@@ -12,7 +12,8 @@ static D3DMATRIX Product(const D3DMATRIX& a, const D3DMATRIX& b) {
     D3DMATRIX out;
     for (u32 i = 0; i < 4; ++i) {
         for (u32 j = 0; j < 4; ++j)
-            out.m[i][j] = a.m[i][0] * b.m[0][j] + a.m[i][1] * b.m[1][j] + a.m[i][2] * b.m[2][j] + a.m[i][3] * b.m[3][j];
+            out.m[i][j] =
+                a.m[i][0] * b.m[0][j] + a.m[i][1] * b.m[1][j] + a.m[i][2] * b.m[2][j] + a.m[i][3] * b.m[3][j];
     }
     return out;
 }
@@ -80,8 +81,8 @@ const Registers<FixedVertexCount>& FixedVertices::Update(const DWORD* renderStat
         setColumns(FixedVertexTextures + i * 4, m_textures[i], 4);
 
     D3DCOLOR ambient = renderStates[D3DRS_AMBIENT];
-    m_registers.Set(FixedVertexAmbient, f32(ambient >> 16 & 0xFF) / 255, f32(ambient >> 8 & 0xFF) / 255, f32(ambient & 0xFF) / 255,
-                    f32(std::popcount(m_lightsOn)));
+    m_registers.Set(FixedVertexAmbient, f32(ambient >> 16 & 0xFF) / 255, f32(ambient >> 8 & 0xFF) / 255,
+                    f32(ambient & 0xFF) / 255, f32(std::popcount(m_lightsOn)));
     f32 start = std::bit_cast<f32>(renderStates[D3DRS_FOGSTART]), end = std::bit_cast<f32>(renderStates[D3DRS_FOGEND]);
     m_registers.Set(FixedVertexFog, end, 1 / (end == start ? 0.001f : end - start), 0, 0);
     UpdateLights();
@@ -97,7 +98,8 @@ void FixedVertices::UpdateLights() {
         const D3DVECTOR& from = point ? light.Position : light.Direction;
         f32 place[3];
         for (u32 i = 0; i < 3; ++i)
-            place[i] = from.x * m_view.m[0][i] + from.y * m_view.m[1][i] + from.z * m_view.m[2][i] + (point ? m_view.m[3][i] : 0);
+            place[i] = from.x * m_view.m[0][i] + from.y * m_view.m[1][i] + from.z * m_view.m[2][i] +
+                       (point ? m_view.m[3][i] : 0);
         if (!point) {
             f32 length = std::hypot(place[0], place[1], place[2]);
             for (f32& value : place)

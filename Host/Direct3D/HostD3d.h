@@ -6,7 +6,7 @@
 // For the window layer. Call the first before making a window that a device will draw to.
 void HostD3dWindowAttributes();
 void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
-HostRect HostD3dPresentRect(HostWindow* window);     // the part of the client area that the picture covers; empty without one
+HostRect HostD3dPresentRect(HostWindow* window);     // what the picture covers of the client area; empty without one
 
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
@@ -18,9 +18,9 @@ u32  HostD3dShaderWords(const DWORD* code, u32 words);
 // The next calls of the named method ("Present", "DrawIndexedPrimitive" ...) return this result without acting.
 void HostD3dFail(const char* method, HRESULT result, u32 times);
 
-// Makes ready what draws with the device's present pixel shader, texture stages and states need, whichever vertices and
-// textures they will have. Call it when a material loads: its first draw would have to wait for it. Nothing is drawn.
-// A vertex shader is ready as soon as it is created.
+// Makes ready what draws with the device's present pixel shader, texture stages and states need, whichever vertices
+// and textures they will have. Call it when a material loads: its first draw would have to wait for it. Nothing is
+// drawn. A vertex shader is ready as soon as it is created.
 class IDirect3DDevice9;
 class IDirect3DDevice8;
 void HostD3dPrepare(IDirect3DDevice9* device);

@@ -43,7 +43,8 @@ std::string FragmentTail(const FragmentKey& key, const char* colour, bool clamp)
 }
 
 std::string FragmentSample(const FragmentKey& key, u32 unit, const std::string& at, const char* bias) {
-    return TextOf(key.cubes >> unit & 1 ? "texture(S%u, (%s).xyz%s)" : "texture(S%u, (%s).xy%s)", unit, at.c_str(), bias);
+    return TextOf(key.cubes >> unit & 1 ? "texture(S%u, (%s).xyz%s)" : "texture(S%u, (%s).xy%s)", unit, at.c_str(),
+                  bias);
 }
 
 FragmentUse PixelUse(const ShaderCode& code) {
@@ -132,7 +133,8 @@ private:
             std::string value = Sample(m, "vec4(" + Coordinate(m) + ".xy + " + Shift(m, n) + ", 0.0, 0.0)");
             if (instruction.opcode == OpTexbeml) {
                 std::string luminance = TextOf("ps[%u]", PixelSystemLuminance + m);
-                value += " * vec4(vec3(clamp(" + n + ".b * " + luminance + ".x + " + luminance + ".y, 0.0, 1.0)), 1.0)";
+                value +=
+                    " * vec4(vec3(clamp(" + n + ".b * " + luminance + ".x + " + luminance + ".y, 0.0, 1.0)), 1.0)";
             }
             Set(instruction, value);
             return true;
@@ -156,8 +158,9 @@ private:
             Set(instruction, Sample(m, "vec4(" + m_rows[0] + ", " + m_rows[1] + ", " + row + ", 0.0)"));
             break;
         case OpTexm3x3spec: case OpTexm3x3vspec: {
-            std::string eye = instruction.opcode == OpTexm3x3spec ? m_writer.Source(instruction.from[1]) + ".xyz"
-                                                                  : TextOf("vec3(T%u.w, T%u.w, T%u.w)", m - 2, m - 1, m);
+            std::string eye = instruction.opcode == OpTexm3x3spec
+                                  ? m_writer.Source(instruction.from[1]) + ".xyz"
+                                  : TextOf("vec3(T%u.w, T%u.w, T%u.w)", m - 2, m - 1, m);
             m_writer.Add(TextOf("    vec3 u%u = vec3(", m_row) + m_rows[0] + ", " + m_rows[1] + ", " + row + ");\n");
             m_writer.Add(TextOf("    vec3 e%u = ", m_row) + eye + ";\n");
             Set(instruction, Sample(m, TextOf("vec4(2.0 * dot(u%u, e%u) / dot(u%u, u%u) * u%u - e%u, 0.0)",
@@ -181,14 +184,16 @@ private:
             Set(instruction, m_writer.Source(instruction.from[0]));
             return true;
         case OpTexkill:
-            m_writer.Add("    if (any(lessThan(" + m_writer.Name(instruction.to) + ".xyz, vec3(0.0))))\n        discard;\n");
+            m_writer.Add("    if (any(lessThan(" + m_writer.Name(instruction.to) +
+                         ".xyz, vec3(0.0))))\n        discard;\n");
             return true;
         case OpTex: {
             u32 unit = m_code.version == 0x0200 ? instruction.from[1].number : m;
             std::string at = m_writer.Source(instruction.from[0]);
             bool divide = instruction.control == 1;
             if (m_code.version == 0x0104)
-                divide = instruction.from[0].type == RegisterTexture && m_key.projected >> instruction.from[0].number & 1;
+                divide =
+                    instruction.from[0].type == RegisterTexture && m_key.projected >> instruction.from[0].number & 1;
             if (divide)
                 at += " / " + at + ".w";
             std::string bias = instruction.control == 2 && m_code.version == 0x0200 ? ", " + at + ".w" : "";

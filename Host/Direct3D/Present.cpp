@@ -70,7 +70,8 @@ void Core::Present() {
     s32 width = 0, height = 0, clientWidth = 0, clientHeight = 0;
     SDL_GetWindowSize(m_window, &clientWidth, &clientHeight);
     SDL_GL_GetDrawableSize(m_window, &width, &height);
-    if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || clientWidth <= 0 || clientHeight <= 0)
+    if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || clientWidth <= 0 ||
+        clientHeight <= 0)
         return;
     HostRect rect = PictureRect();
     rect = {rect.left * width / clientWidth, rect.top * height / clientHeight, rect.right * width / clientWidth,

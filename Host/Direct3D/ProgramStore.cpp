@@ -25,7 +25,8 @@ static u64 Hash(u64 start, const void* data, size_t size) {
 
 ProgramStore::Key ProgramStore::KeyOf(GLenum stage, const std::string& text) {
     u64 size = text.size();
-    return {Hash(0xCBF29CE484222325 ^ stage, text.data(), size), Hash(0x9E3779B97F4A7C15 + size * stage, text.data(), size)};
+    return {Hash(0xCBF29CE484222325 ^ stage, text.data(), size),
+            Hash(0x9E3779B97F4A7C15 + size * stage, text.data(), size)};
 }
 
 static std::string StoreFolder() {

@@ -61,7 +61,8 @@ GLuint Programs::Build(GLenum stage, const std::string& text) {
         gl.DetachShader(program, shader);
         gl.GetProgramiv(program, GL_LINK_STATUS, &fine);
         if (!fine)
-            GlLog("A program wasn't linked: %s\n%s", LogOf(program, gl.GetProgramiv, gl.GetProgramInfoLog).c_str(), source);
+            GlLog("A program wasn't linked: %s\n%s", LogOf(program, gl.GetProgramiv, gl.GetProgramInfoLog).c_str(),
+                  source);
     }
     gl.DeleteShader(shader);
     if (!fine) {

@@ -7,8 +7,8 @@
 #include <memory>
 #include <unordered_map>
 
-// A register file of four floats each. Every register remembers when it was last changed and every program when it last
-// took them, so that a draw sends only what is new to its program.
+// A register file of four floats each. Every register remembers when it was last changed and every program when it
+// last took them, so that a draw sends only what is new to its program.
 template <u32 N>
 class Registers {
 public:
@@ -52,7 +52,7 @@ struct RegisterArray {
     GLint location = -1;
     u32   count = 0;
     u64   taken = 0;
-    bool  inOrder = true;                    // each element's location follows the one before; not promised by OpenGL 3.3
+    bool  inOrder = true;                    // each location follows the one before, which isn't promised
 
     void Find(GLuint program, const char* name, u32 size);
     template <u32 N>

@@ -69,8 +69,8 @@ bool ShaderRead(const DWORD* code, bool pixel, ShaderCode& out);
 constexpr u32 VertexLocations = 16;
 s32  VertexLocation(u32 usage, u32 usageIndex);      // -1 for an element that has none
 
-// What passes from the vertex to the fragment program: a bit for each. Every vertex program writes the first colour and
-// the fog.
+// What passes from the vertex to the fragment program: a bit for each. Every vertex program writes the first colour
+// and the fog.
 enum : u32 { LinkCoordinate0 = 1, LinkColour0 = 0x100, LinkColour1 = 0x200, LinkFog = 0x400, LinkAll = 0x7FF };
 
 // Uniforms of a vertex program: vc, the constants, and vs, the system's values
@@ -106,7 +106,8 @@ enum : u32 { FixedVertexClip = 0,                                        // for 
              FixedVertexTextures = FixedVertexView + FixedVertexWorlds * 3,
              FixedVertexAmbient = FixedVertexTextures + 8 * 4,           // w: number of lights
              FixedVertexFog,                                             // x: end, y: 1 / length
-             FixedVertexLight0,      // 4 each: place and whether it is a point, diffuse and range, ambient, attenuation
+             // 4 for each light: place and whether it is a point, diffuse and range, ambient, attenuation
+             FixedVertexLight0,
              FixedVertexCount = FixedVertexLight0 + FixedVertexLights * 4 };
 
 // Where a stage's coordinates come from; below these: a set of the vertex

@@ -148,7 +148,8 @@ void Texture::Send(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 
     const u8* start = pixels + size_t(rect.top / s32(unit)) * pitch + size_t(rect.left / s32(unit)) * format.bytes;
     if (!format.blocks) {
         gl.PixelStorei(GL_UNPACK_ROW_LENGTH, GLint(pitch / format.bytes));
-        gl.TexSubImage2D(Target(face), GLint(level), rect.left, rect.top, width, height, format.layout, format.type, start);
+        gl.TexSubImage2D(Target(face), GLint(level), rect.left, rect.top, width, height, format.layout, format.type,
+                         start);
         gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
         return;
     }
@@ -341,7 +342,8 @@ HRESULT Surface::GetDesc(D3DSURFACE_DESC8* desc) {
     const FormatInfo* format = FormatFind(m_desc.Format);
     u32 size = format ? FormatPitch(*format, m_desc.Width) * FormatRows(*format, m_desc.Height)
                       : m_desc.Width * m_desc.Height * (m_desc.Format == D3DFMT_D16 ? 2 : 4);
-    *desc = {m_desc.Format, m_desc.Type, m_desc.Usage, m_desc.Pool, size, m_desc.MultiSampleType, m_desc.Width, m_desc.Height};
+    *desc = {m_desc.Format,          m_desc.Type,  m_desc.Usage, m_desc.Pool, size,
+             m_desc.MultiSampleType, m_desc.Width, m_desc.Height};
     return D3D_OK;
 }
 

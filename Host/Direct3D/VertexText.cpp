@@ -1,8 +1,8 @@
 #include "Host/Direct3D/TextWriter.h"
 
 // The end of every vertex program, from p, the position in Direct3D's clip space.
-// - Direct3D puts pixel centres on whole coordinates, OpenGL on halves. A shift by 63/128 of a pixel rather than a half
-//   keeps edges that run through pixel centres on Direct3D's side, whatever rule the driver has.
+// - Direct3D puts pixel centres on whole coordinates, OpenGL on halves. A shift by 63/128 of a pixel rather than a
+//   half keeps edges that run through pixel centres on Direct3D's side, whatever rule the driver has.
 // - Surfaces are stored with Direct3D's top row first, hence -y.
 // - Depth runs from 0 to w there and from -w to w here.
 // The lines never vary, so that two shaders with the same arithmetic give the same depth.

@@ -16,7 +16,8 @@ static const char* const s_samples[] = {
     "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",
     "ps_1_3\ntex t0\ntexbem t1, t0\ntexreg2ar t2, t0\ntexdp3tex t3, t0\ncnd r0, r0.a, t2, t3",
     "ps_1_4\ntexcrd r0.xyz, t1\ntexld r1, t0\nphase\ntexld r2, r0\nbem r3.xy, r0, r1\ncmp r0, r3, r1, r2",
-    "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\ndp2add r0, r0, r1, v0.x\nmov oC0, r0",
+    "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\n"
+    "dp2add r0, r0, r1, v0.x\nmov oC0, r0",
 };
 
 // Most random words are no shader, so the search starts from real ones, and comes back to them now and then.

@@ -40,10 +40,13 @@ TEST(Direct3D, TheAdapterAnswersAsTheEngineExpects) {
         {D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3D_OK}, {D3DUSAGE_RENDERTARGET, D3DFMT_R5G6B5, D3DERR_NOTAVAILABLE},
         {D3DUSAGE_RENDERTARGET, D3DFMT_DXT1, D3DERR_NOTAVAILABLE}, {D3DUSAGE_DEPTHSTENCIL, D3DFMT_D16, D3D_OK}};
     for (const auto& c : formats)
-        EXPECT_EQ(direct3d->CheckDeviceFormat(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, c.usage, D3DRTYPE_TEXTURE, c.format), c.result)
+        EXPECT_EQ(direct3d->CheckDeviceFormat(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, c.usage, D3DRTYPE_TEXTURE, c.format),
+                  c.result)
             << c.usage << ", " << c.format;
-    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 3, nullptr), D3DERR_NOTAVAILABLE);
-    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 1, nullptr), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 3, nullptr),
+              D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 1, nullptr),
+              D3DERR_NOTAVAILABLE);
     EXPECT_EQ(Direct3DCreate9(31), nullptr);
 }
 
@@ -58,14 +61,18 @@ TEST(Direct3D, CreationRefusesWhatItCannotDo) {
     };
     EXPECT_EQ(create(D3DDEVTYPE_HAL, nullptr, [](auto&) {}), D3DERR_INVALIDCALL);
     EXPECT_EQ(create(D3DDEVTYPE_REF, scene.window, [](auto&) {}), D3DERR_NOTAVAILABLE);
-    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.BackBufferWidth = 0; }), D3DERR_INVALIDCALL);
-    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.MultiSampleType = 3; }), D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.BackBufferWidth = 0; }),
+              D3DERR_INVALIDCALL);
+    EXPECT_EQ(create(D3DDEVTYPE_HAL, scene.window, [](auto& setup) { setup.MultiSampleType = 3; }),
+              D3DERR_NOTAVAILABLE);
     EXPECT_EQ(device, nullptr);
 
     const f32 constants[2][4] = {};
     struct { HRESULT result; const char* what; } refused[] = {
-        {scene.device->SetRenderState(256, 0), "render state"}, {scene.device->SetTextureStageState(8, D3DTSS_COLOROP, 1), "stage"},
-        {scene.device->SetTextureStageState(0, 32, 1), "stage state"}, {scene.device->SetSamplerState(8, 1, 1), "sampler"},
+        {scene.device->SetRenderState(256, 0), "render state"},
+        {scene.device->SetTextureStageState(8, D3DTSS_COLOROP, 1), "stage"},
+        {scene.device->SetTextureStageState(0, 32, 1), "stage state"},
+        {scene.device->SetSamplerState(8, 1, 1), "sampler"},
         {scene.device->SetSamplerState(0, 16, 1), "sampler state"}, {scene.device->SetTexture(8, nullptr), "texture"},
         {scene.device->SetVertexShaderConstantF(255, constants[0], 2), "constants"},
         {scene.device->SetPixelShaderConstantF(0xFFFFFFFF, constants[0], 1), "constants"},
@@ -309,7 +316,8 @@ TEST(Direct3D, FailsWhenATestAsksForIt) {
     EXPECT_OK(scene.device->Reset(&scene.setup));
     const ScreenVertex vertices[3] = {{0, 0}, {8, 0}, {0, 8}};
     EXPECT_OK(scene.device->SetFVF(ScreenVertex::Format));
-    EXPECT_EQ(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(ScreenVertex)), D3DERR_DRIVERINTERNALERROR);
+    EXPECT_EQ(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(ScreenVertex)),
+              D3DERR_DRIVERINTERNALERROR);
     EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(ScreenVertex)));
 }
 
@@ -345,7 +353,9 @@ TEST(Direct3D, TheSecondStartCompilesNothing) {
     std::filesystem::resize_file(file, size - 10);
     EXPECT_EQ(start(nullptr), 1u);
     EXPECT_EQ(start(nullptr), 0u);
-    std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(std::streamoff(size / 2)).write("damage", 6);
+    std::fstream(file, std::ios::in | std::ios::out | std::ios::binary)
+        .seekp(std::streamoff(size / 2))
+        .write("damage", 6);
     EXPECT_GT(start(nullptr), 0u);
     EXPECT_EQ(start(nullptr), 0u);
     std::ofstream(file, std::ios::trunc) << "something else";
@@ -357,7 +367,8 @@ TEST(Direct3D, ChangesInPlayNeedNoNewPrograms) {
     TestCache cache;
     Scene scene;
     auto texture = scene.Texture(1, 1, {0xFF00FF00});
-    auto vertex = scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0\nmov oT0, v0\nmov oFog, c0.x");
+    auto vertex =
+        scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0\nmov oT0, v0\nmov oFog, c0.x");
     auto pixel = scene.PixelShader("ps_1_1\ntex t0\nadd r0, t0, v0");
     scene.device->SetVertexShader(vertex);
     for (IDirect3DPixelShader9* shader : {static_cast<IDirect3DPixelShader9*>(nullptr), pixel.object}) {

@@ -27,7 +27,8 @@ public:
         UseCacheOfTheBuild();
         m_errors = GlErrorCount();
         m_window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
-        D3DPRESENT_PARAMETERS setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1, D3DFMT_D24S8, 0, 0, 0};
+        D3DPRESENT_PARAMETERS setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
+                                       D3DFMT_D24S8, 0, 0, 0};
         direct3d = Direct3DCreate8(D3D_SDK_VERSION);
         EXPECT_OK(direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window, 0, &setup, device.Out()));
         device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
@@ -40,12 +41,16 @@ public:
     }
 
     // A square of the given pixels, two units before the eye
-    void Square(u32 x, u32 y, u32 width, u32 height, const f32 (&normal)[3], D3DCOLOR colour = ~0u, f32 z = 2, f32 u = 0, f32 v = 0) {
+    void Square(u32 x, u32 y, u32 width, u32 height, const f32 (&normal)[3], D3DCOLOR colour = ~0u, f32 z = 2,
+                f32 u = 0, f32 v = 0) {
         auto at = [](u32 pixel) { return f32(pixel) / 8 - 1; };
         Vertex corners[6];
         for (u32 i = 0; i < 6; ++i) {
             bool right = i == 1 || i == 2 || i == 4, low = i == 2 || i == 4 || i == 5;
-            corners[i] = {{at(x + right * width) * 2, -at(y + low * height) * 2, z}, {normal[0], normal[1], normal[2]}, colour, {u, v}};
+            corners[i] = {{at(x + right * width) * 2, -at(y + low * height) * 2, z},
+                          {normal[0], normal[1], normal[2]},
+                          colour,
+                          {u, v}};
         }
         EXPECT_OK(device->SetVertexShader(Vertex::Format));
         EXPECT_OK(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 2, corners, sizeof(Vertex)));
@@ -91,7 +96,8 @@ TEST(Direct3D8, LightsAreAddedUp) {
     EXPECT_OK(scene.device->SetTransform(D3DTS_VIEW, &view));
     EXPECT_OK(scene.device->SetTransform(D3DTS_WORLD, &world));
     EXPECT_OK(scene.device->SetTransform(D3DTS_PROJECTION, &Projection));
-    D3DLIGHT8 sun = {D3DLIGHT_DIRECTIONAL, {0.5f, 0.25f, 0, 0}, {}, {0, 0, 0.125f, 0}, {}, {0, 3, 4}, 0, 0, 0, 0, 0, 0, 0};
+    D3DLIGHT8 sun = {D3DLIGHT_DIRECTIONAL, {0.5f, 0.25f, 0, 0}, {}, {0, 0, 0.125f, 0}, {}, {0, 3, 4}, 0, 0, 0, 0, 0,
+                     0, 0};
     // 5 units before the corner of the first square
     D3DLIGHT8 lamp = {D3DLIGHT_POINT, {0, 1, 1, 0}, {}, {}, {-2, 2, -6}, {}, 6, 0, 0, 0.5f, 0, 0, 0};
     EXPECT_OK(scene.device->SetLight(3, &sun));
@@ -117,8 +123,10 @@ TEST(Direct3D8, LightsAreAddedUp) {
     Picture picture = scene.Read("lights");
     u32 lit = Pixel(ambient + 0.5 * sunlight, ambient + 0.25 * sunlight, ambient + 0.125);
     EXPECT_TRUE(Near(picture.At(2, 2), lit, 4));
-    EXPECT_TRUE(Near(picture.At(6, 2), Pixel(ambient, ambient, ambient + 0.125), 4)) << "the light's back keeps its ambient part";
-    EXPECT_TRUE(Near(picture.At(10, 2), Pixel(ambient + 0.25 * sunlight, ambient + 0.125 * sunlight, ambient + 0.125, 128), 4));
+    EXPECT_TRUE(Near(picture.At(6, 2), Pixel(ambient, ambient, ambient + 0.125), 4))
+        << "the light's back keeps its ambient part";
+    EXPECT_TRUE(Near(picture.At(10, 2),
+                     Pixel(ambient + 0.25 * sunlight, ambient + 0.125 * sunlight, ambient + 0.125, 128), 4));
     EXPECT_TRUE(Near(picture.At(2, 6), Pixel(ambient + sunlight, ambient + 0.5 * sunlight, ambient + 0.125), 4));
     EXPECT_TRUE(Near(picture.At(6, 6), lit, 4)) << "normals made one long";
     // Distance 5, halved for each unit: 1 / (0.5 * 5), with the light straight before the surface
@@ -141,7 +149,8 @@ TEST(Direct3D8, VerticesChooseAmongMatrices) {
         EXPECT_OK(scene.device->SetTransform(D3DTS_WORLD + i, &matrix));
         u8 index = u8(i);
         D3DCOLOR colour = 0xFF000000 | (i + 1) * 0x201008;
-        const SkinVertex triangle[] = {{-1, 1, 0, {index}, colour}, {-0.75f, 1, 0, {index}, colour}, {-1, 0.5f, 0, {index}, colour}};
+        const SkinVertex triangle[] = {
+            {-1, 1, 0, {index}, colour}, {-0.75f, 1, 0, {index}, colour}, {-1, 0.5f, 0, {index}, colour}};
         EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, triangle, sizeof(SkinVertex)));
     }
     Picture picture = scene.Read("palette");
@@ -172,9 +181,9 @@ TEST(Direct3D8, CoordinatesComeFromTheEye) {
     EXPECT_OK(scene.device->SetTransform(D3DTS_TEXTURE0, &matrix));
     D3DMATRIX set = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0.25f, 0.5f, 1, 0}, {0, 0, 0, 1}}};
     struct { DWORD source, flags; const D3DMATRIX* matrix; f32 u, v; u32 x, y; } cases[] = {
-        {0, 0, &matrix, 0.3f, 0.7f, 2, 5},                                                       // as the vertex has them
-        {0, D3DTTFF_COUNT2, &set, 0.3f, 0.2f, 4, 5},                                             // moved by (0.25, 0.5)
-        {D3DTSS_TCI_CAMERASPACENORMAL, D3DTTFF_COUNT2, &matrix, 0, 0, 4, 1},                     // (0.6, 0, -0.8)
+        {0, 0, &matrix, 0.3f, 0.7f, 2, 5},                                               // as the vertex has them
+        {0, D3DTTFF_COUNT2, &set, 0.3f, 0.2f, 4, 5},                                     // moved by (0.25, 0.5)
+        {D3DTSS_TCI_CAMERASPACENORMAL, D3DTTFF_COUNT2, &matrix, 0, 0, 4, 1},             // (0.6, 0, -0.8)
         {D3DTSS_TCI_CAMERASPACEPOSITION, D3DTTFF_COUNT3 | D3DTTFF_PROJECTED, &matrix, 0, 0, 0, 5},   // below
         {D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR, D3DTTFF_COUNT2, &matrix, 0, 0, 0, 0},
     };
@@ -222,7 +231,8 @@ TEST(Direct3D8, ShadersAreNumbers) {
         EXPECT_TRUE(GrAsmShader(text, code, error)) << error;
         return code;
     };
-    const DWORD declaration[] = {D3DVSD_STREAM(0), D3DVSD_REG(0, D3DVSDT_FLOAT3), D3DVSD_REG(5, D3DVSDT_D3DCOLOR), D3DVSD_END()};
+    const DWORD declaration[] = {D3DVSD_STREAM(0), D3DVSD_REG(0, D3DVSDT_FLOAT3), D3DVSD_REG(5, D3DVSDT_D3DCOLOR),
+                                 D3DVSD_END()};
     struct Vertex { f32 x, y, z; D3DCOLOR colour; };
     const Vertex triangle[] = {{-1, 1, 0, 0xFF808080}, {3, 1, 0, 0xFF808080}, {-1, -3, 0, 0xFF808080}};
     DWORD vertex = 0, pixel = 0;
@@ -277,7 +287,8 @@ TEST(Direct3D8, StatesAndTargetsByTheirOldNames) {
     // The back buffer's picture goes to a texture, which then is the target.
     Held<IDirect3DTexture8> texture;
     Held<IDirect3DSurface8> surface, back, target, depth;
-    EXPECT_OK(scene.device->CreateTexture(16, 16, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, texture.Out()));
+    EXPECT_OK(scene.device->CreateTexture(16, 16, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT,
+                                          texture.Out()));
     EXPECT_OK(texture->GetSurfaceLevel(0, surface.Out()));
     EXPECT_OK(scene.device->GetRenderTarget(back.Out()));
     EXPECT_OK(scene.device->GetDepthStencilSurface(depth.Out()));

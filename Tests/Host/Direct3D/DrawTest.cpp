@@ -92,7 +92,8 @@ TEST(Direct3D, AlphaTestComparesWholeNumbers) {
     Picture picture = scene.Read("alpha-test");
     for (u32 row = 0; row < std::size(cases); ++row) {
         for (u32 i = 0; i < 7; ++i)
-            EXPECT_EQ(picture.At(i, row) != 0, cases[row].passes[i]) << "function " << cases[row].function << ", alpha " << alphas[i];
+            EXPECT_EQ(picture.At(i, row) != 0, cases[row].passes[i])
+                << "function " << cases[row].function << ", alpha " << alphas[i];
     }
 }
 
@@ -155,14 +156,18 @@ TEST(Direct3D, WriteMasksAndStencil) {
 TEST(Direct3D, BuffersKeepWhatEarlierDrawsRead) {
     Scene scene;
     auto quad = [](f32 x, D3DCOLOR colour) {
-        return std::vector<ScreenVertex>{{x, 0, 0.5f, 1, colour}, {x + 4, 0, 0.5f, 1, colour}, {x + 4, 4, 0.5f, 1, colour},
+        return std::vector<ScreenVertex>{{x, 0, 0.5f, 1, colour},
+                                         {x + 4, 0, 0.5f, 1, colour},
+                                         {x + 4, 4, 0.5f, 1, colour},
                                          {x, 4, 0.5f, 1, colour}};
     };
     Held<IDirect3DVertexBuffer9> vertices;
     Held<IDirect3DIndexBuffer9> indices;
     constexpr u32 size = sizeof(ScreenVertex);
-    EXPECT_OK(scene.device->CreateVertexBuffer(9 * size, D3DUSAGE_DYNAMIC, 0, D3DPOOL_DEFAULT, vertices.Out(), nullptr));
-    EXPECT_OK(scene.device->CreateIndexBuffer(24, D3DUSAGE_DYNAMIC, D3DFMT_INDEX16, D3DPOOL_DEFAULT, indices.Out(), nullptr));
+    EXPECT_OK(
+        scene.device->CreateVertexBuffer(9 * size, D3DUSAGE_DYNAMIC, 0, D3DPOOL_DEFAULT, vertices.Out(), nullptr));
+    EXPECT_OK(scene.device->CreateIndexBuffer(24, D3DUSAGE_DYNAMIC, D3DFMT_INDEX16, D3DPOOL_DEFAULT, indices.Out(),
+                                              nullptr));
     auto write = [](auto& buffer, u32 offset, const void* data, u32 bytes, DWORD flags) {
         void* to = nullptr;
         EXPECT_OK(buffer->Lock(offset, bytes, &to, flags));
@@ -194,7 +199,8 @@ TEST(Direct3D, BuffersKeepWhatEarlierDrawsRead) {
     EXPECT_EQ(vertices->Lock(0, 0, &data, 0), D3DERR_INVALIDCALL) << "twice";
     EXPECT_EQ(scene.device->DrawPrimitive(D3DPT_TRIANGLELIST, 0, 1), D3DERR_INVALIDCALL) << "while locked";
     EXPECT_OK(vertices->Unlock());
-    EXPECT_EQ(scene.device->DrawPrimitive(D3DPT_TRIANGLELIST, 7, 1), D3DERR_INVALIDCALL) << "vertices that aren't there";
+    EXPECT_EQ(scene.device->DrawPrimitive(D3DPT_TRIANGLELIST, 7, 1), D3DERR_INVALIDCALL)
+        << "vertices that aren't there";
     EXPECT_EQ(scene.device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 3, 4), D3DERR_INVALIDCALL);
     EXPECT_OK(scene.device->SetIndices(nullptr));
     EXPECT_EQ(scene.device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 4, 0, 1), D3DERR_INVALIDCALL);

@@ -62,7 +62,8 @@ inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2)
 
 // Built programs stay in the build folder between runs, unless a test has a place of its own for them.
 inline void UseCacheOfTheBuild() {
-    static const std::string cache = (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
+    static const std::string cache =
+        (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
     std::filesystem::create_directories(cache);
     setenv("XDG_CACHE_HOME", cache.c_str(), 0);
 }

@@ -81,7 +81,8 @@ TEST(Direct3D, AgreesWithAPlainRasteriser) {
         Vertex vertices[3];
         for (Vertex& vertex : vertices) {
             f32 w = between(0.5f, 4);
-            vertex = {{between(-1.3f, 1.3f) * w, between(-1.3f, 1.3f) * w, between(0.02f, 0.98f) * w, w}, u32(random()) | 0x404040,
+            vertex = {{between(-1.3f, 1.3f) * w, between(-1.3f, 1.3f) * w, between(0.02f, 0.98f) * w, w},
+                      u32(random()) | 0x404040,
                       {between(0, 1.2f), between(0, 1), between(0, 1)}};
         }
         if (Triangle(vertices).Large())
@@ -95,7 +96,8 @@ TEST(Direct3D, AgreesWithAPlainRasteriser) {
         {0, 20, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0}, D3DDECL_END};
     Held<IDirect3DVertexDeclaration9> declaration;
     EXPECT_OK(scene.device->CreateVertexDeclaration(elements, declaration.Out()));
-    auto vertex = scene.VertexShader("vs_1_1\ndcl_position v0\ndcl_color v1\ndcl_texcoord v2\nmov oPos, v0\nmov oD0, v1\nmov oT0, v2");
+    auto vertex = scene.VertexShader(
+        "vs_1_1\ndcl_position v0\ndcl_color v1\ndcl_texcoord v2\nmov oPos, v0\nmov oD0, v1\nmov oT0, v2");
     auto pixel = scene.PixelShader("ps_1_1\ntexcoord t0\nmul r0, t0, v0");
     scene.device->SetVertexDeclaration(declaration);
     scene.device->SetVertexShader(vertex);
@@ -145,6 +147,7 @@ TEST(Direct3D, DeclarationsWithUnknownElementsAreRefused) {
     for (const D3DVERTEXELEMENT9& element : refused) {
         const D3DVERTEXELEMENT9 elements[] = {element, D3DDECL_END};
         IDirect3DVertexDeclaration9* declaration = nullptr;
-        EXPECT_EQ(scene.device->CreateVertexDeclaration(elements, &declaration), D3DERR_INVALIDCALL) << &element - refused;
+        EXPECT_EQ(scene.device->CreateVertexDeclaration(elements, &declaration), D3DERR_INVALIDCALL)
+            << &element - refused;
     }
 }

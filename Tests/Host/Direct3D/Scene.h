@@ -31,11 +31,24 @@ public:
         UseCacheOfTheBuild();
         m_errors = GlErrorCount();
         window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
-        setup = {width, height, D3DFMT_A8R8G8B8, 0, samples, 0, D3DSWAPEFFECT_DISCARD, window, 1, 1, D3DFMT_D24S8, 0, 0,
+        setup = {width,
+                 height,
+                 D3DFMT_A8R8G8B8,
+                 0,
+                 samples,
+                 0,
+                 D3DSWAPEFFECT_DISCARD,
+                 window,
+                 1,
+                 1,
+                 D3DFMT_D24S8,
+                 0,
+                 0,
                  D3DPRESENT_INTERVAL_IMMEDIATE};
         direct3d = Direct3DCreate9(D3D_SDK_VERSION);
         EXPECT_NE(direct3d.object, nullptr);
-        EXPECT_OK(direct3d->CreateDevice(0, D3DDEVTYPE_HAL, window, D3DCREATE_HARDWARE_VERTEXPROCESSING, &setup, device.Out()));
+        EXPECT_OK(direct3d->CreateDevice(0, D3DDEVTYPE_HAL, window, D3DCREATE_HARDWARE_VERTEXPROCESSING, &setup,
+                                         device.Out()));
         device->SetRenderState(D3DRS_LIGHTING, 0);
         device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
     }
@@ -45,11 +58,13 @@ public:
         EXPECT_EQ(GlErrorCount(), m_errors);
     }
 
-    void Clear(D3DCOLOR colour) { EXPECT_OK(device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, colour, 1, 0)); }
+    void Clear(D3DCOLOR colour) {
+        EXPECT_OK(device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, colour, 1, 0));
+    }
 
     // Two triangles, clockwise, from the left upper to the right lower corner
-    void Quad(f32 x0, f32 y0, f32 x1, f32 y1, D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f, f32 u0 = 0, f32 v0 = 0, f32 u1 = 1,
-              f32 v1 = 1) {
+    void Quad(f32 x0, f32 y0, f32 x1, f32 y1, D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f, f32 u0 = 0, f32 v0 = 0,
+              f32 u1 = 1, f32 v1 = 1) {
         const ScreenVertex a = {x0, y0, z, 1, colour, u0, v0}, b = {x1, y0, z, 1, colour, u1, v0};
         const ScreenVertex c = {x1, y1, z, 1, colour, u1, v1}, d = {x0, y1, z, 1, colour, u0, v1};
         Triangles<ScreenVertex>({a, b, c, a, c, d});
@@ -58,7 +73,8 @@ public:
     template <typename Vertex>
     void Triangles(const std::vector<Vertex>& vertices) {
         EXPECT_OK(device->SetFVF(Vertex::Format));
-        EXPECT_OK(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(vertices.size() / 3), vertices.data(), sizeof(Vertex)));
+        EXPECT_OK(
+            device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(vertices.size() / 3), vertices.data(), sizeof(Vertex)));
     }
 
     // Covers the target for a vertex shader that passes positions on
@@ -86,7 +102,8 @@ public:
     }
 
     // A texture whose levels hold the given pixels, one behind the other
-    Held<IDirect3DTexture9> Texture(u32 width, u32 height, D3DFORMAT format, const void* pixels, size_t bytes, u32 levels = 1) {
+    Held<IDirect3DTexture9> Texture(u32 width, u32 height, D3DFORMAT format, const void* pixels, size_t bytes,
+                                    u32 levels = 1) {
         Held<IDirect3DTexture9> texture;
         EXPECT_OK(device->CreateTexture(width, height, levels, 0, format, D3DPOOL_MANAGED, texture.Out(), nullptr));
         for (u32 level = 0; level < levels; ++level) {
@@ -110,7 +127,8 @@ public:
         D3DSURFACE_DESC desc = {};
         EXPECT_OK(surface->GetDesc(&desc));
         Held<IDirect3DSurface9> memory;
-        EXPECT_OK(device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, memory.Out(), nullptr));
+        EXPECT_OK(device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM,
+                                                      memory.Out(), nullptr));
         EXPECT_OK(device->GetRenderTargetData(surface, memory));
         D3DLOCKED_RECT locked;
         EXPECT_OK(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY));

@@ -12,7 +12,8 @@ u32 Pixel(f32 r, f32 g, f32 b, f32 a) {
 }
 
 constexpr f32 Constants[4][4] = {
-    {0.5f, 0.25f, 0.75f, 1.0f}, {0.25f, 0.5f, 0.125f, 0.5f}, {0.125f, 0.75f, 0.375f, 0.25f}, {-0.5f, -0.25f, 0.0f, 0.5f}};
+    {0.5f, 0.25f, 0.75f, 1.0f}, {0.25f, 0.5f, 0.125f, 0.5f}, {0.125f, 0.75f, 0.375f, 0.25f},
+    {-0.5f, -0.25f, 0.0f, 0.5f}};
 
 struct InstructionCase { const char* text; f32 expected[4]; };
 
@@ -72,7 +73,8 @@ TEST(Direct3D, VertexInstructions) {
     std::vector<InstructionCase> all;
     auto run = [&](const char* version, const auto& cases) {
         for (const InstructionCase& c : cases) {
-            auto shader = scene.VertexShader(std::string(version) + "\ndcl_position v0\nmov oPos, v0\n" + c.text + "\nmov oD0, r0");
+            auto shader = scene.VertexShader(std::string(version) + "\ndcl_position v0\nmov oPos, v0\n" + c.text +
+                                             "\nmov oD0, r0");
             EXPECT_OK(scene.device->SetVertexShader(shader));
             D3DVIEWPORT9 pixel = {x++, 0, 1, 1, 0, 1};
             EXPECT_OK(scene.device->SetViewport(&pixel));
@@ -125,7 +127,7 @@ TEST(Direct3D, PixelInstructions) {
             {"tex t0\nsub r0, v0, t0", {v[0] - t[0], v[1] - t[1], v[2] - t[2], v[3] - t[3]}},
             {"tex t0\nmul_x2 r0, t0, v0", {t[0] * v[0] * 2, t[1] * v[1] * 2, t[2] * v[2] * 2, 1}},
             {"tex t0\nmul_d2 r0, t0, v0", {t[0] * v[0] / 2, t[1] * v[1] / 2, t[2] * v[2] / 2, t[3] / 2}},
-            {"mul_x4 r0, c0, c0\nmul_d4 r0, r0, c0", {0.125f, 0.015625f, 0.421875f, 1}},        // between steps nothing is cut
+            {"mul_x4 r0, c0, c0\nmul_d4 r0, r0, c0", {0.125f, 0.015625f, 0.421875f, 1}},    // nothing is cut between
             {"mul_x4_sat r0, c0, c0\nmul r0, r0, c0", {0.5f, 0.0625f, 0.75f, 1}},
             {"mad r0, c0, c1, c2", {0.25f, 0.875f, 0.46875f, 0.75f}},
             {"lrp r0, c0, c1, c2", {0.1875f, 0.6875f, 0.1875f, 0.5f}},
@@ -137,7 +139,7 @@ TEST(Direct3D, PixelInstructions) {
             {"mov r0, c0_bias", {0, -0.25f, 0.25f, 0.5f}},
             {"mov r0, c0_bx2", {0, -0.5f, 0.5f, 1}},
             {"mov r0, -c3", {0.5f, 0.25f, 0, -0.5f}},
-            {"mov r0, c4", {1, 0, 1, 0.5f}},                                                    // 3 and -3 become 1 and -1
+            {"mov r0, c4", {1, 0, 1, 0.5f}},                                   // 3 and -3 become 1 and -1
             {"mov r0, c4\nadd r0, r0, r0\nmov r1, -c0.a\nadd r0, r0, r1", {1, -1, 1, 0}},
             {"def c7, 0.25, 0.5, 0.75, 1\nmov r0, c7", {0.25f, 0.5f, 0.75f, 1}},
             {"texcoord t1\nmov r0, t1", {0.5f, 0.25f, 1, 1}},                                   // (0.5, 0.25, 2, 0.5)
@@ -166,7 +168,8 @@ TEST(Direct3D, PixelInstructions) {
     };
     Scene scene(40, 1);
     auto texture = scene.Texture(1, 1, {texel});
-    auto shader = scene.VertexShader("vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\nmov oT0, c0\nmov oT1, c0");
+    auto shader = scene.VertexShader(
+        "vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\nmov oT0, c0\nmov oT1, c0");
     const f32 coordinate[4] = {0.5f, 0.25f, 2, 0.5f}, wide[4] = {3, -3, 1, 0.5f};
     EXPECT_OK(scene.device->SetVertexShader(shader));
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, coordinate, 1));
@@ -194,7 +197,8 @@ TEST(Direct3D, PixelInstructions) {
 }
 
 TEST(Direct3D, TexturesSteerOtherTextures) {
-    // Stage 1 holds a ramp: texel (x, y) has red 32 x and green 32 y. Its coordinate is (0.3125, 0.3125): texel (2, 2).
+    // Stage 1 holds a ramp: texel (x, y) has red 32 x and green 32 y. Its coordinate is (0.3125, 0.3125), that of
+    // texel (2, 2).
     std::vector<u32> ramp;
     for (u32 i = 0; i < 64; ++i)
         ramp.push_back(0xFF000000 | (i % 8) * 32 << 16 | (i / 8) * 32 << 8);
@@ -220,7 +224,8 @@ TEST(Direct3D, TexturesSteerOtherTextures) {
         EXPECT_OK(scene.device->SetTextureStageState(1, D3DTSS_BUMPENVMAT00 + i, bits));
     }
     for (u32 i = 0; i < 4; ++i) {
-        auto pixel = scene.PixelShader(std::string("ps_1_1\n") + cases[i].text + (i == 3 ? "\nmov r0, t2" : "\nmov r0, t1"));
+        auto pixel =
+            scene.PixelShader(std::string("ps_1_1\n") + cases[i].text + (i == 3 ? "\nmov r0, t2" : "\nmov r0, t1"));
         EXPECT_OK(scene.device->SetPixelShader(pixel));
         EXPECT_OK(scene.device->SetTexture(0, cases[i].bump ? bump : steering));
         EXPECT_OK(scene.device->SetTexture(1, map));
@@ -280,7 +285,8 @@ TEST(Direct3D, FogMixesColoursOnly) {
     const f32 factors[4] = {0.25f, 7, 0, 0};
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, factors, 1));
     for (u32 i = 0; i < 4; ++i) {
-        auto shader = scene.VertexShader(std::string("vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\n") + fogs[i]);
+        auto shader = scene.VertexShader(
+            std::string("vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\n") + fogs[i]);
         EXPECT_OK(scene.device->SetVertexShader(shader));
         D3DVIEWPORT9 viewport = {i, 0, 1, 1, 0, 1};
         EXPECT_OK(scene.device->SetViewport(&viewport));
@@ -305,7 +311,8 @@ TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
     std::uniform_real_distribution<f32> anywhere(-1, 1);
     std::vector<Vertex> mesh;
     for (u32 i = 0; i < 60; ++i)
-        mesh.push_back({anywhere(random), anywhere(random), anywhere(random), i / 3 % 4, anywhere(random), anywhere(random), 1});
+        mesh.push_back(
+            {anywhere(random), anywhere(random), anywhere(random), i / 3 % 4, anywhere(random), anywhere(random), 1});
 
     for (u32 skinned = 0; skinned < 2; ++skinned) {
         Scene scene(64, 64);
@@ -320,7 +327,8 @@ TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
         u32 covered = 0, missed = 0;
         for (u32 turn = 0; turn < 100; ++turn) {
             f32 angle = f32(turn) * 0.0628f, c = std::cos(angle), s = std::sin(angle);
-            const f32 matrix[4][4] = {{c, 0.1f, s, 0}, {0, 1.1f, 0.05f, 0}, {-s * 0.5f, 0, c * 0.5f, 1.3f}, {-s, 0, c, 2}};
+            const f32 matrix[4][4] = {
+                {c, 0.1f, s, 0}, {0, 1.1f, 0.05f, 0}, {-s * 0.5f, 0, c * 0.5f, 1.3f}, {-s, 0, c, 2}};
             const f32 bone[3][4] = {{c, -s, 0, 0.1f}, {s, c, 0, 0}, {0, 0, 1, 0.02f}};
             EXPECT_OK(scene.device->SetVertexShaderConstantF(4, matrix[0], 4));
             for (u32 i = 0; i < 4; ++i)
@@ -330,7 +338,8 @@ TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
                 EXPECT_OK(scene.device->SetVertexShader(pass ? second : first));
                 scene.device->SetRenderState(D3DRS_ZFUNC, pass ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL);
                 scene.device->SetRenderState(D3DRS_ALPHABLENDENABLE, pass);
-                EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(mesh.size() / 3), mesh.data(), sizeof(Vertex)));
+                EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(mesh.size() / 3), mesh.data(),
+                                                        sizeof(Vertex)));
             }
             Picture picture = scene.Read(turn ? nullptr : skinned ? "same-depth-skinned" : "same-depth");
             for (u32 pixel : picture.pixels) {
@@ -387,9 +396,11 @@ static void Damage(std::initializer_list<const char*> texts) {
 
 TEST(Direct3D, DamagedVertexShadersAreRefusedOrRun) {
     Damage({
-        "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\nmul r0.x, v1.z, c0.x\n"
-        "mov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\nlit oD0, r1\nmov oT0.xy, v7\nmov oFog, c0.y",
-        "vs_2_0\ndcl_position v0\nmova a0.y, v0.x\nnrm r0, v0\nsincos r1.xy, v0.x, c1, c2\nmad r0, r0, c[a0.y + 7], r1\nmov oPos, r0"});
+        "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\n"
+        "mul r0.x, v1.z, c0.x\nmov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\n"
+        "lit oD0, r1\nmov oT0.xy, v7\nmov oFog, c0.y",
+        "vs_2_0\ndcl_position v0\nmova a0.y, v0.x\nnrm r0, v0\nsincos r1.xy, v0.x, c1, c2\n"
+        "mad r0, r0, c[a0.y + 7], r1\nmov oPos, r0"});
 }
 
 TEST(Direct3D, DamagedPixelShadersAreRefusedOrRun) {
@@ -397,5 +408,6 @@ TEST(Direct3D, DamagedPixelShadersAreRefusedOrRun) {
         "ps_1_1\ndef c0, 1, 0, 0, 1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\ntexm3x3vspec t3, t0_bx2\n"
         "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",
         "ps_1_4\ntexcrd r0.xyz, t1\ntexld r1, t0\nphase\ntexld r2, r0\nbem r3.xy, r0, r1\ncmp r0, r3, r1, r2",
-        "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\ndp2add r0, r0, r1, v0.x\nmov oC0, r0"});
+        "ps_2_0\ndcl t0\ndcl v0\ndcl_2d s0\ndcl_cube s1\ntexldp r0, t0, s0\ntexld r1, r0, s1\n"
+        "dp2add r0, r0, r1, v0.x\nmov oC0, r0"});
 }

@@ -7,7 +7,8 @@ namespace {
 using Colour = std::array<f32, 4>;                   // red, green, blue, alpha
 
 Colour FromPixel(u32 pixel) {
-    return {f32(pixel >> 16 & 0xFF) / 255, f32(pixel >> 8 & 0xFF) / 255, f32(pixel & 0xFF) / 255, f32(pixel >> 24) / 255};
+    return {f32(pixel >> 16 & 0xFF) / 255, f32(pixel >> 8 & 0xFF) / 255, f32(pixel & 0xFF) / 255,
+            f32(pixel >> 24) / 255};
 }
 
 u32 ToPixel(const Colour& c) {
@@ -20,7 +21,8 @@ u32 ToPixel(const Colour& c) {
 TEST(Direct3D, EveryTextureOperation) {
     const u32 diffusePixel = 0xC0804020, texturePixel = 0x40C06090, factorPixel = 0x80FF2040;
     const Colour diffuse = FromPixel(diffusePixel), texture = FromPixel(texturePixel), factor = FromPixel(factorPixel);
-    // a and b are the arguments of one channel, aa the first one's alpha, t and c the alpha of the texture and of what came before.
+    // a and b are the arguments of one channel, aa the first one's alpha, t and c the alpha of the texture and of what
+    // came before.
     using Operation = f32 (*)(f32 a, f32 b, f32 aa, f32 t, f32 c);
     struct { DWORD op; Operation compute; } operations[] = {
         {D3DTOP_SELECTARG1, [](f32 a, f32, f32, f32, f32) { return a; }},
@@ -36,7 +38,8 @@ TEST(Direct3D, EveryTextureOperation) {
         {99, [](f32 a, f32, f32, f32, f32) { return a; }},
     };
     struct { DWORD first, second; } arguments[] = {
-        {D3DTA_TEXTURE, D3DTA_CURRENT}, {D3DTA_TEXTURE | D3DTA_COMPLEMENT, D3DTA_TFACTOR}, {D3DTA_DIFFUSE, D3DTA_TEXTURE}};
+        {D3DTA_TEXTURE, D3DTA_CURRENT}, {D3DTA_TEXTURE | D3DTA_COMPLEMENT, D3DTA_TFACTOR},
+        {D3DTA_DIFFUSE, D3DTA_TEXTURE}};
     auto value = [&](DWORD argument) {
         const Colour sources[] = {diffuse, diffuse, texture, factor};
         Colour colour = sources[argument & 3];
@@ -136,7 +139,8 @@ TEST(Direct3D, CoordinatesAreProjectedShiftedAndChosen) {
     scene.device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     scene.device->SetTextureStageState(0, D3DTSS_TEXCOORDINDEX, 1);
     struct Vertex { f32 x, y, z, rhw; f32 sets[4]; };
-    const Vertex vertices[] = {{0, 0, 0, 1, {0, 0, 0.8f, 0}}, {9, 0, 0, 1, {0, 0, 0.8f, 0}}, {0, 9, 0, 1, {0, 0, 0.8f, 0}}};
+    const Vertex vertices[] = {
+        {0, 0, 0, 1, {0, 0, 0.8f, 0}}, {9, 0, 0, 1, {0, 0, 0.8f, 0}}, {0, 9, 0, 1, {0, 0, 0.8f, 0}}};
     EXPECT_OK(scene.device->SetFVF(D3DFVF_XYZRHW | D3DFVF_TEX2));
     EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(Vertex)));
     EXPECT_EQ(scene.Read().At(0, 0), ramp[6]);

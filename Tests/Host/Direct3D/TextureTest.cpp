@@ -86,7 +86,8 @@ TEST(Direct3D, EveryFormatReadsAsItsName) {
 
     Held<IDirect3DTexture9> none;
     for (D3DFORMAT format : {D3DFMT_R8G8B8, D3DFMT_A4L4, D3DFMT_UNKNOWN, D3DFMT_D24S8})
-        EXPECT_EQ(scene.device->CreateTexture(4, 4, 1, 0, format, D3DPOOL_MANAGED, none.Out(), nullptr), D3DERR_INVALIDCALL);
+        EXPECT_EQ(scene.device->CreateTexture(4, 4, 1, 0, format, D3DPOOL_MANAGED, none.Out(), nullptr),
+                  D3DERR_INVALIDCALL);
 }
 
 TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
@@ -107,7 +108,10 @@ TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
                 for (u32 i = 0; i < (blocks ? edge * edge / 8 : edge * edge); ++i) {
                     u32 value = !blocks ? colour : i & 1 ? 0 : colour == before ? 0x0000F800 : 0x0000001F;
                     if (check) {
-                        ASSERT_EQ(pixels[i], !blocks ? before : i & 1 ? 0 : 0x0000F800) << "the lock shows what is there";
+                        ASSERT_EQ(pixels[i], !blocks ? before
+                                             : i & 1 ? 0
+                                                     : 0x0000F800)
+                            << "the lock shows what is there";
                     }
                     pixels[i] = value;
                 }
@@ -115,7 +119,8 @@ TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
             }
         };
         Held<IDirect3DTexture9> texture;
-        EXPECT_OK(scene.device->CreateTexture(c.edge, c.edge, 2, 0, c.format, D3DPOOL_MANAGED, texture.Out(), nullptr));
+        EXPECT_OK(
+            scene.device->CreateTexture(c.edge, c.edge, 2, 0, c.format, D3DPOOL_MANAGED, texture.Out(), nullptr));
         fill(texture, before, 0, false);
         Copy(scene, texture, c.edge, c.edge);
         fill(texture, after, D3DLOCK_NO_DIRTY_UPDATE, true);
@@ -126,7 +131,8 @@ TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
             Picture picture = scene.Read(level ? nullptr : blocks ? "partial-blocks" : "partial");
             for (u32 y = 0; y < c.edge; ++y) {
                 for (u32 x = 0; x < c.edge; ++x) {
-                    bool inside = s32(x) >= c.drawn.left && s32(x) < c.drawn.right && s32(y) >= c.drawn.top && s32(y) < c.drawn.bottom;
+                    bool inside = s32(x) >= c.drawn.left && s32(x) < c.drawn.right && s32(y) >= c.drawn.top &&
+                                  s32(y) < c.drawn.bottom;
                     if (!blocks || !level) {
                         ASSERT_EQ(picture.At(x, y), inside ? after : before) << level << ": " << x << ", " << y;
                     }
@@ -139,7 +145,8 @@ TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
 TEST(Direct3D, SystemTexturesUpdateRenderTargetsInParts) {
     Scene scene(8, 8);
     Held<IDirect3DTexture9> target, memory;
-    EXPECT_OK(scene.device->CreateTexture(8, 8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, target.Out(), nullptr));
+    EXPECT_OK(scene.device->CreateTexture(8, 8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT,
+                                          target.Out(), nullptr));
     EXPECT_OK(scene.device->CreateTexture(8, 8, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_SYSTEMMEM, memory.Out(), nullptr));
     Held<IDirect3DSurface9> surface, back;
     EXPECT_OK(target->GetSurfaceLevel(0, surface.Out()));
@@ -224,7 +231,8 @@ TEST(Direct3D, CubesShowSixFaces) {
 TEST(Direct3D, DrawsIntoTextures) {
     Scene scene(8, 8);
     Held<IDirect3DTexture9> texture;
-    EXPECT_OK(scene.device->CreateTexture(32, 16, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, texture.Out(), nullptr));
+    EXPECT_OK(scene.device->CreateTexture(32, 16, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT,
+                                          texture.Out(), nullptr));
     Held<IDirect3DSurface9> surface, back, depth, ownDepth;
     EXPECT_OK(texture->GetSurfaceLevel(0, surface.Out()));
     EXPECT_OK(scene.device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()));
@@ -263,7 +271,8 @@ TEST(Direct3D, CopiesTheBackBufferUpright) {
     for (u32 samples : {0u, 4u}) {
         Scene scene(8, 8, samples);
         Held<IDirect3DTexture9> texture;
-        EXPECT_OK(scene.device->CreateTexture(8, 8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, texture.Out(), nullptr));
+        EXPECT_OK(scene.device->CreateTexture(8, 8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT,
+                                              texture.Out(), nullptr));
         Held<IDirect3DSurface9> surface, back, small;
         EXPECT_OK(texture->GetSurfaceLevel(0, surface.Out()));
         EXPECT_OK(scene.device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()));
