@@ -1,0 +1,26 @@
+#pragma once
+#include "Engine/Model/MdlApi.h"
+
+// Displays for developers.
+
+enum ModelMaterialMode : u32 {
+    MODEL_MATERIALS_NORMAL,
+    MODEL_MATERIALS_MIP_LEVELS,       // each texture level in a colour of its own
+    MODEL_MATERIALS_PART_COUNT,       // white to red by the number of parts
+};
+void ModelSetMaterialMode(HModel model, u32 mode);
+
+enum ModelOverlay : u32 {
+    MODEL_OVERLAY_NONE,
+    MODEL_OVERLAY_SHAPES,             // what blocks the view and the way
+    MODEL_OVERLAY_WALLS,
+    MODEL_OVERLAY_SHAPES_AND_WALLS,
+    MODEL_OVERLAY_OUTLINES,
+    MODEL_OVERLAY_NORMALS,
+    MODEL_OVERLAY_BONES,              // colours by the number of bones that move a vertex
+    MODEL_OVERLAY_SIZE,
+    MODEL_OVERLAY_SECOND_SIZE,
+    MODEL_OVERLAY_ORIGIN,
+    MODEL_OVERLAY_MARKERS,
+};
+bool ModelSetDebugOverlay(HModel model, u32 overlay);           // whether there is such an overlay
