@@ -172,10 +172,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     }
     constexpr u32 compositeFile = 13290, soundCategoryFile = 175192, soundEnvironmentFile = 175191;
     CompositeInitialize(compositeFile);
-    if (!GcNetStart(FcGetClientPort())) {
-        EvtRequestQuit();
-        return;
-    }
+    GcNetStart(FcGetClientPort());
     const bool hasUi = UiStart(record);
     WipePassword(record);
     ParamWipePassword();

@@ -177,6 +177,7 @@ private:
         }
         record.unsentStart += sent > 0 ? size_t(sent) : 0;
         if (record.unsentStart == record.unsent.size()) {
+            explicit_bzero(record.unsent.data(), record.unsent.size());     // what is said before a cipher may be secret
             record.unsent = {};
             record.unsentStart = 0;
         }

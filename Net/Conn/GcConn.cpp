@@ -54,12 +54,14 @@ struct Link {
     ~Link() {
         if (socket)
             ExeSocketDestroy(socket);
+        explicit_bzero(header.data(), header.size());       // a game server's holds the token
         --s_liveObjects;
     }
 
     const GcServer server;
     u32 id = 0;
     u32 retries;
+    bool isGivenUp = false;             // whatever its attempt comes to
     HostAddress address = {};
     std::vector<u8> header;
     u32 socketId = 0;
@@ -185,7 +187,7 @@ public:
     void Failed(Link& link) {
         LinkHolder last;
         const std::lock_guard guard(m_lock);
-        if (m_context && link.retries) {
+        if (m_context && link.retries && !link.isGivenUp) {
             --link.retries;
             LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
             return Connect(link);
@@ -203,7 +205,7 @@ public:
         link.socket = socket;
         ConnectedRecord record = {link.server, link.id, link.address, {}};
         GcRandomBytes(sizeof record.secret, record.secret);
-        if (!Post(0, POST_CONNECTED, &record, sizeof record))
+        if (link.isGivenUp || !Post(0, POST_CONNECTED, &record, sizeof record))
             return false;
         m_unbound[link.id] = m_links[link.id];
         return true;
@@ -257,7 +259,7 @@ private:
     }
 
     void Close(Link& link) {
-        link.retries = 0;
+        link.isGivenUp = true;
         if (link.socket)
             ExeSocketShutdown(link.socket);
         else
@@ -437,7 +439,7 @@ void GcConnConnectTo(GcServer server, const HostAddress& address, const void* he
 void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }
 s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 
-bool GcNetStart(u32 port) {
+void GcNetStart(u32 port) {
     ASSERT(!s_isStarted);
     s_isStarted = true;
     GcRequestStart();
@@ -449,7 +451,6 @@ bool GcNetStart(u32 port) {
     EvtSetHandler(EvtTypePosted, GcSrvOnLinkEvent, 0);
     constexpr u32 onlyGroup = 0;                    // of all territories
     GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress());
-    return true;
 }
 
 void GcNetStop() {
@@ -457,9 +458,6 @@ void GcNetStop() {
         return;                                     // the program ends before it got so far
     GcRequestStop();
     GcFlushAllOutput();
-    for (const auto& [id, binding] : s_bindings)
-        if (binding.link)
-            ExeSocketShutdown(binding.link->socket);
     TheLinks().Stop();
     GcPortalStop();
     while (!s_bindings.empty())

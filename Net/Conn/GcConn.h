@@ -7,7 +7,7 @@ enum class GcServer : u32;
 // The network's start and end, and the links to the auth server and a game server. They are made on the socket and
 // look-up threads; whatever happens to them is told in the event context that started the network.
 
-bool GcNetStart(u32 port);                              // false: the program must end
+void GcNetStart(u32 port);
 void GcNetStop();
 void GcSetAuthServer(const char16_t* address);          // the only one from now on; a text that is none changes nothing
 

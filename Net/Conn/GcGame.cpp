@@ -117,6 +117,7 @@ void GcGameStart() {
 }
 
 void GcGameStop() {
+    s_pendingSerial = s_status = 0;             // nobody tells any more how an attempt ends
     MsgProtocolUnregister(MsgProtocolGame, 0);
     MsgSendBatchDestroy(std::exchange(s_batch, nullptr));
 }

@@ -1,6 +1,7 @@
 #include "Tests/Net/Conn/NetStage.h"
 
 #include "Host/HostTestSystem.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
@@ -80,6 +81,7 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
         GcNetStart(port);
     };
     s_screen = options.screen;
+    g_account = {};                             // an earlier test's
     HostTestHost("elsewhere", 1);               // no other name is known
     if (options.knowsServer)
         NameServer();

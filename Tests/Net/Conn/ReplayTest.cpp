@@ -14,7 +14,6 @@ TEST(Replay, ALoginNeedsNoServer) {
         EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
     }
     ASSERT_EQ(g_account.characters.size(), 1u);
-    g_account = {};
     NetStage net({.replay = path.c_str(), .screen = screen});
     EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
     EXPECT_EQ(net.Log(), "");
