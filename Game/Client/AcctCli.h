@@ -1,0 +1,58 @@
+#pragma once
+#include "Base/rtl/Array.h"
+
+// What the game server says about the account: its features, offers and what it has unlocked for all its characters.
+
+// Broadcast on changes, as those in ChCliEvent.h.
+enum AcctClientEvent : u32 {
+    UI_MSG_ACCOUNT_FEATURE_CHANGED = 0x10000001,    // AcctFeature
+    UI_MSG_TEMPLATE_ADDED = 0x10000002,             // u32: its id, as in the next four
+    UI_MSG_TEMPLATE_REMOVED = 0x10000003,
+    UI_MSG_TEMPLATE_KIND_LOADED = 0x10000004,       // u32: the kind
+    UI_MSG_TEMPLATE_CHANGED = 0x10000005,
+    UI_MSG_HERO_LOCKED = 0x100000A4,                // u32: the hero, upgrade or skill
+    UI_MSG_UPGRADE_LOCKED = 0x100000A5,
+    UI_MSG_SKILL_LOCKED = 0x100000A6,
+    UI_MSG_HERO_UNLOCKED = 0x100000BB,              // HeroUnlockedMsg
+    UI_MSG_HEROES_CHANGED = 0x100000BC,
+    UI_MSG_UPGRADE_UNLOCKED = 0x100000BD,           // UpgradeUnlockedMsg
+    UI_MSG_SKILL_UNLOCKED = 0x100000C0,             // u32: the skill
+    UI_MSG_SKILLS_CHANGED = 0x100000C1,
+    UI_MSG_ACCOUNT_TEXT = 0x100000C3,               // const char16_t: the text
+    UI_MSG_UPGRADES_CHANGED = 0x100000F9,
+    UI_MSG_PROMOTION_ENDED = 0x10000142,            // PromotionMsg
+    UI_MSG_PROMOTION_STARTED = 0x10000143,          // PromotionMsg
+    UI_MSG_PROMOTION_REMINDER = 0x10000144,         // PromotionMsg
+};
+struct AcctFeature { u32 feature, total, used; };
+struct HeroUnlockedMsg { u32 hero, value; u32 look[2]; };
+struct UpgradeUnlockedMsg {
+    u32 upgrade;
+    const char16_t* name;
+    const char16_t* description;                    // or null
+    u32 pictureFile;
+};
+struct PromotionMsg {
+    u32 promotion = 0;
+    u32 secondsLeft = 0;
+    u32 finalSecondsLeft = 0;                       // of the offer, which may pause
+    u32 finalEnd = 0;                               // TimeGetSeconds
+    bool isLast = false;
+};
+
+u32  AcctCliGetFeatureAvailable(u32 feature);       // what is left of it
+u32  AcctCliGetFeatureTotal(u32 feature);           // 0: it doesn't have that one
+constexpr u32 PROMOTION_NONE = 10;
+u32  AcctCliGetPromotion();                         // the one that runs
+
+const TBitArray& AcctCliGetUnlockedUpgrades();      // by their numbers in ConstItemPvp.h
+const TBitArray& AcctCliGetUnlockedSkills();
+bool AcctCliIsUpgradeListReceived();
+struct UpgradeTexts {
+    const char16_t* name = nullptr;
+    const char16_t* description = nullptr;
+};
+UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags);
+
+void AcctCliGameEnter();                            // a map's data begins
+void AcctCliGameLeave();                            // and has ended: only what is unlocked stays

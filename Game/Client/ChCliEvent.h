@@ -1,0 +1,282 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+
+#include <span>
+
+// What the character client tells the windows, as broadcast messages. `a` is the number itself where one is named below,
+// else the address of the record named, valid only while the message is sent. Texts are coded, names of players plain.
+// The state is already the new one when a message comes.
+
+struct ActiveHero;
+struct AttributeEntry;
+struct HeroData;
+struct NpcDialog;
+struct SourceBuff;
+struct TargetBuff;
+
+enum CharClientEvent : u32 {
+    // The world and who is in it
+    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready, or begins anew
+    UI_MSG_OWN_PLAYER = 0x10000021,                 // u32: the own player number
+    UI_MSG_AGENT_RENAMED = 0x1000001E,              // AgentTextMsg
+    UI_MSG_AGENT_SKILL_USED = 0x10000025,           // AgentValueMsg: a skill that took no time
+    UI_MSG_AGENT_APPEARED = 0x10000007,             // u32 agent: it has a figure, or a new look
+    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the own character, for another order
+    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item that is now carried in the hands
+    UI_MSG_BUNDLE_DROPPED = 0x10000032,             // u32 agent
+    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: one more that can be hired here
+    UI_MSG_AGENT_UNWATCHED = 0x10000037,            // u32 agent
+    UI_MSG_AGENT_VALUE = 0x10000046,                // AgentValueMsg
+    UI_MSG_MORALE = 0x10000047,                     // AgentValueMsg, s32
+    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: what its leader shows has changed
+    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the title track it shows
+    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the groups in view, the nearest first
+
+    // What is said
+    UI_MSG_AGENT_SAYS = 0x1000000C,                 // AgentSaysMsg
+    UI_MSG_AGENT_BUBBLE = 0x10000017,               // AgentTextMsg
+    UI_MSG_ANNOUNCEMENT = 0x10000028,               // const char16_t: the text
+    UI_MSG_CAPTION = 0x10000029,                    // CaptionMsg
+    UI_MSG_CHAT_LINE = 0x1000007E,                  // ChatMsg
+    UI_MSG_CHAT_AGENT = 0x1000007F,                 // ChatMsg: name is coded
+    UI_MSG_CHAT_NAMED = 0x10000080,                 // ChatMsg: name and guild tag are plain
+    UI_MSG_CHAT_PLAYER = 0x10000081,                // ChatMsg
+    UI_MSG_BLURB_LINE = 0x10000145,                 // BlurbMsg
+    UI_MSG_BLURB_CLEARED = 0x10000146,
+    UI_MSG_HINT = 0x100000DE,                       // HintMsg
+    UI_MSG_HINT_REMOVED = 0x100000DF,               // u32: its key
+
+    // Talking to somebody
+    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: one more to choose from
+    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill to place on the bar
+    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; without a text the talk is over
+    UI_MSG_SERVICE_STORAGE = 0x10000040,            // ServiceMsg; flags 0x1 materials, 0x2 more
+    UI_MSG_SERVICE_GUILD = 0x10000041,              // ServiceMsg
+    UI_MSG_SERVICE_FEATS = 0x10000042,              // ServiceMsg; flags: the list of feats
+    UI_MSG_SERVICE_3 = 0x10000043,
+    UI_MSG_SERVICE_4 = 0x10000044,
+    UI_MSG_SERVICE_5 = 0x10000045,
+    UI_MSG_VENDOR_OPEN = 0x100000B2,                // VendorOffer
+    UI_MSG_VENDOR_RESULT = 0x100000B3,              // VendorMsg: why a request failed
+    UI_MSG_VENDOR_HEROES = 0x100000B4,              // VendorHeroesMsg
+    UI_MSG_VENDOR_ITEMS = 0x100000B5,               // VendorListMsg
+    UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: second holds the items' prices
+    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: new ones, then those already unlocked
+    UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg
+    UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
+    UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
+
+    // The own record on this server: name and six values
+    UI_MSG_DIALOG_OPENED = 0x1000002A,              // NpcDialog
+    UI_MSG_DIALOG_TEXT = 0x1000002B,                // NpcDialog
+    UI_MSG_DIALOG_VALUES = 0x1000002C,              // NpcDialog
+
+    // Skills
+    UI_MSG_SKILL_LEARNT = 0x10000051,               // SkillCopyMsg
+    UI_MSG_SKILL_CAPTURE = 0x10000052,              // SkillCaptureMsg
+    UI_MSG_SKILL_CAPTURE_END = 0x10000053,
+    UI_MSG_SKILL_REPLACED = 0x10000054,             // u32: the new skill
+    UI_MSG_SKILL_LOST = 0x10000060,                 // SkillCopyMsg
+    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all that the character has learnt
+    UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg
+    UI_MSG_ADRENALINE_CHANGED = 0x10000059,         // u32 agent
+    UI_MSG_SKILLBAR_FLAG = 0x1000005A,              // SkillbarFlagMsg
+    UI_MSG_SKILL_PENDING = 0x1000005B,              // SkillbarSkillMsg
+    UI_MSG_SKILL_ACTIVE = 0x1000005C,               // SkillbarSkillMsg
+    UI_MSG_SKILL_RECHARGE = 0x1000005D,             // SkillRechargeMsg
+    UI_MSG_SKILLBAR_CHANGED = 0x1000005E,           // u32 agent
+    UI_MSG_SEALED_SEED = 0x10000061,                // u32: the seed of the deck
+
+    // Attributes and professions
+    UI_MSG_ATTRIBUTE_REMOVED = 0x1000002D,          // AgentValueMsg
+    UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E,      // AgentValueMsg
+    UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F,     // AgentValueMsg
+    UI_MSG_ATTRIBUTE_CHANGED = 0x10000030,          // AttributeMsg
+    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: those it can take as secondary, a bit for each
+    UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E,    // ProfessionMsg
+
+    // Buffs
+    UI_MSG_BUFF_ADDED = 0x10000055,                 // TargetBuffMsg: on the agent
+    UI_MSG_BUFF_RENEWED = 0x10000056,               // BuffRenewedMsg
+    UI_MSG_BUFF_REMOVED = 0x10000057,               // u32: the buff's id
+    UI_MSG_UPKEEP_ADDED = 0x10000062,               // SourceBuffMsg: maintained by the agent
+    UI_MSG_UPKEEP_REMOVED = 0x10000063,             // AgentValueMsg: the buff's id
+
+    // Heroes and pets
+    UI_MSG_HERO_ACTIVATED = 0x10000038,             // ActiveHero
+    UI_MSG_HERO_ADDED = 0x10000039,                 // HeroData
+    UI_MSG_HERO_MODE = 0x1000003A,                  // ActiveHero
+    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero, as it was
+    UI_MSG_HERO_DISABLED = 0x1000003C,              // HeroData
+    UI_MSG_HERO_ENABLED = 0x1000003D,               // HeroData
+    UI_MSG_HERO_LOOK = 0x1000003E,                  // HeroData
+    UI_MSG_HERO_TARGET = 0x1000003F,                // ActiveHero
+    UI_MSG_HERO_FLAG_SET = 0x1000009D,              // AgentPointMsg
+    UI_MSG_PARTY_FLAG_SET = 0x1000009E,             // MapPoint
+    UI_MSG_PET_ADDED = 0x10000049,                  // AgentValueMsg: its mode
+    UI_MSG_PET_REMOVED = 0x1000004A,                // u32 agent
+    UI_MSG_PET_MODE = 0x1000004B,                   // AgentValueMsg
+    UI_MSG_PET_TARGET = 0x1000004C,                 // AgentValueMsg
+    UI_MSG_PET_RENAMED = 0x100000AA,                // u32 agent
+
+    // Points, titles and equipment
+    UI_MSG_TITLE_CHANGED = 0x10000065,              // u32 title
+    UI_MSG_COUNTER_CHANGED = 0x10000066,            // u32 counter
+    UI_MSG_FACTION_MAXIMUM_1 = 0x10000067,          // of CharCliGetServerTotal(1) to (4)
+    UI_MSG_FACTION_MAXIMUM_2 = 0x10000068,
+    UI_MSG_FACTION_MAXIMUM_3 = 0x10000069,
+    UI_MSG_FACTION_MAXIMUM_4 = 0x1000006A,
+    UI_MSG_EQUIP_VISIBILITY = 0x1000006B,           // EquipVisibilityMsg
+    UI_MSG_PROGRESS = 0x1000006C,                   // PairMsg
+
+    // Quests and missions
+    UI_MSG_QUEST_ADDED = 0x10000147,                // QuestMsg
+    UI_MSG_QUEST_DETAILS = 0x10000148,              // QuestMsg
+    UI_MSG_QUEST_CLEARED = 0x10000149,
+    UI_MSG_QUEST_ACTIVE = 0x1000014A,               // QuestMsg
+    UI_MSG_QUEST_REMOVED = 0x1000014B,              // u32 quest
+    UI_MSG_QUEST_UPDATED = 0x1000014C,              // QuestMsg
+    UI_MSG_QUEST_MARKER_MOVED = 0x1000014D,         // QuestMsg
+    UI_MSG_QUEST_COMPLETE = 0x1000014E,             // CompletionMsg, like the next four
+    UI_MSG_MISSION_COMPLETE = 0x1000014F,
+    UI_MSG_MAP_STATUS_LIST = 0x10000150,            // rank: 1 to 3
+    UI_MSG_MAP_STATUS_FLAGS = 0x10000151,           // flagsA, flagsB
+    UI_MSG_VANQUISH_COMPLETE = 0x10000152,
+    UI_MSG_OBJECTIVE_ADDED = 0x10000153,            // ObjectiveMsg
+    UI_MSG_OBJECTIVE_DONE = 0x10000154,             // u32 objective
+    UI_MSG_OBJECTIVE_TEXT = 0x10000155,             // u32 objective
+    UI_MSG_SCORE_SUMMARY = 0x10000156,              // ScoreSummaryMsg
+    UI_MSG_SCORES_LOADED = 0x10000157,
+    UI_MSG_SCORE_ADDED = 0x10000158,                // u32: samples there are now
+
+    // The map
+    UI_MSG_EXPLORED_CHANGED = 0x1000008D,
+    UI_MSG_MAP_MARKER_CHANGED = 0x1000008E,         // u32 marker
+    UI_MSG_COMPASS_DRAWING = 0x1000009B,            // CompassDrawingMsg
+    UI_MSG_COMPASS_PING = 0x1000009C,               // CompassPingMsg
+    UI_MSG_MAP_UNLOCKED = 0x100000BF,               // MapUnlockedMsg
+    UI_MSG_MAP_SETS_CHANGED = 0x100000C4,
+
+    // The camera
+    UI_MSG_SCREEN_EFFECT = 0x10000034,              // ScreenEffectMsg
+    UI_MSG_CAMERA_SHAKE = 0x10000070,               // ShakeMsg
+    UI_MSG_CAMERA_SHAKE_AGENT = 0x10000072,         // ShakeMsg: less with the distance from the agent
+    UI_MSG_CAMERA_SHAKE_POINT = 0x10000073,         // ShakeMsg: the same from the point
+
+    // Others
+    UI_MSG_PARTY_MODES = 0x10000035,                // u32: not 0 when the party's mode can be chosen
+    UI_MSG_REPORT_PLAYER = 0x1000006D,              // ReportPlayerMsg
+};
+
+struct AgentValueMsg { u32 agent, value; };
+struct AgentFloatMsg { u32 agent; f32 value; };
+struct AgentTextMsg { u32 agent; const char16_t* text; };
+struct AgentPointMsg { u32 agent; MapPoint point; };
+struct PlayerValueMsg { u32 player, value; };
+struct PairMsg { u32 first, second; };
+struct IdListMsg { std::span<const u32> ids; };
+
+struct AgentSaysMsg {
+    u32 agent;
+    const char16_t* name;
+    const char16_t* text;
+    u32 durationMs;                     // 0: as long as it takes to read
+    bool isImportant;
+};
+struct CaptionMsg {
+    const char16_t* title;              // either may be null
+    const char16_t* subtitle;
+    bool isSubtitleBig;
+    f32 seconds;                        // below 0: as usual
+    u32 color;
+};
+struct ChatMsg {
+    u32 channel;
+    const char16_t* text;
+    const char16_t* name = nullptr;
+    const char16_t* tag = nullptr;
+    u32 agent = 0;
+    u32 player = 0;
+    bool isCopy = false;                // it is shown elsewhere too
+};
+struct BlurbMsg { const char16_t* text; u32 flags; };
+struct HintMsg {
+    u32 key;
+    const char16_t* text;
+    u32 pictureFile;
+    u32 durationMs;                     // 0: as long as it takes to read
+    u32 kind;
+};
+
+struct NpcAnswerMsg {
+    u32 icon;
+    const char16_t* text;
+    u32 answer;
+    u32 skillOrPage;
+};
+struct NpcSkillMsg { u32 skill, agent; bool isUnlocked; };
+struct NpcTalkMsg { bool isCharacter; u32 agent; const char16_t* text; };       // text: null at the end
+struct ServiceMsg { u32 agent, flags; };
+
+// The offer of somebody who trades: what it holds depends on the kind, which names the page of the vendor window.
+struct VendorSkill { u32 skill; bool isKnown; };
+struct VendorOffer {
+    u32 kind = 0;
+    u32 agent = 0;
+    u32 price = 0;                      // in gold, of a service
+    bool isNew = false;                 // the first offer of a conversation
+    u32 values[3] = {};
+    std::span<const u32> list;          // mostly items
+    f32 priceFactor = 1;
+    const char16_t* text = nullptr;
+    u32 sample = 0;                     // an item like those that a collector wants
+    std::span<const VendorSkill> skills;
+};
+struct VendorMsg { u32 kind, result; };
+struct VendorListMsg { u32 kind; std::span<const u32> first, second; };
+struct VendorItemMsg { u32 kind, oldItem, newItem; };
+struct VendorHero {
+    u32 hero, level, profession;
+    u32 look[2];
+    bool isUnlocked;
+};
+struct VendorHeroesMsg { u32 kind; std::span<const VendorHero> heroes; };
+struct QuoteMsg { u32 item, price; };
+
+struct SkillCopyMsg { u32 skill, copy; };
+struct SkillCaptureMsg { std::span<const u32> agents, skills; };
+struct SkillbarFlagMsg { u32 agent, slot, value; };
+struct SkillbarSkillMsg { u32 agent, skill, copy; bool on; };
+struct SkillRechargeMsg { u32 agent, skill, copy; f32 remaining, total; };      // seconds; infinite: disabled
+
+struct AttributeMsg { u32 agent; const AttributeEntry* entry; };
+struct ProfessionMsg { u32 agent, primary, secondary; };
+struct TargetBuffMsg { u32 agent; const TargetBuff* buff; };
+struct SourceBuffMsg { u32 agent; const SourceBuff* buff; };
+struct BuffRenewedMsg { u32 buff, value; f32 seconds; };
+struct EquipVisibilityMsg { u32 mask, visibility; };
+
+struct QuestMsg { u32 quest; MapPoint point; u32 map; u32 flags; };
+struct Reward { u32 kind, a, b, c; };
+struct CompletionMsg {
+    const char16_t* title = nullptr;
+    std::span<const Reward> rewards;
+    u32 rank = 0;
+    u32 flagsA = 0, flagsB = 0;
+};
+struct ObjectiveMsg { u32 objective; const char16_t* text; u32 flags; };
+struct ScoreSummaryMsg {
+    u32 colorA;
+    const char16_t* textA;
+    u32 colorB;
+    const char16_t* textB;
+    u32 value;
+};
+
+struct CompassDot { s32 x, y; };        // in units of 96 on the map
+struct CompassDrawingMsg { u32 player, stroke; std::span<const CompassDot> dots; };
+struct CompassPingMsg { CompassDot dot; u32 color; };
+struct MapUnlockedMsg { u32 map; bool isNews; };
+struct ScreenEffectMsg { u32 preset; f32 intensity; };
+struct ShakeMsg { f32 strength, seconds; u32 agent = 0; MapPoint point; };
+struct ReportPlayerMsg { u32 flag; const char16_t* name; };

@@ -1,0 +1,48 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+
+// The companions of the player: heroes, whom he owns and can take along, and pets.
+
+constexpr u32 HERO_PIECES = 5;
+enum HeroMode : u32 { HERO_FIGHT, HERO_GUARD, HERO_AVOID, HERO_MODES };
+
+struct ActiveHero {                                         // one who is along
+    u32 hero;
+    u32 agent;
+    u32 inventory;
+    u32 mode;
+    MapPoint flag;                                          // where it was sent
+    u32 target;                                             // the agent it shall attack, 0: none
+};
+struct HeroData {
+    u32 hero;
+    u32 agent;                                              // 0: not along
+    u32 level;
+    u32 primary, secondary;
+    u32 appearance[2];
+    u32 option;
+    bool isDisabled;
+    u32 custom;                                             // not 0: it has the name and look below, of a character
+    u32 pieces[HERO_PIECES];                                // model in the low half, flags in the high one
+    u32 colors[HERO_PIECES];
+    char16_t name[20];
+};
+struct PetData {
+    u32 agent;
+    u32 owner;
+    const char16_t* name;
+    u32 composites;
+    u32 compositeName;
+    u32 mode;
+    u32 target;
+};
+
+const ActiveHero* CharCliNextHero(u32& cursor);             // null behind the last
+const ActiveHero* CharCliFindHeroByAgent(u32 agent);        // or null
+u32  CharCliGetHeroCount();
+const HeroData* CharCliNextHeroData(u32& cursor);
+const HeroData* CharCliFindHeroData(u32 hero);              // or null
+u32  CharCliGetHeroDataCount();
+bool CharCliIsHeroDisabled(u32 hero);
+bool CharCliNextPet(u32& cursor, PetData& out);
+bool CharCliFindPet(u32 agent, PetData& out);

@@ -1,0 +1,40 @@
+#pragma once
+#include "Base/rtl/Array.h"
+#include "Base/rtl/MapPoint.h"
+
+// The player's quests, and the one that the compass leads to.
+
+constexpr u32 QUEST_NONE = ~0u;
+constexpr u32 QUEST_NO_MAP = 877;
+
+enum QuestFlag : u32 { QUEST_HAS_DETAILS = 0x1, QUEST_HAS_MARKER = 0x2 };
+
+// The server names the texts first and sends the details when somebody wants to read them. No text is null.
+struct QuestInfo {
+    const char16_t* category;
+    const char16_t* name;
+    u32 flags;
+};
+struct QuestDetails {
+    const char16_t* description;
+    const char16_t* objective;
+    const char16_t* place;
+    u32 map;
+};
+
+u32  CharCliNextQuestId(u32& cursor);                       // QUEST_NONE at the end
+QuestInfo CharCliGetQuestInfo(u32 quest);                   // it must be in the log, here and below
+bool CharCliGetQuestDetails(u32 quest, QuestDetails& out);  // false: they haven't come yet
+const TBitArray& CharCliGetQuestFlags();                    // quests that were completed
+
+struct CurrentQuest {
+    u32 quest = 0;                                          // 0: none
+    MapPoint point;
+    u32 map = QUEST_NO_MAP;
+};
+CurrentQuest CharCliGetCurrentQuest();
+void CharCliSetCurrentQuest(u32 quest);
+void CharCliClearCurrentQuest();
+
+void CharCliSendQuestLogAction(u32 quest);                  // gives the quest up
+void CharCliSendQuestChallengeAction(u32 quest);            // asks for its details

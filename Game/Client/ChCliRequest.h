@@ -1,0 +1,85 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+
+#include <span>
+
+// What the player asks of the game server. Without a connection, and in a state in which the server would refuse,
+// nothing happens; the answers come as events.
+
+// To agents near by. call: others hear of it.
+void CharCliSendAgentAction(u32 agent, bool call);          // attack
+void CharCliSendAgentAction2(u32 agent, bool call);         // talk
+void CharCliSendAgentAction3(u32 agent, bool call);         // pick up
+void CharCliSendAgentAction5(u32 agent, bool call);         // use a gadget
+void CharCliSendAgentFollow(u32 agent);
+void CharCliSendAgentRequest79(u32 agent);
+void CharCliSendAgentRequest88(u32 agent, u32 value);
+void CharCliSendDropBundle();                               // what the character carries in its hands
+void CharCliSendRequest72(u32 agent);
+void CharCliSendRequest46();
+
+// In a conversation
+void CharCliSendDialogAnswer(u32 answer);
+void CharCliSendRequest89(u32 answer);                      // to a gadget
+void CharCliSendRequest66(u32 slot);                        // where a learnt skill goes, ~0: nowhere
+void CharCliSendRequest95();                                // no skill is captured
+void CharCliSendRequest96(u32 skill);                       // this one is
+
+// Trading. Without quantities each item is meant as it is, whole.
+constexpr u32 TRADE_MAX_ITEMS = 16;
+struct TradeSide {
+    u32 gold = 0;
+    std::span<const u32> items;
+    std::span<const u8> quantities;                         // one for each item, or none
+};
+void CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked);
+void CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked);
+void CharCliSendTradeRequest(u32 kind);                     // no quote is wanted any more
+void CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag);
+void CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values);     // a service for the guild hall
+void CharCliSendRequest59(u32 value, u32 faction, u32 amount);                      // a gift to a faction
+struct CapeDesign { u32 words[7]; };
+void CharCliSendRequest62(u32 price, const CapeDesign& design);
+void CharCliSendRequest84(u32 kind, const char16_t* name);                          // a name for the account
+
+// Heroes and pets
+void CharCliRequestHeroAdd(u32 hero);                       // 1 to 37; only in outposts
+void CharCliRequestHeroRemove(u32 hero);                    // 38: all of them
+void CharCliMercenarySet(u32 hero, u32 voice);              // a copy of the own character
+void CharCliMercenaryClear(u32 hero);
+void CharCliSendCommandMode(u32 agent, u32 mode);           // HeroMode
+void CharCliSendCommandTarget(u32 agent, u32 target);
+void CharCliSendCommandClear(u32 agent);                    // drop what it carries
+void CharCliSendSlotCommand(u32 agent, u32 slot);           // use that skill by itself, or not
+void CharCliSendCompassMarker(u32 agent, const MapPoint& flag);     // go there; no place: come back
+void CharCliSendCompassPing(const MapPoint& flag);                  // all of them
+
+// Telling others
+struct CompassStroke { s16 x, y; };                         // in units of 96 on the map
+void CharCliSendCompassDrawing(u32 stroke, std::span<const CompassStroke> points);  // at most 16
+void CharCliSendRequest38(u32 agent, u32 buff);             // a buff, in the chat
+void CharCliSendRequest39(u32 agent, u32 skill);            // an effect
+void CharCliSendRequest42(u32 agent, u32 skill);            // a skill
+void CharCliSendRequest43(u32 agent, u32 mainItem, u32 offItem);    // the weapons
+void CharCliSendRequest40(u32 kind, u32 agent);             // the character's state, or the target
+
+// The character
+void CharCliSendRequest47(u32 buff);                        // ends a buff that it maintains
+void CharCliSendRequest50(u32 item, u32 quantity);          // drops it on the ground
+void CharCliSendRequest53(u32 gold);                        // drops gold
+void CharCliSendRequest56(u32 weaponSet);
+void CharCliSendRequest71(u32 agent, u32 profession);       // another secondary profession
+void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot);  // takes equipment off
+void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot);
+void CharCliSendRequest90(u32 appearance);
+void CharCliSendRequest93(u32 title);                       // the title that it wears
+void CharCliSendRequest94();                                // none
+void CharCliSendEquipVisibility(u32 value, u32 mask);
+
+// The map and the server
+void CharCliSendMapPoint(const MapPoint& point);            // goes there by itself
+void CharCliSendRequest73(u32 marker);
+void CharCliSendObserveRequest(u32 value);
+void CharCliSendServerPrefs(std::span<const u8> record);    // at most 256 bytes
+void CharCliSendVote(const char16_t* name, u32 choice);     // 0 to 5
+void CharCliSendRequest101(u32 first, u32 second);

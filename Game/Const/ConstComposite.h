@@ -1,0 +1,14 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <span>
+
+// How the texture of a figure is put together from those of its parts.
+
+constexpr u32 COMPOSITE_SIZES = 6, COMPOSITE_TYPES = 20, COMPOSITE_PARTS = 8, COMPOSITE_NO_PART = 8;
+struct CompositeSize { u32 width, height; };
+struct CompositeRect { u32 left, top, right, bottom; };
+CompositeSize ConstCompositeGetSize(u32 size);
+u32 ConstCompositeGetSizeValue(u32 size);           // ImgFormat
+u32 ConstCompositeGetPartNumber(u32 type);
+std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u32 size, u32 part);

@@ -1,0 +1,21 @@
+#pragma once
+#include "Base/rtl/Math.h"
+
+// Models and colours that the world shows around its agents. Files are numbers in the archive, 0: none.
+
+constexpr u32 EFFECT_COUNT = 2077, AURA_COUNT = 44, AURA_NONE = AURA_COUNT;
+u32 ConstEffectGet(u32 effect);                     // model files
+u32 ConstAuraGet(u32 aura);
+
+struct NpcBang { u32 files[3]; };                   // over the head of somebody with a quest: usual and two others
+const NpcBang& ConstNpcBangGet(u32 marker);         // 0 to 7
+Color32 ConstGlowGet(u32 glow);                     // 0 to 10
+
+struct Streak {                                     // behind a weapon
+    u32 segments;
+    f32 seconds;
+    u32 textureFile;
+    s8  hue, saturation, brightness;
+    u8  alpha;
+};
+const Streak& ConstStreakGet(u32 streak);           // 0 to 11

@@ -1,0 +1,52 @@
+#pragma once
+#include "Engine/Text/Text.h"
+
+#include <span>
+
+// Tables behind items: materials, crafting, books, colours and names.
+
+constexpr u32 ITEM_KINDS = 41;
+struct ItemKind {
+    u32 name = TextIdNone;
+    u32 flags = 0;                                  // 0x2: not shown as a material
+    u32 place = 0;                                  // on the page of materials
+};
+const ItemKind& ConstItemGetKind(u32 kind);
+
+constexpr u32 CRAFT_ENTRIES = 1514;
+struct CraftMaterial { u32 kind, count; };
+struct CraftEntry {
+    u32 gold = 0;                                   // for one piece, as the next two
+    u32 skillPoints = 0;
+    std::span<const CraftMaterial> materials;
+};
+const CraftEntry& ConstItemGetCraftEntry(u32 entry);
+
+constexpr u32 BOOK_KINDS = 33;
+enum BookPageFlag : u32 { BOOK_PICTURE_OF_MODEL = 0x1, BOOK_PICTURE_SMALL = 0x2, BOOK_ITEM_TAKES_BACK = 0x4 };
+struct BookPage {
+    u32 itemModel;                                  // that fills the page; ~0: none
+    u32 index;
+    u32 flags;
+    u32 pictureFile;
+};
+struct BookRecord {
+    u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book
+    u32 layout = 4;
+    u32 flags = 0;                                  // 0x2: can be handed in
+    u32 description = TextIdNone;
+    u32 coverFile = 0;
+    std::span<const BookPage> pages;
+};
+const BookRecord& ConstItemGetBook(u32 kind);
+
+constexpr u32 ITEM_NAME_PARTS_A = 549, ITEM_NAME_PARTS_B = 354;
+u32 ConstItemGetNamePartA(u32 index);               // text ids
+u32 ConstItemGetNamePartB(u32 index);
+
+constexpr u32 DYE_COLORS = 14, DYE_MATERIALS = 50;
+u32 ConstItemGetDyeColorName(u32 color);            // text id
+
+// What dresses the figure of a character that is only looked at. Campaign 1 to 5, piece 0 to 5.
+struct PreviewItem { u32 item = 0, flags = 0; };
+PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece);

@@ -1,0 +1,51 @@
+#pragma once
+#include "Engine/Text/Text.h"
+
+#include <span>
+
+// The game's maps. Places on a continent are pixels of its picture.
+
+constexpr u32 MAP_COUNT = 877;
+constexpr u32 MAP_NONE = MAP_COUNT;
+
+enum MapFlag : u32 {
+    MAP_HIDDEN = 0x20,
+    MAP_NEVER_RETURN = 0x400,
+    MAP_ALWAYS_KNOWN = 0x10000,
+    MAP_LOCAL_PICTURE = 0x40000,                    // and no limited skills, and team colours
+    MAP_REDIRECTS = 0x8000000,
+};
+
+struct MapRectangle { u32 left = 0, top = 0, right = 0, bottom = 0; };
+struct MapRecord {
+    u32 campaign = 0;
+    u32 world = 0;                                  // for ConstWorldGet
+    u32 region = 0;
+    u32 kind = 0;
+    u32 flags = 0;                                  // MapFlag
+    u32 file = 0;
+    u32 minParty = 1, maxParty = 1;
+    u32 minPlayers = 1, maxPlayers = 1;
+    u32 hallLevel = 0;                              // that a guild needs
+    u32 guildState = 4;
+    u32 minLevel = 1, maxLevel = 20;
+    u32 minutes = 1440;
+    u32 redirect = MAP_NONE;
+    u32 iconX = 0, iconY = 0;                       // 0, 0: none
+    MapRectangle first, second;                     // where it lies
+    u32 pictureFile = 0;
+    u32 picture = 0;
+    u32 value = 0;
+    u32 name = TextIdNone;
+    u32 description = TextIdNone;
+};
+const MapRecord& ConstMissionGet(u32 map);
+
+struct MapGroup {                                   // of a campaign
+    u32 outpost;                                    // where its characters begin, or MAP_NONE
+    u32 maps[2];
+    std::span<const u32> list;
+};
+constexpr u32 MAP_GROUPS = 6;
+const MapGroup& ConstMissionGetGroup(u32 group);
+std::span<const u32> ConstMissionGetList(u32 list); // the maps of a world, 0 to 5

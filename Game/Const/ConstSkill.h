@@ -1,0 +1,61 @@
+#pragma once
+#include "Engine/Text/Text.h"
+
+#include <span>
+
+// The rules of all skills.
+
+constexpr u32 SKILL_COUNT = 3410;
+constexpr u32 SKILL_NONE = SKILL_COUNT;             // in a field that names a skill; an empty slot holds 0
+constexpr u32 SKILL_NO_EFFECT = 2077;
+constexpr u32 ATTRIBUTE_NONE = 51;
+constexpr u32 TITLE_NONE = 48;
+
+enum SkillFlag : u32 {
+    SKILL_SHOWS_STAT_9 = 0x1,
+    SKILL_ELITE = 0x4,                              // one on a bar
+    SKILL_REPEATABLE = 0x10,                        // may stand on a bar more than once
+    SKILL_LIMITED = 0x80000,                        // three on a bar, and none on some maps
+    SKILL_REPLACED = 0x400000,                      // its base skill stands for it
+    SKILL_KEEPS_WALKING = 0x800000,
+};
+
+struct SkillScale { s32 atRank0 = 0, atRank15 = 0; };
+struct SkillRecord {
+    u8  chapter = 0;                                // 0: all campaigns have it
+    u32 type = 0;
+    u32 flags = 0;                                  // SkillFlag
+    u32 typeValues[5] = {};                         // tell kinds of one type apart; the last is the weapons of an attack
+    u8  profession = 0;
+    u8  attribute = ATTRIBUTE_NONE;
+    u8  title = TITLE_NONE;
+    u32 baseSkill = SKILL_NONE;                     // the skill that this one stands for
+    u8  comboState = 0;
+    u8  targetKind = 0;                             // for CharCliAgentMatchesTarget
+    bool isInTemplates = false;
+    u8  stat9 = 99;                                 // 99: none
+    u8  energyCode = 0;                             // for ConstSkillGetEnergy
+    u8  sacrificePercent = 0;
+    u8  castKind = 0;
+    u16 adrenaline = 0;                             // 25 for each strike; 0: it needs none
+    f32 activationSeconds = 0;
+    f32 aftercastSeconds = 0;
+    SkillScale scales[3];
+    u32 rechargeSeconds = 0;
+    u32 sequences[2] = {};                          // of the caster's model
+    u32 effects[6] = {SKILL_NO_EFFECT, SKILL_NO_EFFECT, SKILL_NO_EFFECT, SKILL_NO_EFFECT, SKILL_NO_EFFECT,
+                      SKILL_NO_EFFECT};
+    u32 iconFile = 0;
+    u32 alternateIconFile = 0;
+    u32 name = TextIdNone;
+    u32 description = TextIdNone;
+    u32 conciseDescription = TextIdNone;
+};
+const SkillRecord& ConstSkillGet(u32 skill);
+
+s32  ConstSkillGetEnergy(u32 energyCode);           // -1: the skill's text tells
+s32  ConstSkillScaleValue(s32 rank, s32 atRank0, s32 atRank15);
+bool ConstSkillIsTypeGroup(u32 type);               // can be used while walking
+
+// The slots, a bit for each, whose skills have to go when the skill is put into the target slot.
+u32  ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> bar);

@@ -1,0 +1,28 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <initializer_list>
+
+// A constant table whose data file names only some of its rows; the others are as the type makes them. An index outside
+// it is a mistake of the caller.
+template <typename T, u32 Rows>
+class ConstTable {
+public:
+    struct Row {
+        u32 index;
+        T   record;
+    };
+    ConstTable(std::initializer_list<Row> rows) {
+        for (const Row& row : rows) {
+            ASSERT(row.index < Rows);
+            m_records[row.index] = row.record;
+        }
+    }
+    const T& operator[](u32 index) const {
+        ASSERT(index < Rows);
+        return m_records[index];
+    }
+
+private:
+    T m_records[Rows] = {};
+};
