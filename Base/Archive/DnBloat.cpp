@@ -46,10 +46,10 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, 
     case DnBloatSound:
         return true;
     case DnBloatServerMap:
-        LogPrintf(LOG_ERROR, "Server map (%#x)", versionId);
+        LogPrintf(LOG_ERROR, "Server map %#x", versionId);
         return true;
     case DnBloatUnknown:
-        LogPrintf(LOG_ERROR, "Invalid riff type (%#x)", versionId);
+        LogPrintf(LOG_ERROR, "Invalid riff type %#x", versionId);
         return true;
     }
     const bool isDone = !state || !*state;
