@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Engine/Image/ImgFmt.h"
 
 #include <span>
 
@@ -9,6 +9,6 @@ constexpr u32 COMPOSITE_SIZES = 6, COMPOSITE_TYPES = 20, COMPOSITE_PARTS = 8, CO
 struct CompositeSize { u32 width, height; };
 struct CompositeRect { u32 left, top, right, bottom; };
 CompositeSize ConstCompositeGetSize(u32 size);
-u32 ConstCompositeGetSizeValue(u32 size);           // ImgFormat
+ImgFormat ConstCompositeGetSizeValue(u32 size);
 u32 ConstCompositeGetPartNumber(u32 type);
 std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u32 size, u32 part);

@@ -14,11 +14,11 @@ struct ItemKind {
 const ItemKind& ConstItemGetKind(u32 kind);
 
 constexpr u32 CRAFT_ENTRIES = 1514;
-struct CraftMaterial { u32 kind, count; };
+struct CraftMaterial { u32 kind = 0, count = 0; };
 struct CraftEntry {
     u32 gold = 0;                                   // for one piece, as the next two
     u32 skillPoints = 0;
-    std::span<const CraftMaterial> materials;
+    CraftMaterial materials[4];                     // up to the first without a count
 };
 const CraftEntry& ConstItemGetCraftEntry(u32 entry);
 

@@ -29,7 +29,7 @@ struct MapRecord {
     u32 hallLevel = 0;                              // that a guild needs
     u32 guildState = 4;
     u32 minLevel = 1, maxLevel = 20;
-    u32 minutes = 1440;
+    u32 quest = 1440;                               // 1440: none
     u32 redirect = MAP_NONE;
     u32 iconX = 0, iconY = 0;                       // 0, 0: none
     MapRectangle first, second;                     // where it lies

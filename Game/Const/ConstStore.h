@@ -6,7 +6,6 @@
 // What the store offers.
 constexpr u32 STORE_ITEMS = 100;
 struct StoreItem {
-    u32 item = 0;
     u8  category = 0;
     u8  maximum = 1;                                // that can be bought at once
     u32 place = 0;
@@ -17,5 +16,5 @@ struct StoreItem {
     u32 pictureFiles[4] = {};
 };
 const StoreItem& ConstStoreGetItem(u32 item);
-std::span<const StoreItem* const> ConstStoreGetCategoryRun(u32 run);        // all of one category
+std::span<const u32> ConstStoreGetCategoryRun(u32 run);                     // the numbers of all of one category
 u32 ConstStoreMapItemType(u32 region, u32 language);                        // the code that the store's pages know

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Engine/Text/Text.h"
 
 #include <initializer_list>
 
@@ -26,3 +26,5 @@ public:
 private:
     T m_records[Rows] = {};
 };
+
+struct ConstTextId { u32 text = TextIdNone; };      // for tables of texts

@@ -1,0 +1,72 @@
+#include "Game/Const/ConstAccount.h"
+
+#include "Engine/Text/Text.h"
+
+#include <iterator>
+
+namespace {
+
+// An offer may be for one feature, which then has texts of its own.
+enum : u32 { FEATURE_FIRST_OFFER = 78, FEATURE_LAST_OFFER = 97 };
+
+struct Promotion { u32 title, pictureFile, body; };
+const Promotion& GetPromotion(u32 promotion) {
+    static constexpr Promotion promotions[PROMOTIONS] = {
+        {91, 164429, 73491}, {92, 164431, 73491}, {51763, 205456, 73491}, {91, 164429, 73491}, {91, 164429, 73491},
+        {92, 164431, 73491}, {51763, 205456, 73491}, {57877, 326477, 73491}, {82798, 257830, 73491},
+        {82798, 257830, 73491},
+    };
+    ASSERT(promotion < PROMOTIONS);
+    return promotions[promotion];
+}
+
+}  // namespace
+
+u32 ConstAccountGetFeatureText(u32 feature) {
+    ASSERT(feature < ACCOUNT_FEATURES);
+    switch (feature) {
+    case 1: return 2073;
+    case 2: case 44: return 2074;
+    case 3: case 45: return 2075;
+    case 4: return 2077;
+    case 5: return 2076;
+    case 36: return 78987;
+    default: return TextIdNone;
+    }
+}
+
+u32 ConstAccountGetFeatureHeading(u32 feature) {
+    if (feature == FEATURE_FIRST_OFFER)
+        return 82404;
+    return feature > FEATURE_FIRST_OFFER && feature <= FEATURE_LAST_OFFER ? 82405 : 81955;
+}
+
+u32 ConstAccountGetFeatureText2(u32 feature) { return feature == FEATURE_FIRST_OFFER ? 82799 : 81953; }
+u32 ConstAccountGetFeatureText3(u32 feature) { return feature == FEATURE_FIRST_OFFER ? 82800 : 81954; }
+
+u32 ConstAccountGetFeaturePicture(u32 feature) {
+    switch (feature) {
+    case 79: return 345011;
+    case 80: return 344388;
+    case 81: return 359267;
+    case 82: return 359265;
+    default: return 0;
+    }
+}
+
+u32 ConstAccountGetPromotionTitle(u32 promotion, u32 feature) {
+    const Promotion& row = GetPromotion(promotion);
+    return feature == 79 ? 82764 : row.title;
+}
+
+u32 ConstAccountGetPromotionPicture(u32 promotion) { return GetPromotion(promotion).pictureFile; }
+
+u32 ConstAccountGetPromotionBody(u32 promotion, u32 feature) {
+    const Promotion& row = GetPromotion(promotion);
+    switch (feature) {
+    case 79: return 82766;
+    case 81: return 88083;
+    case 82: return 88082;
+    default: return row.body;
+    }
+}

@@ -1,0 +1,35 @@
+#include "Game/Const/ConstAttrib.h"
+
+#include "Engine/Text/Text.h"
+
+namespace {
+
+struct Attribute {
+    u32  profession;
+    bool isPrimaryOnly;
+    u32  name, description;
+};
+constexpr Attribute attributes[] = {
+#include "Game/Const/Data/Attributes.txt"
+};
+static_assert(std::size(attributes) == ATTRIBUTE_COUNT);
+
+const Attribute& Get(u32 attribute) {
+    ASSERT(attribute < ATTRIBUTE_COUNT);
+    return attributes[attribute];
+}
+
+}  // namespace
+
+u32 ConstAttribGetProfession(u32 attribute) { return Get(attribute).profession; }
+bool ConstAttribGetPrimaryOnly(u32 attribute) { return Get(attribute).isPrimaryOnly; }
+u32 ConstAttribGetName(u32 attribute) { return Get(attribute).name; }
+u32 ConstAttribGetDescription(u32 attribute) { return Get(attribute).description; }
+
+u32 ConstAttribNextOfProfession(u32 profession, u32& cursor) {
+    while (cursor < ATTRIBUTE_COUNT) {
+        if (attributes[cursor++].profession == profession)
+            return cursor - 1;
+    }
+    return ATTRIBUTE_COUNT;
+}

@@ -1,0 +1,137 @@
+#include "Game/Const/ConstChar.h"
+
+#include "Game/Client/CharData.h"
+
+#include <iterator>
+
+namespace {
+
+constexpr u32 PLAYED = PROFESSION_COUNT - 1;            // without profession 0
+constexpr u32 CAMPAIGNS = 3;
+
+// For professions 1 to 10.
+u32 PlayedIndex(u32 profession) {
+    ASSERT(profession >= 1 && profession <= PLAYED);
+    return profession - 1;
+}
+
+struct AppearanceCounts {
+    u32 field, campaign;
+    u32 counts[PLAYED][2];
+};
+constexpr AppearanceCounts appearanceCounts[] = {
+#include "Game/Const/Data/AppearanceCounts.txt"
+};
+
+// The options of a field are numbered through all campaigns.
+u32 FirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
+    u32 first = 0;
+    for (u32 i = 0; i < campaign; ++i)
+        first += ConstCharGetAppearanceCount(field, i, profession, sex);
+    return first;
+}
+
+AppearanceOption FindOption(u32 field, u32 value, u32 profession, u32 sex) {
+    constexpr u32 values = 32;                          // above, a value is a stored one from another time
+    if (value >= values)
+        value = 0;
+    for (u32 campaign = 0; campaign < CAMPAIGNS; ++campaign) {
+        const u32 count = ConstCharGetAppearanceCount(field, campaign, profession, sex);
+        if (value < count)
+            return {campaign, value};
+        value -= count;
+    }
+    return {0, value};
+}
+
+}  // namespace
+
+u32 ConstCharGetProfessionName(u32 profession) {
+    static constexpr u32 names[PROFESSION_COUNT] = {2040, 2041, 2042, 2043, 2044, 2045, 2046, 2047, 2048, 31548, 31549};
+    ASSERT(profession < PROFESSION_COUNT);
+    return names[profession];
+}
+
+u32 ConstCharGetProfessionShortName(u32 profession) {
+    static constexpr u32 names[PROFESSION_COUNT] = {2049, 2050, 2051, 2052, 2053, 2054, 2055, 2056, 2057, 31553, 31554};
+    ASSERT(profession < PROFESSION_COUNT);
+    return names[profession];
+}
+
+u32 ConstCharGetProfessionDescription(u32 profession) {
+    static constexpr u32 texts[PROFESSION_COUNT] = {2058, 2059, 2060, 2061, 2062, 2063, 2064, 2065, 2066, 31556, 34524};
+    ASSERT(profession < PROFESSION_COUNT);
+    return texts[profession];
+}
+
+u32 ConstCharGetProfessionChapter(u32 profession) {
+    static constexpr u32 chapters[PROFESSION_COUNT] = {0, 0, 0, 0, 0, 0, 0, 2, 2, 3, 3};
+    ASSERT(profession < PROFESSION_COUNT);
+    return chapters[profession];
+}
+
+u32 ConstCharGetFactionName(u32 faction) {
+    static constexpr u32 names[] = {27709, 27710, 27711, 95122};
+    ASSERT(faction < std::size(names));
+    return names[faction];
+}
+
+u32 ConstCharGetRewardName(u32 kind) {
+    static constexpr u32 names[] = {33633, 33635, 33634};
+    ASSERT(kind >= 1 && kind <= std::size(names));
+    return names[kind - 1];
+}
+
+u32 ConstCharGetMercenaryHero(u32 slot) {
+    constexpr u32 firstHero = 28, slots = 8;
+    ASSERT(slot < slots);
+    return firstHero + slot;
+}
+
+bool ConstIsCannonKind(u32 group) { return group == 0x6E6F6E63 || group == 0x6E6F6E6E; }
+
+u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex) {
+    ASSERT(field < CHAR_APPEARANCE_FIELDS && campaign < CAMPAIGNS && sex < 2);
+    const u32 index = PlayedIndex(profession);
+    for (const AppearanceCounts& row : appearanceCounts) {
+        if (row.field == field && row.campaign == campaign)
+            return row.counts[index][sex];
+    }
+    return 0;
+}
+
+u32 ConstCharGetHairStyle(u32 option, u32 campaign, u32 profession, u32 sex) {
+    return FirstOption(CHAR_HAIR_STYLE, campaign, profession, sex) + option;
+}
+u32 ConstCharGetHairColor(u32 option, u32 campaign, u32 profession) {
+    return FirstOption(CHAR_HAIR_COLOR, campaign, profession, 0) + option;
+}
+u32 ConstCharGetSkinColor(u32 option, u32 campaign, u32 profession) {
+    return FirstOption(CHAR_SKIN_COLOR, campaign, profession, 0) + option;
+}
+AppearanceOption ConstCharMapHairStyle(u32 value, u32 profession, u32 sex) {
+    return FindOption(CHAR_HAIR_STYLE, value, profession, sex);
+}
+AppearanceOption ConstCharMapHairColour(u32 value, u32 profession) {
+    return FindOption(CHAR_HAIR_COLOR, value, profession, 0);
+}
+AppearanceOption ConstCharMapSkinColour(u32 value, u32 profession) {
+    return FindOption(CHAR_SKIN_COLOR, value, profession, 0);
+}
+
+u32 ConstCharGetHairColorTotal(u32 profession) {
+    static constexpr u32 totals[PLAYED] = {24, 27, 24, 28, 30, 30, 7, 7, 16, 16};
+    return totals[PlayedIndex(profession)];
+}
+u32 ConstCharGetSkinColorTotal(u32 profession) {
+    static constexpr u32 totals[PLAYED] = {22, 21, 20, 20, 18, 22, 6, 7, 8, 8};
+    return totals[PlayedIndex(profession)];
+}
+u32 ConstCharGetHairStyleTotal(u32 profession, u32 sex) {
+    static constexpr u32 totals[2][PLAYED] = {
+        {26, 27, 28, 27, 25, 27, 8, 9, 11, 12},
+        {29, 29, 26, 32, 29, 28, 10, 10, 13, 11},
+    };
+    ASSERT(sex < 2);
+    return totals[sex][PlayedIndex(profession)];
+}

@@ -1,0 +1,46 @@
+#include "Game/Const/ConstCountry.h"
+
+#include "Engine/Text/Text.h"
+
+#include <iterator>
+
+// Codes of ISO 3166-1. Some stand here twice, with names of their own.
+static constexpr const char16_t* s_countries[] = {
+    u"AF", u"AL", u"DZ", u"AD", u"AR", u"AU", u"AT", u"BY", u"BE", u"BA", u"BR", u"BG", u"CA", u"CL", u"CN", u"CO",
+    u"CR", u"HR", u"CY", u"CZ", u"DK", u"EC", u"EG", u"SV", u"EE", u"FO", u"FI", u"FR", u"DE", u"GI", u"GR", u"GL",
+    u"HK", u"HU", u"IS", u"IN", u"ID", u"IE", u"IL", u"IT", u"JP", u"JO", u"KP", u"KR", u"LV", u"LB", u"LI", u"LT",
+    u"LU", u"MK", u"MY", u"MT", u"MX", u"MD", u"MC", u"MA", u"NL", u"NZ", u"NO", u"PK", u"PE", u"PH", u"PL", u"PT",
+    u"PR", u"RO", u"RU", u"SM", u"SA", u"RS", u"SG", u"SK", u"SI", u"ZA", u"ES", u"SE", u"CH", u"TW", u"TH", u"TR",
+    u"UM", u"UA", u"AE", u"GB", u"US", u"VA", u"VE", u"ME", u"AO", u"AG", u"AM", u"AW", u"AZ", u"BS", u"BH", u"BD",
+    u"BB", u"BZ", u"BJ", u"BM", u"BO", u"BW", u"BN", u"BF", u"BI", u"KH", u"CM", u"CV", u"KY", u"TD", u"CG", u"CU",
+    u"DJ", u"DM", u"DO", u"ET", u"FK", u"FJ", u"GF", u"PF", u"GA", u"GM", u"GH", u"GD", u"GP", u"GT", u"GN", u"GY",
+    u"HT", u"AN", u"HN", u"IR", u"IQ", u"CI", u"JM", u"KZ", u"KE", u"KW", u"KG", u"LA", u"LS", u"LY", u"MO", u"MG",
+    u"MW", u"MV", u"MQ", u"MR", u"MU", u"YT", u"MN", u"MZ", u"MM", u"NA", u"NP", u"AN", u"NC", u"NI", u"NE", u"NG",
+    u"OM", u"PA", u"PG", u"PY", u"QA", u"RW", u"LC", u"SV", u"SN", u"SC", u"SK", u"SO", u"LK", u"KN", u"LC", u"VC",
+    u"SD", u"SR", u"PF", u"TJ", u"TZ", u"AU", u"TG", u"TO", u"TT", u"TN", u"TM", u"TV", u"UG", u"UY", u"UZ", u"VU",
+    u"VN", u"YE", u"ZM", u"ZW",
+};
+static constexpr const char16_t* s_regions[] = {
+    u"AL", u"AK", u"AS", u"AZ", u"AR", u"CA", u"CZ", u"CO", u"CT", u"DE", u"DC", u"FL", u"GA", u"GU", u"HI", u"ID",
+    u"IL", u"IN", u"IA", u"KS", u"KY", u"LA", u"ME", u"MP", u"MD", u"MA", u"MI", u"MN", u"MS", u"MO", u"MT", u"NE",
+    u"NV", u"NH", u"NJ", u"NM", u"NY", u"NC", u"ND", u"OH", u"OK", u"OR", u"PA", u"PR", u"RI", u"SC", u"SD", u"TN",
+    u"TX", u"UT", u"VT", u"VI", u"VA", u"WA", u"WV", u"WI", u"WY", u"AE", u"AA", u"AP", u"Ot",
+};
+
+const char16_t* ConstCountryGetCode(u32 index) {
+    return index < std::size(s_countries) ? s_countries[index] : nullptr;
+}
+
+const char16_t* ConstCountryGetName(u32 index) {
+    constexpr u32 firstText = 203, laterTexts = 40202, later = 191;        // the last five were added later
+    if (index >= std::size(s_countries))
+        return nullptr;
+    return TextEncodeId(index < later ? firstText + index : laterTexts + index - later);
+}
+
+const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(s_regions) ? s_regions[index] : nullptr; }
+
+const char16_t* ConstRegionGetName(u32 index) {
+    constexpr u32 firstText = 40400;
+    return index < std::size(s_regions) ? TextEncodeId(firstText + index) : nullptr;
+}

@@ -1,0 +1,40 @@
+#include "Game/Const/ConstSkill.h"
+
+#include "Base/rtl/Math.h"
+#include "Game/Const/ConstTable.h"
+
+const SkillRecord& ConstSkillGet(u32 skill) {
+    static const ConstTable<SkillRecord, SKILL_COUNT> skills{
+#include "Game/Const/Data/Skills.txt"
+    };
+    return skills[skill];
+}
+
+s32 ConstSkillGetEnergy(u32 energyCode) {
+    static constexpr s32 energy[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 40, 60, 90, 135, 200, -1};
+    ASSERT(energyCode < std::size(energy));
+    return energy[energyCode];
+}
+
+s32 ConstSkillScaleValue(s32 rank, s32 atRank0, s32 atRank15) {
+    return std::max(0, atRank0 + MathRoundI(f32((atRank15 - atRank0) * rank) / 15));
+}
+
+bool ConstSkillIsTypeGroup(u32 type) { return type == 3 || type == 15 || type == 16 || type == 20; }
+
+u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> bar) {
+    constexpr u32 maxLimited = 3, titleA = 5, titleB = 6;           // nobody has skills of both titles on his bar
+    const SkillRecord& added = ConstSkillGet(skill);
+    u32 conflicts = 0, limited = 0;
+    for (u32 slot = u32(bar.size()); slot-- > 0;) {
+        const SkillRecord& other = ConstSkillGet(bar[slot]);
+        const bool bothElite = added.flags & other.flags & SKILL_ELITE;
+        const bool bothLimited = added.flags & other.flags & SKILL_LIMITED;
+        const bool isTarget = slot == targetSlot;
+        if ((bar[slot] == skill && !(added.flags & SKILL_REPEATABLE)) || (bothElite && !isTarget) ||
+            (bothLimited && !isTarget && ++limited >= maxLimited) ||
+            (added.title == titleA && other.title == titleB) || (added.title == titleB && other.title == titleA))
+            conflicts |= 1u << slot;
+    }
+    return conflicts;
+}

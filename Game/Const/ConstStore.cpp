@@ -1,0 +1,39 @@
+#include "Game/Const/ConstStore.h"
+
+#include "Game/Const/ConstTable.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+const StoreItem& ConstStoreGetItem(u32 item) {
+    static const ConstTable<StoreItem, STORE_ITEMS> items{
+#include "Game/Const/Data/StoreItems.txt"
+    };
+    return items[item];
+}
+
+std::span<const u32> ConstStoreGetCategoryRun(u32 run) {
+    const auto categoryOf = [](u32 item) { return ConstStoreGetItem(item).category; };
+    static const auto sorted = [&] {
+        std::array<u32, STORE_ITEMS> items;
+        std::iota(items.begin(), items.end(), 0);
+        std::ranges::stable_sort(items, {}, categoryOf);
+        return items;
+    }();
+    for (auto first = sorted.begin();; --run) {
+        ASSERT(first != sorted.end());
+        const auto last = std::ranges::upper_bound(first, sorted.end(), categoryOf(*first), {}, categoryOf);
+        if (run == 0)
+            return {first, last};
+        first = last;
+    }
+}
+
+u32 ConstStoreMapItemType(u32 region, u32 language) {
+    constexpr u32 europe = 2;
+    static constexpr u32 codes[] = {2, 2, 3, 5, 4, 6};
+    if (region != europe)
+        return 1;
+    return language < std::size(codes) ? codes[language] : 2;
+}
