@@ -25,7 +25,7 @@ public:
     // A message by its code, with a number, text or address for each field.
     template <typename... T>
     void Send(u32 code, const T&... values) {
-        const MsgArg words[] = {code, ToArg(values)...};
+        const MsgArg words[] = {code, MsgToArg(values)...};
         SendArgs(words);
     }
     void SendArgs(std::span<const MsgArg> words);
@@ -38,15 +38,6 @@ public:
     struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
 
 private:
-    static MsgArg ToArg(f32 value) { return std::bit_cast<u32>(value); }
-    template <typename T>
-    static MsgArg ToArg(const T& value) {
-        if constexpr (std::is_array_v<T> || std::is_pointer_v<T>)
-            return reinterpret_cast<MsgArg>(&value[0]);
-        else
-            return MsgArg(value);
-    }
-
     bool TakeHeader();
     bool TakeKeyRecord();
     bool TakeMessages();

@@ -58,7 +58,6 @@ ABSENT void ModelForceFullDetail(bool) {}
 ABSENT void ModelFlushCaches() {}
 ABSENT void CompositeInitialize(u32) {}
 ABSENT void CompositeShutdown() {}
-ABSENT void AgRemoveAll(bool) {}
 ABSENT bool UiStart(const MainCliStartRecord&) { return true; }
 ABSENT void UiStop() {}
 ABSENT void UiCreateRoot() {}

@@ -16,6 +16,7 @@
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Text/Text.h"

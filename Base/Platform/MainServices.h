@@ -21,7 +21,6 @@ void ModelForceFullDetail(bool on);
 void ModelFlushCaches();
 void CompositeInitialize(u32 fileId);
 void CompositeShutdown();
-void AgRemoveAll(bool withPasses);
 
 bool UiStart(const MainCliStartRecord& record);
 void UiStop();

@@ -1,8 +1,6 @@
 #pragma once
 #include "Base/rtl/PriQ.h"
 
-#include <span>
-
 // For the modules that keep a record of each agent of a kind: they are told when one appears, and what happens to it.
 
 enum AgNotice : u32 {
@@ -30,7 +28,7 @@ struct AgRecord {
 };
 // The kind word tells which character, gadget or item it is. Without a handler the agent is refused.
 using AgCreator = AgRecord (*)(u32 agent, u32 kindWord);
-void AgRegisterKind(u32 kind, AgCreator creator);       // of the current event context
+void AgRegisterKind(u32 kind, AgCreator creator);       // before the first agent
 
 // Something that runs at its time on the server's clock. It leaves its queue when it is destroyed.
 class AgTimerNode {
@@ -38,12 +36,9 @@ public:
     explicit AgTimerNode(u32 order = 0) : m_order(order) {}
     virtual ~AgTimerNode() = default;
     virtual void Update(u32 now) = 0;
+    virtual void Rebase(u32 /*difference*/) {}  // the clock was set: all times that it keeps move along
 
     bool IsQueued() const { return m_queue.IsQueued(); }
-    u32  Due() const { return m_due; }
-    static bool Before(const AgTimerNode& a, const AgTimerNode& b) {
-        return a.m_due == b.m_due ? a.m_order < b.m_order : TimeBefore(a.m_due, b.m_due);
-    }
 
 private:
     friend class AgTimer;
@@ -51,6 +46,5 @@ private:
     u32 m_due = 0;
     const u32 m_order;                  // of nodes due at the same time
 };
-void AgTimerSchedule(AgTimerNode& node, u32 time);
-void AgTimerScheduleEarliest(AgTimerNode& node, u32 mask, std::span<const u32> times);  // of those in the mask, or none
+void AgTimerSchedule(AgTimerNode& node, u32 time);      // now at the earliest
 void AgTimerUnschedule(AgTimerNode& node);

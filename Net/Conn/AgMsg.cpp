@@ -1,29 +1,31 @@
 #include "Net/Conn/AgMsg.h"
 
+#include "Engine/Agent/AgServer.h"
+
 static constexpr MsgSendEntry Send[] = {
     AgMsgSend12, AgMsgSend13,
 };
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<31, u32>(),
-    MsgIn<32, u32>(),
+    MsgIn<31, u32>::To<AgOnTick>,
+    MsgIn<32, u32>::To<AgOnSetTime>,
     MsgIn<33, u32, u32, u8, u8, MsgPlace, MsgPair, u8, f32, f32, MsgFloatBits, u32, MsgFloatBits, u32, u32, u32, u32,
-          MsgPair, MsgPlace, u32, MsgPlace>(),
-    MsgIn<34, u32>(),
-    MsgIn<35, u32, u32>(),
-    MsgIn<36, u32, u32>(),
-    MsgIn<37, u32, u32>(),
-    MsgIn<38, u32, MsgPair, u8>(),
-    MsgIn<39, u32, u8>(),
-    MsgIn<40, u32, f32>(),
-    MsgIn<41, u32>(),
-    MsgIn<42, u32, MsgPlace, u16>(),
-    MsgIn<43, u32, MsgPlace, u16, u32>(),
-    MsgIn<44, u32, f32, u8>(),
-    MsgIn<45, u32, MsgPlace>(),
-    MsgIn<46, u32>(),
-    MsgIn<47, u32, MsgFloatBits, MsgFloatBits>(),
-    MsgIn<48, u32, u32>(),
+          MsgPair, MsgPlace, u32, MsgPlace>::To<AgOnCreate>,
+    MsgIn<34, u32>::To<AgOnRemove>,
+    MsgIn<35, u32, u32>::To<AgOnEvent>,
+    MsgIn<36, u32, u32>::To<AgOnCheck>,
+    MsgIn<37, u32, u32>::To<AgOnKindWord>,
+    MsgIn<38, u32, MsgPair, u8>::To<AgOnFacing>,
+    MsgIn<39, u32, u8>::To<AgOnFlags>,
+    MsgIn<40, u32, f32>::To<AgOnBaseSpeed>,
+    MsgIn<41, u32>::To<AgOnStop>,
+    MsgIn<42, u32, MsgPlace, u16>::To<AgOnWalk>,
+    MsgIn<43, u32, MsgPlace, u16, u32>::To<AgOnFollow>,
+    MsgIn<44, u32, f32, u8>::To<AgOnSpeedFactor>,
+    MsgIn<45, u32, MsgPlace>::To<AgOnPosition>,
+    MsgIn<46, u32>::To<AgOnStopTurn>,
+    MsgIn<47, u32, MsgFloatBits, MsgFloatBits>::To<AgOnTurn>,
+    MsgIn<48, u32, u32>::To<AgOnGroup>,
 };
 
 const MsgTables AgMsgTables = {Send, Receive};

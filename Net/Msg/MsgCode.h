@@ -1,12 +1,23 @@
 #pragma once
 #include "Net/Msg/MsgProtocol.h"
 
+#include <bit>
+#include <type_traits>
 #include <vector>
 
 // Messages to bytes and back, by their descriptions.
 
 // A field's value in a list of arguments: a number, or the address of bytes or of a terminated text.
 using MsgArg = uintptr_t;
+template <typename T>
+MsgArg MsgToArg(const T& value) {
+    if constexpr (std::is_same_v<T, f32>)
+        return std::bit_cast<u32>(value);
+    else if constexpr (std::is_array_v<T> || std::is_pointer_v<T>)
+        return reinterpret_cast<MsgArg>(&value[0]);
+    else
+        return MsgArg(value);
+}
 
 // Appends the message's fields. A record or list that is too short or too long for its description, or holds more than
 // fits, is the program's own mistake.

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/MapPoint.h"
 #include "Base/rtl/Str.h"
 #include "Net/Msg/MsgConn.h"
 
@@ -22,13 +23,9 @@
 // A handler gets numbers as u32 and f32, and may take the connection's own word, a pointer, before the fields. It may
 // return false to end the connection. Texts, lists and rows lie in the record: whoever needs them later copies them.
 
-struct MsgPair { f32 x, y; };
-struct MsgTriple { f32 x, y, z; };
-struct MsgPlace {                       // on the map; the plane has 2 bytes
-    f32 x, y;
-    u32 plane;
-    u32 spare = 0;
-};
+using MsgPair = Vec2;
+using MsgTriple = Vec3;
+using MsgPlace = MapPoint;               // its plane has 2 bytes
 
 // How a type travels: its field codes, its room in the record in words, and the type of its argument.
 template <typename T>

@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrText.h"
 #include "Engine/Frame/FrTip.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Seed.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +11,7 @@
 #include <random>
 
 // Frames that do anything to each other, at any moment, also while they hear of something else. The address sanitizer
-// tells when a dead one is still used. TV_SEED repeats a run.
+// tells when a dead one is still used.
 
 namespace {
 
@@ -145,11 +146,6 @@ void Chaos::Act() {
     }
 }
 
-u32 Seed() {
-    const char* wanted = std::getenv("TV_SEED");
-    return wanted ? u32(std::strtoul(wanted, nullptr, 0)) : std::random_device()();
-}
-
 // Acts when an event says so, and writes down the state of each drawn frame.
 struct Director {
     std::vector<size_t> states;
@@ -235,8 +231,7 @@ Played Play(u32 seed, const char16_t* record, const char16_t* replay) {
 TEST(FrRandom, AReplayGoesTheSameWay) {
     const TestFolder folder;
     const std::u16string file = folder.Path(u"session");
-    u32 seed = Seed();
-    printf("TV_SEED=%u\n", seed);
+    u32 seed = TestSeed();
     fflush(stdout);
     Played live = Play(seed, file.c_str(), nullptr);
     Played again = Play(seed, nullptr, file.c_str());
@@ -250,8 +245,7 @@ TEST(FrRandom, AReplayGoesTheSameWay) {
 
 TEST(FrRandom, NoDeadFrameIsEverUsed) {
     constexpr u32 count = 10'000;
-    u32 seed = Seed();
-    printf("TV_SEED=%u\n", seed);
+    u32 seed = TestSeed();
     fflush(stdout);
     Chaos chaos{std::mt19937(seed)};
     s_chaos = &chaos;

@@ -1,0 +1,57 @@
+#include "Engine/Agent/AgMap.h"
+
+#include <algorithm>
+#include <cmath>
+
+AgCells AgCells::Around(Vec2 centre, f32 radius) {
+    const auto low = [radius](f32 x) { return s32(std::ceil((x - radius) / AG_CELL)) - 1; };
+    const auto high = [radius](f32 x) { return s32(std::floor((x + radius) / AG_CELL)) + 1; };
+    return {low(centre.x), low(centre.y), high(centre.x), high(centre.y)};
+}
+
+// The agents' cells stay as they are: a grid is set while there are none.
+void AgMap::SetGrid(const AgCells& grid) {
+    ASSERT(grid.x1 >= grid.x0 && grid.y1 >= grid.y0);
+    m_grid = grid;
+    for (std::vector<Cell>& layer : m_layers)
+        layer.resize(size_t(grid.x1 - grid.x0) * size_t(grid.y1 - grid.y0));
+}
+
+AgCells AgMap::Clamp(const AgCells& cells) const {
+    const auto x = [this](s32 value) { return std::clamp(value, m_grid.x0, m_grid.x1); };
+    const auto y = [this](s32 value) { return std::clamp(value, m_grid.y0, m_grid.y1); };
+    return {x(cells.x0), y(cells.y0), x(cells.x1), y(cells.y1)};
+}
+
+template <typename F>
+void AgMap::ForEach(const AgCells& cells, F&& visit) const {
+    for (s32 y = cells.y0; y < cells.y1; ++y) {
+        for (s32 x = cells.x0; x < cells.x1; ++x)
+            visit(size_t(y - m_grid.y0) * size_t(m_grid.x1 - m_grid.x0) + size_t(x - m_grid.x0));
+    }
+}
+
+bool AgMap::Move(Layer layer, u32 agent, AgCells& cells, const AgCells& newCells) {
+    const AgCells clamped = Clamp(newCells);
+    if (clamped == cells)
+        return false;
+    std::vector<Cell>& all = m_layers[layer];
+    ForEach(Clamp(cells), [&](size_t index) { std::erase(all[index], agent); });
+    ForEach(clamped, [&](size_t index) {
+        Cell& cell = all[index];
+        cell.insert(std::ranges::lower_bound(cell, agent), agent);
+    });
+    cells = clamped;
+    return true;
+}
+
+std::vector<u32> AgMap::Find(Layer layer, const AgCells& cells) const {
+    std::vector<u32> found;
+    ForEach(Clamp(cells), [&](size_t index) {
+        const Cell& cell = m_layers[layer][index];
+        found.insert(found.end(), cell.begin(), cell.end());
+    });
+    std::ranges::sort(found);
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}

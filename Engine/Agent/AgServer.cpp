@@ -1,0 +1,170 @@
+#include "Engine/Agent/AgServer.h"
+
+#include "Base/rtl/Log.h"
+#include "Engine/Agent/AgContext.h"
+
+#include <ranges>
+
+namespace {
+
+constexpr u32 MAX_AGENT = 0x1000000;                // the windows keep other numbers above this one
+constexpr f32 MAX_RADIUS = 10'000, MAX_SPEED = 100'000;
+
+enum Sets { BOTH, UNLESS_HELD, SERVER };            // whose agent a message changes
+
+// What breaks a rule is logged and dropped.
+bool Refuse(const char* operation, u32 agent, const char* reason) {
+    LogPrintf(LOG_ERROR, "%s (agent %u): %s", operation, agent, reason);
+    return false;
+}
+#define REFUSE(reason) return void(Refuse(__func__, agent, reason))
+
+template <typename F>
+void Change(const char* operation, u32 agent, Sets sets, F&& change) {
+    AgContext& context = AgContext::Get();
+    AgSlot* slot = context.Find(agent);
+    if (!slot)
+        return void(Refuse(operation, agent, "No such agent"));
+    change(*slot->server);
+    if (sets == BOTH || (sets == UNLESS_HELD && !context.track.IsHeld(agent)))
+        change(*slot->client);
+    context.Deliver();
+}
+
+bool IsInside(const MapPoint& point) { return AgContext::Get().IsInside(point); }
+bool IsFinite(Vec2 pair) { return std::isfinite(pair.x) && std::isfinite(pair.y); }
+bool IsIn(f32 value, f32 low, f32 high) { return value >= low && value <= high; }
+void Deliver() { AgContext::Get().Deliver(); }
+
+}  // namespace
+
+void AgOnTick(u32 elapsedMs) {
+    constexpr s32 farAhead = -10'000, farBehind = 1'000;
+    if (s32(elapsedMs) < 0)
+        return LogPrintf(LOG_ERROR, "AgOnTick: %u ms", elapsedMs);
+    AgContext& context = AgContext::Get();
+    context.server.timer.Run(elapsedMs, Deliver);
+    context.silentMs = 0;
+    const auto lag = [&] { return s32(context.server.timer.Now() - context.client.timer.Now()); };
+    if (lag() < farAhead)
+        context.client.timer.Rebase(context.server.timer.Now());
+    else if (lag() > farBehind)
+        context.client.timer.Run(u32(lag()), Deliver);
+    context.lag = lag();
+    context.Deliver();
+}
+
+void AgOnSetTime(u32 time) {
+    AgContext& context = AgContext::Get();
+    context.Deliver();
+    context.lag = 0;
+    context.silentMs = 0;
+    context.client.timer.Rebase(time);
+    context.server.timer.Rebase(time);
+    for (AgSlot& slot : context.agents | std::views::values) {
+        slot.history = {};
+        context.track.Observe(*slot.server);
+    }
+}
+
+void AgOnCreate(u32 agent, u32 kindWord, u32 kind, u32 flags, MapPoint position, Vec2 facing, u32 facingMode,
+                f32 baseSpeed, f32 speedFactor, f32 radius, u32 group, f32 groupRadius, u32 walkEnd, u32 turnEnd,
+                u32 baseTime, u32 detours, Vec2 velocity, MapPoint finalDestination, u32 followed,
+                MapPoint destination) {
+    AgContext& context = AgContext::Get();
+    if (agent == 0 || agent >= MAX_AGENT)
+        REFUSE("No agent has this number");
+    if (context.agents.contains(agent))
+        REFUSE("It exists already");
+    if (!IsInside(position) || (walkEnd && !(IsInside(destination) && IsInside(finalDestination))))
+        REFUSE("It is outside the map");
+    if (!IsFinite(facing) || !IsFinite(velocity) || !IsIn(baseSpeed, 0, MAX_SPEED) ||
+        !IsIn(speedFactor, AG_MIN_SPEED_FACTOR, 1) || !IsIn(radius, 0, MAX_RADIUS) || !IsIn(groupRadius, 0, radius))
+        REFUSE("Impossible values");
+    if (!context.Create({agent, kindWord, kind, flags, position, facing, facingMode % AG_FACINGS,
+                         baseSpeed, speedFactor, radius, group, groupRadius, walkEnd, turnEnd, baseTime, detours,
+                         velocity, finalDestination, followed, destination}))
+        REFUSE("Unknown kind");
+    context.Deliver();
+}
+
+void AgOnRemove(u32 agent) {
+    Change(__func__, agent, BOTH, [](CAgent& one) { one.Remove(); });
+}
+
+void AgOnEvent(u32 agent, u32 value) {
+    AgContext& context = AgContext::Get();
+    if (agent == 0)
+        return AgRemoveAll(false);
+    context.Post(AG_NOTICE_EVENT, agent, value);
+    context.Deliver();
+}
+
+void AgOnCheck(u32 agent, u32 checkWord) {
+    AgContext& context = AgContext::Get();
+    AgSlot* slot = context.Find(agent);
+    if (!slot)
+        REFUSE("No such agent");
+    if (context.isSyncChecked && slot->server->CheckWord() != checkWord)
+        LogPrintf(LOG_ERROR, "Agent %u position out of sync with server", agent);
+}
+
+void AgOnKindWord(u32 agent, u32 kindWord) {
+    Change(__func__, agent, BOTH, [=](CAgent& one) { one.SetKindWord(kindWord); });
+}
+
+void AgOnFacing(u32 agent, Vec2 direction, u32 facingMode) {
+    if (!IsFinite(direction))
+        REFUSE("No direction");
+    Change(__func__, agent, UNLESS_HELD,
+           [&](CAgent& one) { one.SetFacing(direction, facingMode % AG_FACINGS); });
+}
+
+void AgOnFlags(u32 agent, u32 flags) {
+    Change(__func__, agent, BOTH, [=](CAgent& one) { one.SetFlags(flags); });
+}
+
+void AgOnBaseSpeed(u32 agent, f32 speed) {
+    if (!IsIn(speed, 0, MAX_SPEED))
+        REFUSE("Impossible speed");
+    Change(__func__, agent, BOTH, [=](CAgent& one) { one.SetBaseSpeed(speed); });
+}
+
+void AgOnStop(u32 agent) {
+    Change(__func__, agent, BOTH, [](CAgent& one) { one.Stop(); });
+}
+
+void AgOnWalk(u32 agent, MapPoint destination, u32 plane) { AgOnFollow(agent, destination, plane, 0); }
+
+void AgOnFollow(u32 agent, MapPoint destination, u32 plane, u32 followed) {
+    if (!IsInside(destination))
+        REFUSE("The way leads off the map");
+    Change(__func__, agent, SERVER, [=](CAgent& one) { one.WalkTo(destination, followed, plane); });
+}
+
+void AgOnSpeedFactor(u32 agent, f32 factor, u32 facingMode) {
+    if (!IsIn(factor, AG_MIN_SPEED_FACTOR, 1) || facingMode >= AG_FACINGS)
+        REFUSE("Impossible speed");
+    Change(__func__, agent, SERVER, [=](CAgent& one) { one.SetSpeedFactor(factor, facingMode); });
+}
+
+void AgOnPosition(u32 agent, MapPoint position) {
+    if (!IsInside(position))
+        REFUSE("The place is outside the map");
+    AgContext::Get().track.ClearUnconfirmed(agent);
+    Change(__func__, agent, BOTH, [=](CAgent& one) { one.SetPosition(position); });
+}
+
+void AgOnStopTurn(u32 agent) {
+    Change(__func__, agent, UNLESS_HELD, [](CAgent& one) { one.StopTurn(); });
+}
+
+void AgOnTurn(u32 agent, f32 angle, f32 rate) {
+    if (std::isnan(angle) || !IsIn(rate, 1e-6f, 1e6f))
+        REFUSE("Impossible turn");
+    Change(__func__, agent, UNLESS_HELD, [=](CAgent& one) { one.TurnTo(angle, rate); });
+}
+
+void AgOnGroup(u32 agent, u32 group) {
+    Change(__func__, agent, BOTH, [=](CAgent& one) { one.SetGroup(group); });
+}

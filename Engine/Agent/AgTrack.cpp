@@ -1,0 +1,241 @@
+#include "Engine/Agent/AgTrack.h"
+
+#include "Engine/Agent/AgContext.h"
+#include "Engine/Map/MapQuery.h"
+#include "Net/Conn/AgMsg.h"
+
+#include <ranges>
+
+namespace {
+
+constexpr s32 TOLERANCE = 250;                  // ms by which the player's view may be early or late
+constexpr f32 TOLERATED_DISTANCE = 25;
+
+bool IsLater(u32 time, u32 than, s32 ms) { return s32(time - than) > ms; }
+
+MapPoint MotionAt(const AgHistoryNode& node, u32 time) {
+    const Vec2 point = node.position.Flat() + node.velocity * (f32(s32(time - node.time)) * 0.001f);
+    return {point.x, point.y, node.position.plane};
+}
+
+// The time at which the way from the node to the target passes nearest to a point.
+u32 NearestTime(const AgHistoryNode& node, const MapPoint& target, u32 targetTime, Vec2 point) {
+    const Vec2 way = target.Flat() - node.position.Flat();
+    if (!target.IsSet() || Vec2LengthSq(way) < 1)
+        return node.time;
+    const f32 share = Vec2Dot(point - node.position.Flat(), way) / Vec2LengthSq(way);
+    return node.time + u32(s32(std::lround(std::clamp(share, -1.0f, 2.0f) * f32(s32(targetTime - node.time)))));
+}
+
+}  // namespace
+
+u32 AgTrack::Follow(u32 elapsedMs) {
+    constexpr u32 silence = 1250, standstill = 3250, usual = 32;        // speeds are 32nds
+    AgContext& context = AgContext::Get();
+    const u32 silent = context.silentMs += elapsedMs;
+    const u32 speed = silent >= standstill ? 0
+                      : silent >= silence  ? usual - (silent - silence) * usual / (standstill - silence)
+                                           : usual + (context.lag > 250) - (context.lag < -50);
+    m_remainder += elapsedMs * speed;
+    const u32 ms = m_remainder / usual;
+    m_remainder %= usual;
+    if (silent >= silence && m_silentBefore < silence)
+        AgMsgSend12();
+    else if (silent < silence && m_silentBefore >= silence)
+        AgMsgSend13();
+    m_silentBefore = silent;
+    return ms;
+}
+
+void AgTrack::MarkUnconfirmed(u32 agent) {
+    AgHistory& history = AgContext::Get().Find(agent)->history;
+    if (history.isUnconfirmed)
+        return;
+    history = {.isUnconfirmed = true};
+    m_lastCommanded = agent;
+}
+
+void AgTrack::ClearUnconfirmed(u32 agent) {
+    AgSlot* slot = AgContext::Get().Find(agent);
+    if (slot && slot->history.isUnconfirmed)
+        slot->history = {};
+}
+
+bool AgTrack::IsHeld(u32 agent) const {
+    const AgSlot* slot = AgContext::Get().Find(agent);
+    return agent == m_lastCommanded || (slot && slot->history.isUnconfirmed);
+}
+
+void AgTrack::Forget(u32 agent) {
+    if (agent == m_lastCommanded)
+        m_lastCommanded = 0;
+}
+
+void AgTrack::Observe(const CAgent& agent) {
+    AgSlot* slot = AgContext::Get().Find(agent.id);
+    if (!slot)
+        return;
+    AgHistory& history = slot->history;
+    if (history.isUnconfirmed && agent.IsServer()) {
+        if (IsConfirmed(*slot, agent))
+            return;
+        history = {};
+        ResyncAll();
+    } else if (history.isUnconfirmed == agent.IsServer()) {
+        return;
+    }
+
+    constexpr s32 keptMs = 5000, newNodeAfter = 2500;
+    const u32 now = agent.Now();
+    const MapPoint position = agent.Position();
+    const MapPoint target = agent.IsWalking() ? agent.m_destination : position;
+    std::vector<AgHistoryNode>& nodes = history.nodes;
+    const AgHistoryNode node{now, position, agent.m_velocity, agent.m_baseSpeed, agent.m_speedFactor,
+                             agent.m_facingMode};
+    const auto isSameMotion = [&](const AgHistoryNode& last) {
+        return last.velocity == node.velocity && last.baseSpeed == node.baseSpeed &&
+               last.speedFactor == node.speedFactor && last.facingMode == node.facingMode;
+    };
+    if (nodes.empty() || IsLater(now, nodes.back().time, newNodeAfter) || target != history.target ||
+        !isSameMotion(nodes.back())) {
+        std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(now, old.time, keptMs); });
+        nodes.push_back(node);
+    } else if (agent.IsWalking()) {
+        return;
+    }
+    history.target = target;
+    history.stamp = agent.IsWalking() ? agent.m_walkEnd : now;
+}
+
+// Whether what the server reports is what the player has ordered, or leads to the same.
+bool AgTrack::IsConfirmed(AgSlot& slot, const CAgent& agent) const {
+    constexpr u32 unpredictable = 9;            // a facing mode of the server's own
+    constexpr f32 near = 100, far = 300;
+    if (agent.IsWalking() && agent.m_facingMode == unpredictable)
+        return true;
+
+    // On the way that the player's view has taken: the oldest part of it that fits.
+    std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+    const MapPoint& reported = agent.m_basePosition;
+    const auto fits = [&](const MapPoint& a, const MapPoint& b) {
+        if (!b.IsSet())
+            return false;
+        if (a.Flat() == b.Flat())
+            return Vec2LengthSq(a.Flat() - reported.Flat()) < near * near;
+        f32 share;
+        if (MathDistSqPointSegment2d(reported.Flat(), a.Flat(), b.Flat(), &share) >= near * near)
+            return false;
+        const Vec2 point = a.Flat() + (b.Flat() - a.Flat()) * share;
+        const MapPoint nearest = share < 0.99f ? MapPoint{point.x, point.y, a.plane} : b;
+        return MapGetWalkDistance(reported, nearest, near) <= near;
+    };
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        if (fits(nodes[i].position, i + 1 < nodes.size() ? nodes[i + 1].position : slot.history.target)) {
+            nodes.erase(nodes.begin(), nodes.begin() + ptrdiff_t(i));
+            return true;
+        }
+    }
+
+    // Or near enough to walk over.
+    const MapPoint server = agent.Position(), client = slot.client->Position();
+    if (MapGetWalkDistance(server, client, far) > far)
+        return false;
+    MapPoint way[4];
+    return MapFindPath(server, client, far, way) && agent.IsClear(agent.Now(), server, way[0]);
+}
+
+void AgTrack::ResyncAll() {
+    for (AgSlot& slot : AgContext::Get().agents | std::views::values) {
+        if (!slot.client || slot.client->IsRemoved())
+            continue;
+        if (slot.history.isUnconfirmed)
+            slot.history = {};
+        slot.client->CopyFrom(*slot.server, slot.client->id != m_lastCommanded);
+    }
+}
+
+void AgTrack::Reconcile() {
+    constexpr s32 longAgo = 3333;
+    AgContext& context = AgContext::Get();
+    const u32 now = context.client.timer.Now();
+    for (AgSlot& slot : context.agents | std::views::values) {
+        if (slot.history.nodes.empty() || slot.client->IsRemoved())
+            continue;
+        if (!slot.history.isUnconfirmed)
+            Correct(slot, now);
+        if (IsLater(now, slot.history.nodes.back().time, longAgo))
+            Observe(slot.history.isUnconfirmed ? *slot.client : *slot.server);
+    }
+}
+
+// Compares the player's view of an agent with the ways that the server has reported, each of which may be a little early
+// or late, and sends it where it should go.
+void AgTrack::Correct(AgSlot& slot, u32 now) {
+    CAgent& agent = *slot.client;
+    std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+    const MapPoint position = agent.PositionAt(now);
+
+    MapPoint right, next = slot.history.target;         // where it should be, and where it should go from there
+    u32 nextTime = slot.history.stamp;
+    const AgHistoryNode* chosen = nullptr;
+    MapPoint destination;
+    if (IsLater(now, nextTime, TOLERANCE)) {
+        right = next.IsSet() ? next : nodes.back().position;
+    } else {
+        f32 best = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
+        bool hasMatch = false, isPast = false;
+        for (size_t i = nodes.size(); i-- > 0 && !isPast;) {
+            const AgHistoryNode& node = nodes[i];
+            const auto choose = [&](const MapPoint& point, bool goesOn) {
+                right = point;
+                destination = goesOn ? next : MapPoint();
+                chosen = &node;
+            };
+            if (IsLater(node.time, now, TOLERANCE)) {
+                if (i == 0)
+                    choose(node.position, false);
+            } else {
+                // Without a match it should be where the server's agent was at this time.
+                const auto clampTime = [](u32 time, u32 from, u32 to) {
+                    return TimeBefore(time, from) ? from : TimeBefore(to, time) ? to : time;
+                };
+                if (!hasMatch && (!chosen || IsLater(chosen->time, now, 0)))
+                    choose(next.IsSet() ? MotionAt(node, clampTime(now, node.time, nextTime)) : node.position,
+                           !node.IsStanding());
+                MapPoint match = node.position;
+                bool isOnWay = true;
+                if (!node.IsStanding()) {
+                    const u32 time = clampTime(NearestTime(node, next, nextTime, position.Flat()),
+                                               now - TOLERANCE, now + TOLERANCE);
+                    isOnWay = !TimeBefore(time, node.time) && !TimeBefore(nextTime, time);
+                    match = MotionAt(node, time);
+                }
+                const f32 distance = Vec2LengthSq(position.Flat() - match.Flat());
+                if (isOnWay && distance <= best) {
+                    best = distance;
+                    hasMatch = true;
+                    choose(match, !node.IsStanding());
+                }
+                isPast = (hasMatch && !agent.IsWalking()) || IsLater(now, node.time, TOLERANCE);
+            }
+            next = node.position;
+            nextTime = node.time;
+        }
+    }
+    if (!right.IsSet())
+        return;
+
+    AgHistoryNode way{};
+    if (chosen) {
+        way = *chosen;
+        nodes.erase(nodes.begin(), nodes.begin() + (chosen - nodes.data()));
+    }
+    const bool isFar = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
+    if (isFar)
+        agent.SetPosition(right);
+    const MapPoint& from = isFar ? right : position;
+    if (destination.IsSet() && destination != from && (isFar || destination != agent.FinalDestination())) {
+        agent.SetSpeedFactor(way.speedFactor, way.facingMode);
+        agent.WalkTo(destination, 0);
+    }
+}

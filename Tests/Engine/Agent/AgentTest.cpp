@@ -1,0 +1,202 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Agent/AgNotify.h"
+#include "Tests/Game/GameWire.h"
+#include "Tests/Seed.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr u32 START = 1000;
+std::string s_notices;
+
+AgRecord Create(u32 agent, u32 kindWord) {
+    return {[](const AgNotification& notice) {
+                static const char* const names[] = {"created", "removed", "event",        "group",
+                                                    "stopped", "arrived", "turn stopped", "turned"};
+                s_notices += StrFormat("%u %s %u; ", notice.agent, names[notice.type], notice.value);
+            },
+            reinterpret_cast<void*>(uintptr_t(agent * 100 + kindWord))};
+}
+
+struct Look {
+    u32 kind = AG_ITEM, flags = 1;
+    f32 speed = 100, radius = 10;
+    u32 group = 0;
+    f32 groupRadius = 5;
+};
+
+class Agents : public testing::Test {
+protected:
+    Agents() {
+        AgRegisterKind(AG_GADGET, Create);
+        AgRegisterKind(AG_ITEM, Create);
+        AgSetMapBounds({0, 0, 8192, 8192});
+        wire.Send(32, START);
+        s_notices.clear();
+    }
+
+    void Place(u32 id, f32 x, f32 y, const Look& look = {}) {
+        constexpr f32 none = 0;
+        wire.Send(33, id, 7u, look.kind, look.flags, x, y, 0u, 0.0f, 1.0f, 1u, look.speed, 1.0f, look.radius, look.group,
+                  look.groupRadius, 0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
+    }
+    void Walk(u32 id, f32 x, f32 y, u32 followed = 0) { wire.Send(43, id, x, y, 0u, 0xFFFFu, followed); }
+    void Pass(u32 ms) {                         // on both sides
+        for (constexpr u32 step = 50; ms; ms -= std::min(ms, step)) {
+            wire.Send(31, std::min(ms, step));
+            AgTick(s32(std::min(ms, step)));
+        }
+    }
+    std::string Notices() { return std::exchange(s_notices, {}); }
+
+    GameWire wire;
+};
+
+void ExpectAt(u32 agent, f32 x, f32 y, f32 tolerance = 1) {
+    EXPECT_NEAR(AgGetPosition(agent).x, x, tolerance) << agent;
+    EXPECT_NEAR(AgGetPosition(agent).y, y, tolerance) << agent;
+}
+
+}  // namespace
+
+TEST_F(Agents, GoWhereTheServerSays) {
+    Place(3, 1000, 1000);
+    EXPECT_EQ(Notices(), "3 created 0; ");
+    u32 kind;
+    void* record;
+    EXPECT_TRUE(AgGetInfo(3, &kind, &record));
+    EXPECT_EQ(record, reinterpret_cast<void*>(307));
+    EXPECT_FALSE(AgGetInfo(0xFFFFFFFF, &kind, &record));
+    EXPECT_EQ(kind, 0u);
+
+    Walk(3, 1400, 1300);                        // 500 units in 5 seconds
+    Pass(2500);
+    ExpectAt(3, 1200, 1150, 6);
+    EXPECT_NEAR(AgGetDirection(3).x, 0.8f, 1e-3);
+    EXPECT_NEAR(Vec2Length(AgGetVelocity(3)), 100, 0.1);
+    wire.Send(40, 3u, 200.0f);                  // twice as fast
+    Pass(1300);
+    EXPECT_EQ(AgGetPosition(3), (MapPoint{1400, 1300, 0}));
+    EXPECT_EQ(AgGetVelocity(3), Vec2());
+    EXPECT_EQ(Notices(), "3 arrived 0; ");
+
+    wire.Send(47, 3u, PI, 1.0f);
+    wire.Send(34, 3u);
+    EXPECT_EQ(Notices(), "3 removed 0; ");
+    EXPECT_FALSE(AgExists(3));
+}
+
+TEST_F(Agents, TurnTheShortWay) {
+    Place(1, 100, 100);
+    Notices();
+    AgRotateTo(1, 5, -3.0f, 50);
+    AgTick(200);
+    AgRotateTo(1, 6, 3.0f, 0.5f);               // through the half turn: 0.283 radians in 566 ms
+    AgTick(283);
+    EXPECT_NEAR(std::fabs(std::atan2(AgGetDirection(1).y, AgGetDirection(1).x)), PI, 0.01);
+    AgTick(283);
+    EXPECT_EQ(Notices(), "1 turned 5; 1 turned 6; ");
+    AgRotateTo(1, 7, std::numeric_limits<f32>::infinity(), 100);
+    AgTick(100'000);
+    AgStopRotation(1, 8);
+    AgTick(0);
+    EXPECT_EQ(Notices(), "1 turn stopped 8; ");
+}
+
+TEST_F(Agents, KeepTheirDistance) {
+    struct { const char* what; Look mover, other; u32 followed; f32 distance; const char* notice; } cases[] = {
+        {"of one kind", {.radius = 10}, {.radius = 12}, 0, 78, "1 stopped 9; "},
+        {"of two kinds", {.radius = 10}, {.kind = AG_GADGET, .radius = 12}, 0, 22, "1 stopped 9; "},
+        {"of a group", {.group = 4, .groupRadius = 8}, {.group = 4, .groupRadius = 5}, 0, 10, "1 stopped 9; "},
+        {"followed", {.radius = 10}, {.radius = 12}, 2, 78, "1 arrived 0; "},
+        {"without a body", {.radius = 10}, {.flags = 3, .radius = 12}, 0, 0, "1 arrived 9; "},
+    };
+    for (const auto& c : cases) {
+        Place(1, 1000, 1000, c.mover);
+        Place(2, 2000, 1000, c.other);
+        if (c.followed)
+            Walk(1, 2000, 1000, c.followed);
+        else
+            AgMoveTo(1, {2000, 1000, 0}, 1, AG_FACING_FORWARD, 9);
+        Notices();
+        Pass(12'000);
+        // The checks wait for the end of their 64 ms.
+        EXPECT_NEAR(2000 - AgGetPosition(1).x, c.distance, 7) << c.what;
+        EXPECT_EQ(Notices(), c.notice) << c.what;
+        wire.Send(35, 0u, 0u);
+        Pass(50);
+        ASSERT_FALSE(AgExists(1) || AgExists(2));
+    }
+}
+
+TEST_F(Agents, GoAroundWhatStandsInTheirWay) {
+    Place(1, 1000, 1000);
+    Place(2, 1500, 1005);
+    Walk(1, 2000, 1000);
+    f32 furthest = 0;
+    for (u32 i = 0; i < 150; ++i) {
+        Pass(100);
+        furthest = std::max(furthest, std::fabs(AgGetPosition(1).y - 1005));
+        EXPECT_GT(Vec2Length(AgGetPosition2d(1) - AgGetPosition2d(2)), 60);
+    }
+    EXPECT_GT(furthest, 60);
+    ExpectAt(1, 2000, 1000);
+}
+
+// The player sees at once what he orders; the server confirms or corrects it.
+TEST_F(Agents, FollowThePlayersOrders) {
+    Place(1, 1000, 1000);
+    AgMoveTo(1, {1500, 1000, 0}, 1, AG_FACING_FORWARD, 42);
+    Pass(200);
+    ExpectAt(1, 1020, 1000);
+    Walk(1, 1500, 1000);                        // confirmed, though the server's is 20 units behind
+    Pass(1000);
+    ExpectAt(1, 1120, 1000);
+    wire.Send(45, 1u, 3000.0f, 3000.0f, 0u);    // the server says otherwise
+    Pass(50);
+    ExpectAt(1, 3000, 3000);
+
+    AgMoveTo(1, {3500, 3000, 0}, 1, AG_FACING_FORWARD, 43);
+    Pass(1000);
+    Notices();
+    wire.Send(42, 1u, 3000.0f, 3500.0f, 0u, 0xFFFFu);
+    Pass(2000);                                 // which is still near what was ordered
+    EXPECT_EQ(AgGetPosition(1).y, 3000);
+    Pass(3200);
+    ExpectAt(1, 3000, 3500);
+}
+
+TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
+    struct { u32 silentMs, elapsed, moved; } cases[] = {{0, 32, 32}, {2000, 100, 59}, {3200, 100, 0}, {9000, 100, 0}};
+    for (const auto& c : cases) {
+        Place(1, 1000, 1000);
+        wire.Send(42, 1u, 8000.0f, 1000.0f, 0u, 0xFFFFu);
+        AgMoveTo(1, {8000, 1000, 0}, 1, AG_FACING_FORWARD, 0);
+        wire.Send(31, 0u);
+        AgTick(s32(c.silentMs));
+        const f32 before = AgGetPosition(1).x;
+        AgTick(s32(c.elapsed));
+        EXPECT_NEAR((AgGetPosition(1).x - before) * 10, c.moved, 1) << c.silentMs;
+        wire.Send(34, 1u);
+    }
+}
+
+// What a broken server may send: nothing of it ends the program, and the agents stay on the map.
+TEST_F(Agents, SurviveAnyMessage) {
+    CRandom random(TestSeed(), 1);
+    for (u32 i = 0; i < 100'000; ++i) {
+        if (i % 50 == 0)
+            Place(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000), {.flags = i / 50 % 16});
+        wire.SendAnything(31 + random.NextU32() % 18, random);
+        if (i % 3 == 0)
+            AgTick(s32(random.NextU32() % 100));
+        for (u32 agent = 1; agent <= 6; ++agent) {
+            if (AgExists(agent)) {
+                const MapPoint point = AgGetPosition(agent);
+                ASSERT_TRUE(point.x >= -1024 && point.x <= 9216 && point.y >= -1024 && point.y <= 9216) << i;
+            }
+        }
+    }
+}

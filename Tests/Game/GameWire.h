@@ -1,0 +1,96 @@
+#pragma once
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Random.h"
+#include "Net/Conn/GameMsg.h"
+#include "Net/Msg/MsgCode.h"
+
+// The game server's end of the wire, without a network: its messages go through the client's own tables to the modules
+// that keep the state, which begins empty.
+class GameWire {
+public:
+    GameWire() {
+        PropSetThreadTable(m_table);
+        for (const MsgTables* tables : GameMsgAllTables())
+            MsgProtocolRegister(MsgProtocolGame, 0, *tables);
+        m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
+    }
+    ~GameWire() {
+        PropTableDestroy(m_table);
+        MsgProtocolRelease(m_protocol);
+        MsgProtocolUnregister(MsgProtocolGame, 0);
+    }
+
+    // A message by its code, with a number, text or address for each field.
+    template <typename... T>
+    void Send(u32 code, const T&... values) {
+        const MsgArg words[] = {code, MsgToArg(values)...};
+        std::vector<u8> bytes = {u8(code), u8(code >> 8)};
+        MsgEncodeArgs(Format(code), words, bytes);
+        Decode(bytes);
+    }
+
+    // The same with any values that fit its fields, most of them such as only a broken server sends.
+    void SendAnything(u32 code, CRandom& random) {
+        std::vector<u8> bytes = {u8(code), u8(code >> 8)};
+        const auto fields = Format(code).Fields();
+        Fill(fields, random, bytes);
+        Decode(bytes);
+    }
+
+private:
+    const MsgFormat& Format(u32 code) const {
+        const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
+        ASSERT(entry);
+        return entry->format;
+    }
+    void Decode(const std::vector<u8>& bytes) { ASSERT(MsgDecoder(m_protocol, m_largest).Decode(bytes, nullptr)); }
+
+    static void Number(CRandom& random, u32 size, std::vector<u8>& out) {
+        static constexpr u32 values[] = {0, 1, 1, 2, 2, 3, 3, 4, 5, 7, 8, 50, 51, 100, 0xFFFF, 0x7FFFFFFF, 0xFFFFFFFF,
+                                         0x3F800000, 0x42C80000, 0xC2C80000, 0x7F800000, 0x7FC00000, 0x20000001,
+                                         0x30000001, 0x3E8, 0x10000};
+        const u32 value = random.NextU32() % 8 ? values[random.NextU32() % std::size(values)] : random.NextU32();
+        for (u32 i = 0; i < size; ++i)
+            out.push_back(u8(value >> (i % 4 * 8)));
+    }
+
+    static void Fill(std::span<const u32> fields, CRandom& random, std::vector<u8>& out) {
+        u32 count = 0;
+        for (size_t i = 0; i < fields.size(); ++i) {
+            const u32 most = MsgFieldMaximum(fields[i]);
+            const auto Count = [&](u32 limit) { return count = random.NextU32() % 4 ? random.NextU32() % (limit + 1) : 0; };
+            switch (MsgFieldType(fields[i])) {
+            case MsgType::Word: case MsgType::OneWord: Number(random, 4, out); break;
+            case MsgType::TwoWords: Number(random, 4, out), Number(random, 4, out); break;
+            case MsgType::ThreeWords: Number(random, 4, out), Number(random, 4, out), Number(random, 4, out); break;
+            case MsgType::Integer: case MsgType::Integer8: case MsgType::Blob: case MsgType::Blob9:
+                Number(random, most, out);
+                break;
+            case MsgType::Count:
+                Count(most);
+                out.insert(out.end(), {u8(count), u8(count >> 8)});
+                break;
+            case MsgType::Data: case MsgType::Data10:
+                for (u32 n = 0; n < count; ++n)
+                    Number(random, MsgFieldElement(fields[i - 1]), out);
+                break;
+            case MsgType::Text:
+                Count(most - 1);
+                out.insert(out.end(), {u8(count), u8(count >> 8)});
+                for (u32 n = 0; n < count; ++n)
+                    Number(random, 2, out);
+                break;
+            case MsgType::Rows:
+                out.push_back(u8(Count(most)));
+                for (u32 n = count; n-- > 0;)
+                    Fill(fields.subspan(i + 1), random, out);
+                return;
+            case MsgType::End: return;
+            }
+        }
+    }
+
+    PropTable* m_table = PropTableCreate(PropEmpty);
+    MsgProtocol* m_protocol = nullptr;
+    u32 m_largest = 0;
+};

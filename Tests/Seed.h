@@ -1,0 +1,14 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+
+// For tests that act at random. The seed is printed; TV_SEED repeats a run.
+inline u32 TestSeed() {
+    const char* wanted = std::getenv("TV_SEED");
+    const u32 seed = wanted ? u32(std::strtoul(wanted, nullptr, 0)) : std::random_device()();
+    printf("TV_SEED=%u\n", seed);
+    return seed;
+}
