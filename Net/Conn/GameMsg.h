@@ -9,12 +9,6 @@ extern const MsgTables AcctMsgTables, AgMsgTables, CharMsgTables, CiMsgTables, C
     ItMsgTables, MsMsgTables, PyMsgTables, TrdMsgTables, GcGameTables;
 std::span<const MsgTables* const> GameMsgAllTables();
 
-// A message to the game server, sent by calling it with its fields. Without a game server it is dropped.
+// A message to the game server, sent by calling it with its fields.
 template <u32 Code, typename... T>
-class GameOut : public MsgOut<Code, T...> {
-public:
-    void operator()(typename MsgField<T>::Arg... values) const {
-        if (MsgConn* connection = GcGetGameConnection())
-            this->Send(connection, values...);
-    }
-};
+using GameOut = MsgOutOver<GcGetGameConnection, Code, T...>;

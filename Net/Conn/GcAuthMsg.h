@@ -4,16 +4,9 @@
 #include "Net/Msg/MsgTable.h"
 
 // What the client says to the auth server. A request begins with its serial number, which the server repeats in its
-// answer. Without a connection a message is dropped.
-
+// answer.
 template <u32 Code, typename... T>
-class AuthOut : public MsgOut<Code, T...> {
-public:
-    void operator()(typename MsgField<T>::Arg... values) const {
-        if (MsgConn* connection = GcAuthConnection())
-            this->Send(connection, values...);
-    }
-};
+using AuthOut = MsgOutOver<GcAuthConnection, Code, T...>;
 
 // The connection
 inline constexpr AuthOut<0, u32> AuthHeartbeat;

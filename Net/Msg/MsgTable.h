@@ -229,3 +229,13 @@ public:
         explicit_bzero(record, sizeof record);          // it may have held a token or a card's number
     }
 };
+
+// The same over whatever connection there is. Without one the message is dropped.
+template <MsgConn* (*Connection)(), u32 Code, typename... T>
+class MsgOutOver : public MsgOut<Code, T...> {
+public:
+    void operator()(typename MsgField<T>::Arg... values) const {
+        if (MsgConn* connection = Connection())
+            this->Send(connection, values...);
+    }
+};
