@@ -1,12 +1,13 @@
-#include "Host/HostProcess.h"
+#include "Host/HostMemory.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -21,7 +22,9 @@ public:
         const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         m_process = fork();
         if (m_process == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
             dup2(pipes[1], 1);
+            dup2(pipes[1], 2);
             execl((folder / "PracticeServer").c_str(), "PracticeServer", "0", nullptr);
             _exit(1);
         }
@@ -60,22 +63,37 @@ public:
 
     // How often it stands in what this process can write to.
     u32 CountInMemory() const {
+        // Memory comes and goes while this reads, so it is read like a file. The copy lies in pages of its own.
+        constexpr size_t room = 1 << 20;
+        const auto copy = static_cast<u8*>(HostPagesAlloc(room));
+        const int memory = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
+        const size_t overlap = m_turned.size() - 1;
         u32 count = 0;
+        auto search = [&](size_t begin, size_t end) {
+            for (ssize_t size; begin + overlap < end; begin += size_t(size) - overlap) {
+                size = pread(memory, copy, std::min(end - begin, room), off_t(begin));
+                if (size <= ssize_t(overlap))
+                    return;
+                for (size_t at = 0; at + overlap < size_t(size); ++at)
+                    count += IsAt(copy + at);
+            }
+        };
         std::ifstream maps("/proc/self/maps");
         for (std::string line; std::getline(maps, line);) {
             size_t begin, end;
             char access[5];
             if (sscanf(line.c_str(), "%zx-%zx %4s", &begin, &end, access) != 3 || access[0] != 'r' || access[1] != 'w')
                 continue;
-            auto at = reinterpret_cast<const volatile u8*>(begin);
-            for (size_t size = end - begin; size >= m_turned.size(); --size, ++at)
-                count += IsAt(at);
+            search(begin, std::clamp(size_t(copy), begin, end));
+            search(std::clamp(size_t(copy) + room, begin, end), end);
         }
+        close(memory);
+        HostPagesFree(copy, room);
         return count;
     }
 
 private:
-    [[gnu::no_sanitize("address", "thread")]] bool IsAt(const volatile u8* at) const {
+    bool IsAt(const u8* at) const {
         for (char byte : m_turned)
             if (u8(~*at++) != u8(byte))
                 return false;
@@ -94,6 +112,9 @@ Secret Text(std::string_view turned) {                  // letters with their bi
 }  // namespace
 
 TEST(Secrets, NothingOfThemStaysInMemory) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+#endif
     const Secret password = Text("\x8F\x9E\x8C\x8C\x88\x90\x8D\x9B\xCE\xCD\xCC");       // "password123"
     const Secret card = Text("\xCB\xCE\xCE\xCE\xCD\xCD\xCD\xCD\xCC\xCC\xCC\xCC");       // "411122223333"
     std::string turned;
