@@ -166,6 +166,17 @@ ArtFile ArtDrawBar(u32 width, u32 height, u32 color) {
     return canvas.ToTga();
 }
 
+ArtFile ArtDrawColumns(u32 width, u32 height, u32 column, const std::vector<u32>& colors) {
+    Canvas canvas(width, height);
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x) {
+            const f32 light = 1.05f - .3f * f32(y) / f32(height);
+            const Color c = Rgb(colors[std::min<size_t>(x / column, colors.size() - 1)]);
+            canvas.pixels[y * width + x] = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
+        }
+    return canvas.ToTga();
+}
+
 ArtFile ArtDrawPointer(u32 size, u32 color) {
     Canvas canvas(size, size);
     const f32 s = f32(size) / 32;

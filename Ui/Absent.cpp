@@ -22,7 +22,6 @@ ABSENT void SndUpdate() {}
 ABSENT void MapSetDetailSetting(u32, u32) {}
 ABSENT void ModelInitImpostors() {}
 ABSENT void ModelShutdownImpostors() {}
-ABSENT void ModelLoadEffects(u32) {}
 ABSENT void AgentViewSetShadowPref(u32) {}
 ABSENT void AgentViewSetCamera(f32, f32) {}
 ABSENT void AgentViewHideAll(bool) {}

@@ -21,7 +21,6 @@ enum MapDetail : u32 { MAP_DETAIL_REFLECTIONS = 1, MAP_DETAIL_TERRAIN = 2, MAP_D
 void MapSetDetailSetting(u32 setting, u32 value);
 void ModelInitImpostors();
 void ModelShutdownImpostors();
-void ModelLoadEffects(u32 fileId);
 void AgentViewSetShadowPref(u32 level);
 void AgentViewSetCamera(f32 fieldOfView, f32 rotationSpeed);
 void AgentViewHideAll(bool hide);

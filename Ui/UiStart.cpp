@@ -10,6 +10,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlEffects.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstKey.h"
@@ -126,7 +127,7 @@ bool UiStart(const MainCliStartRecord& start) {
     ApplyWorld(start);
     ApplySound(start);
     ModelInitImpostors();
-    ModelLoadEffects(UI_FILE_MODEL_EFFECTS);
+    ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
     RegisterFonts();
     HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
     CtlSetFrameArt(art.get());

@@ -52,10 +52,6 @@ ABSENT void DnSplashClose() {}
 ABSENT void DnShutdown() { HandleCloseSafe(std::exchange(s_archive, nullptr)); }
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
 ABSENT void DiagRunDialog(const char16_t*) {}
-ABSENT void ModelSetKeepCache(bool) {}
-ABSENT void ModelSuppressImpostors(bool) {}
-ABSENT void ModelForceFullDetail(bool) {}
-ABSENT void ModelFlushCaches() {}
 ABSENT void CompositeInitialize(u32) {}
 ABSENT void CompositeShutdown() {}
 ABSENT bool UiStart(const MainCliStartRecord&) { return true; }

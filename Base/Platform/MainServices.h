@@ -15,10 +15,6 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
 const char16_t* DiagGetLogName();
 void DiagRunDialog(const char16_t* logPath);
 
-void ModelSetKeepCache(bool on);
-void ModelSuppressImpostors(bool on);
-void ModelForceFullDetail(bool on);
-void ModelFlushCaches();
 void CompositeInitialize(u32 fileId);
 void CompositeShutdown();
 

@@ -40,9 +40,13 @@ void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u3
 void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlags = nullptr);
 
 // Placement. Vectors that aren't of unit length are replaced by the axes above.
+//
+// ModelSetPosition takes the two vectors as maps store them for their props. Those are not where a model looks when it is
+// both turned and tilted; whoever has real directions (an arrow's way, a slope) calls ModelSetPositionFacing.
 void ModelSetPositionOnly(HModel model, const Vec3& position);
 void ModelSetPositionForward(HModel model, const Vec3& position, const Vec3& forward);
 void ModelSetPosition(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);
+void ModelSetPositionFacing(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);
 f32  ModelGetScale(HModel model);
 void ModelSetScale(HModel model, f32 scale);
 void ModelBuildMatrix(const Vec3& position, const Vec3& forward, const Vec3& up, f32 scale, f32 (&rows)[3][4]);

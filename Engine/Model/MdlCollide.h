@@ -16,7 +16,7 @@ struct ModelCollisionPoint {                      // outlines: each point but th
 };
 struct ModelBounds { u32 index; ModelFileVector size; };
 struct ModelCollisionData {
-    u32 definitionWord = 0, classFlags = 0;
+    u32 kindFlags = 0, classFlags = 0;            // as ModelGetDefinitionFlags and ModelGetClassFlags
     std::vector<ModelCollisionPoint> points;
     std::vector<ModelBounds> bounds;
 };

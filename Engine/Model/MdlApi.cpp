@@ -1,0 +1,442 @@
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlInstance.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+
+namespace {
+
+constexpr u32 MODEL_KEY = HandleKey("mdl ");
+constexpr f32 UNIT_TOLERANCE = 0.01f;             // of a squared length
+constexpr f32 LARGEST_SCALE = 10'000;
+
+u32  s_count;
+bool s_keepsCache;
+
+void ReleaseAllData() {
+    MdlPurgeAll();
+    MdlMaterialsReleaseBuiltins();
+    MdlEffectsRelease();
+    MdlMaterialCacheFlush();
+}
+
+bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
+
+HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures) {
+    CModel* model = new CModel(std::move(loaded), position, flags);
+    HModel handle = MdlWrap(model);
+    for (u32 slot = 0; textures && slot < MODEL_TEXTURE_SLOTS; ++slot)
+        if ((*textures)[slot])
+            model->overrides[slot].reset(HandleDuplicate((*textures)[slot]));
+    if (loaded.geometry || !model->geometry->name.empty() || !model->geometry->IsEmpty())
+        model->Build();
+    return handle;
+}
+
+}  // namespace
+
+CModel* MdlGet(HModel handle) {
+    CModel* model = HandleGet(handle, MODEL_KEY);
+    ASSERT(model);
+    return model;
+}
+HModel MdlWrap(CModel* model) { return HandleCreate(model, "HModel", MODEL_KEY); }
+
+// ---- Life ----
+
+CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
+    : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(at),
+      flags(createFlags | MDL_INST_DIRTY | MDL_INST_ORIENTED) {
+    ++s_count;
+    if (definition->HasSequences()) {
+        primary.sequence = &definition->file->sequences[0];
+        primary.time = primary.sequence->start;
+    }
+    MakeLocations();
+}
+
+CModel::~CModel() {
+    ForEachChild([](u32, CModel* child) {
+        child->flags &= ~u32(MDL_INST_LINKED);
+        child->Release();
+    });
+    DropRenderObjects();
+    geometry = {};
+    definition = {};
+    if (--s_count == 0 && !s_keepsCache)
+        ReleaseAllData();
+}
+
+void CModel::MakeLocations() {
+    constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+    locations.assign(definition->skeleton.locations.size(), {});
+    for (MdlLocationState& location : locations)
+        location.position = {NOWHERE, NOWHERE, NOWHERE};
+}
+
+HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const ModelTextures* textures) {
+    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), position, flags, textures);
+}
+HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
+
+void ModelSetKeepCache(bool on) { s_keepsCache = on; }
+void ModelFlushCaches() { ReleaseAllData(); }
+
+// ---- Placement ----
+
+void CModel::Place(const Vec3& at) {
+    position = at;
+    MarkDirty();
+}
+
+void ModelSetPositionOnly(HModel handle, const Vec3& position) {
+    CModel* model = MdlGet(handle);
+    model->forward = {0, 1, 0};
+    model->up = {0, 0, -1};
+    model->flags &= ~u32(MDL_INST_ORIENTED);
+    model->Place(position);
+}
+
+void ModelSetPositionForward(HModel handle, const Vec3& position, const Vec3& forward) {
+    if (!IsUnit(forward))
+        LogPrintf(LOG_ERROR, "ModelSetPosition: Invalid forward(%f,%f,%f)", forward.x, forward.y, forward.z);
+    CModel* model = MdlGet(handle);
+    model->forward = forward;
+    model->up = {0, 0, -1};
+    model->flags |= MDL_INST_ORIENTED;
+    model->Place(position);
+}
+
+void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
+    CModel* model = MdlGet(handle);
+    model->forward = forward;
+    model->up = up;
+    if (!IsUnit(forward) || !IsUnit(up)) {
+        LogPrintf(LOG_ERROR, "ModelSetPosition: Invalid forward(%f,%f,%f) mag %f or up(%f,%f,%f) mag %f", forward.x,
+                  forward.y, forward.z, Vec3LengthSq(forward), up.x, up.y, up.z, Vec3LengthSq(up));
+        model->forward = {0, 1, 0};
+        model->up = {0, 0, -1};
+    }
+    model->flags |= MDL_INST_ORIENTED;
+    model->Place(position);
+}
+
+// ModelBuildMatrix has the axes in its rows where real directions belong into the columns: this changes them over.
+void CModel::Face(const Vec3& ahead, const Vec3& upward) {
+    const Vec3 c = Vec3Cross(ahead, upward);
+    forward = {c.y, ahead.y, upward.y};
+    up = {c.z, ahead.z, upward.z};
+}
+void ModelSetPositionFacing(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
+    ModelSetPosition(handle, position, forward, up);
+    CModel* model = MdlGet(handle);
+    model->Face(model->forward, model->up);
+}
+
+f32 ModelGetScale(HModel handle) { return MdlGet(handle)->scale; }
+void ModelSetScale(HModel handle, f32 scale) {
+    ASSERT(scale > 0 && scale < LARGEST_SCALE);
+    CModel* model = MdlGet(handle);
+    model->scale = scale;
+    model->MarkDirty();
+}
+
+void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f32 (&rows)[3][4]) {
+    const Vec3 c = Vec3Cross(f, u);
+    const f32 axes[3][4] = {
+        {-c.x * scale, c.y * scale, -c.z * scale, p.x},
+        {-f.x * scale, f.y * scale, -f.z * scale, p.y},
+        {-u.x * scale, u.y * scale, -u.z * scale, p.z},
+    };
+    std::copy(&axes[0][0], &axes[0][0] + 12, &rows[0][0]);
+}
+
+// ---- Links ----
+
+void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
+    if (child->flags & MDL_INST_LINKED) {
+        LogPrintf(LOG_ERROR, "ModelLink(): Trying to link model that is already linked");
+        return;
+    }
+    const auto& known = definition->skeleton.locations;
+    const auto at = std::find_if(known.begin(), known.end(), [&](const MdlLocation& l) { return l.key == key; });
+    const std::u16string childName = MdlShowName(child->definition->name.c_str());
+    if (at == known.end()) {
+        LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "Model %S missing link location %#x for model %S",
+                      MdlShowName(definition->name.c_str()), key, childName);
+        return;
+    }
+    u32 sequenceFlags = MODEL_SEQ_NO_BLEND;
+    if (linkFlags & MODEL_LINK_UNTIL_DONE) {
+        if (!child->IsLoaded()) {
+            LogPrintf(LOG_ERROR, "Model %S: invalid model file cannot be linked", childName);
+            return;
+        }
+        child->flags |= MDL_INST_UNTIL_DONE;
+        sequenceFlags |= MODEL_SEQ_HOLD;
+    }
+    child->flags |= MDL_INST_LINKED;
+    locations[size_t(at - known.begin())].children.push_back(child);
+    child->AddRef();
+    ++childCount;
+
+    if (linkFlags & MODEL_LINK_ALWAYS_ACTIVE)
+        child->flags |= MDL_INST_ALWAYS_ACTIVE;
+    if (!(linkFlags & MODEL_LINK_OWN_ALPHA)) {
+        child->flags |= MDL_INST_PARENT_ALPHA;
+        child->SetTargetAlpha(targetAlpha);
+    }
+    if (!(linkFlags & MODEL_LINK_OWN_SEQUENCES)) {
+        child->flags |= MDL_INST_PARENT_SEQUENCES;
+        if (primary.sequence && child->definition->HasSequences())
+            child->StartSequence(*child->FindSequence(primary.sequence->id), sequenceFlags);
+    }
+    if (linkFlags & MODEL_LINK_BY_POSITION)
+        child->flags |= MDL_INST_BY_POSITION;
+    child->flags |= flags & MODEL_FULL_DETAIL;
+    MarkDirty();
+}
+
+void CModel::Unlink(u32 key, CModel* child) {
+    for (u32 i = 0; i < locations.size(); ++i) {
+        auto& children = locations[i].children;
+        const auto at = std::find(children.begin(), children.end(), child);
+        if (definition->skeleton.locations[i].key != key || at == children.end())
+            continue;
+        *at = children.back();
+        children.pop_back();
+        child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
+                             MDL_INST_PARENT_ALPHA);
+        child->MarkDirty();
+        --childCount;
+        child->Release();
+        return;
+    }
+}
+
+void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags) {
+    MdlGet(parent)->Link(key, MdlGet(child), linkFlags);
+}
+void ModelDetach(HModel parent, u32 key, HModel child) { MdlGet(parent)->Unlink(key, MdlGet(child)); }
+u32 ModelGetAttachLocation(HModel model) { return MdlGet(model)->definition->file->attachLocation; }
+
+void ModelGetLocationKeys(HModel model, std::vector<u32>& out) {
+    for (const MdlLocation& location : MdlGet(model)->definition->skeleton.locations)
+        out.push_back(location.key);
+}
+
+void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions) {
+    const CModel* model = MdlGet(handle);
+    const auto& known = model->definition->skeleton.locations;
+    const bool isPosed = model->flags & MDL_INST_POSED;
+    for (u32 i = 0; model->IsLoaded() && i < known.size(); ++i) {
+        if (known[i].key != key)
+            continue;
+        positions.push_back(isPosed ? model->locations[i].position : model->position);
+        if (directions)
+            directions->push_back(isPosed ? model->locations[i].direction : model->forward);
+    }
+}
+
+bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
+    constexpr u32 MARKER_KIND = 2, MARKER_LOCATION = 0x64B0B3FA;
+    std::vector<Vec3> found;
+    if (kind == MARKER_KIND)
+        ModelFindLocations(model, MARKER_LOCATION, found);
+    if (found.size() != 1)
+        return false;
+    position = found[0];
+    value = ModelGetFileVector(model, 2).radius;
+    return true;
+}
+
+// ---- Looks ----
+
+void CModel::SetTargetAlpha(u32 value) {
+    if (!IsLoaded() || value == targetAlpha)
+        return;
+    targetAlpha = value;
+    flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
+    ForEachChild([&](u32, CModel* child) {
+        if (child->flags & MDL_INST_PARENT_ALPHA)
+            child->SetTargetAlpha(value);
+    });
+}
+
+void CModel::SetAlpha(u32 value) {
+    if (!IsLoaded())
+        return;
+    const u32 before = std::exchange(alpha, value);
+    if (before != value && (before == 255 || value == 255))
+        ApplyMaterials();
+    flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
+    ForEachChild([&](u32, CModel* child) {
+        if (child->flags & MDL_INST_PARENT_ALPHA)
+            child->SetAlpha(value);
+    });
+}
+
+void CModel::ApplyMaterials() {
+    const MdlMaterialSet& set = *CurrentSet();
+    ForEachSurface([&](u32 part, u32 material) {
+        GrModelSetPartMaterial(model.get(), part, set.materials[material].get());
+    });
+}
+
+void CModel::AcquireMainSet() {
+    constexpr s32 MODE_KEYS[] = {0, MDL_SET_MIP_LEVELS, MDL_SET_PART_COUNT};
+    const s32 key = materialMode ? MODE_KEYS[materialMode] : std::bit_cast<s32>(effects);
+    MdlMaterialSetAcquire(*geometry, key, overrides, EffectTransform(), mainSet, flags);
+}
+void CModel::AcquireTranslucentSet() {
+    u32 unchanged = flags;                        // only the main set speaks for the instance
+    MdlMaterialSetAcquire(*geometry, MDL_SET_TRANSLUCENT, overrides, EffectTransform(), translucentSet, unchanged);
+}
+
+void CModel::ApplyTint() {
+    const f32* tint = params[MODEL_PARAM_TINT];
+    auto byte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
+    const GrColor color = 0xFF000000 | byte(tint[0]) << 16 | byte(tint[1]) << 8 | byte(tint[2]);
+    ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model.get(), part, color); });
+}
+
+void CModel::ApplyEffects() {
+    ForEachSurface([&](u32 part, u32 material) {
+        const MdlEffectMaterial* effect = mainSet->parts[material].effect;
+        for (u32 i = 0; effect && i < effect->constants.size(); ++i)
+            if (const MdlEffectConstant& constant = effect->constants[i]; constant.kind == MDL_EFFECT_CONSTANT)
+                GrModelSetPartConstant(model.get(), part, GrMatConstGetId(constant.name.c_str()), constant.value);
+    });
+    if (flags & MDL_INST_TINTED)
+        ApplyTint();
+    if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
+        GrTransPush(GR_TRANS_TEXTURE);
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+        GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+        GrModelSetTexTransform(model.get(), EffectTransform());
+        GrTransPop(GR_TRANS_TEXTURE, 1);
+    }
+    flags |= MDL_INST_COLORS_DIRTY;
+    ApplyMaterials();
+}
+
+void ModelSetAlpha(HModel model, u32 alpha) { MdlGet(model)->SetTargetAlpha(alpha & 0xFF); }
+
+void ModelSetLayer(HModel handle, u32 layer) {
+    const CModel* model = MdlGet(handle);
+    GrModelSetLayer(model->model.get(), layer);
+    if (model->overlay)
+        GrModelSetLayer(model->overlay.get(), layer);
+}
+
+HGrTexture ModelGetTexture(HModel handle, u32 slot, HGrTexture* companion) {
+    ASSERT(slot < MODEL_TEXTURE_SLOTS);
+    const CModel* model = MdlGet(handle);
+    auto duplicate = [](const HandlePtr<HGrTexture>& texture) {
+        return texture ? HandleDuplicate(texture.get()) : nullptr;
+    };
+    if (companion)
+        *companion = duplicate(model->geometry->companions[slot]);
+    return duplicate(model->overrides[slot]);
+}
+
+void ModelSetTexture(HModel handle, u32 slot, HGrTexture texture) {
+    ASSERT(slot < MODEL_TEXTURE_SLOTS);
+    CModel* model = MdlGet(handle);
+    model->overrides[slot].reset(texture ? HandleDuplicate(texture) : nullptr);
+    if (!model->IsLoaded())
+        return;
+    MdlLoadBlitTextures(*model->geometry, model->flags, model->overrides);
+    model->AcquireMainSet();
+    model->AcquireTranslucentSet();
+    model->ApplyMaterials();
+}
+
+void ModelBlitTexture(HModel handle, u32 slot) {
+    ASSERT(slot < MODEL_TEXTURE_SLOTS);
+    const CModel* model = MdlGet(handle);
+    if (model->overrides[slot] && model->geometry->blitTextures[slot])
+        GrTextureBltFull(model->overrides[slot].get(), {0, 0}, model->geometry->blitTextures[slot].get(), 0);
+}
+
+void ModelAddEffect(HModel handle, u32 effect) {
+    ASSERT(effect >= 1 && effect <= 255);
+    CModel* model = MdlGet(handle);
+    u8* at = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
+    if (!model->IsLoaded() || at == std::end(model->effects) || *at == effect)
+        return;
+    std::move_backward(at, std::end(model->effects) - 1, std::end(model->effects));
+    *at = u8(effect);
+    model->AcquireMainSet();
+    model->ApplyEffects();
+}
+
+void ModelRemoveEffect(HModel handle, u32 effect) {
+    ASSERT(effect >= 1 && effect <= 255);
+    CModel* model = MdlGet(handle);
+    u8* at = std::find(std::begin(model->effects), std::end(model->effects), effect);
+    if (!model->IsLoaded() || at == std::end(model->effects))
+        return;
+    std::move(at + 1, std::end(model->effects), at);
+    model->effects[std::size(model->effects) - 1] = 0;
+    model->AcquireMainSet();
+    model->ApplyEffects();
+}
+
+void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
+    ASSERT(param <= MODEL_PARAM_COLOR);
+    CModel* model = MdlGet(handle);
+    std::copy(value, value + 4, model->params[param]);
+    if (!model->IsLoaded())
+        return;
+    if (param == MODEL_PARAM_TINT && model->flags & MDL_INST_TINTED)
+        model->ApplyTint();
+    if (param == MODEL_PARAM_COLOR)
+        model->flags |= MDL_INST_COLORS_DIRTY;
+}
+
+// ---- Queries ----
+
+bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
+bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
+
+ModelFileVector ModelGetFileVector(HModel model, u32 index) {
+    ASSERT(index < std::size(MdlDefinitionFile().vectors));
+    return MdlGet(model)->definition->file->vectors[index];
+}
+
+u32 ModelGetDefinitionFlags(HModel model) { return MdlGet(model)->definition->file->kindFlags; }
+u32 ModelGetClassFlags(HModel model) { return MdlGet(model)->geometry->classFlags; }
+void ModelCopyFileName(HModel model, u32 size, char16_t* out) {
+    StrCopyW(out, MdlGet(model)->definition->name.c_str(), size);
+}
+f32 ModelGetFileScale(HModel model) {
+    const f32 scale = MdlGet(model)->definition->file->fileScale;
+    return scale > 0 && scale < LARGEST_SCALE ? scale : 1;
+}
+
+void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out) {
+    const MdlDefinitionFile& file = *MdlGet(model)->definition->file;
+    const auto [first, last] = std::equal_range(
+        file.sounds.begin(), file.sounds.end(), MdlSound{0, 0, event},
+        [](const MdlSound& a, const MdlSound& b) { return a.event < b.event; });
+    for (auto sound = first; sound != last; ++sound)
+        out.push_back(file.soundNames[sound->sound]);
+}
+
+void ModelSetSoundVariable(HModel handle, u32 key, s32 value) {
+    auto& variables = MdlGet(handle)->soundVariables;
+    auto at = std::lower_bound(variables.begin(), variables.end(), key,
+                               [](const CModel::SoundVariable& variable, u32 k) { return variable.key < k; });
+    if (at == variables.end() || at->key != key)
+        variables.insert(at, {key, value});
+    else
+        at->value = value;
+}

@@ -1,0 +1,420 @@
+#pragma once
+#include "Base/rtl/Hash.h"
+#include "Engine/Graphics/GrFvf.h"
+#include "Engine/Graphics/GrTypes.h"
+#include "Engine/Model/MdlSeq.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// What a model file holds once it is loaded: the geometry is all that is drawn, the definition all that moves it. Both
+// are shared by every instance of the file. MdlGeometry.cpp and MdlDefinition.cpp tell how they lie in the file.
+
+// Times are ticks of 1/100,000 s. In files they fit 32 bits; a client may run for longer than that.
+using MdlTicks = s64;
+constexpr f32 MDL_TICKS_PER_SECOND = 100'000;
+inline MdlTicks MdlTicksOf(f32 seconds) { return MdlTicks(seconds * MDL_TICKS_PER_SECOND); }
+
+struct MdlColor3 { u8 b, g, r; };
+struct MdlRotation { f32 x = 0, y = 0, z = 0, w = 1; };         // a unit quaternion
+
+// A value that changes over time, with a key for each time.
+template <typename T>
+struct MdlTrack {
+    std::vector<s32> times;
+    std::vector<T>   values;
+
+    bool IsEmpty() const { return times.empty(); }
+    s32  LastTime() const { return times.empty() ? 0 : times.back(); }
+};
+template <typename T>
+struct MdlNamedTrack : MdlTrack<T> {
+    u32 id = 0;
+};
+
+// How often an object is in use. The last user leaves it on a list, from which it can come back for a while.
+class MdlShared {
+public:
+    explicit MdlShared(const char16_t* fileName) : name(fileName) {}
+    virtual ~MdlShared();
+    MdlShared(const MdlShared&) = delete;
+    MdlShared& operator=(const MdlShared&) = delete;
+
+    void AddRef();
+    void Release();
+
+    const std::u16string name;                    // empty: put together from parts
+    THashLink cacheLink;
+    TLink     expiryLink;
+    u32       expiry = 0;                         // ms
+    u32       refCount = 0;
+};
+void MdlPurgeExpired();
+void MdlPurgeAll();
+
+template <typename T>
+class MdlRef {
+public:
+    MdlRef() = default;
+    MdlRef(T* object) : m_object(object) {
+        if (m_object)
+            m_object->AddRef();
+    }
+    MdlRef(const MdlRef& other) : MdlRef(other.m_object) {}
+    MdlRef(MdlRef&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
+    ~MdlRef() {
+        if (m_object)
+            m_object->Release();
+    }
+    MdlRef& operator=(MdlRef other) {
+        std::swap(m_object, other.m_object);
+        return *this;
+    }
+
+    T* Get() const { return m_object; }
+    T* operator->() const { return m_object; }
+    T& operator*() const { return *m_object; }
+    explicit operator bool() const { return m_object != nullptr; }
+
+private:
+    T* m_object = nullptr;
+};
+
+// ---- Geometry ----
+
+enum MdlGeometryFlags : u32 {
+    MDL_GEO_ROOT_SLOT = 0x1,                      // something hangs from no bone
+    MDL_GEO_ANIMATED = 0x2,
+    MDL_GEO_IDENTITY_TRANSFORM = 0x4,             // needs a texture transform that changes nothing, ...
+    MDL_GEO_REMAP_TRANSFORM = 0x8,                // ... and one from camera vectors to texture coordinates
+    MDL_GEO_OVERRIDES_ONLY = 0x10,                // parts whose textures nobody gave are left out
+    MDL_GEO_SWAYS = 0x20,
+    MDL_GEO_FROM_DISK = 0x40,
+};
+
+enum MdlMaterialSubFlags : u32 {
+    MDL_MAT_EFFECT_COLOR = 0x1,                   // the colour track is for an effect, not for the part
+    MDL_MAT_SEQUENCE_TIME = 0x4,                  // it runs with the sequence, not with the clock
+    MDL_MAT_OF_EMITTER = 0x8,
+};
+
+constexpr u32 MDL_BLIT_NONE = 6;                  // slots are 0 to 5
+constexpr u32 MDL_BLIT_SLOT = 0x1F;
+constexpr u32 MDL_BLIT_PAIRED = 0x20;             // the texture behind it in the list belongs to the slot too
+constexpr u32 MDL_TEXTURE_INDEX = 0x7F;
+constexpr u32 MDL_TEXTURE_CUBE = 0x80;
+constexpr u32 MDL_MAX_STAGES = 15;
+constexpr u32 MDL_NO_TRANSFORM = 0xFFFFFFFF;
+
+struct MdlMaterial {
+    u32 flags, subFlags;
+    u32 firstStage, stageCount;
+    u32 sortOrder;
+    u32 colorTrackId, colorTrack;                 // number in the definition from 1; 0 none
+    u32 kind;                                     // 0: plain stages; 1 and 2 have programs on devices with shaders
+};
+struct MdlStage {
+    u32 blitId, flags;
+    s32 texArray;
+    u32 texAnimId, transform;                     // slot of the renderer model
+    u32 op, texture;
+};
+struct MdlProgram {
+    u32 flags, subFlags;
+    u32 name;
+    u32 firstStage, stageCount;
+    u32 colorTrackId, colorTrack;
+    u32 firstConstant, constantCount;
+    u32 firstParam, paramCount;
+};
+struct MdlProgramStage { u32 flags, texture, blitId; };
+enum MdlConstantFlags : u32 { MDL_CONST_SEQUENCE_TIME = 0x1, MDL_CONST_SCALAR = 0x2, MDL_CONST_BYTES = 0x4 };
+struct MdlConstant {
+    u32 flags, trackId, track;
+    std::string name;
+    u32 id;                                       // of the renderer
+};
+struct MdlProgramParam { u32 texAnimId, transform, remaps; };
+
+struct MdlSeam { u32 vertex, key[2]; };           // vertices with one key lie at one place
+struct MdlGeoset {
+    u32 material = 0;                             // programs count on from the materials
+    bool isDetail = false;                        // not drawn far away
+    FvfWord format = 0;
+    u32 vertexCount = 0;
+    std::vector<u8>  vertices;
+    std::vector<u16> indices[3];                  // for each level of detail; empty: as the level before
+    std::vector<u32> groupBoneCounts, groupBones;
+    std::vector<MdlSeam> seams;
+};
+
+struct MdlLight {
+    u8   isDirectional;
+    MdlColor3 color;
+    f32  intensity, rangeStart, rangeEnd;
+    Vec3 vector;
+};
+static_assert(sizeof(MdlLight) == 28);
+struct MdlLightAnimation {
+    u32 light;                                    // from 1
+    MdlTrack<MdlColor3> color;
+    MdlTrack<f32> intensity, rangeStart, rangeEnd;
+};
+
+struct MdlCollisionMesh {
+    std::vector<u16>  indices;
+    std::vector<Vec3> positions;
+};
+
+constexpr u32 MDL_NO_BONE = 0xFFFFFFFF;
+struct MdlEmitter {                               // a cloud of particles
+    u32  flags, bone, material, sizeTrackId;
+    f32  size;
+    Vec3 gravity, push;
+    f32  drag, lifetime[2];
+    u32  sheetColumns, sheetRows, sheetFirst, sheetCount;
+    f32  sheetRate;
+    u32  unused;
+    u32  sourceCount, planeCount;
+};
+static_assert(sizeof(MdlEmitter) == 88);
+struct MdlEmitterSource {                         // where its particles come from
+    u32  bone;
+    Vec3 position;
+    u32  location, shape;
+    f32  interval, radius[2];
+    Vec3 velocity;
+    f32  pathSpeed[2], outwardSpeed[2], randomSpeed[2], mass[2];
+};
+static_assert(sizeof(MdlEmitterSource) == 80);
+struct MdlEmitterPlane { Vec3 normal; f32 distance; };
+
+struct MdlLightning {
+    u32 flags, material;
+    f32 lifetime[2], reshapeRate;
+    u32 segments;
+    f32 scrollRate, repeatLength, halfWidth, jaggedness;
+    u32 sourceCount, targetCount;
+};
+static_assert(sizeof(MdlLightning) == 48);
+struct MdlLightningSource { u32 location, shape; f32 interval, radius[2]; u32 targets; };
+struct MdlLightningTarget { u32 location, shape; f32 radius[2]; };
+
+struct MdlStreak { u32 flags, material, bone, unused; };
+struct MdlStreakSegment {
+    u32  flags, streak, locations[2];
+    Vec3 directions[2], acceleration;
+    u32  unused[4];
+    f32  lifetime, spacing, textureScale;
+    u32  colorTrackId;
+};
+static_assert(sizeof(MdlStreakSegment) == 84);
+
+enum MdlClothFlags : u8 { MDL_CLOTH_DOUBLE_SIDED = 0x1, MDL_CLOTH_FULL_ONLY = 0x2, MDL_CLOTH_BLENDED = 0x40 };
+struct MdlClothSpring { u16 first, second; f32 length; };
+struct MdlClothCollider { u32 bone, kind; Vec3 point, direction; f32 radius; };
+struct MdlClothRefine { f32 weights[3]; u16 vertices[3]; };
+struct MdlCloth {
+    u32 material = 0;
+    u8  flags = 0, iterations = 0, bendSprings = 0, texSets = 0;
+    f32 mass = 1;
+    u32 vertexCount = 0, lockedCount = 0, reducedCount = 0;
+    std::vector<u32> groupBoneCounts, groupBones, matrices;
+    std::vector<u8>  vertices;
+    std::vector<u16> indices, reducedIndices;
+    std::vector<MdlClothCollider> colliders;
+    std::vector<f32> weights;
+    std::vector<MdlClothSpring> springs, reducedSprings;
+    std::vector<MdlClothRefine> refines;
+};
+
+enum MdlTargetKind : u32 {
+    MDL_TARGET_GEOSET = 0,
+    MDL_TARGET_LIGHT = 1,
+    MDL_TARGET_EMITTER = 2,
+    MDL_TARGET_LOCATION = 3,
+    MDL_TARGET_CLOTH = 4,
+    MDL_TARGET_PART = 5,
+};
+struct MdlTarget { u32 kind, index; };
+
+struct MdlMaterialSet;
+
+// The contents as the file gives them, and what was made from them for the renderer.
+struct MdlGeometryContent {
+    u32 flags = 0;                                // MdlGeometryFlags
+    u32 classFlags = 0;                           // what the kind of model means to the game
+    u32 signature = 0, visSignature = 0;          // parts fit only a skeleton with the same ones
+    u32 neededBones = 1;
+    bool hasBlitIds = false;
+
+    std::vector<std::u16string> textureNames, programNames;
+    std::vector<MdlMaterial>     materials;
+    std::vector<MdlStage>        stages;
+    std::vector<MdlProgram>      programs;
+    std::vector<MdlProgramStage> programStages;
+    std::vector<MdlConstant>     constants;
+    std::vector<MdlProgramParam> params;
+    std::vector<MdlGeoset>       geosets;
+    std::vector<MdlLight>        lights;
+    std::vector<MdlLightAnimation> lightAnimations;
+    std::vector<MdlCloth>        cloths;
+    std::vector<MdlEmitter>      emitters;
+    std::vector<MdlEmitterSource> sources;        // of all emitters, in the order of their locations
+    std::vector<u32>             sourceEmitters;  // for each: its emitter, ...
+    std::vector<u32>             sourceNumbers;   // ... and its number there
+    std::vector<MdlEmitterPlane> planes;
+    std::vector<u32>             planeResponses;
+    std::vector<MdlLightning>    lightning;
+    std::vector<MdlLightningSource> lightningSources;
+    std::vector<MdlLightningTarget> lightningTargets;
+    std::vector<MdlStreak>       streaks;
+    std::vector<MdlStreakSegment> streakSegments;
+    std::vector<std::vector<MdlTarget>> visTargets;             // for each visibility group
+    std::vector<MdlCollisionMesh> collisionMeshes;
+
+    u32  MaterialCount() const { return u32(materials.size() + programs.size()); }
+    u32  PartCount() const {
+        return u32(geosets.size() + emitters.size() + cloths.size() + lightning.size() + streaks.size());
+    }
+    bool IsEmpty() const { return PartCount() == 0; }
+};
+
+class ModelGeometry final : public MdlShared, public MdlGeometryContent {
+public:
+    explicit ModelGeometry(const char16_t* fileName);
+    ~ModelGeometry() override;
+    void Empty();                                 // drops contents and renderer objects
+
+    std::vector<HandlePtr<HGrGeoset>> levels[3];  // a geoset for each part, once they are made
+    std::vector<HandlePtr<HGrGeoset>> collision;
+    std::vector<HandlePtr<HGrTexture>> textures;  // by texture index, as far as something uses them
+    HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS], companions[MODEL_TEXTURE_SLOTS];
+    std::vector<HandlePtr<HGrTexture>> mipTextures;             // tinted by level
+    std::vector<std::unique_ptr<MdlMaterialSet>> materialSets;  // the last used at the end
+};
+
+// ---- Definition ----
+
+enum MdlDefinitionFlags : u32 {
+    MDL_DEF_IMPOSTOR = 0x1,
+    MDL_DEF_ANIMATED = 0x2,
+    MDL_DEF_FOR_PARTS = 0x4,                      // a skeleton for ModelCreateAssembled
+};
+
+// What the game's content says about the model as a whole.
+enum MdlKindFlags : u32 {
+    MDL_KIND_ALWAYS_UPDATED = 0x4,                // as a child, also where its place is switched off
+    MDL_KIND_AT_PARENT = 0x40,                    // as a child it stands where the parent stands, ...
+    MDL_KIND_WITH_PARENT = 0x80,                  // ... turned like it
+    MDL_KIND_EFFECTS = 0xF2,                      // any of these: an effect, which some views leave out
+};
+
+enum MdlBoneFlags : u32 {
+    MDL_BONE_UNWIND = 0xFF,                       // levels of the transform stack to drop before this bone
+    MDL_BONE_LOCATIONS_SHIFT = 8,                 // five bits: how many of the next locations it carries
+    MDL_BONE_LIGHT = 0x4000000,                   // it carries the next light
+    MDL_BONE_AUXILIARY = 0x10000000,              // moves no vertex
+    MDL_BONE_BILLBOARD = 0x40000000,
+    MDL_BONE_BILLBOARD_UPRIGHT = 0x80000000,
+};
+constexpr u32 MdlBoneLocations(u32 flags) { return flags >> MDL_BONE_LOCATIONS_SHIFT & 0x1F; }
+
+struct MdlBoneKeys {
+    Vec3 pivot;
+    MdlTrack<Vec3> position;
+    MdlTrack<MdlRotation> rotation;
+    MdlTrack<Vec3> scale;
+};
+struct MdlBone {
+    u32 flags;                                    // MdlBoneFlags
+    u32 keys;                                     // index in the keys of the definition and of its animation files
+};
+struct MdlLocation {
+    u32  key;
+    Vec3 position;
+    u32  bone, visGroup;
+};
+enum MdlTexAnimFlags : u32 { MDL_TEXANIM_CLOCK = 0x8000000, MDL_TEXANIM_REMAP = 0x20000000 };
+struct MdlTexAnimKeys {
+    Vec3 pivot;
+    MdlTrack<Vec3> position, scale;
+};
+struct MdlTexAnim { u32 flags, id, keys; };
+
+// The part of a definition that is written anew when a model is put together.
+struct MdlSkeleton {
+    std::vector<MdlBone>     bones;
+    std::vector<u32>         boneOfKeys;          // where bones were left out: number from 1 by index of the keys
+    u32                      endWord = 0;         // the low byte: levels to drop after the last bone
+    std::vector<MdlLocation> locations;
+    std::vector<MdlTexAnim>  texAnims;
+};
+
+struct MdlDeformer {                              // the bones that a sequence moves when it is a layer
+    u32 sequenceId, secondKey;
+    std::vector<u32> bones;                       // numbers from 1; 0 is none
+};
+struct MdlSequence {
+    u32 id, animation;                            // 0: this file's own tracks, else a file of the list
+    s32 start, end;
+    u32 data;
+    s32 loopStart;                                // behind the start
+    u32 firstEvent, eventCount;
+};
+struct MdlSoundEvent {
+    u32 sequence;                                 // number; beyond the last one: as long as the model is there
+    s32 time;                                     // behind the sequence's start
+    u32 sound;
+    s32 param;
+    Vec3 position;
+};
+struct MdlSound { u32 sound, unused, event; };
+constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event
+struct MdlModelEvent { s32 time; u32 kind, effect; };
+struct MdlVisTrack { u32 group, off; std::vector<s32> times; };
+
+struct MdlDefinitionFile {
+    u32 flags = 0;                                // MdlDefinitionFlags
+    u32 signature = 0, visSignature = 0;
+    u32 kindFlags = 0;                            // MdlKindFlags
+    u32 attachLocation = 0;
+    f32 fileScale = 0;
+    f32 impostorDistance = 0;
+    ModelFileVector vectors[3] = {{36, 72, 0}, {36, 72, 0}, {36, 72, 0}};
+
+    MdlSkeleton skeleton;
+    std::vector<MdlBoneKeys>      boneKeys;
+    std::vector<MdlTexAnimKeys>   texAnimKeys;
+    std::vector<MdlDeformer>      deformers;      // by sequence and second key
+    std::vector<MdlSequence>      sequences;      // by id
+    std::vector<ModelSequenceEvent> events;
+    std::vector<MdlVisTrack>      visTracks;
+    std::vector<MdlSoundEvent>    soundEvents;    // by sequence and time
+    std::vector<MdlSound>         sounds;         // by event
+    std::vector<MdlModelEvent>    modelEvents;    // by time
+    std::vector<MdlNamedTrack<Color32>> colorTracks;
+    std::vector<MdlNamedTrack<f32>>     sizeTracks, floatTracks;
+    std::vector<MdlNamedTrack<u8>>      byteTracks;
+    std::vector<MdlNamedTrack<Vec4>>    vectorTracks;
+    std::vector<std::u16string> soundNames, animationNames, effectNames;
+};
+
+class ModelDefinition final : public MdlShared {
+public:
+    explicit ModelDefinition(const char16_t* fileName);
+
+    // A definition of its own for a model that is put together; its skeleton can change.
+    MdlRef<ModelDefinition> Clone() const;
+    void ResetClone();
+
+    bool HasSequences() const { return !file->sequences.empty(); }
+    // The bones and tracks that a sequence uses.
+    ModelDefinition* Animation(u32 index) { return index ? animations[index - 1].Get() : this; }
+
+    std::shared_ptr<const MdlDefinitionFile> file;              // never null
+    MdlSkeleton skeleton;
+    u32  flags = 0;
+    std::vector<MdlRef<ModelDefinition>> animations;
+};

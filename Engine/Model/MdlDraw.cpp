@@ -1,0 +1,278 @@
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlTrack.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr MdlTicks CLEAN_UP = 1'000'000, FADE_IN = 40'000;
+constexpr u32 MAX_VIEWS = 9;
+
+// Squared distances, for a model 72 units tall.
+constexpr f32 FULL_DETAIL = 500 * 500, HALF_DETAIL = 1250 * 1250, USUAL_SIZE = 72;
+
+constexpr GrMatrix34 IDENTITY{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+
+MdlTicks s_clock, s_untilCleanUp;
+std::vector<MdlView> s_views{{{}, IDENTITY, IDENTITY}};
+Vec3 s_wind;
+s32  s_withoutImpostors, s_fullDetail;
+
+bool IsReady(const MdlMaterialSet& set) {
+    return MdlMaterialsAreForced() || std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
+        return GrMaterialIsReady(material.get());
+    });
+}
+
+}  // namespace
+
+// ---- Time and view ----
+
+MdlTicks MdlClock() { return s_clock; }
+const MdlView& MdlCurrentView() { return s_views.back(); }
+
+void ModelAdvanceTime(f32 seconds) {
+    const MdlTicks ticks = MdlTicksOf(seconds);
+    s_clock += ticks;
+    s_untilCleanUp += ticks;
+    if (s_untilCleanUp >= CLEAN_UP) {
+        s_untilCleanUp = 0;
+        MdlPurgeExpired();
+    }
+    MdlMaterialCacheAge(ticks);
+}
+
+void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
+    MdlView& view = s_views.back();
+    view.camera = camera;
+    const Vec3 n = -direction;
+    if (n.x == 0 && n.y == 0)
+        return;                                   // straight up or down: no side is more to the right than before
+    const Vec2 r = Vec2Normalize({n.y, -n.x});
+    const Vec3 m = Vec3Normalize(n);
+    GrMatrixSetRows(view.billboard, {r.x, m.x, m.z * r.y, 0}, {r.y, m.y, -m.z * r.x, 0},
+                    {0, m.z, r.x * m.y - r.y * m.x, 0});
+    GrMatrixSetRows(view.upright, {r.x, -r.y, 0, 0}, {r.y, r.x, 0, 0}, {0, 0, 1, 0});
+}
+void ModelPushView() {
+    ASSERT(s_views.size() < MAX_VIEWS);
+    s_views.push_back(s_views.back());
+}
+void ModelPopView() {
+    ASSERT(s_views.size() > 1);
+    s_views.pop_back();
+}
+void ModelSetWind(const Vec3& wind) { s_wind = wind; }
+void ModelSuppressImpostors(bool on) { s_withoutImpostors += on ? 1 : -1; }
+void ModelForceFullDetail(bool on) { s_fullDetail += on ? 1 : -1; }
+
+// ---- One model ----
+
+void CModel::SelectDetail(u32 drawFlags) {
+    if (!IsLoaded())
+        return;
+    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
+        const ModelFileVector& size = definition->file->vectors[0];
+        const f32 metric = Vec3LengthSq(MdlCurrentView().camera - position) * USUAL_SIZE /
+                           std::max(2 * size.radius, size.top - size.bottom);
+        u32 level = metric < FULL_DETAIL ? 1 : metric < HALF_DETAIL ? 2 : 4;
+        if (s_fullDetail != 0 || flags & MODEL_FULL_DETAIL)
+            level = 1;
+        if (!(state & level)) {
+            state = (state & ~u32(MDL_STATE_LEVELS)) | level;
+            for (u32 i = 0; i < geometry->geosets.size(); ++i) {
+                GrModelSetPartGeoset(model.get(), i, geometry->levels[level / 2][i].get());
+                if (geometry->geosets[i].isDetail)
+                    GrModelSetPartVisible(model.get(), i, level != 4);
+            }
+            KeepGroupsHidden();
+        }
+    }
+
+    auto hide = [&](u32 stateBit, bool isHidden, u32 first, u32 end) {
+        if (isHidden == bool(state & stateBit))
+            return;
+        state ^= stateBit;
+        for (u32 part = first; part < end; ++part)
+            GrModelSetPartVisible(model.get(), part, !isHidden);
+        KeepGroupsHidden();
+    };
+    const u32 surfaces = u32(geometry->geosets.size());
+    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS, surfaces, geometry->PartCount());
+    hide(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED, 0, surfaces);
+}
+
+// After parts were shown: hides those again that the file's visibility groups hide.
+void CModel::KeepGroupsHidden() {
+    for (u32 i = 0; i < geometry->visTargets.size(); ++i)
+        for (const MdlTarget& target : geometry->visTargets[i])
+            if (!(visBits >> i & 1) && target.kind != MDL_TARGET_LIGHT && target.kind != MDL_TARGET_LOCATION)
+                Switch(target, false);
+    MarkDirty();
+}
+
+void CModel::Append(std::vector<HGrModel>& list) const {
+    if (alpha != 0)
+        list.push_back(model.get());
+    if (overlay)
+        list.push_back(overlay.get());
+}
+
+void CModel::AppendStill(std::vector<HGrModel>& list) {
+    Append(list);
+    if (IsLoaded())
+        ForEachChild([&](u32 location, CModel* child) {
+            if (locations[location].isActive)
+                child->AppendStill(list);
+        });
+}
+
+u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
+    if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
+        if (list) {
+            StoreMatrix(0);
+            Append(*list);
+        }
+        return flags;
+    }
+    if (list)
+        flags &= ~u32(MDL_INST_DIRTY);
+    const f32 weight = AdvanceBlend(ticks);
+    if (flags & MDL_INST_UNTIL_DONE && !(flags & MDL_INST_DIRTY)) {
+        if (TimeLeft(true) == 0)
+            return flags;                         // still clean: the parent lets go of it
+        MarkDirty();
+    }
+    if (!list)
+        return flags;
+
+    ShowWhenReady();
+    if (!(drawFlags & MODEL_DRAW_HIDDEN) && state & MDL_STATE_READY)
+        Append(*list);
+    Pose(weight);
+    AnimateColors();
+    AnimateConstants();
+    AnimateVisibility();
+    StepCloths(ticks, drawFlags);
+    AnimateLights();
+
+    if (UpdateChildren(ticks, *list, drawFlags) & MDL_INST_CHANGING)
+        MarkDirty();
+    return flags;
+}
+
+// A model whose textures are there when it is first drawn appears at once, any other fades in.
+void CModel::ShowWhenReady() {
+    if (!(state & MDL_STATE_READY)) {
+        if (IsReady(*CurrentSet())) {
+            state |= MDL_STATE_READY;
+            shownAt = s_clock;
+        } else {
+            state |= MDL_STATE_FADE_PENDING;
+            MarkDirty();
+        }
+        flags |= MODEL_SHOW_AT_ONCE;
+    }
+    if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY) {
+        const MdlTicks shown = s_clock - shownAt;
+        if (shown < FADE_IN) {
+            SetAlpha(u32(targetAlpha * shown / FADE_IN));
+        } else {
+            state &= ~u32(MDL_STATE_FADE_PENDING);
+            SetAlpha(targetAlpha);
+        }
+    } else if (alpha != targetAlpha && !(flags & MDL_INST_IMPOSTOR)) {
+        SetAlpha(targetAlpha);
+    }
+}
+
+u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
+    u32 changes = 0;
+    ForEachChild([&](u32 location, CModel* child) {
+        const u32 kind = child->definition->file->kindFlags;
+        if ((child->flags & MDL_INST_BY_POSITION || !locations[location].isActive) &&
+            !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kind & MDL_KIND_ALWAYS_UPDATED))
+            return;
+        const bool isLeftOut = drawFlags & MODEL_DRAW_NO_EFFECTS && kind & MDL_KIND_EFFECTS;
+        const u32 childFlags = drawFlags | (isLeftOut ? u32(MODEL_DRAW_HIDDEN) : 0);
+
+        if (kind & MDL_KIND_AT_PARENT) {
+            GrTransIdentity(GR_TRANS_WORLD);
+            GrTransTranslate(GR_TRANS_WORLD, position);
+        } else if (kind & MDL_KIND_WITH_PARENT) {
+            const f32 ownScale = std::exchange(scale, 1.0f);
+            PlaceMatrix(false);
+            scale = ownScale;
+        } else {
+            GrTransLoadModelTransform(child->model.get(), 0);
+        }
+        if (child->scale != 1)
+            GrTransScale(GR_TRANS_WORLD, child->scale);
+        child->position = position;
+        child->SelectDetail(childFlags);
+        const u32 result = child->Update(ticks, &list, childFlags);
+        if (child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY))
+            Unlink(definition->skeleton.locations[location].key, child);
+        else
+            changes |= result;
+    });
+    return changes;
+}
+
+void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
+    if (cloths.empty())
+        return;
+    const bool isReduced = !(state & 1);
+    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && isReduced != bool(state & MDL_STATE_CLOTH_REDUCED)) {
+        state ^= MDL_STATE_CLOTH_REDUCED;
+        for (const auto& cloth : cloths)
+            GrClothSetLevel(cloth.get(), isReduced);
+    }
+    constexpr f32 GRAVITY = 980;
+    for (u32 i = 0; i < cloths.size(); ++i) {
+        const MdlCloth& record = geometry->cloths[i];
+        const Vec3 push = s_wind * (1 / record.mass) + Vec3{0, 0, GRAVITY * record.mass};
+        GrClothStep(cloths[i].get(), record.iterations, f32(ticks) / MDL_TICKS_PER_SECOND, model.get(),
+                    FirstClothPart() + i, push, record.mass);
+    }
+}
+
+void CModel::AnimateLights() {
+    for (const MdlLightAnimation& a : geometry->lightAnimations) {
+        const MdlLight& record = geometry->lights[a.light - 1];
+        auto value = [&](const auto& track, auto otherwise) {
+            return track.IsEmpty() ? otherwise : MdlEvaluate(track, primary.time);
+        };
+        const MdlColor3 color = value(a.color, record.color);
+        HGrLight light = lights[a.light - 1].get();
+        GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b, value(a.intensity, record.intensity));
+        if (const f32 end = value(a.rangeEnd, record.rangeEnd); end != 0)
+            GrLightSetRange(light, value(a.rangeStart, record.rangeStart), end);
+    }
+}
+
+f32 CModel::TimeLeft(bool stop) {
+    if (stop)
+        flags |= MDL_INST_STOPPED;
+    f32 longest = 0;
+    ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->TimeLeft(stop)); });
+    return longest;
+}
+f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->TimeLeft(stop); }
+
+u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
+    CModel* model = MdlGet(handle);
+    model->SelectDetail(drawFlags);
+    if (model->flags & MDL_INST_CHANGING) {
+        if (list)
+            model->PlaceMatrix(true);
+        return model->Update(MdlTicksOf(seconds), list, drawFlags);
+    }
+    if (list)
+        model->AppendStill(*list);
+    return model->flags;
+}

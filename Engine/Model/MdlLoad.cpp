@@ -1,0 +1,266 @@
+#include "Engine/Model/MdlLoad.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Riff.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Model/MdlReader.h"
+#include "Engine/Model/MdlTexInt.h"
+
+#include <cmath>
+
+// ---- The records and their cache ----
+
+namespace {
+
+using Cache = THash<MdlShared, &MdlShared::name, &MdlShared::cacheLink>;
+Cache s_geometries, s_definitions;
+TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
+constexpr u32 KEPT_MS = 1000;
+
+template <typename T>
+T* FindOrMake(Cache& cache, const char16_t* name, bool& isNew) {
+    if (MdlShared* found = cache.Find(name))
+        return static_cast<T*>(found);
+    isNew = true;
+    T* made = new T(name);
+    cache.Add(made);
+    return made;
+}
+
+}  // namespace
+
+MdlShared::~MdlShared() {
+    ASSERT(refCount == 0);
+    cacheLink.Unlink();
+}
+
+void MdlShared::AddRef() {
+    expiryLink.Unlink();
+    ++refCount;
+}
+
+void MdlShared::Release() {
+    ASSERT(refCount > 0);
+    if (--refCount)
+        return;
+    expiry = TimeGetMs() + KEPT_MS;
+    s_unused.AddTail(this);
+}
+
+void MdlPurgeExpired() {
+    while (!s_unused.IsEmpty() && s32(TimeGetMs() - s_unused.Head()->expiry) > 0)
+        delete s_unused.Head();
+}
+
+void MdlPurgeAll() {
+    while (!s_unused.IsEmpty())                   // a definition leaves its animation files behind
+        delete s_unused.Head();
+}
+
+ModelGeometry::ModelGeometry(const char16_t* fileName) : MdlShared(fileName) {}
+ModelGeometry::~ModelGeometry() = default;
+
+void ModelGeometry::Empty() {
+    materialSets.clear();
+    static_cast<MdlGeometryContent&>(*this) = {};
+    for (auto& level : levels)
+        level.clear();
+    collision.clear();
+    textures.clear();
+    mipTextures.clear();
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot) {
+        blitTextures[slot].reset();
+        companions[slot].reset();
+    }
+}
+
+ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName) {
+    static const auto EMPTY = std::make_shared<const MdlDefinitionFile>();
+    file = EMPTY;
+}
+
+MdlRef<ModelDefinition> ModelDefinition::Clone() const {
+    MdlRef<ModelDefinition> clone = new ModelDefinition(name.c_str());
+    clone->file = file;
+    clone->animations = animations;
+    clone->flags = flags;
+    clone->ResetClone();
+    return clone;
+}
+
+void ModelDefinition::ResetClone() { skeleton = file->skeleton; }
+
+// ---- Names ----
+
+std::u16string MdlShowName(const char16_t* name) {
+    const u32 id = FileNameToId(name);
+    return id ? StrFormatW(u"%#08x", id) : name;
+}
+
+std::u16string MdlResolveName(const std::u16string& from, const char16_t* name) {
+    if (FileNameToId(name) || FileNameToId(from.c_str()) || !OsPathIsRelative(name))
+        return name;
+    char16_t folder[OsPathMax], path[OsPathMax];
+    PathGetDir(folder, from.c_str(), OsPathMax);
+    PathJoin(path, folder, name, OsPathMax);
+    return path;
+}
+
+std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
+    MdlReader in(chunk);
+    std::vector<std::u16string> names;
+    const u32 count = in.Get<u32>();
+    for (u32 i = 0; i < count && !in.HasFailed(); ++i)
+        names.push_back(in.GetTextW());
+    if (in.HasFailed())
+        names.clear();
+    return names;
+}
+
+// ---- Loading ----
+
+namespace {
+
+struct LoadedData {
+    explicit LoadedData(HFile from) : file(from), data(static_cast<u8*>(FileLoad(from, &size))) {}
+    ~LoadedData() { FileFreeLoaded(file, data); }
+    LoadedData(const LoadedData&) = delete;
+    LoadedData& operator=(const LoadedData&) = delete;
+
+    HFile file;
+    u32   size = 0;
+    u8*   data;
+};
+
+class Chunk {
+public:
+    Chunk(HRiff riff, u32 id) : m_riff(riff), m_id(id), m_data(RiffLockChunk(riff, id, &m_size)) {}
+    ~Chunk() {
+        if (m_data)
+            RiffUnlockChunk(m_riff, m_id);
+    }
+    Chunk(const Chunk&) = delete;
+    Chunk& operator=(const Chunk&) = delete;
+    std::span<const u8> Bytes() const { return m_data ? std::span(m_data, m_size) : std::span<const u8>(); }
+
+private:
+    HRiff m_riff;
+    u32   m_id, m_size = 0;
+    const u8* m_data;
+};
+
+void LogFailure(const std::u16string& name, u32 result) {
+    LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
+}
+
+// The sequences of a definition may lie in other files with the same skeleton.
+MdlResult LoadAnimations(ModelDefinition& definition) {
+    for (const std::u16string& listed : definition.file->animationNames) {
+        const std::u16string name = MdlResolveName(definition.name, listed.c_str());
+        MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION).definition;
+        if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
+            LogFailure(definition.name, 2);
+            return MDL_BAD_ANIMATION;
+        }
+        definition.animations.push_back(std::move(animation));
+    }
+    return MDL_OK;
+}
+
+MdlResult LoadDefinition(ModelDefinition& definition, HRiff riff) {
+    auto file = std::make_shared<MdlDefinitionFile>();
+    file->soundNames = MdlReadNames(Chunk(riff, MDL_SOUNDS).Bytes());
+    file->animationNames = MdlReadNames(Chunk(riff, MDL_ANIMATIONS).Bytes());
+    file->effectNames = MdlReadNames(Chunk(riff, MDL_EFFECTS).Bytes());
+    MdlResult result = MdlReadDefinition(Chunk(riff, MDL_DEFINITION).Bytes(), *file);
+    if (result != MDL_OK) {
+        LogFailure(definition.name, result);
+        return result;
+    }
+    const auto empty = std::exchange(definition.file, file);
+    result = LoadAnimations(definition);
+    if (result != MDL_OK) {
+        definition.file = empty;
+        definition.animations.clear();
+        return result;
+    }
+    definition.flags = file->flags;
+    definition.ResetClone();
+    return MDL_OK;
+}
+
+MdlResult LoadGeometry(ModelGeometry& geometry, HRiff riff) {
+    MdlGeometryContent& content = geometry;
+    content.textureNames = MdlReadNames(Chunk(riff, MDL_TEXTURES).Bytes());
+    content.programNames = MdlReadNames(Chunk(riff, MDL_PROGRAMS).Bytes());
+    const MdlResult result = MdlReadGeometry(Chunk(riff, MDL_GEOMETRY).Bytes(), content);
+    if (result != MDL_OK) {
+        LogFailure(geometry.name, result);
+        content = {};
+    }
+    if (!FileNameToId(geometry.name.c_str()))
+        content.flags |= MDL_GEO_FROM_DISK;
+    return result;
+}
+
+// A picture is no gain over a few triangles, or over something flat.
+bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& definition) {
+    const ModelFileVector& size = definition.file->vectors[0];
+    if (std::fabs(size.top - size.bottom) < 2)
+        return false;
+    size_t indices = 0;
+    for (const MdlGeoset& geoset : geometry.geosets)
+        for (u32 level = 3; level-- > 0;)
+            if (!geoset.indices[level].empty()) {
+                indices += geoset.indices[level].size();
+                break;
+            }
+    return indices >= 300 || geometry.PartCount() >= 2;
+}
+
+}  // namespace
+
+bool MdlIsCached(const char16_t* name, MdlWanted kind) {
+    return (kind == MDL_WANT_GEOMETRY ? s_geometries : s_definitions).Find(name) != nullptr;
+}
+
+MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
+    bool needsGeometry = false, needsDefinition = false;
+    MdlLoaded out;
+    if (wanted & MDL_WANT_GEOMETRY)
+        out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
+    if (wanted & MDL_WANT_DEFINITION)
+        out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
+    if (!needsGeometry && !needsDefinition)
+        return out;
+
+    HandlePtr<HFile> file(MdlOpenBloated(name, ExeFileLoad));
+    if (!file)
+        return out;
+    auto data = std::make_unique<LoadedData>(file.get());
+    const u8 version = RiffGetVersion(data->size, data->data);
+    if (version != 2 && version != 5) {
+        LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", MdlShowName(name));
+        return out;
+    }
+    HandlePtr<HRiff> riff(RiffOpen(RiffInPlace | RiffWritable, data->size, data->data));
+    if (needsDefinition)
+        LoadDefinition(*out.definition, riff.get());
+    if (needsGeometry)
+        LoadGeometry(*out.geometry, riff.get());
+    if (needsGeometry && needsDefinition && !out.geometry->geosets.empty() &&
+        !IsWorthAnImpostor(*out.geometry, *out.definition))
+        out.definition->flags &= ~MDL_DEF_IMPOSTOR;
+    return out;
+}
+
+HFile MdlOpenBloated(const char16_t* name, u32 openFlags) {
+    u32 error = 0;
+    const u32 id = FileNameToId(name);
+    HFile file = id ? FileOpenInArchive(nullptr, id, MDL_STREAM_BLOATED_MODEL, openFlags, &error)
+                    : FileOpen(name, openFlags, &error);
+    if (!file && !(openFlags & ExeFileWrite))
+        LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
+    return file;
+}

@@ -1,0 +1,98 @@
+#pragma once
+#include "Base/rtl/File.h"
+#include "Engine/Model/MdlData.h"
+
+#include <optional>
+
+// Files of models, and the records that are loaded from them.
+//
+// A model file comes packed (stream 0 of its number) and is expanded once, into streams beside it. Everything but the
+// expansion reads those. A file on disk is in the expanded form already.
+
+constexpr u32 MDL_FORMAT_VERSION = 38;
+enum MdlStream : u8 {
+    MDL_STREAM_PACKED = 0,
+    MDL_STREAM_UI_IMAGE = 1,
+    MDL_STREAM_BLOATED_MODEL = 2,
+    MDL_STREAM_COLLISION = 11,
+    MDL_STREAM_UI_IMAGE2 = 12,
+};
+enum MdlChunk : u32 {
+    MDL_PACKED_GEOMETRY = 3000,
+    MDL_PACKED_DEFINITION = 3001,
+    MDL_PACKED_OUTLINES = 3002,
+    MDL_PACKED_TEXTURES = 3003,
+    MDL_PACKED_SOUNDS = 3004,
+    MDL_PACKED_ANIMATIONS = 3005,
+    MDL_PACKED_EXTRA = 3006,
+    MDL_PACKED_SHAPES = 3007,
+    MDL_PACKED_PROGRAMS = 3008,
+    MDL_PACKED_EFFECTS = 3009,
+
+    MDL_GEOMETRY = 4000,
+    MDL_DEFINITION = 4001,
+    MDL_UI_IMAGE = 4003,
+    MDL_OUTLINES = 4004,
+    MDL_TEXTURES = 4005,
+    MDL_SOUNDS = 4006,
+    MDL_BOUNDS = 4007,
+    MDL_ANIMATIONS = 4008,
+    MDL_EXTRA = 4009,
+    MDL_UI_IMAGE2 = 4010,
+    MDL_SHAPES = 4011,
+    MDL_COLLISION_HEADER = 4012,
+    MDL_PROGRAMS = 4013,
+    MDL_EFFECTS = 4014,
+};
+
+// The numbers that the log shows when a file can't be used.
+enum MdlResult : u32 {
+    MDL_OK = 0,
+    MDL_BAD_HEADER = 3,
+    MDL_BAD_ANIMATION = 4,
+    MDL_BAD_END = 4,
+    MDL_BAD_VERSION = 6,
+    MDL_BAD_SEQUENCES = 8,
+    MDL_BAD_LOCATIONS = 9,
+    MDL_BAD_MATERIALS = 11,
+    MDL_BAD_BONES = 12,
+    MDL_BAD_TEXANIMS = 13,
+    MDL_BAD_GEOSETS = 14,
+    MDL_BAD_PARTICLES = 15,
+    MDL_BAD_CLOTHS = 16,
+    MDL_BAD_VIS_TRACKS = 17,
+    MDL_BAD_COLOR_TRACKS = 18,
+    MDL_BAD_VECTORS = 19,
+    MDL_BAD_LIGHTS = 20,
+    MDL_BAD_EVENTS = 23,
+    MDL_BAD_SOUNDS = 25,
+    MDL_BAD_LIGHTNING = 27,
+    MDL_BAD_VIS_TARGETS = 28,
+    MDL_BAD_STREAKS = 29,
+    MDL_BAD_FLOAT_TRACKS = 30,
+    MDL_BAD_BYTE_TRACKS = 31,
+    MDL_BAD_VECTOR_TRACKS = 32,
+    MDL_BAD_DEFORMERS = 33,
+    MDL_BAD_MODEL_EVENTS = 34,
+};
+
+// Read a chunk; the name lists of the output are filled before.
+MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
+MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
+std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
+
+// The records of a file, loaded when they weren't yet. They stay empty when it can't be used.
+struct MdlLoaded {
+    MdlRef<ModelGeometry>   geometry;
+    MdlRef<ModelDefinition> definition;
+};
+enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
+MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
+bool MdlIsCached(const char16_t* name, MdlWanted kind);
+
+HFile MdlOpenBloated(const char16_t* name, u32 openFlags);
+
+// How the log names a model: a path, or the file's number.
+std::u16string MdlShowName(const char16_t* name);
+// A name that a file gives, seen from that file.
+std::u16string MdlResolveName(const std::u16string& from, const char16_t* name);

@@ -1,0 +1,79 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <cstring>
+#include <span>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+// Reads little-endian values one after the other from a chunk of a model file. What isn't there any more reads as zero
+// or empty, and from then on the reader has failed: a caller asks once, at the end of a section.
+class MdlReader {
+public:
+    MdlReader() = default;
+    explicit MdlReader(std::span<const u8> data) : m_at(data.data()), m_end(data.data() + data.size()) {}
+
+    size_t Left() const { return size_t(m_end - m_at); }
+    bool HasFailed() const { return m_failed; }
+    void Fail() {
+        m_failed = true;
+        m_at = m_end;
+    }
+
+    std::span<const u8> Take(u64 size) {
+        if (size > Left()) {
+            Fail();
+            return {};
+        }
+        const u8* from = m_at;
+        m_at += size;
+        return {from, size_t(size)};
+    }
+    void Skip(u64 size) { Take(size); }
+
+    template <typename T>
+    T Get() {
+        static_assert(std::is_trivially_copyable_v<T>);
+        T value{};
+        if (std::span<const u8> bytes = Take(sizeof(T)); !bytes.empty())
+            std::memcpy(static_cast<void*>(&value), bytes.data(), sizeof(T));
+        return value;
+    }
+
+    // T must have no padding: the elements lie in the file as in memory.
+    template <typename T>
+    std::vector<T> GetMany(u64 count) {
+        static_assert(std::is_trivially_copyable_v<T>);
+        std::vector<T> values;
+        if (count > Left() / sizeof(T)) {
+            Fail();
+            return values;
+        }
+        values.resize(size_t(count));
+        if (count)
+            std::memcpy(static_cast<void*>(values.data()), Take(count * sizeof(T)).data(), size_t(count) * sizeof(T));
+        return values;
+    }
+
+    std::string GetText() { return GetString<char>(); }
+    std::u16string GetTextW() { return GetString<char16_t>(); }
+
+private:
+    template <typename C>
+    std::basic_string<C> GetString() {
+        std::basic_string<C> text;
+        for (;;) {
+            const C c = Get<C>();
+            if (m_failed)
+                return {};
+            if (!c)
+                return text;
+            text += c;
+        }
+    }
+
+    const u8* m_at = nullptr;
+    const u8* m_end = nullptr;
+    bool      m_failed = false;
+};

@@ -1,0 +1,223 @@
+#include "Engine/Model/MdlSeq.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Model/MdlInstance.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace {
+
+constexpr MdlTicks TRANSITION = 20'000;
+constexpr u32 FOLLOWS_CLOSELY = 36543;            // a location whose child keeps its place in a sequence
+
+std::unordered_map<u32, u32> s_fallbacks;
+
+const std::vector<MdlSequence>& SequencesOf(const CModel& model) { return model.definition->file->sequences; }
+
+// The first record whose id is not below.
+auto LowerBound(const std::vector<MdlSequence>& sequences, u32 id) {
+    return std::lower_bound(sequences.begin(), sequences.end(), id,
+                            [](const MdlSequence& sequence, u32 wanted) { return sequence.id < wanted; });
+}
+const MdlSequence* Exactly(const std::vector<MdlSequence>& sequences, u32 id) {
+    const auto at = LowerBound(sequences, id);
+    return at != sequences.end() && at->id == id ? &*at : nullptr;
+}
+
+f32 RampOf(const CModel& model) {
+    return MdlTransitionRamp(model.transitionTime, model.transitionLength, model.fadeIn, model.fadeOut);
+}
+
+}  // namespace
+
+// From 0 to 1 and back while a transition runs.
+f32 MdlTransitionRamp(MdlTicks elapsed, MdlTicks length, MdlTicks fadeIn, MdlTicks fadeOut) {
+    if (elapsed < fadeIn)
+        return f32(elapsed) / f32(fadeIn);
+    if (elapsed > length - fadeOut && fadeOut > 0)
+        return f32(length - elapsed) / f32(fadeOut);
+    return 1;
+}
+
+const MdlSequence* CModel::FindSequence(u32 id) const {
+    const std::vector<MdlSequence>& sequences = SequencesOf(*this);
+    if (sequences.empty())
+        return nullptr;
+    const MdlSequence* found = Exactly(sequences, id);
+    if (const auto fallback = s_fallbacks.find(id); !found && fallback != s_fallbacks.end())
+        found = Exactly(sequences, fallback->second);
+    return found ? found : &sequences[0];
+}
+
+void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
+    if (sequenceFlags & MODEL_SEQ_KEEP_TIME && primary.sequence == &sequence) {
+        primary.flags = sequenceFlags;
+        MarkDirty();
+        return;
+    }
+    const f32 weight = transitionTime < transitionLength ? RampOf(*this) * transitionWeight : 0;
+    if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
+        transitionTime = transitionLength = 0;
+        transitionWeight = 0;
+        flags &= ~u32(MDL_INST_IN_TRANSITION);
+    } else if (weight >= 0.5f) {
+        // The sequence before the last one still shows most: it goes on fading.
+    } else if (flags & MDL_INST_IN_TRANSITION) {
+        secondary = primary;
+        transitionWeight = 1 - weight;
+        transitionLength = fadeOut = MdlTicks(weight * f32(TRANSITION));
+        fadeIn = 0;
+    } else {
+        secondary = primary;
+        transitionWeight = 1;
+        transitionLength = fadeOut = TRANSITION;
+        fadeIn = transitionTime = 0;
+    }
+    primary = {sequenceFlags, sequenceFlags & MODEL_SEQ_AT_END ? sequence.end : sequence.start, &sequence};
+    MarkDirty();
+    PropagateSequence(sequence.id);
+}
+
+void CModel::PropagateSequence(u32 id) {
+    ForEachChild([&](u32 location, CModel* child) {
+        const MdlSequence* sequence = child->FindSequence(id);
+        if (!(child->flags & MDL_INST_PARENT_SEQUENCES) || !sequence)
+            return;
+        const bool keeps = definition->skeleton.locations[location].key == FOLLOWS_CLOSELY ||
+                           child->flags & MDL_INST_UNTIL_DONE;
+        child->StartSequence(*sequence, child->primary.flags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+    });
+}
+
+void ModelFindSequence(HModel model, u32 id, u32& count, u32& first) {
+    const std::vector<MdlSequence>& sequences = SequencesOf(*MdlGet(model));
+    const auto at = LowerBound(sequences, id);
+    first = u32(at - sequences.begin());
+    count = u32(std::find_if(at, sequences.end(), [&](const MdlSequence& s) { return s.id != id; }) - at);
+}
+
+ModelSequenceInfo ModelGetSequenceInfo(HModel handle, u32 number) {
+    const CModel* model = MdlGet(handle);
+    const std::vector<MdlSequence>& sequences = SequencesOf(*model);
+    if (number >= sequences.size()) {
+        LogPrintf(LOG_ERROR, "Attempt to query invalid sequence %d on model %S", number,
+                  MdlShowName(model->definition->name.c_str()));
+        number = 0;
+    }
+    if (sequences.empty())
+        return {};
+    const MdlSequence& s = sequences[number];
+    return {s.id, f32(MdlTicks(s.end) - s.start) / MDL_TICKS_PER_SECOND, s.data};
+}
+
+void ModelGetSequenceIds(HModel model, std::vector<u32>& out) {
+    for (const MdlSequence& sequence : SequencesOf(*MdlGet(model)))
+        out.push_back(sequence.id);
+}
+
+std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 number) {
+    const MdlDefinitionFile& file = *MdlGet(model)->definition->file;
+    if (number >= file.sequences.size())
+        return {};
+    const MdlSequence& sequence = file.sequences[number];
+    return std::span(file.events).subspan(sequence.firstEvent, sequence.eventCount);
+}
+
+void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
+    CModel* model = MdlGet(handle);
+    if (!model->definition->HasSequences())
+        return;
+    ASSERT(number < SequencesOf(*model).size());
+    model->StartSequence(SequencesOf(*model)[number], flags);
+}
+
+void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
+    CModel* model = MdlGet(handle);
+    if (const MdlSequence* sequence = model->FindSequence(id))
+        model->StartSequence(*sequence, flags);
+}
+
+void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
+    ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
+    CModel* model = MdlGet(handle);
+    if (!model->definition->HasSequences() || model->flags & MDL_INST_IN_TRANSITION)
+        return;
+    ASSERT(number < SequencesOf(*model).size());
+    const MdlSequence& sequence = SequencesOf(*model)[number];
+    model->secondary = {0, std::min<MdlTicks>(sequence.start + MdlTicksOf(start), sequence.end), &sequence};
+    model->transitionTime = 0;
+    model->transitionLength = MdlTicksOf(length);
+    model->fadeIn = MdlTicksOf(fadeIn);
+    model->fadeOut = MdlTicksOf(fadeOut);
+    model->transitionWeight = weight;
+    model->flags |= MDL_INST_IN_TRANSITION;
+    model->MarkDirty();
+    model->PropagateSequence(sequence.id);
+}
+
+void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags) {
+    weight = std::clamp(weight, 0.0f, 1.0f);
+    bool isLayered = false;
+    for (MdlLayer& layer : layers) {
+        if (layer.sequence != &sequence)
+            continue;
+        isLayered = true;
+        layer.flags = sequenceFlags;
+        if (!(sequenceFlags & MODEL_SEQ_KEEP_TIME))
+            layer.time = sequence.start;
+    }
+    MarkDirty();
+    if (isLayered)
+        return;
+
+    const auto& deformers = definition->Animation(sequence.animation)->file->deformers;
+    const auto at = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
+                                     [](const MdlDeformer& d, u32 id) { return d.sequenceId < id; });
+    if (at == deformers.end() || at->sequenceId != sequence.id) {
+        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:%d", MdlShowName(definition->name.c_str()),
+                  sequence.id, 0);
+        return;
+    }
+    const MdlSkeleton& skeleton = definition->skeleton;
+    for (u32 number : at->bones) {
+        if (!skeleton.boneOfKeys.empty())
+            number = number && number <= skeleton.boneOfKeys.size() ? skeleton.boneOfKeys[number - 1] : 0;
+        if (number && number <= skeleton.bones.size())
+            layers.push_back({{sequenceFlags, sequence.start, &sequence}, number - 1, weight});
+    }
+    std::stable_sort(layers.begin(), layers.end(), [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });
+}
+
+void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
+    CModel* model = MdlGet(handle);
+    if (const MdlSequence* sequence = Exactly(SequencesOf(*model), id))
+        model->AddLayer(*sequence, weight, flags);
+    else
+        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x", MdlShowName(model->definition->name.c_str()),
+                  id);
+}
+
+void ModelUnlayerSequence(HModel handle, u32 id) {
+    CModel* model = MdlGet(handle);
+    const MdlSequence* sequence = Exactly(SequencesOf(*model), id);
+    if (std::erase_if(model->layers, [&](const MdlLayer& layer) { return layer.sequence == sequence; }))
+        model->MarkDirty();
+}
+
+void ModelSetLayerPosition(HModel handle, u32 id, f32 fraction) {
+    CModel* model = MdlGet(handle);
+    const MdlSequence* sequence = Exactly(SequencesOf(*model), id);
+    for (MdlLayer& layer : model->layers) {
+        if (layer.sequence != sequence)
+            continue;
+        layer.time = sequence->start +
+                     MdlTicks(f32(MdlTicks(sequence->end) - sequence->start) * std::clamp(fraction, 0.0f, 1.0f));
+        model->MarkDirty();
+    }
+}
+
+void ModelSetSequenceFallbacks(std::span<const ModelSequenceFallback> fallbacks) {
+    ASSERT(s_fallbacks.empty());
+    for (const ModelSequenceFallback& pair : fallbacks)
+        s_fallbacks[pair.id] = pair.fallback;
+}

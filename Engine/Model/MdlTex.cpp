@@ -1,0 +1,500 @@
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlLoad.h"
+
+#include <algorithm>
+
+namespace {
+
+// Flags of a renderer material
+enum : u32 {
+    USER_WAIT_FOR_TEXTURES = 0x2,
+    USER_BOTH_SIDES = 0x80,
+    USER_NO_FOG = 0x100,
+    USER_BRIGHT = 0x2000,
+    USER_DIM = 0x4000,
+};
+// ... and of a texture
+enum : u32 { TEX_SINGLE_LEVEL = 0x20, TEX_DYNAMIC = 0x40, TEX_FULL_COLOR = 0x80 };
+
+constexpr u32 MAX_LAYERS = 16;
+constexpr u32 MAX_TEX_ARRAYS = 8;
+constexpr u32 SORT_TRANSLUCENT = 11, SORT_LAST = 15;
+constexpr MdlTicks IDLE_TIME = 1'000'000;
+
+bool s_altMaterials;
+s32  s_immediate;
+MdlTicks s_clock;
+TList<MdlMaterialSet, &MdlMaterialSet::idleLink> s_idle;        // the longest idle first
+
+// ---- Textures and materials that every model can need ----
+
+enum BuiltinTexture : u32 { TEX_NOTHING, TEX_DARK_RED, TEX_RED, TEX_GREEN, TEX_WHITE, TEX_CLEAR_RED, TEX_CLEAR_GREEN,
+                            TEX_CLEAR_BLUE, BUILTIN_TEXTURES };
+constexpr GrColor BUILTIN_COLORS[BUILTIN_TEXTURES] = {
+    0x00000000, 0xFF300000, 0xFFFF0000, 0xFF00FF00, 0xFFFFFFFF, 0x60FF0000, 0x6000FF00, 0x600000FF,
+};
+struct BuiltinMaterial { BuiltinTexture texture; u32 op, layerFlags, userFlags; };
+constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
+constexpr u32 TINTED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
+constexpr BuiltinMaterial BUILTIN_MATERIALS[MDL_BUILTIN_MATERIALS] = {
+    {TEX_RED, 0, 0, USER_BOTH_SIDES},
+    {TEX_GREEN, 0, 0, USER_BOTH_SIDES},
+    {TEX_WHITE, 0, 0, USER_BOTH_SIDES},
+    {TEX_WHITE, 0, GR_LAYER_NEW_PASS, USER_BOTH_SIDES},
+    {TEX_WHITE, 0, GR_LAYER_NEW_PASS | LIT, USER_BOTH_SIDES},
+    {TEX_CLEAR_RED, 7, 0, USER_BOTH_SIDES},
+    {TEX_CLEAR_GREEN, 7, 0, USER_BOTH_SIDES},
+    {TEX_CLEAR_BLUE, 7, 0, USER_BOTH_SIDES},
+    {TEX_WHITE, 7, TINTED, 0},
+};
+
+struct Builtins {
+    HandlePtr<HGrTexture>  textures[BUILTIN_TEXTURES];
+    HandlePtr<HGrMaterial> materials[MDL_BUILTIN_MATERIALS];
+};
+std::unique_ptr<Builtins> s_builtins;
+
+Builtins& GetBuiltins() {
+    if (s_builtins)
+        return *s_builtins;
+    s_builtins = std::make_unique<Builtins>();
+    for (u32 i = 0; i < BUILTIN_TEXTURES; ++i)
+        s_builtins->textures[i].reset(GrTextureCreateSolidDefault(BUILTIN_COLORS[i]));
+    for (u32 i = 0; i < MDL_BUILTIN_MATERIALS; ++i) {
+        const BuiltinMaterial& m = BUILTIN_MATERIALS[i];
+        HGrTexture texture = s_builtins->textures[m.texture].get();
+        s_builtins->materials[i].reset(
+            GrMaterialCreate(1, &texture, &m.op, &m.layerFlags, nullptr, nullptr, m.userFlags, 0));
+    }
+    return *s_builtins;
+}
+
+HGrTexture BuiltinTextureOf(BuiltinTexture texture) { return GetBuiltins().textures[texture].get(); }
+
+// ---- One material ----
+
+// The layers of a material, as GrMaterialCreate takes them.
+struct Layers {
+    u32 count = 0;
+    HGrTexture textures[MAX_LAYERS];
+    u32 ops[MAX_LAYERS], flags[MAX_LAYERS];
+    s32 texArrays[MAX_LAYERS], transforms[MAX_LAYERS];
+
+    void Add(HGrTexture texture, u32 op, u32 layerFlags, s32 texArray, s32 transform) {
+        ASSERT(count < MAX_LAYERS);
+        textures[count] = texture;
+        ops[count] = op;
+        flags[count] = layerFlags;
+        texArrays[count] = texArray;
+        transforms[count] = transform;
+        ++count;
+    }
+
+    // Files can ask for what no renderer draws.
+    bool IsValid() const {
+        for (u32 i = 0; i < count; ++i) {
+            constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+            if (texArrays[i] >= s32(MAX_TEX_ARRAYS) || (flags[i] & GR_LAYER_COLOR_ONLY && !(flags[i] & COMBINES)))
+                return false;
+        }
+        return count > 0;
+    }
+
+    HandlePtr<HGrMaterial> Create(u32 userFlags, u32 sortOrder) const {
+        if (!IsValid())
+            return nullptr;
+        return HandlePtr<HGrMaterial>(
+            GrMaterialCreate(count, textures, ops, flags, texArrays, transforms, userFlags, sortOrder));
+    }
+};
+
+// Builds the materials of one set.
+class Builder {
+public:
+    Builder(MdlMaterialSet& set, u32 effectTransform)
+        : m_set(set), m_geometry(*set.geometry), m_effectTransform(effectTransform) {}
+
+    void Run() {
+        m_set.effects = MdlEffectsGet(m_geometry.flags & MDL_GEO_FROM_DISK);
+        for (const MdlMaterial& material : m_geometry.materials)
+            Keep(BuildPlain(material), {});
+        for (const MdlProgram& program : m_geometry.programs) {
+            MdlMaterialSet::Part part;
+            HandlePtr<HGrMaterial> built = BuildProgram(program, part);
+            Keep(std::move(built), std::move(part));
+        }
+        if (m_set.key == MDL_SET_TRANSLUCENT)
+            m_set.resultFlags |= MDL_INST_COLORS_DIRTY;
+    }
+
+private:
+    void Keep(HandlePtr<HGrMaterial> material, MdlMaterialSet::Part part) {
+        if (!material)
+            material.reset(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_FALLBACK)));
+        m_set.materials.push_back(std::move(material));
+        m_set.parts.push_back(std::move(part));
+    }
+
+    HGrTexture StageTexture(u32 texture, u32 blitId) const {
+        const u32 index = texture & MDL_TEXTURE_INDEX, slot = blitId & MDL_BLIT_SLOT;
+        if (slot < MODEL_TEXTURE_SLOTS && m_set.textures[slot])
+            return m_set.textures[slot].get();
+        if (index < m_geometry.textures.size() && m_geometry.textures[index])
+            return m_geometry.textures[index].get();
+        return BuiltinTextureOf(TEX_DARK_RED);
+    }
+
+    Layers LayersOf(const MdlMaterial& material) const {
+        Layers layers;
+        for (u32 i = 0; i < std::min(material.stageCount, MDL_MAX_STAGES); ++i) {
+            const MdlStage& s = m_geometry.stages[material.firstStage + i];
+            const u32 flags = s.transform == MDL_NO_TRANSFORM ? s.flags & ~u32(GR_LAYER_TRANSFORMED) : s.flags;
+            layers.Add(StageTexture(s.texture, s.blitId), s.op, flags, s.texArray, s32(s.transform));
+        }
+        return layers;
+    }
+
+    HandlePtr<HGrMaterial> BuildPlain(const MdlMaterial& material) {
+        if (material.stageCount > MDL_MAX_STAGES || material.kind > 2)
+            return nullptr;
+        Layers layers = LayersOf(material);
+        if (!layers.IsValid())
+            return nullptr;
+        switch (m_set.key) {
+            case MDL_SET_PART_COUNT:  return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
+            case MDL_SET_MIP_LEVELS:  return BuildMipLevels(material, layers);
+            case MDL_SET_TRANSLUCENT: return BuildTranslucent(material, layers);
+            case MDL_SET_PICTURE:     return BuildPicture(material, layers);
+            case MDL_SET_PLAIN:       break;
+            default:                  AddEffect(material, layers);
+        }
+        return BuildLayers(material, layers);
+    }
+
+    HandlePtr<HGrMaterial> BuildLayers(const MdlMaterial& material, Layers& layers) {
+        u32 flags = m_set.buildFlags | material.flags;
+        if (s_altMaterials) {
+            constexpr u32 BY_LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+            for (u32 i = 0; i < layers.count; ++i)
+                if ((layers.flags[i] & BY_LIGHT) == BY_LIGHT)
+                    layers.flags[i] ^= GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+            flags |= USER_BRIGHT;
+        }
+        return layers.Create(flags, material.sortOrder);
+    }
+
+    // An effect that the file lacks leaves the material as it is.
+    void AddEffect(const MdlMaterial& material, Layers& layers) {
+        constexpr u32 ADDED = 3;
+        if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == ADDED)
+            return;
+        const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
+        if (!effect)
+            return;
+        for (const MdlEffectStage& stage : effect->stages) {
+            if (layers.count == MAX_LAYERS)
+                break;
+            layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags, stage.texArray,
+                       effect->flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
+        }
+        if (effect->flags & MDL_EFFECT_TINTS)
+            m_set.resultFlags |= MDL_INST_TINTED;
+        if (effect->flags & MDL_EFFECT_TRANSFORMS)
+            m_set.resultFlags |= MDL_INST_EFFECT_TRANSFORM;
+    }
+
+    // For a model that fades: everything is blended by the alpha of its parts, as closely to the opaque look as the
+    // device draws it.
+    HandlePtr<HGrMaterial> BuildTranslucent(const MdlMaterial& material, Layers& layers) {
+        const u32 first = layers.ops[0];
+        const bool hasHoles = first == 1 || first == 2 || first == 7 || first == 8;
+        const u32 order = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
+        const u32 flags = m_set.buildFlags | material.flags;
+
+        auto isModulated = [](u32 op) { return op == 13 || op == 14; };
+        if (layers.count <= 4 && (first == 0 || hasHoles) &&
+            std::all_of(layers.ops + 1, layers.ops + layers.count, isModulated))
+            if (auto built = BuildOnePass(layers, first, flags, order))
+                return built;
+
+        constexpr u32 UNDER_ALPHA = 5;
+        if (layers.count == 2 && first == 0 && layers.ops[1] == UNDER_ALPHA &&
+            (layers.flags[1] & LIT & ~u32(GR_LAYER_VERTEX_ALPHA)) == (LIT & ~u32(GR_LAYER_VERTEX_ALPHA)))
+            if (auto built = BuildOnePass(layers, first, flags, order))
+                return built;
+
+        constexpr u32 ADDED = 3, ADDED_BY_ALPHA = 4;
+        constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+        bool isGlow = true;
+        for (u32 i = 0; i < layers.count; ++i)
+            isGlow = isGlow && layers.ops[i] == ADDED && !(layers.flags[i] & COMBINES);
+        if (isGlow) {
+            for (u32 i = 0; i < layers.count; ++i) {
+                layers.ops[i] = ADDED_BY_ALPHA;
+                layers.flags[i] |= GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+            }
+            return layers.Create(flags, order);
+        }
+        return BuildLayers(material, layers);
+    }
+
+    // All textures in one pass, blended by the model's alpha, and by the first texture's where that makes holes.
+    HandlePtr<HGrMaterial> BuildOnePass(const Layers& layers, u32 first, u32 flags, u32 order) const {
+        constexpr u32 TAKE = 0, MODULATE = 13, BLENDED = 7;
+        u32 sources[MAX_LAYERS], colorOps[MAX_LAYERS], alphaOps[MAX_LAYERS], sets = 0;
+        s32 highestSet = -1;
+        for (u32 i = 0; i < layers.count; ++i) {
+            sources[i] = GR_SOURCE_TEXTURE_COLOR;
+            colorOps[i] = i ? layers.ops[i] : TAKE;
+            alphaOps[i] = GR_OP_NO_ALPHA;
+            if (layers.texArrays[i] >= 0)
+                sets |= 1u << layers.texArrays[i];
+            highestSet = std::max(highestSet, layers.texArrays[i]);
+        }
+        if (sets != (1u << (highestSet + 1)) - 1)
+            return nullptr;                       // texture sets with gaps: only whole layers can have them
+
+        const u32 light = layers.flags[0];
+        if (light & GR_LAYER_VERTEX_COLOR)
+            sources[0] |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
+        if (light & GR_LAYER_CONSTANT_COLOR)
+            sources[0] |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
+        if (light & (GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_COLOR))
+            colorOps[0] = MODULATE;
+        if (first == 0) {
+            sources[0] |= GR_SOURCE_CONSTANT_ALPHA;
+            alphaOps[0] = TAKE;
+        } else {
+            constexpr u32 INVERTED = 0x80;
+            sources[0] |= GR_SOURCE_TEXTURE_ALPHA | GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
+            if (first == 2 || first == 8)
+                sources[0] |= INVERTED;
+            alphaOps[0] = MODULATE;
+        }
+        u32 stageFlags[MAX_LAYERS];
+        for (u32 i = 0; i < layers.count; ++i)
+            stageFlags[i] = layers.flags[i] & ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST);
+
+        const u32 blend = BLENDED;
+        const GrStageArrays stages{1, &blend, &layers.count, layers.count, sources, layers.textures, colorOps, alphaOps,
+                                   stageFlags, layers.texArrays, layers.transforms};
+        HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, order));
+        return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
+    }
+
+    // Leaves alpha only where something is drawn.
+    HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
+        constexpr u32 ALPHA_ONLY = 0x10;
+        const u32 flags = m_set.buildFlags | material.flags | ALPHA_ONLY;
+        if (layers.ops[0] == 0) {
+            layers.count = 1;
+            layers.textures[0] = BuiltinTextureOf(TEX_WHITE);
+        } else {
+            layers.Add(BuiltinTextureOf(TEX_NOTHING), 1, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+        }
+        return layers.Create(flags, 0);
+    }
+
+    HandlePtr<HGrMaterial> BuildMipLevels(const MdlMaterial& material, Layers& layers) {
+        constexpr u32 NO_TRILINEAR = 0x10000;
+        for (u32 i = 0; i < layers.count; ++i) {
+            const u32 index = m_geometry.stages[material.firstStage + i].texture & MDL_TEXTURE_INDEX;
+            layers.textures[i] = index < m_geometry.mipTextures.size() ? m_geometry.mipTextures[index].get()
+                                                                       : BuiltinTextureOf(TEX_DARK_RED);
+            layers.flags[i] |= NO_TRILINEAR;
+        }
+        return layers.Create(material.flags, material.sortOrder);
+    }
+
+    HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
+        if (m_set.key == MDL_SET_PART_COUNT)
+            return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
+        std::u16string name = m_geometry.programNames[program.name];
+        if (m_set.key > 0)
+            part.effect = MdlEffectFindMaterial(m_set.effects.get(), u32(m_set.key), m_geometry.name, name.c_str());
+
+        std::vector<HGrTexture> textures;
+        if (part.effect) {
+            name = part.effect->program;
+            for (const MdlEffectTexture& param : part.effect->textures)
+                textures.push_back(param.kind == MDL_EFFECT_TEXTURE ? MdlEffectGetTexture(m_set.effects.get(), param.index)
+                                                                    : ProgramTexture(program, param.index));
+            for (const MdlEffectConstant& param : part.effect->constants)
+                if (param.kind == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
+                    part.constants.push_back(program.firstConstant + param.index);
+            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
+            if (m_set.key > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
+                m_set.resultFlags |= MDL_INST_TINTED;
+        } else {
+            name = MdlResolveName(m_geometry.name, name.c_str());
+            for (u32 i = 0; i < program.stageCount; ++i)
+                textures.push_back(ProgramTexture(program, i));
+            for (u32 i = 0; i < program.constantCount; ++i)
+                part.constants.push_back(program.firstConstant + i);
+        }
+
+        std::vector<s32> transforms;
+        for (u32 i = 0; i < program.paramCount; ++i)
+            transforms.push_back(s32(m_geometry.params[program.firstParam + i].transform));
+        const u32 flags = m_set.buildFlags | program.flags | (s_altMaterials ? 0u : u32(USER_DIM));
+        return HandlePtr<HGrMaterial>(GrMaterialCreateFromFile(name.c_str(), u32(textures.size()), textures.data(),
+                                                               u32(transforms.size()), transforms.data(), flags));
+    }
+
+    HGrTexture ProgramTexture(const MdlProgram& program, u32 index) const {
+        if (index >= program.stageCount)
+            return BuiltinTextureOf(TEX_DARK_RED);
+        const MdlProgramStage& stage = m_geometry.programStages[program.firstStage + index];
+        if (const u32 texture = stage.texture & MDL_TEXTURE_INDEX;
+            m_set.key == MDL_SET_MIP_LEVELS && texture < m_geometry.mipTextures.size())
+            return m_geometry.mipTextures[texture].get();
+        return StageTexture(stage.texture, stage.blitId);
+    }
+
+    MdlMaterialSet& m_set;
+    ModelGeometry&  m_geometry;
+    const u32       m_effectTransform;
+};
+
+// ---- The textures of a file ----
+
+HandlePtr<HGrTexture> OpenTexture(const ModelGeometry& geometry, u32 texture, u32 flags) {
+    const std::u16string name = MdlResolveName(geometry.name, geometry.textureNames[texture & MDL_TEXTURE_INDEX].c_str());
+    return HandlePtr<HGrTexture>(texture & MDL_TEXTURE_CUBE
+                                     ? GrTextureCubeCreateFromFile(name.c_str(), flags & ~u32(TEX_DYNAMIC))
+                                     : GrTextureCreateFromFile(name.c_str(), flags));
+}
+
+void LoadStageTexture(ModelGeometry& geometry, u32 texture, u32 blitId, u32 textureFlags, u32 createFlags,
+                      MdlBlitTextures& slots) {
+    const u32 index = texture & MDL_TEXTURE_INDEX, slot = blitId & MDL_BLIT_SLOT;
+    if (index >= geometry.textureNames.size())
+        return;
+    if (slot >= MODEL_TEXTURE_SLOTS) {
+        geometry.textures.resize(geometry.textureNames.size());
+        if (!geometry.textures[index])
+            geometry.textures[index] = OpenTexture(geometry, texture, textureFlags);
+        return;
+    }
+    if (slots[slot] || createFlags & MODEL_NO_OWN_TEXTURES)
+        return;
+    if (!geometry.blitTextures[slot]) {
+        const u32 painted = createFlags & MODEL_BLIT_TEXTURES ? u32(TEX_FULL_COLOR) : 0;
+        geometry.blitTextures[slot] = OpenTexture(geometry, texture, textureFlags | TEX_DYNAMIC | painted);
+    }
+    if (blitId & MDL_BLIT_PAIRED && index + 1 < geometry.textureNames.size() && !geometry.companions[slot])
+        geometry.companions[slot] = OpenTexture(geometry, index + 1, 0);
+    slots[slot].reset(GrTextureDuplicateHandle(geometry.blitTextures[slot].get()));
+}
+
+// ---- The sets ----
+
+bool ShowsSame(const MdlBlitTextures& a, const MdlBlitTextures& b) {
+    auto object = [](const HandlePtr<HGrTexture>& handle) { return handle ? handle->object : nullptr; };
+    return std::equal(a.begin(), a.end(), b.begin(), [&](const auto& x, const auto& y) { return object(x) == object(y); });
+}
+
+void Destroy(MdlMaterialSet* set) {
+    ASSERT(set->refCount == 0);
+    std::erase_if(set->geometry->materialSets, [&](const auto& other) { return other.get() == set; });
+}
+
+void Adopt(MdlMaterialSet* fresh, MdlMaterialSet*& set, u32& instanceFlags) {
+    if (set)
+        instanceFlags &= ~set->resultFlags;
+    MdlMaterialSetRelease(set);
+    set = fresh;
+    instanceFlags |= set->resultFlags;
+}
+
+}  // namespace
+
+void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots) {
+    for (const MdlMaterial& material : geometry.materials) {
+        const u32 flags = material.subFlags & MDL_MAT_OF_EMITTER ? u32(TEX_SINGLE_LEVEL) : 0;
+        for (u32 i = 0; i < material.stageCount; ++i) {
+            const MdlStage& stage = geometry.stages[material.firstStage + i];
+            LoadStageTexture(geometry, stage.texture, stage.blitId, flags, createFlags, slots);
+        }
+    }
+    for (const MdlProgramStage& stage : geometry.programStages)
+        LoadStageTexture(geometry, stage.texture, stage.blitId, 0, createFlags, slots);
+}
+
+void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextures& slots, u32 effectTransform,
+                           MdlMaterialSet*& set, u32& instanceFlags) {
+    u32 buildFlags = 0;
+    if (!(instanceFlags & MODEL_SHOW_AT_ONCE) && s_immediate == 0)
+        buildFlags |= USER_WAIT_FOR_TEXTURES;
+    if (instanceFlags & MODEL_PLAIN_LIGHT)
+        buildFlags |= 0x1000;
+    if (instanceFlags & MODEL_BLIT_TEXTURES)
+        buildFlags |= USER_NO_FOG;
+    if (instanceFlags & MODEL_COMPOSITE)
+        buildFlags |= 0x800;
+
+    for (const auto& known : geometry.materialSets)
+        if (known->key == key && known->buildFlags == buildFlags && ShowsSame(known->textures, slots)) {
+            known->idleLink.Unlink();
+            ++known->refCount;
+            Adopt(known.get(), set, instanceFlags);
+            return;
+        }
+
+    auto fresh = std::make_unique<MdlMaterialSet>();
+    fresh->geometry = &geometry;
+    fresh->key = key;
+    fresh->buildFlags = buildFlags;
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+        if (slots[slot])
+            fresh->textures[slot].reset(HandleDuplicate(slots[slot].get()));
+    Builder(*fresh, effectTransform).Run();
+    geometry.materialSets.push_back(std::move(fresh));
+    Adopt(geometry.materialSets.back().get(), set, instanceFlags);
+}
+
+void MdlMaterialSetRelease(MdlMaterialSet*& set) {
+    MdlMaterialSet* released = std::exchange(set, nullptr);
+    if (!released)
+        return;
+    ASSERT(released->refCount > 0);
+    if (--released->refCount)
+        return;
+    released->releasedAt = s_clock;
+    s_idle.AddTail(released);
+}
+
+void MdlMaterialCacheAge(MdlTicks ticks) {
+    s_clock += ticks;
+    while (!s_idle.IsEmpty() && s_clock - s_idle.Head()->releasedAt >= IDLE_TIME)
+        Destroy(s_idle.Head());
+}
+
+void MdlMaterialCacheFlush() {
+    while (!s_idle.IsEmpty())
+        Destroy(s_idle.Head());
+}
+
+HGrMaterial MdlGetBuiltin(MdlBuiltinMaterial material) { return GetBuiltins().materials[material].get(); }
+void MdlMaterialsReleaseBuiltins() { s_builtins.reset(); }
+bool MdlMaterialsAreForced() { return s_immediate != 0; }
+
+bool ModelSetAltMaterials(bool on) {
+    const bool before = std::exchange(s_altMaterials, on);
+    if (before != on)
+        MdlMaterialCacheFlush();
+    return before;
+}
+bool ModelGetAltMaterials() { return s_altMaterials; }
+void ModelForceImmediateMaterials(bool on) { s_immediate += on ? 1 : -1; }
+
+HGrTexture ModelCreateWhiteTexture(u32 textureFlags) {
+    constexpr u8 BLOCK[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xAA, 0xAA, 0xAA, 0xAA};
+    const u8* levels[] = {BLOCK, BLOCK, BLOCK};
+    return GrTextureCreate(levels, IMG_DXT1, {4, 4}, std::size(levels), textureFlags);
+}

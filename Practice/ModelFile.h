@@ -1,0 +1,50 @@
+#pragma once
+#include "Base/rtl/Math.h"
+
+#include <vector>
+
+// Writes model files in the form that the client reads without expanding them (stream 2).
+
+struct ModelVertex {
+    Vec3 position;
+    u32  bone;
+    Vec3 normal;
+    Vec2 texture;
+};
+struct ModelMesh {
+    std::vector<ModelVertex> vertices;
+    std::vector<u16> indices;                     // a triangle's front is where its corners go round like a clock's hand
+};
+
+struct ModelPose {
+    Vec3 move;                                    // from where the bone rests
+    Vec3 turn;                                    // radians around x, then y, then z, through the pivot
+};
+struct ModelBone {
+    Vec3 pivot;
+    s32  parent = -1;                             // parents stand before their children
+};
+struct ModelSequence {
+    u32 id;
+    f32 seconds;
+    std::vector<std::vector<ModelPose>> poses;    // evenly over the time, the last one at its end; one for each bone
+};
+struct ModelLocation {
+    u32  key;
+    Vec3 position;
+    u32  bone;
+};
+
+struct ModelFile {
+    std::vector<ModelMesh> meshes;
+    u32  texture = 0;                             // file number, for all of them
+    bool isLit = true;
+
+    std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
+    std::vector<ModelSequence> sequences;         // by id
+    std::vector<ModelLocation> locations;
+    bool isForParts = false;
+    u32  signature = 1;                           // of the skeleton that parts fit
+    f32  radius = 24, height = 72;
+};
+std::vector<u8> ModelWrite(const ModelFile& model);
