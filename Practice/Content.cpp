@@ -1,6 +1,7 @@
 #include "Practice/Content.h"
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
+#include "Practice/EffectsFile.h"
 #include "Practice/Key.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
@@ -85,6 +86,8 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
             files.push_back({{ConstFontGetFile(height, range)}, Read(name + std::to_string(range) + ".glyphs")});
     }
+    // Chilled, aimed at, on another side, and what floats above.
+    files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x181818}})});
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     return files;

@@ -1,14 +1,17 @@
 #include "Base/rtl/File.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlSeq.h"
+#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/EffectsFile.h"
 #include "Practice/Figure.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
 namespace {
 
-constexpr u32 TEXTURE = 1000, FIGURE = 1001;
+constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -23,6 +26,7 @@ protected:
         const std::vector<ContentFile> files = {
             {{TEXTURE}, FigureDrawTexture({0xE0B090, 0x406890, 0x604028, 0x503018, 0xA0A8B0})},
             {{FIGURE}, ModelWrite(figure), 2},
+            {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}})},
         };
         const std::u16string path = folder.Path(u"Models.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
@@ -39,18 +43,28 @@ protected:
         ModelFlushCaches();
     }
 
+    u32 DrawFrame(HModel model, f32 seconds) {
+        ModelAdvanceTime(seconds);
+        std::vector<HGrModel> list;
+        ModelRender(model, &list, seconds, 0);
+        Begin();
+        GrModelsCaptureView(u32(list.size()), list.data());
+        GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+        return u32(list.size());
+    }
+    // Its textures come from the disk when they like; then it fades in.
+    void WaitFor(HModel model) {
+        for (u32 ms = 0; ms < 5000 && DrawFrame(model, 0) == 0; ++ms)
+            HostSleep(1);
+        ModelAdvanceTime(1);
+        DrawFrame(model, 0);
+    }
     void Show(HModel model, f32 seconds, const std::string& name) {
         const Vec3 eye{35, 75, -50}, target{0, 0, -36};
         LookAt(eye, target);
         ModelViewChanged(eye, Vec3Normalize(target - eye));
-        for (f32 step : {0.0f, seconds}) {
-            ModelAdvanceTime(step);
-            std::vector<HGrModel> list;
-            ModelRender(model, &list, step, 0);
-            Begin();
-            GrModelsCaptureView(u32(list.size()), list.data());
-            GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-        }
+        WaitFor(model);
+        DrawFrame(model, seconds);
         Take("Model-" + name);
     }
     bool IsDrawnAt(f32 x, f32 y) const { return !Near(At(x, y), 0x203040); }
@@ -74,4 +88,26 @@ TEST_F(ModelScene, AFigureStandsAndRuns) {
     Show(model.get(), 0.15f, "Run");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_NE(pixels, standing);
+}
+
+TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
+    ModelEffectsLoadDefault(EFFECTS, nullptr);
+    HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    constexpr f32 x = 0, y = 0.2f;
+    auto channel = [&](u32 shift) { return int(At(x, y) >> shift & 0xFF); };
+    Show(model.get(), 0, "Plain");
+    const int red = channel(16), blue = channel(0);
+
+    ModelAddEffect(model.get(), GLOWS_RED);
+    Show(model.get(), 0, "Effect");
+    EXPECT_GT(channel(16), red + 0x60);
+    EXPECT_NEAR(channel(0), blue, 4);
+    ModelAddEffect(model.get(), 200);             // not in the file: changes nothing
+    ModelRemoveEffect(model.get(), GLOWS_RED);
+    Show(model.get(), 0, "Effect-Gone");
+    EXPECT_NEAR(channel(16), red, 4);
+
+    ModelSetAlpha(model.get(), 128);
+    Show(model.get(), 0, "Translucent");
+    EXPECT_NEAR(channel(0), (blue + 0x40) / 2, 8) << "half of the background";
 }

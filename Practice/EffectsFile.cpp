@@ -1,0 +1,40 @@
+#include "Practice/EffectsFile.h"
+
+#include <cstring>
+
+// MdlEffects.cpp tells the file's form.
+std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
+    enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS, NAMES = 12,
+                 TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
+    constexpr u32 NAMED_BY_NUMBER = 1, ADD = 1, COLOR_TEXTURE = 0;
+    const u32 count = u32(glows.size());
+    std::vector<u32> words(HEADER);
+    auto point = [&](u32 from) { words[from] = u32(words.size() - from) * 4; };    // to what is written next
+
+    std::memcpy(&words[MAGIC], "AMET", 4);
+    words[VERSION] = 1;
+    words[FLAGS] = NAMED_BY_NUMBER;
+    words[EFFECTS] = words[COLORS] = count;
+    point(KEYS);
+    for (const EffectGlow& glow : glows)
+        words.push_back(glow.effect);
+    point(COLOR_LIST);
+    for (const EffectGlow& glow : glows)
+        words.push_back(0xFF000000 | glow.color);
+    point(LISTS);
+    const u32 lists = u32(words.size());
+    words.resize(words.size() + count);
+    for (u32 i = 0; i < count; ++i) {
+        point(lists + i);
+        const u32 list = u32(words.size());
+        words.insert(words.end(), {0, 1, 0, 0, 0, 0, 0});       // flags, one layer, the offsets of its five fields
+        u32 field = list + 2;
+        for (u32 value : {ADD, COLOR_TEXTURE, i, 0u, 0u}) {
+            point(field++);
+            words.push_back(value);
+        }
+    }
+    std::vector<u8> bytes(words.size() * 4);
+    std::memcpy(bytes.data(), words.data(), bytes.size());
+    return bytes;
+}

@@ -1,0 +1,11 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <vector>
+
+// The file that says what effects do to models, with one colour for each.
+struct EffectGlow {
+    u32 effect;                                   // ascending
+    u32 color;                                    // 0xRRGGBB, added to what is there
+};
+std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows);
