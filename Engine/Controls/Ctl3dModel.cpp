@@ -1,0 +1,91 @@
+#include "Engine/Controls/Ctl3dModel.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrLight.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 FIELD_OF_VIEW = std::numbers::pi_v<f32> / 3, FAR_DISTANCE = 10'000;
+constexpr u32 ONLY_OWN_LIGHTS = 1;
+
+class Ctl3dModel {
+public:
+    explicit Ctl3dModel(const FrameMsg& msg)
+        : m_frame(msg.frame), m_zone(GrLightZoneCreate(ONLY_OWN_LIGHTS)),
+          m_light(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 1)) {
+        GrLightEnable(m_light.get());
+    }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+            case FRAME_MSG_SELF_DRAW:
+                if (m_model)
+                    Draw(a.Ref<FrameSelfDrawMsg>().seconds);
+                return 0;
+            case CTL_3D_MODEL_SET_CAMERA: m_camera = a.Ref<Vec3>(); return 0;
+            case CTL_3D_MODEL_SET_LIGHT: SetLight(a.Ref<Ctl3dModelLight>()); return 0;
+            case CTL_3D_MODEL_LOAD: Load(a.U32()); return 0;
+            case CTL_3D_MODEL_PLAY:
+                if (const auto& animation = a.Ref<Ctl3dModelAnimation>(); m_model)
+                    ModelPlaySequenceById(m_model.get(), animation.id, animation.flags);
+                return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void SetLight(const Ctl3dModelLight& light) {
+        GrLightSetDiffuse(m_light.get(), light.color, light.intensity);
+        GrLightSetAmbient(m_light.get(), light.ambientColor, light.ambientIntensity);
+        GrLightSetDirection(m_light.get(), light.direction, false);
+    }
+
+    void Load(u32 fileId) {
+        constexpr u32 flags = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL;
+        m_model.reset(fileId ? ModelCreate(FileIdToName(fileId), {0, 0, 0}, flags) : nullptr);
+    }
+
+    void Draw(f32 seconds) {
+        GrTransPush(GR_TRANS_VIEW);
+        GrTransPush(GR_TRANS_PROJECTION);
+        GrTransIdentity(GR_TRANS_VIEW);
+        GrTransLookAt(GR_TRANS_VIEW, m_camera, {0, 0, 0}, {0, 0, -1});
+        FrameSetPerspective(m_frame, 0, FIELD_OF_VIEW, FAR_DISTANCE);
+        ModelPushView();
+        ModelViewChanged(m_camera, Vec3Normalize(-m_camera));
+
+        std::vector<HGrModel> models;
+        ModelRender(m_model.get(), &models, seconds, 0);
+        const u32 count = u32(models.size());
+        GrModelsSetLightZone(count, models.data(), m_zone.get());
+        GrModelsCaptureView(count, models.data());
+        GrDevPushFog(nullptr);
+        GrDevSetFog(nullptr, 0, 0, 0);
+        GrDevSetHaze(nullptr, 0, 0);
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        GrDevRenderModels(nullptr, count, models.data(), 0);
+        GrDevPopFog(nullptr);
+
+        ModelPopView();
+        GrTransPop(GR_TRANS_PROJECTION, 1);
+        GrTransPop(GR_TRANS_VIEW, 1);
+    }
+
+    const HFrame m_frame;
+    HandlePtr<HGrLightZone> m_zone;
+    HandlePtr<HGrLight>     m_light;
+    HandlePtr<HModel>       m_model;
+    Vec3 m_camera{0, 100, 0};
+};
+
+}  // namespace
+
+intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Ctl3dModel>::Proc(msg, a, b); }

@@ -1,0 +1,97 @@
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/Ctl3dModel.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/Figure.h"
+#include "Tests/Host/TestFolder.h"
+#include "Tests/Picture.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 WIDTH = 320, HEIGHT = 240, FILE_ID = 1001, TEXTURE = 1000, BACKGROUND = 0xFF304050;
+
+// The pictures of the first frame with the model and of one half a second later
+std::vector<u32> s_pictures[2];
+f32 s_seconds;
+
+intptr_t WatcherProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_DRAW) {
+        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);
+        ModelAdvanceTime(a.Ref<f32>());
+        s_seconds += a.Ref<f32>();
+    }
+    if (msg.message != FRAME_MSG_DRAW_END || s_seconds < 1)
+        return FrameDefaultProc(msg, a, b);
+    std::vector<u32>& picture = s_pictures[s_pictures[0].empty() ? 0 : 1];
+    picture.resize(WIDTH * HEIGHT);
+    u8* level = reinterpret_cast<u8*>(picture.data());
+    EXPECT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {WIDTH, HEIGHT}, &level));
+    s_seconds = 0.5f;
+    if (!s_pictures[1].empty())
+        EvtRequestQuit();
+    return 0;
+}
+
+void OnShutdown(const EvtDispatchInfo&, const void*) {
+    FrameSystemShutdown();
+    ModelFlushCaches();
+}
+
+void OnStart(const EvtDispatchInfo&, const void*) {
+    EvtSetHandler(EvtTypeShutdown, OnShutdown, 0);
+    HandlePtr<HGrDevice> device(GrDevCreate(GR_DRIVER_DX9, 0, nullptr));
+    GrDevSetProfileSetting(device.get(), GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, WIDTH);
+    GrDevSetProfileSetting(device.get(), GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, HEIGHT);
+    GrDevSetProfile(device.get(), GR_PROFILE_WINDOWED);
+    GrDevSetDefault(device.get());
+    FrameSystemInit(device.get());
+
+    const HFrame watcher = FrameCreate(0, FRAME_STYLE_FILL, 0, WatcherProc);
+    FrameRegisterMessage(watcher, FRAME_MSG_DRAW);
+    FrameRegisterMessage(watcher, FRAME_MSG_DRAW_END);
+    const HFrame view = FrameCreate(watcher, FRAME_STYLE_VIEW | FRAME_STYLE_SIZE_PARENT, 1, Ctl3dModelProc);
+    FrameSetRect(view, {0, 0}, {FrameGetScreenSize().width / 2, FrameGetScreenSize().height});
+    const Vec3 camera{30, 120, -40};
+    const Ctl3dModelLight light{Vec3Normalize({0.3f, -1, 0.5f}), 0xFFFFFFFF, 1, 0xFF808080, 1};
+    const Ctl3dModelAnimation run{0, FIGURE_RUN};
+    FrameSendMessage(view, CTL_3D_MODEL_SET_CAMERA, &camera);
+    FrameSendMessage(view, CTL_3D_MODEL_SET_LIGHT, &light);
+    FrameSendMessage(view, CTL_3D_MODEL_LOAD, FILE_ID);
+    FrameSendMessage(view, CTL_3D_MODEL_PLAY, &run);
+}
+
+u32 DrawnPixels(const std::vector<u32>& picture, u32 left, u32 right) {
+    u32 count = 0;
+    for (u32 y = 0; y < HEIGHT; ++y)
+        for (u32 x = left; x < right; ++x)
+            count += (picture[y * WIDTH + x] & 0xFFFFFF) != (BACKGROUND & 0xFFFFFF);
+    return count;
+}
+
+}  // namespace
+
+TEST(Ctl3dModel, ShowsAModelThatMovesInsideItsFrame) {
+    const TestFolder folder;
+    ModelFile figure;
+    figure.texture = TEXTURE;
+    FigureAddSkeleton(figure);
+    figure.meshes = {FigureMakePiece(FigurePiece::Torso), FigureMakePiece(FigurePiece::Legs)};
+    const std::u16string path = folder.Path(u"Models.dat");
+    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, FigureDrawTexture({0, 0x406890, 0x604028, 0, 0})},
+                                                   {{FILE_ID}, ModelWrite(figure), 2}}, nullptr));
+    HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+    FileSetDefaultArchive(archive.get());
+
+    EvtRunThread(OnStart, 0, nullptr, nullptr);
+    ExeRun();
+    SavePicture("Ctl3dModel-1", WIDTH, HEIGHT, s_pictures[0].data());
+    SavePicture("Ctl3dModel-2", WIDTH, HEIGHT, s_pictures[1].data());
+    EXPECT_GT(DrawnPixels(s_pictures[0], 0, WIDTH / 2), 1000u);
+    EXPECT_EQ(DrawnPixels(s_pictures[0], WIDTH / 2, WIDTH), 0u);
+    EXPECT_NE(s_pictures[0], s_pictures[1]);
+}
