@@ -262,6 +262,8 @@ struct Slot {
 };
 Slot g_slots[128];
 
+constexpr u32 PARK_MS = 500;                          // a thread that takes longer can't be stopped
+
 int ParkSignal() { return SIGRTMIN + 6; }
 
 void FutexWait(std::atomic<u32>& word, u32 value, const timespec* limit) {
@@ -345,7 +347,7 @@ void LetGo(Slot& slot) {
 bool HostThreadSuspend(HostWaitable* thread, HostContext& out) {
     const s32 id = HostThreadNativeId(thread);
     Slot* slot = id ? AskToPark(id) : nullptr;
-    if (!slot || !AwaitParked(*slot, 100))
+    if (!slot || !AwaitParked(*slot, PARK_MS))
         return false;
     out = slot->context;
     return true;
@@ -519,7 +521,7 @@ void StopOthers(Dump& dump) {
     // All were asked before the first is waited for, so they stand still at about the same moment.
     u32 kept = 0;
     for (u32 i = 0; i < dump.threadCount; ++i) {
-        if (dump.slots[i] && !AwaitParked(*dump.slots[i], 100))
+        if (dump.slots[i] && !AwaitParked(*dump.slots[i], PARK_MS))
             continue;
         if (dump.slots[i]) {
             dump.threads[i].context = dump.slots[i]->context;

@@ -23,7 +23,7 @@ bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter
 void HostContextCapture(HostContext& out);            // of the caller
 
 // Between the two calls only copy, into memory taken before: the stopped thread may hold any lock.
-bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false without an answer within 100 ms
+bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false without an answer within half a second
 void HostThreadResume(HostWaitable* thread);
 
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };

@@ -1,6 +1,7 @@
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/Deploy.h"
 #include "Base/Platform/EdMail.h"
+#include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsStr.h"
 #include "Base/rtl/Str.h"
 #include "Host/HostClock.h"
@@ -38,6 +39,7 @@ char g_replyAddress[128] = "";
 // What the crashed process hands to the one that shows the dialog; the report follows.
 struct CrashData {
     char kind[32], file[128], replyAddress[128];
+    char log[780];                      // where the report lies, as the player's desktop writes paths
     s32  line;
     char texts[EdErrorDialogTexts][640];
 };
@@ -55,6 +57,10 @@ public:
     void Run() {
         const std::u16string report = StrFromUtf8(m_report.c_str());
         const bool canMail = *DeployGet(Deploy::MailRelay);
+        if (!canMail) {
+            m_texts[EXPLAIN] = StrFormatW(u"Tolvane had to end because of an error. What happened is written in\n%s", m_data.log);
+            m_texts[CANCEL] = u"OK";
+        }
         using Kind = HostControlKind;
         const HostControl controls[] = {
             {Kind::Text, ID_EXPLAIN, 10, 3, 399, 24, m_texts[EXPLAIN].c_str(), false},
@@ -193,6 +199,10 @@ void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char
     StrCopy(data.kind, kind, sizeof data.kind);
     StrCopy(data.file, file, sizeof data.file);
     StrCopy(data.replyAddress, g_replyAddress, sizeof data.replyAddress);
+    char16_t folder[260];
+    ExeGetDataFolder(folder, u32(std::size(folder)));
+    StrPrintf(data.log, sizeof data.log, "%S/Quillmark.log", folder);
+    std::replace(std::begin(data.log), std::end(data.log), '\\', '/');
     data.line = line;
     for (u32 i = 0; i < EdErrorDialogTexts; ++i)
         StrCopy(data.texts[i], g_texts[i], sizeof data.texts[i]);

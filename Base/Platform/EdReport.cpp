@@ -129,6 +129,7 @@ void EdReportPrepare() {
     HostSystemGet();
     char16_t program[260];
     HostPathGetProgram(program, u32(std::size(program)));
+    LogVisitHistory([](void*, LogLevel, const char16_t*) {}, nullptr, 0);
     AllNotes();
 }
 

@@ -26,7 +26,8 @@ struct Owner {
         Owner& owner = *static_cast<Owner*>(user);
         const std::lock_guard guard(owner.lock);
         owner.told += "FCX.D"[u32(code)];
-        owner.socket = socket;
+        if (code == ExeSocketCode::Connected)
+            owner.socket = socket;
         if (code == ExeSocketCode::Data) {
             event.consumed = std::min(event.size, owner.take);
             owner.received.append(reinterpret_cast<const char*>(event.data), event.consumed);

@@ -58,7 +58,8 @@ private:
 };
 
 TEST(MemDeathTest, RunningOutOfMemoryNamesTheCallerAndListsTheBlocks) {
-    std::filesystem::path folder = std::filesystem::temp_directory_path() / "MemDeathTest";
+    // The process that fails runs this test from its beginning, and must find the same folder: one of this build.
+    const std::filesystem::path folder = std::filesystem::absolute("MemDeathTest");
     std::filesystem::create_directories(folder);
     for (u32 blocks : {0, 2}) {
         EXPECT_EXIT(
@@ -71,10 +72,8 @@ TEST(MemDeathTest, RunningOutOfMemoryNamesTheCallerAndListsTheBlocks) {
             testing::ExitedWithCode(1), "Caller.cpp.*12.*Out of memory");
         std::ifstream file(folder / "MemErr.log", std::ios::binary);
         EXPECT_EQ(file.is_open(), blocks > 0);
-        if (blocks == 0)
-            continue;
-        std::string text(std::istreambuf_iterator<char>(file), {});
-        EXPECT_EQ(text, "offset ABCD0000 size 10 Party.cpp:77\r\noffset ABCD0001 size 11 Party.cpp:77\r\n");
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        EXPECT_EQ(text, blocks ? "offset ABCD0000 size 10 Party.cpp:77\r\noffset ABCD0001 size 11 Party.cpp:77\r\n" : "");
     }
     std::filesystem::remove_all(folder);
 }
