@@ -105,10 +105,17 @@ void SetOverlayAlpha(FrameModalOverlay& overlay) {
     GrModelSetAlpha(overlay.model, AlphaByte(OVERLAY_ALPHA - OVERLAY_ALPHA * left * left));
 }
 
-// The shadow that a modal window lays over everything below it.
-void BuildOverlay(FrameModalOverlay& overlay) {
-    if (HGrModel old = std::exchange(overlay.model, nullptr))
+void ReleaseOverlay(CFrame& frame) {
+    if (!frame.overlay)
+        return;
+    if (HGrModel old = std::exchange(frame.overlay->model, nullptr))
         FrReleaseModel(old);
+}
+
+// The shadow that a modal window lays over everything below it.
+void BuildOverlay(CFrame& frame) {
+    ReleaseOverlay(frame);
+    FrameModalOverlay& overlay = *frame.overlay;
     overlay.model = FrModelQuad(FrRoot().frameRect, {0, 0}, {1, 1}, State().overlayMaterial.get());
     SetOverlayAlpha(overlay);
 }
@@ -158,6 +165,7 @@ void Build(CFrame& frame) {
                     frame.frameRect.right - corner.x, frame.frameRect.top - corner.y};
     if (!FrIsVisible(frame) || outer.Width() <= 0 || outer.Height() <= 0) {
         ReleaseLayers(frame, ALL_LAYERS);
+        ReleaseOverlay(frame);
         return;
     }
     Content& content = State();
@@ -166,7 +174,7 @@ void Build(CFrame& frame) {
     content.building = layers;
     if (layers & 1) {
         if (frame.overlay)
-            BuildOverlay(*frame.overlay);
+            BuildOverlay(frame);
         FrameDrawPartMsg part{0, 0, outer, 0, 0};
         FrSend(frame, FRAME_MSG_DRAW_PART, &part);
     }
@@ -309,8 +317,7 @@ void FrContentDestroyed(CFrame& frame) {
     Content& content = State();
     ReleaseLayers(frame, ALL_LAYERS);
     if (frame.overlay) {
-        if (frame.overlay->model)
-            FrReleaseModel(frame.overlay->model);
+        ReleaseOverlay(frame);
         frame.overlay.reset();
         if (!--content.overlayCount)
             content.overlayMaterial.reset();

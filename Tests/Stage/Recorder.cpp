@@ -155,7 +155,8 @@ void GrDevRenderModels(HGrDevice, u32 count, const HGrModel* models, u32) {
     s_state.models += count;
     for (u32 i = 0; i < count; ++i) {
         const Model& model = Get<Model>(models[i]);
-        EXPECT_FALSE(IsOff(model)) << model.what;
+        EXPECT_FALSE(IsOff(model)) << model.what << " for " << testing::PrintToString(model.shown) << " in "
+                                   << testing::PrintToString(s_state.viewport);
         if (!model.visible || !s_state.on)
             continue;
         const FrameRect& r = model.bounds;

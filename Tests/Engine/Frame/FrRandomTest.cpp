@@ -18,6 +18,7 @@ namespace {
 struct Chaos {
     std::mt19937 random;
     std::vector<HFrame> frames;
+    std::vector<bool> ready;                // by frame: created, and not yet destroyed
     u32 depth = 0;                          // of handlers that act within handlers
     u32 messages = 0;
     u32 instances = 0;                      // created and not yet destroyed
@@ -29,7 +30,7 @@ struct Chaos {
     HFrame Any() {
         while (!frames.empty()) {
             HFrame& frame = frames[Below(u32(frames.size()))];
-            if (FrameIsValid(frame))
+            if (ready[frame] && FrameIsValid(frame))
                 return frame;
             frame = frames.back();
             frames.pop_back();
@@ -50,7 +51,11 @@ intptr_t ChaosProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_PROC_FIRST_USE:
     case FRAME_MSG_PROC_RELEASE: return 0;
     case FRAME_MSG_CREATE: ++chaos.instances; break;
-    case FRAME_MSG_DESTROY: --chaos.instances; break;
+    case FRAME_MSG_DESTROY:
+        --chaos.instances;
+        if (msg.frame < chaos.ready.size())
+            chaos.ready[msg.frame] = false;         // its number may soon be another's
+        break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {40, 20}; break;
     case FRAME_MSG_DRAG_OVER: *a.Ref<FrameDragMsg>().accept = chaos.Chance(2); break;
     case FRAME_MSG_QUERY_CLOSE: b.Ref<u32>() = chaos.Chance(4); break;
@@ -85,6 +90,9 @@ void Chaos::Create() {
     if (!FrameIsValid(frame))
         return;
     frames.push_back(frame);
+    if (ready.size() <= frame)
+        ready.resize(frame + 1);
+    ready[frame] = true;
     if (Chance(2))
         FrameRegisterMessage(frame, Chance(2) ? u32(FRAME_MSG_TICK) : MSG_NOISE);
     if (FrameIsValid(frame))
