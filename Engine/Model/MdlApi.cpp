@@ -4,7 +4,9 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlCombine.h"
 #include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlPreloadInt.h"
 
 #include <algorithm>
 #include <bit>
@@ -34,8 +36,7 @@ HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelText
     for (u32 slot = 0; textures && slot < MODEL_TEXTURE_SLOTS; ++slot)
         if ((*textures)[slot])
             model->overrides[slot].reset(HandleDuplicate((*textures)[slot]));
-    if (loaded.geometry || !model->geometry->name.empty() || !model->geometry->IsEmpty())
-        model->Build();
+    model->Build();
     return handle;
 }
 
@@ -85,8 +86,77 @@ HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const 
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
 
+HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {
+    MdlLoaded loaded = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION);
+    loaded.definition = loaded.definition->Clone();
+    loaded.geometry = new ModelGeometry(u"");
+    return Create(std::move(loaded), position, flags | MODEL_NO_IMPOSTOR, textures);
+}
+
+void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags) {
+    ASSERT(definition->flags & MDL_DEF_FOR_PARTS || !definition->HasSequences());
+    DropRenderObjects();
+    geometry->Empty();
+    geometry->flags = flags & MODEL_NO_OWN_TEXTURES ? u32(MDL_GEO_OVERRIDES_ONLY) : 0;
+    if (state & MDL_STATE_FADE_PENDING)
+        flags &= ~u32(MODEL_SHOW_AT_ONCE);
+
+    const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
+    std::vector<MdlLocationState> oldStates = std::move(locations);
+    const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
+    definition->ResetClone();
+    bool hasOverride[MODEL_TEXTURE_SLOTS];
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+        hasOverride[slot] = overrides[slot] != nullptr;
+    MdlCombineModel(*geometry, parts, *definition, hasOverride, classFlags);
+    Build();
+    GrModelSetLayer(model.get(), GR_LAYER_CHARACTERS);
+
+    // Whatever hangs from the model stays where the new skeleton still has that place.
+    MakeLocations();
+    const std::vector<MdlLocation>& known = definition->skeleton.locations;
+    for (u32 i = 0; i < oldStates.size(); ++i) {
+        u32 same = 0;
+        while (same < known.size() && (known[same].key != oldLocations[i].key || !locations[same].children.empty()))
+            ++same;
+        if (same < known.size() && known[same].key) {
+            locations[same] = std::move(oldStates[i]);
+            locations[same].isActive = true;
+            continue;
+        }
+        for (CModel* child : oldStates[i].children) {
+            child->flags &= ~u32(MDL_INST_LINKED);
+            --childCount;
+            child->Release();
+        }
+    }
+    for (const MdlLayer& layer : oldLayers)
+        AddLayer(*layer.sequence, layer.weight, layer.flags);
+    visBits = ~0u;
+    flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
+}
+
+void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u32* classFlags) {
+    ASSERT(count > 0);
+    std::vector<MdlRef<ModelGeometry>> parts;
+    for (u32 i = 0; i < count; ++i)
+        parts.push_back(MdlLoadModelFile(names[i], MDL_WANT_GEOMETRY).geometry);
+    MdlGet(model)->SetParts(parts, classFlags);
+}
+
+void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlags) {
+    std::vector<FileStreamName> names;
+    for (u32 i = 0; i < count; ++i)
+        names.push_back(FileIdToName(ids[i]));
+    const std::vector<const char16_t*> pointers(names.begin(), names.end());
+    ModelSetPartFiles(model, count, pointers.data(), classFlags);
+}
+
 void ModelSetKeepCache(bool on) { s_keepsCache = on; }
-void ModelFlushCaches() { ReleaseAllData(); }
+void ModelFlushCaches() {
+    MdlPreloadFlush();
+    ReleaseAllData();
+}
 
 // ---- Placement ----
 

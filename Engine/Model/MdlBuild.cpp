@@ -4,16 +4,35 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlBuild.h"
 #include "Engine/Model/MdlInstance.h"
 
 #include <algorithm>
 
-namespace {
-
-u32 SkinBones(const MdlSkeleton& skeleton) {
+u32 MdlSkinBones(const MdlSkeleton& skeleton) {
     return u32(std::count_if(skeleton.bones.begin(), skeleton.bones.end(),
                              [](const MdlBone& bone) { return !(bone.flags & MDL_BONE_AUXILIARY); }));
 }
+
+void MdlMakeLevels(ModelGeometry& geometry) {
+    if (!geometry.levels[0].empty())
+        return;
+    constexpr u32 FLAGS = 3;
+    for (const MdlGeoset& g : geometry.geosets) {
+        HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices[0].size()),
+                                          g.indices[0].data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
+                                          u32(g.groupBones.size()), g.groupBones.data(), FLAGS);
+        geometry.levels[0].emplace_back(full);
+        for (u32 level = 1; level < 3; ++level) {
+            const std::vector<u16>& indices = g.indices[level];
+            geometry.levels[level].emplace_back(
+                indices.empty() ? HandleDuplicate(geometry.levels[level - 1].back().get())
+                                : GrGeosetCreateShared(full, u32(indices.size()), indices.data(), FLAGS));
+        }
+    }
+}
+
+namespace {
 
 // Geometry and definition are read apart. What the one names of the other is looked up here.
 bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
@@ -37,7 +56,7 @@ bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
         for (const MdlTarget& target : group)
             if (target.kind == MDL_TARGET_LOCATION && target.index >= locations)
                 return false;
-    return geometry.neededBones <= SkinBones(definition.skeleton);
+    return geometry.neededBones <= MdlSkinBones(definition.skeleton);
 }
 
 // From 1; 0: there is none.
@@ -86,24 +105,6 @@ void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
                                   : isBytes ? FindTrack(file.colorTracks, constant.trackId)
                                             : FindTrack(file.vectorTracks, constant.trackId);
         constant.id = GrMatConstGetId(constant.name.c_str());
-    }
-}
-
-void MakeLevels(ModelGeometry& geometry) {
-    if (!geometry.levels[0].empty())
-        return;
-    constexpr u32 FLAGS = 3;
-    for (const MdlGeoset& g : geometry.geosets) {
-        HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices[0].size()),
-                                          g.indices[0].data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
-                                          u32(g.groupBones.size()), g.groupBones.data(), FLAGS);
-        geometry.levels[0].emplace_back(full);
-        for (u32 level = 1; level < 3; ++level) {
-            const std::vector<u16>& indices = g.indices[level];
-            geometry.levels[level].emplace_back(
-                indices.empty() ? HandleDuplicate(geometry.levels[level - 1].back().get())
-                                : GrGeosetCreateShared(full, u32(indices.size()), indices.data(), FLAGS));
-        }
     }
 }
 
@@ -175,7 +176,8 @@ void CModel::Build() {
         if (!isEmpty)
             LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", MdlShowName(d.name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
-        model.reset(MakePlaceholder());
+        const bool isUndressed = g.name.empty() && g.IsEmpty();
+        model.reset(isUndressed ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
         return;
     }
 
@@ -189,7 +191,7 @@ void CModel::Build() {
         flags |= MDL_INST_CONSTANTS | MDL_INST_ANIMATED;
 
     Resolve(g, d);
-    MakeLevels(g);
+    MdlMakeLevels(g);
     MdlLoadBlitTextures(g, flags, overrides);
     AcquireMainSet();
     AcquireTranslucentSet();
@@ -237,7 +239,7 @@ void CModel::Build() {
     if (g.flags & MDL_GEO_ROOT_SLOT) {
         GrTransPush(GR_TRANS_WORLD);
         GrTransIdentity(GR_TRANS_WORLD);
-        GrModelSetTransform(model.get(), SkinBones(d.skeleton));
+        GrModelSetTransform(model.get(), MdlSkinBones(d.skeleton));
         GrModelSetTransform(model.get(), 0);
         GrTransPop(GR_TRANS_WORLD, 1);
     }

@@ -33,7 +33,7 @@ void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out);
 
 // Straight down from 12,000 above the point, in world space.
 bool ModelGetGroundHeight(HModel model, const Vec3& point, u32 mesh, f32 radius, f32& height);
-// The triangles above and below the point as a geoset. It is made anew only when the hash changes.
+// The triangles above and below the point as a geoset. True when it was made anew, which the hash saves.
 bool ModelBuildSurfaceGeoset(HModel model, const Vec3& point, u32 mesh, f32 radius, HGrGeoset& geoset, u32& hash);
 // The number of the nearest mesh that is hit, or 0. A hit shortens the distance.
 u32  ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance);

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlPreloadInt.h"
 #include "Engine/Model/MdlTrack.h"
 
 #include <algorithm>
@@ -38,6 +39,7 @@ const MdlView& MdlCurrentView() { return s_views.back(); }
 void ModelAdvanceTime(f32 seconds) {
     const MdlTicks ticks = MdlTicksOf(seconds);
     s_clock += ticks;
+    MdlPreloadTick();
     s_untilCleanUp += ticks;
     if (s_untilCleanUp >= CLEAN_UP) {
         s_untilCleanUp = 0;

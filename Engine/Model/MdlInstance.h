@@ -70,6 +70,7 @@ public:
     void DropRenderObjects();
 
     // MdlApi.cpp
+    void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void Place(const Vec3& at);

@@ -12,6 +12,9 @@
 namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
+constexpr u32 SKELETON = 1010, FIRST_PIECE = 1011;
+constexpr FigurePiece PIECES[] = {FigurePiece::Head, FigurePiece::Torso, FigurePiece::Arms, FigurePiece::Legs,
+                                  FigurePiece::Feet};
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -21,13 +24,22 @@ protected:
         ModelFile figure;
         figure.texture = TEXTURE;
         FigureAddSkeleton(figure);
-        for (auto piece : {FigurePiece::Head, FigurePiece::Torso, FigurePiece::Arms, FigurePiece::Legs, FigurePiece::Feet})
+        for (FigurePiece piece : PIECES)
             figure.meshes.push_back(FigureMakePiece(piece));
-        const std::vector<ContentFile> files = {
+        std::vector<ContentFile> files = {
             {{TEXTURE}, FigureDrawTexture({0xE0B090, 0x406890, 0x604028, 0x503018, 0xA0A8B0})},
             {{FIGURE}, ModelWrite(figure), 2},
             {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}})},
         };
+        for (u32 i = 0; i < std::size(PIECES); ++i) {
+            ModelFile piece;
+            piece.texture = TEXTURE;
+            piece.meshes = {FigureMakePiece(PIECES[i])};
+            files.push_back({{FIRST_PIECE + i}, ModelWrite(piece), 2});
+        }
+        figure.meshes.clear();
+        figure.isForParts = true;
+        files.push_back({{SKELETON}, ModelWrite(figure), 2});
         const std::u16string path = folder.Path(u"Models.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
@@ -110,4 +122,25 @@ TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
     ModelSetAlpha(model.get(), 128);
     Show(model.get(), 0, "Translucent");
     EXPECT_NEAR(channel(0), (blue + 0x40) / 2, 8) << "half of the background";
+}
+
+TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
+    HandlePtr<HModel> whole(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    HandlePtr<HModel> dressed(ModelCreateAssembled(FileIdToName(SKELETON), {0, 0, 0}, 0));
+    const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3, FIRST_PIECE + 4};
+    ModelSetPartFileIds(dressed.get(), 5, parts);
+    ASSERT_TRUE(ModelIsLoaded(dressed.get()));
+    std::vector<u32> first;
+    for (HModel model : {whole.get(), dressed.get()}) {
+        ModelPlaySequenceById(model, FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+        Show(model, 0.15f, model == whole.get() ? "Whole" : "Dressed");
+        if (first.empty())
+            first = pixels;
+    }
+    EXPECT_EQ(pixels, first);
+
+    ModelSetPartFileIds(dressed.get(), 2, parts + 1);
+    Show(dressed.get(), 0, "Half-Dressed");
+    EXPECT_TRUE(IsDrawnAt(0, 0.2f));
+    EXPECT_FALSE(IsDrawnAt(0, -0.4f)) << "its legs";
 }

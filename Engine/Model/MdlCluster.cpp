@@ -1,0 +1,57 @@
+#include "Engine/Model/MdlCluster.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlBuild.h"
+#include "Engine/Model/MdlLoad.h"
+
+namespace {
+
+constexpr u32 BLENDED_BY_ALPHA = 7, BOTH_SIDES = 0x80, TEX_KEEP_PIXELS = 0x2;
+
+// One part with one texture, blended by its alpha: that is all that ground cover is drawn with.
+bool IsCluster(const ModelGeometry& geometry) {
+    bool isSimple = geometry.geosets.size() == 1 && geometry.MaterialCount() == 1 && !geometry.hasBlitIds &&
+                    !geometry.textureNames.empty();
+    if (isSimple && !geometry.materials.empty()) {
+        const MdlMaterial& material = geometry.materials[0];
+        isSimple = !(material.flags & ~BOTH_SIDES) && material.stageCount > 0 &&
+                   !(geometry.stages[0].flags & ~u32(GR_LAYER_ALPHA_TEST)) && geometry.stages[0].op == BLENDED_BY_ALPHA;
+        if (isSimple && !(material.flags & BOTH_SIDES))
+            LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
+                      MdlShowName(geometry.name.c_str()));
+    }
+    if (!isSimple)
+        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", MdlShowName(geometry.name.c_str()), "(undefined)");
+    return isSimple;
+}
+
+}  // namespace
+
+std::vector<ModelCluster> ClusterModelsLoad(const std::vector<std::u16string>& names,
+                                            std::vector<HandlePtr<HGrTexture>>& textures) {
+    std::vector<ModelCluster> clusters;
+    std::vector<std::u16string> known;            // what each texture was opened by
+    for (const std::u16string& name : names) {
+        ModelCluster& cluster = clusters.emplace_back();
+        const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(name.c_str(), MDL_WANT_GEOMETRY).geometry;
+        if (geometry->IsEmpty() || !IsCluster(*geometry))
+            continue;
+        MdlMakeLevels(*geometry);
+        cluster.geoset.reset(HandleDuplicate(geometry->levels[0][0].get()));
+        if (geometry->geosets[0].format & (GR_FVF_TEX0 | GR_FVF_TEX1))
+            cluster.flags |= MODEL_CLUSTER_TEXTURED;
+        if (geometry->flags & MDL_GEO_SWAYS)
+            cluster.flags |= MODEL_CLUSTER_SWAYS;
+
+        const std::u16string texture = MdlResolveName(name, geometry->textureNames[0].c_str());
+        while (cluster.texture < known.size() && StrCompareNIW(known[cluster.texture].c_str(), texture.c_str()) != 0)
+            ++cluster.texture;
+        if (cluster.texture == known.size()) {
+            known.push_back(texture);
+            textures.emplace_back(GrTextureCreateFromFile(texture.c_str(), TEX_KEEP_PIXELS));
+        }
+    }
+    return clusters;
+}

@@ -1,0 +1,55 @@
+#include "Engine/Model/MdlPreload.h"
+#include "Engine/Model/MdlApi.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Engine/Model/MdlPreloadInt.h"
+
+#include <list>
+
+namespace {
+
+constexpr size_t KEPT = 32;
+
+struct Entry {
+    u32 id;
+    HandlePtr<HFile>  file;                       // on its way; else the model is there
+    HandlePtr<HModel> model;
+
+    void Finish() {
+        if (!file || !FileIsReady(file.get()))
+            return;
+        file.reset();
+        model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT));
+    }
+};
+std::list<Entry> s_entries;                       // the last asked for at the end
+
+}  // namespace
+
+bool ModelPreload(const char16_t* name) {
+    const u32 id = FileNameToId(name);
+    if (!id)
+        return true;
+    for (auto entry = s_entries.begin(); entry != s_entries.end(); ++entry)
+        if (entry->id == id) {
+            entry->Finish();
+            s_entries.splice(s_entries.end(), s_entries, entry);
+            return entry->model != nullptr;
+        }
+    if (MdlIsCached(name, MDL_WANT_GEOMETRY) || !FileArchiveHasStream(nullptr, id, MDL_STREAM_BLOATED_MODEL))
+        return true;
+    HandlePtr<HFile> file(FileOpenInArchive(nullptr, id, MDL_STREAM_BLOATED_MODEL, ExeFileLoad));
+    if (!file)
+        return true;
+    Entry& entry = s_entries.emplace_back(id, std::move(file), nullptr);
+    entry.Finish();
+    return entry.model != nullptr;
+}
+
+void MdlPreloadTick() {
+    for (Entry& entry : s_entries)
+        entry.Finish();
+    for (auto entry = s_entries.begin(); s_entries.size() > KEPT && entry != s_entries.end();)
+        entry = entry->model ? s_entries.erase(entry) : std::next(entry);
+}
+
+void MdlPreloadFlush() { s_entries.clear(); }
