@@ -1,80 +1,13 @@
 #include "Practice/Art.h"
-
-#include <algorithm>
-#include <cmath>
+#include "Practice/ArtCanvas.h"
 
 namespace {
 
-struct Color {
-    f32 r, g, b, a;
-};
-constexpr Color Rgb(u32 color, f32 alpha = 1) {
-    return {f32(color >> 16 & 0xFF) / 255, f32(color >> 8 & 0xFF) / 255, f32(color & 0xFF) / 255, alpha};
-}
+using Color = ArtColor;
+using Point = ArtPoint;
+using Canvas = ArtCanvas;
+constexpr Color Rgb(u32 color, f32 alpha = 1) { return ArtRgb(color, alpha); }
 constexpr u32 DARK = 0x241A14, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, GLOW = 0xFFF2CF, INK = 0x0E0A08;
-
-struct Point {
-    f32 x, y;
-};
-
-// A picture with shapes laid over each other; their edges are smoothed over one pixel.
-class Canvas {
-public:
-    Canvas(u32 w, u32 h) : width(w), height(h), pixels(size_t(w) * h, Color{}) {}
-
-    // `distance` is negative inside the shape.
-    template <typename Distance>
-    void Fill(const Color& color, Distance distance) {
-        for (u32 y = 0; y < height; ++y)
-            for (u32 x = 0; x < width; ++x)
-                Lay(pixels[y * width + x], color, std::clamp(0.5f - distance(f32(x) + 0.5f, f32(y) + 0.5f), 0.f, 1.f));
-    }
-    void Line(const Color& color, Point a, Point b, f32 thickness) {
-        Fill(color, [=](f32 x, f32 y) {
-            const Point d = {b.x - a.x, b.y - a.y};
-            const f32 length = d.x * d.x + d.y * d.y;
-            const f32 t = length ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.f, 1.f) : 0;
-            return std::hypot(x - a.x - t * d.x, y - a.y - t * d.y) - thickness / 2;
-        });
-    }
-    // The corners in the order of a clock's hand.
-    void Polygon(const Color& color, const std::vector<Point>& corners) {
-        Fill(color, [&](f32 x, f32 y) {
-            f32 outside = -1e9f;
-            for (size_t i = 0; i < corners.size(); ++i) {
-                const Point a = corners[i], b = corners[(i + 1) % corners.size()];
-                const f32 length = std::hypot(b.x - a.x, b.y - a.y);
-                outside = std::max(outside, ((b.y - a.y) * (x - a.x) - (b.x - a.x) * (y - a.y)) / length);
-            }
-            return outside;
-        });
-    }
-
-    ArtFile ToTga() const {
-        ArtFile out(18);
-        out[2] = 2;                               // true colour, not packed
-        out[12] = u8(width), out[13] = u8(width >> 8);
-        out[14] = u8(height), out[15] = u8(height >> 8);
-        out[16] = 32;
-        out[17] = 0x28;                           // top row first, 8 bits of alpha
-        for (const Color& p : pixels)
-            for (f32 channel : {p.b, p.g, p.r, p.a})
-                out.push_back(u8(std::lround(channel * 255)));
-        return out;
-    }
-
-    const u32 width, height;
-    std::vector<Color> pixels;
-
-private:
-    static void Lay(Color& under, const Color& over, f32 coverage) {
-        const f32 a = over.a * coverage, sum = a + under.a * (1 - a);
-        if (a <= 0)
-            return;
-        auto mix = [&](f32 low, f32 high) { return (high * a + low * under.a * (1 - a)) / sum; };
-        under = {mix(under.r, over.r), mix(under.g, over.g), mix(under.b, over.b), sum};
-    }
-};
 
 // Distance from a box with round corners that keeps `inset` from the picture's edge.
 auto RoundBox(f32 width, f32 height, f32 inset, f32 radius) {
@@ -163,17 +96,6 @@ ArtFile ArtDrawBar(u32 width, u32 height, u32 color) {
         c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
         std::fill_n(canvas.pixels.begin() + y * width, width, c);
     }
-    return canvas.ToTga();
-}
-
-ArtFile ArtDrawColumns(u32 width, u32 height, u32 column, const std::vector<u32>& colors) {
-    Canvas canvas(width, height);
-    for (u32 y = 0; y < height; ++y)
-        for (u32 x = 0; x < width; ++x) {
-            const f32 light = 1.05f - .3f * f32(y) / f32(height);
-            const Color c = Rgb(colors[std::min<size_t>(x / column, colors.size() - 1)]);
-            canvas.pixels[y * width + x] = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
-        }
     return canvas.ToTga();
 }
 

@@ -22,6 +22,4 @@ struct ArtCell {
 ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells);
 
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color);           // 0xRRGGBB
-// For models: a column for each colour, a little darker towards the bottom.
-ArtFile ArtDrawColumns(u32 width, u32 height, u32 column, const std::vector<u32>& colors);      // 0xRRGGBB
 ArtFile ArtDrawPointer(u32 size, u32 color);

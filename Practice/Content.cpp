@@ -2,6 +2,7 @@
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Practice/EffectsFile.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr u32 COMPOSITE_DATA = 13290;
 constexpr u32 DEPENDENCY_LIST = 0x1001, DEPENDENCY_LIST_VERSION = 0x01000001;
 
 std::vector<u8> Read(const std::string& path) {
@@ -79,7 +79,7 @@ void AddArt(std::vector<ContentFile>& out) {
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
-    files.push_back({{COMPOSITE_DATA}, {0}});
+    ContentAddFigures(files);
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";

@@ -1,14 +1,12 @@
 #include "Practice/Figure.h"
-#include "Practice/Art.h"
+#include "Practice/ArtCanvas.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 
 namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
-constexpr u32 SIDES = 14, ROUNDING = 4;
+constexpr u32 SIDES = 16, ROUNDING = 4;
 
 enum Bone : u32 { HIPS, CHEST, HEAD, ARM_1, FOREARM_1, ARM_2, FOREARM_2, THIGH_1, SHIN_1, THIGH_2, SHIN_2, BONES };
 // Up is negative.
@@ -18,17 +16,23 @@ constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
     {{-4, 0, -38}, HIPS},     {{-4.5f, 0, -20}, THIGH_1}, {{4, 0, -38}, HIPS},    {{4.5f, 0, -20}, THIGH_2},
 };
 
-// A round piece: rings around a line, with round ends.
+// ---- Shapes ----
+
+// A round piece: rings around a line from top to bottom, with round ends.
 struct Ring { Vec3 centre; f32 width, depth; };   // half of each
+struct Square { f32 left = 0, top = 0, right = 1, bottom = 1; };
 
-class Shape {
+class Sculptor {
 public:
-    Shape(ModelMesh& mesh, u32 bone, FigureColor color) : m_mesh(mesh), m_bone(bone), m_color(color) {}
+    explicit Sculptor(std::vector<ModelMesh>& meshes) : m_meshes(meshes) {}
 
-    void Add(std::vector<Ring> rings) {
+    // The texture goes once around, beginning at the figure's side; its front is at a quarter.
+    void Add(u32 bone, FigureLayer layer, std::vector<Ring> rings, const Square& square = {}) {
         Round(rings, false);
         Round(rings, true);
-        const u32 first = u32(m_mesh.vertices.size());
+        ModelMesh& mesh = MeshOf(layer);
+        const u32 first = u32(mesh.vertices.size());
+        const f32 top = rings.front().centre.z, height = rings.back().centre.z - top;
         for (u32 i = 0; i < rings.size(); ++i)
             for (u32 k = 0; k <= SIDES; ++k) {
                 const f32 angle = TURN * f32(k) / SIDES, x = std::cos(angle), y = std::sin(angle);
@@ -36,19 +40,29 @@ public:
                 const Ring &above = rings[i ? i - 1 : 0], &below = rings[std::min<size_t>(i + 1, rings.size() - 1)];
                 const f32 length = std::max(below.centre.z - above.centre.z, 0.01f);
                 const f32 slope = (above.width - below.width) / length;     // the surface looks up where it widens
-                m_mesh.vertices.push_back({r.centre + Vec3{x * r.width, y * r.depth, 0}, m_bone,
-                                           Vec3Normalize({x * r.depth, y * r.width, slope * (r.width + r.depth) / 2}),
-                                           TextureAt(f32(k) / SIDES, f32(i) / f32(rings.size() - 1))});
+                const f32 u = f32(k) / SIDES, v = (r.centre.z - top) / height;
+                mesh.vertices.push_back({r.centre + Vec3{x * r.width, y * r.depth, 0}, bone,
+                                         Vec3Normalize({x * r.depth, y * r.width, slope * (r.width + r.depth) / 2}),
+                                         {square.left + u * (square.right - square.left),
+                                          square.top + v * (square.bottom - square.top)}});
             }
         for (u32 i = 0; i + 1 < rings.size(); ++i)
             for (u32 k = 0; k < SIDES; ++k) {
                 const u32 a = first + i * (SIDES + 1) + k, b = a + SIDES + 1;
                 for (u32 corner : {a, a + 1, b, b, a + 1, b + 1})
-                    m_mesh.indices.push_back(u16(corner));
+                    mesh.indices.push_back(u16(corner));
             }
     }
 
 private:
+    ModelMesh& MeshOf(FigureLayer layer) {
+        for (ModelMesh& mesh : m_meshes)
+            if (mesh.material == layer)
+                return mesh;
+        m_meshes.push_back({{}, {}, layer});
+        return m_meshes.back();
+    }
+
     static void Round(std::vector<Ring>& rings, bool atEnd) {
         const Ring end = atEnd ? rings.back() : rings.front();
         const f32 height = std::min(end.width, end.depth) * (atEnd ? 1.0f : -1.0f);
@@ -63,68 +77,233 @@ private:
             rings.insert(rings.begin(), cap.rbegin(), cap.rend());
     }
 
-    // Each colour has a column of the picture.
-    Vec2 TextureAt(f32 u, f32 v) const {
-        return {(f32(m_color) + 0.2f + 0.6f * std::fabs(2 * u - 1)) / 8, 0.05f + 0.9f * v};
+    std::vector<ModelMesh>& m_meshes;
+};
+
+void MakeFace(Sculptor& s, const FigureStyle& style) {
+    const f32 jaw = style.sex ? 3.1f : 3.5f;
+    s.Add(HEAD, FIGURE_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}}, {0.9f, 0.9f, 0.95f, 0.95f});
+    s.Add(HEAD, FIGURE_SKIN, {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jaw, 3.9f}},
+          {0, 0, 1, 0.88f});
+    s.Add(HEAD, FIGURE_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}}, {0.9f, 0.9f, 0.95f, 0.95f});
+    for (f32 side : {-1.0f, 1.0f})
+        s.Add(HEAD, FIGURE_SKIN, {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
+              {0.9f, 0.9f, 0.95f, 0.95f});
+}
+
+void MakeHair(Sculptor& s, const FigureStyle& style) {
+    s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
+    if (style.variant == 1 && style.sex)
+        s.Add(HEAD, FIGURE_CLOTH, {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
+    else if (style.variant == 1)
+        s.Add(HEAD, FIGURE_CLOTH, {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
+    else if (style.sex)
+        s.Add(HEAD, FIGURE_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
+}
+
+void MakeTorso(Sculptor& s, const FigureStyle& style) {
+    const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
+    s.Add(CHEST, FIGURE_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
+                                {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
+    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}}, {0, 0.65f, 1, 0.75f});
+    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 6.6f, 4.2f}}, {0, 0.8f, 1, 1});
+}
+
+void MakeArms(Sculptor& s, const FigureStyle& style) {
+    const f32 thin = style.sex ? 0.85f : 1;
+    for (f32 side : {-1.0f, 1.0f}) {
+        const u32 arm = side < 0 ? ARM_1 : ARM_2, forearm = arm + 1;
+        s.Add(arm, FIGURE_CLOTH, {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin},
+                                  {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}}, {0, 0, 1, 0.6f});
+        s.Add(forearm, FIGURE_SKIN, {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
+                                     {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}}, {0, 0, 1, 0.6f});
+        s.Add(forearm, FIGURE_CLOTH, {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
+                                      {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}}, {0, 0.7f, 1, 1});
+        s.Add(forearm, FIGURE_SKIN, {{{side * 11.2f, 0.9f, -35}, 1.2f, 1.8f}, {{side * 11.3f, 1.1f, -32.3f}, 1, 1.7f}},
+              {0, 0.7f, 1, 1});
+    }
+}
+
+void MakeLegs(Sculptor& s, const FigureStyle&) {
+    for (f32 side : {-1.0f, 1.0f}) {
+        const u32 thigh = side < 0 ? THIGH_1 : THIGH_2;
+        s.Add(thigh, FIGURE_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}}, {0, 0, 1, 0.6f});
+        s.Add(thigh + 1, FIGURE_CLOTH, {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}},
+              {0, 0.6f, 1, 1});
+    }
+}
+
+void MakeFeet(Sculptor& s, const FigureStyle&) {
+    for (f32 side : {-1.0f, 1.0f}) {
+        const u32 shin = side < 0 ? SHIN_1 : SHIN_2;
+        s.Add(shin, FIGURE_CLOTH, {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
+              {0, 0, 1, 0.7f});
+        s.Add(shin, FIGURE_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}}, {0, 0.75f, 1, 1});
+    }
+}
+
+// ---- Pictures ----
+
+// A square of a picture, in which positions run from 0 to 1.
+class Patch {
+public:
+    Patch(ArtCanvas& canvas, f32 left, f32 top, f32 size) : m_canvas(canvas), m_left(left), m_top(top), m_size(size) {}
+
+    // `distance` is negative inside the shape, in the units of the square.
+    template <typename Distance>
+    void Fill(const ArtColor& color, Distance distance) {
+        m_canvas.Fill(color, [&](f32 x, f32 y) {
+            const f32 u = (x - m_left) / m_size, v = (y - m_top) / m_size;
+            return u < 0 || v < 0 || u >= 1 || v >= 1 ? 1.0f : distance(u, v) * m_size;
+        });
+    }
+    void Band(const ArtColor& color, f32 from, f32 to) {
+        Fill(color, [=](f32, f32 v) { return std::max(from - v, v - to); });
+    }
+    void Dot(const ArtColor& color, f32 u0, f32 v0, f32 width, f32 height) {
+        Fill(color, [=](f32 u, f32 v) {
+            return (std::hypot((u - u0) / width, (v - v0) / height) - 1) * std::min(width, height);
+        });
+    }
+    void Ground(u32 color) {
+        Fill(ArtRgb(color), [](f32, f32) { return -1.0f; });
+        Fill(ArtRgb(0x000000, 0.12f), [](f32, f32 v) { return 0.7f - v; });
+        Fill(ArtRgb(0xFFFFFF, 0.10f), [](f32, f32 v) { return v - 0.25f; });
+    }
+    // Threads or strands from top to bottom
+    void Lines(const ArtColor& color, u32 count, f32 width) {
+        Fill(color, [=](f32 u, f32 v) {
+            const f32 at = u * f32(count) + 0.15f * std::sin(9 * v + 5 * u);
+            return (std::fabs(at - std::floor(at) - 0.5f) - width) / f32(count);
+        });
     }
 
-    ModelMesh& m_mesh;
-    const u32  m_bone;
-    const FigureColor m_color;
+private:
+    ArtCanvas& m_canvas;
+    f32 m_left, m_top, m_size;
 };
+
+void DrawFace(Patch& p, const FigureStyle& style) {
+    constexpr f32 FRONT = 0.25f, EYES = 0.47f;
+    const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
+    p.Dot(ArtRgb(0xD06050, 0.18f), FRONT - 0.075f, 0.63f, 0.035f, 0.06f);
+    p.Dot(ArtRgb(0xD06050, 0.18f), FRONT + 0.075f, 0.63f, 0.035f, 0.06f);
+    for (f32 side : {-1.0f, 1.0f}) {
+        const f32 eye = FRONT + side * 0.052f;
+        p.Dot(shade, eye, EYES, 0.030f, 0.050f);
+        p.Dot(ArtRgb(0xF4F0EA), eye, EYES + 0.004f, 0.022f, 0.030f);
+        p.Dot(ArtRgb(style.variant ? 0x4A7038 : 0x38587A), eye, EYES + 0.004f, 0.011f, 0.026f);
+        p.Dot(ArtRgb(0x101010), eye, EYES + 0.004f, 0.005f, 0.013f);
+        p.Dot(ArtRgb(0x40281A, 0.85f), eye, EYES - (style.variant ? 0.075f : 0.065f), 0.030f, style.sex ? 0.008f : 0.014f);
+    }
+    p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), FRONT, 0.79f, 0.034f, 0.016f);
+    p.Dot(ArtRgb(0x602828, 0.8f), FRONT, 0.79f, 0.032f, 0.004f);
+    if (style.variant && !style.sex)              // a beard
+        p.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
+            return std::max({0.70f - v, std::fabs(u - FRONT) - 0.13f, 0.035f - std::hypot((u - FRONT), (v - 0.79f))});
+        });
+}
+
+void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style) {
+    const ArtColor trim = ArtRgb(style.trim), dark = ArtRgb(0x000000, 0.18f);
+    if (layer == FIGURE_SKIN) {
+        p.Ground(style.skin);
+        if (part == FigurePart::Face)
+            DrawFace(p, style);
+        return;
+    }
+    p.Ground(part == FigurePart::Hair ? style.hair : part == FigurePart::Feet ? style.trim : style.cloth);
+    switch (part) {
+        case FigurePart::Hair: p.Lines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
+        case FigurePart::Torso:
+            p.Lines(ArtRgb(0x000000, 0.05f), 40, 0.2f);
+            p.Band(trim, 0, 0.13f);               // collar
+            p.Fill(trim, [](f32 u, f32 v) { return std::max(std::fabs(u - 0.25f) - 0.012f, v - 0.6f); });
+            for (f32 button : {0.2f, 0.3f, 0.4f, 0.5f})
+                p.Dot(ArtRgb(0xD8C070), 0.25f, button, 0.010f, 0.012f);
+            p.Band(trim, 0.63f, 0.77f);           // belt
+            p.Dot(ArtRgb(0xD8C070), 0.25f, 0.70f, 0.030f, 0.035f);
+            p.Band(trim, 0.96f, 1);
+            break;
+        case FigurePart::Arms:
+            p.Lines(ArtRgb(0x000000, 0.05f), 30, 0.2f);
+            p.Band(trim, 0.5f, 0.6f);
+            p.Band(trim, 0.68f, 1);
+            p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.06f);
+            break;
+        case FigurePart::Legs:
+            p.Lines(ArtRgb(0x000000, 0.06f), 30, 0.2f);
+            p.Fill(dark, [](f32 u, f32) { return std::fabs(u - 0.5f) - 0.01f; });
+            break;
+        case FigurePart::Feet:
+            p.Band(ArtRgb(style.cloth), 0, 0.10f);
+            p.Band(dark, 0.34f, 0.37f);
+            p.Band(ArtRgb(0x000000, 0.45f), 0.93f, 1);
+            break;
+        case FigurePart::Face: break;
+    }
+}
+
+constexpr u32 COLUMNS = 4;                        // of squares in the textures
+constexpr u32 SKIN_ROWS = 2, CLOTH_ROWS = 4;      // the one for skin is half as high
 
 }  // namespace
 
-std::vector<u8> FigureDrawTexture(const u32 (&colors)[FIGURE_COLORS]) {
-    std::vector<u32> columns(std::begin(colors), std::end(colors));
-    return ArtDrawColumns(64, 64, 8, columns);
+std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style, bool forOneFile) {
+    std::vector<ModelMesh> meshes;
+    Sculptor sculptor(meshes);
+    switch (part) {
+        case FigurePart::Face: MakeFace(sculptor, style); break;
+        case FigurePart::Hair: MakeHair(sculptor, style); break;
+        case FigurePart::Torso: MakeTorso(sculptor, style); break;
+        case FigurePart::Legs: MakeLegs(sculptor, style); break;
+        case FigurePart::Feet: MakeFeet(sculptor, style); break;
+        case FigurePart::Arms: MakeArms(sculptor, style); break;
+    }
+    const u32 column = u32(part) % COLUMNS, row = u32(part) / COLUMNS;
+    for (ModelMesh& mesh : meshes) {
+        const bool isSkin = mesh.material == FIGURE_SKIN;
+        const u32 first = isSkin && forOneFile ? SKIN_ROWS : 0, rows = isSkin && !forOneFile ? SKIN_ROWS : CLOTH_ROWS;
+        for (ModelVertex& vertex : mesh.vertices) {
+            constexpr f32 EDGE = 0.02f;           // neighbours must not shine through
+            const Vec2 uv = vertex.texture * (1 - 2 * EDGE) + Vec2{EDGE, EDGE};
+            vertex.texture = {(f32(column) + uv.x) / COLUMNS, (f32(first + row) + uv.y) / f32(rows)};
+        }
+        if (forOneFile)
+            mesh.material = 0;
+    }
+    return meshes;
 }
 
-ModelMesh FigureMakePiece(FigurePiece piece) {
-    ModelMesh mesh;
-    switch (piece) {
-        case FigurePiece::Head:
-            Shape(mesh, HEAD, FIGURE_SKIN).Add({{{0, 0, -62.5f}, 2.2f, 2.4f}, {{0, 0, -59.5f}, 2.4f, 2.4f}});
-            Shape(mesh, HEAD, FIGURE_SKIN).Add({{{0, 0.2f, -68}, 4.1f, 4.6f}, {{0, 0.6f, -65.5f}, 3.4f, 4}});
-            Shape(mesh, HEAD, FIGURE_HAIR).Add({{{0, -0.8f, -69}, 4.4f, 4.6f}, {{0, -1.6f, -67}, 4.3f, 4}});
-            break;
-        case FigurePiece::Torso:
-            Shape(mesh, CHEST, FIGURE_CLOTH).Add({{{0, 0, -57}, 8, 3.6f}, {{0, 0.6f, -53}, 7.4f, 4.4f},
-                                                  {{0, 0, -45}, 5.6f, 3.8f}});
-            Shape(mesh, HIPS, FIGURE_LEATHER).Add({{{0, 0, -43}, 5.9f, 4.1f}, {{0, 0, -41.5f}, 6.1f, 4.2f}});
-            Shape(mesh, HIPS, FIGURE_CLOTH).Add({{{0, 0, -41}, 5.8f, 4}, {{0, 0, -37}, 6.6f, 4.2f}});
-            break;
-        case FigurePiece::Arms:
-            for (f32 side : {-1.0f, 1.0f}) {
-                const bool first = side < 0;
-                Shape(mesh, first ? ARM_1 : ARM_2, FIGURE_CLOTH)
-                    .Add({{{side * 8.8f, 0, -56.5f}, 2.7f, 2.7f}, {{side * 10.4f, 0, -46}, 2, 2}});
-                Shape(mesh, first ? FOREARM_1 : FOREARM_2, FIGURE_SKIN)
-                    .Add({{{side * 10.5f, 0, -45}, 1.9f, 1.9f}, {{side * 11.2f, 0.8f, -35.5f}, 1.4f, 1.5f}});
-                Shape(mesh, first ? FOREARM_1 : FOREARM_2, FIGURE_LEATHER)
-                    .Add({{{side * 11.2f, 0.8f, -35}, 1.5f, 2}, {{side * 11.3f, 1, -32.5f}, 1.3f, 1.9f}});
-            }
-            break;
-        case FigurePiece::Legs:
-            for (f32 side : {-1.0f, 1.0f}) {
-                const bool first = side < 0;
-                Shape(mesh, first ? THIGH_1 : THIGH_2, FIGURE_CLOTH)
-                    .Add({{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}});
-                Shape(mesh, first ? SHIN_1 : SHIN_2, FIGURE_CLOTH)
-                    .Add({{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}});
-            }
-            break;
-        case FigurePiece::Feet:
-            for (f32 side : {-1.0f, 1.0f}) {
-                const u32 shin = side < 0 ? SHIN_1 : SHIN_2;
-                Shape(mesh, shin, FIGURE_LEATHER)
-                    .Add({{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}});
-                Shape(mesh, shin, FIGURE_LEATHER)
-                    .Add({{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}});
-            }
-            break;
-    }
-    return mesh;
+std::vector<u8> FigureDrawAll(const FigureStyle& style) {
+    constexpr u32 SIZE = 256, CELL = SIZE / COLUMNS;
+    ArtCanvas canvas(SIZE, SIZE);
+    for (FigurePart part : FIGURE_PARTS)
+        for (FigureLayer layer : {FIGURE_SKIN, FIGURE_CLOTH}) {
+            const u32 row = u32(part) / COLUMNS + (layer == FIGURE_SKIN ? SKIN_ROWS : 0);
+            Patch patch(canvas, f32(u32(part) % COLUMNS * CELL), f32(row * CELL), CELL);
+            Draw(patch, part, layer, style);
+        }
+    return canvas.ToTga();
+}
+
+std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureStyle& style, u32 size) {
+    ArtCanvas canvas(size, size);
+    Patch patch(canvas, 0, 0, f32(size));
+    Draw(patch, part, layer, style);
+    return canvas.ToTga();
+}
+
+std::vector<u8> FigureDrawMask(FigurePart part, u32 size) {
+    ArtCanvas canvas(size, size);
+    const bool isTrimmed = part == FigurePart::Torso;
+    for (u32 y = 0; y < size; ++y)
+        for (u32 x = 0; x < size; ++x) {
+            const f32 v = f32(y) / f32(size);
+            const bool isTrim = isTrimmed && (v < 0.13f || (v > 0.63f && v < 0.77f) || v > 0.96f);
+            canvas.pixels[y * size + x] = {1, 1, 1, isTrim ? 0.0f : 1.0f};
+        }
+    return canvas.ToTga();
 }
 
 void FigureAddSkeleton(ModelFile& model) {

@@ -1,14 +1,28 @@
 #pragma once
 #include "Practice/ModelFile.h"
 
-// A figure 72 units tall that stands at the origin, looks along y and breathes or runs, put together from rounded pieces
-// like a painter's wooden model.
+// Figures 72 units tall that stand at the origin, look along y, and breathe or run. They are put together from parts with
+// round shapes, each with a square of its own in a texture for skin and in one for cloth.
 
-enum FigureColor : u32 { FIGURE_SKIN, FIGURE_CLOTH, FIGURE_LEATHER, FIGURE_HAIR, FIGURE_METAL, FIGURE_COLORS };
-std::vector<u8> FigureDrawTexture(const u32 (&colors)[FIGURE_COLORS]);       // 0xRRGGBB; a picture file
+enum class FigurePart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6 };     // as composites number them
+constexpr FigurePart FIGURE_PARTS[] = {FigurePart::Face, FigurePart::Hair, FigurePart::Torso, FigurePart::Legs,
+                                       FigurePart::Feet, FigurePart::Arms};
+enum FigureLayer : u32 { FIGURE_SKIN, FIGURE_CLOTH };
 
-enum class FigurePiece { Head, Torso, Arms, Legs, Feet };
-ModelMesh FigureMakePiece(FigurePiece piece);
+struct FigureStyle {
+    u32 sex = 0;
+    u32 variant = 0;                              // of faces and hair: 0 or 1
+    u32 cloth = 0x8C8070, trim = 0x5A4030;        // 0xRRGGBB
+    u32 skin = 0xDDB090, hair = 0x6A4528;
+};
+
+// What the two materials of a figure are: 0 for skin, 1 for cloth. Texture coordinates are those of the composite textures
+// or, for a figure in one file, of the picture below.
+std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style, bool forOneFile);
+std::vector<u8> FigureDrawAll(const FigureStyle& style);
+// One square. A mask tells by its alpha what dyes colour.
+std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureStyle& style, u32 size);
+std::vector<u8> FigureDrawMask(FigurePart part, u32 size);
 
 constexpr u32 FIGURE_IDLE = 0x8985FC38, FIGURE_RUN = 0xC2420D5A;             // sequences that the client asks for
 // Bones, sequences and the places where things are held.

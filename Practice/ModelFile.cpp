@@ -38,25 +38,30 @@ private:
 
 void WriteGeometry(HRiff riff, const ModelFile& model) {
     constexpr u32 GEOSETS = 0x8, POSITION_GROUP_NORMAL_TEXTURE = 0x17;
+    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8;
+    const u32 materials = u32(model.materials.size());        // with one texture each
     Writer out(riff, MDL_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
-    out.Put(u8(1));                               // materials
-    out.Zeros(3);
-    out.Put(u8(1));                               // stages
-    out.Zeros(39);
+    out.Words(materials, materials, 1);           // materials, their textures, and that those have slots
+    out.Zeros(32);
     out.Words(model.meshes.size(), 0, 0, 0);
 
-    out.Put(std::array<u8, 8>{0, 0, 0, 0, 0, 0, 0, 1});
-    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8;
-    out.Put(u16(model.isLit ? MODULATED_BY_LIGHT : 0));
-    out.Zeros(7);                                 // texture coordinates and animation, operation, texture
+    for (u32 i = 0; i < materials; ++i)
+        out.Put(std::array<u8, 8>{0, 0, 0, 0, 0, 0, 0, 1});
+    for (const ModelMaterial& material : model.materials)
+        out.Put(u16(material.isLit ? MODULATED_BY_LIGHT : 0));
+    out.Zeros(materials * 6);                     // coordinates, animation and operation
+    for (u32 i = 0; i < materials; ++i)
+        out.Put(u8(i));
+    for (const ModelMaterial& material : model.materials)
+        out.Put(u8(material.slot));
 
     for (const ModelMesh& mesh : model.meshes) {
         std::vector<u32> bones;                   // each makes a group of its own
         for (const ModelVertex& vertex : mesh.vertices)
             if (std::find(bones.begin(), bones.end(), vertex.bone) == bones.end())
                 bones.push_back(vertex.bone);
-        out.Words(0, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
+        out.Words(mesh.material, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
                   POSITION_GROUP_NORMAL_TEXTURE, bones.size(), bones.size(), 0);
         for (u16 index : mesh.indices)
             out.Put(index);
@@ -164,10 +169,12 @@ std::vector<u8> ModelWrite(const ModelFile& model) {
     if (!model.meshes.empty()) {
         WriteGeometry(riff.get(), model);
         Writer names(riff.get(), MDL_TEXTURES);
-        names.Words(1);
-        const FileStreamName name = FileIdToName(model.texture);
-        for (u32 i = 0; i == 0 || name.text[i - 1]; ++i)
-            names.Put(name.text[i]);
+        names.Words(model.materials.size());
+        for (const ModelMaterial& material : model.materials) {
+            const FileStreamName name = FileIdToName(material.texture);
+            for (u32 i = 0; i == 0 || name.text[i - 1]; ++i)
+                names.Put(name.text[i]);
+        }
     }
     if (!model.bones.empty())
         WriteDefinition(riff.get(), model);

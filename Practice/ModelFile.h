@@ -14,6 +14,12 @@ struct ModelVertex {
 struct ModelMesh {
     std::vector<ModelVertex> vertices;
     std::vector<u16> indices;                     // a triangle's front is where its corners go round like a clock's hand
+    u32 material = 0;
+};
+struct ModelMaterial {
+    u32  texture;                                 // file number
+    u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
+    bool isLit = true;
 };
 
 struct ModelPose {
@@ -37,8 +43,7 @@ struct ModelLocation {
 
 struct ModelFile {
     std::vector<ModelMesh> meshes;
-    u32  texture = 0;                             // file number, for all of them
-    bool isLit = true;
+    std::vector<ModelMaterial> materials;
 
     std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
     std::vector<ModelSequence> sequences;         // by id

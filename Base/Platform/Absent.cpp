@@ -52,8 +52,6 @@ ABSENT void DnSplashClose() {}
 ABSENT void DnShutdown() { HandleCloseSafe(std::exchange(s_archive, nullptr)); }
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
 ABSENT void DiagRunDialog(const char16_t*) {}
-ABSENT void CompositeInitialize(u32) {}
-ABSENT void CompositeShutdown() {}
 ABSENT bool UiStart(const MainCliStartRecord&) { return true; }
 ABSENT void UiStop() {}
 ABSENT void UiCreateRoot() {}

@@ -19,6 +19,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstText.h"

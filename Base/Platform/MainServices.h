@@ -15,8 +15,6 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
 const char16_t* DiagGetLogName();
 void DiagRunDialog(const char16_t* logPath);
 
-void CompositeInitialize(u32 fileId);
-void CompositeShutdown();
 
 bool UiStart(const MainCliStartRecord& record);
 void UiStop();

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Model/MdlApi.h"
+#include "Game/Const/ConstComposite.h"
 
 #include <array>
 
@@ -66,8 +67,7 @@ enum CompositeType : u32 {
     COMPOSITE_FACE_0 = 11,
     COMPOSITE_HAIR_1 = 12,
     COMPOSITE_HAIR_0 = 13,
-    COMPOSITE_FIRST_ITEM = 14,
-    COMPOSITE_TYPES = 20,
+    COMPOSITE_FIRST_ITEM = 14,                    // up to COMPOSITE_TYPES
 };
 std::span<const u16> CompositeGetList(u32 type, u32 race, u32 profession);
 u32  CompositeGetType(u32 compositeId);           // COMPOSITE_TYPES: no such piece

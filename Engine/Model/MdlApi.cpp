@@ -94,7 +94,10 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
 }
 
 void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags) {
-    ASSERT(definition->flags & MDL_DEF_FOR_PARTS || !definition->HasSequences());
+    if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
+        LogPrintf(LOG_ERROR, "Model: '%S' is no skeleton for parts", MdlShowName(definition->name.c_str()));
+        return;
+    }
     DropRenderObjects();
     geometry->Empty();
     geometry->flags = flags & MODEL_NO_OWN_TEXTURES ? u32(MDL_GEO_OVERRIDES_ONLY) : 0;
@@ -145,10 +148,12 @@ void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u3
 }
 
 void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlags) {
-    std::vector<FileStreamName> names;
+    std::vector<std::u16string> names;
+    std::vector<const char16_t*> pointers;
     for (u32 i = 0; i < count; ++i)
-        names.push_back(FileIdToName(ids[i]));
-    const std::vector<const char16_t*> pointers(names.begin(), names.end());
+        names.push_back(MdlNameOf(ids[i]));
+    for (const std::u16string& name : names)
+        pointers.push_back(name.c_str());
     ModelSetPartFiles(model, count, pointers.data(), classFlags);
 }
 

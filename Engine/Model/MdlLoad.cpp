@@ -4,6 +4,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Riff.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlTexInt.h"
 
@@ -92,6 +93,11 @@ MdlRef<ModelDefinition> ModelDefinition::Clone() const {
 void ModelDefinition::ResetClone() { skeleton = file->skeleton; }
 
 // ---- Names ----
+
+std::u16string MdlNameOf(u32 fileId) {
+    constexpr u32 HIGHEST = 65280u * 65280u;      // that two characters can tell
+    return fileId && fileId <= HIGHEST ? std::u16string(FileIdToName(fileId)) : std::u16string();
+}
 
 std::u16string MdlShowName(const char16_t* name) {
     const u32 id = FileNameToId(name);
@@ -263,4 +269,9 @@ HFile MdlOpenBloated(const char16_t* name, u32 openFlags) {
     if (!file && !(openFlags & ExeFileWrite))
         LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
     return file;
+}
+
+HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags) {
+    const bool isThere = FileArchiveHasStream(nullptr, fileId, stream);
+    return isThere ? GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags) : nullptr;
 }

@@ -92,6 +92,11 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
 HFile MdlOpenBloated(const char16_t* name, u32 openFlags);
 
+// The picture of a model for the interface, or the mask of its coloured parts; null: it has none.
+HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags);
+
+// A file by a number that came from a server or a file; empty when no file can have it.
+std::u16string MdlNameOf(u32 fileId);
 // How the log names a model: a path, or the file's number.
 std::u16string MdlShowName(const char16_t* name);
 // A name that a file gives, seen from that file.

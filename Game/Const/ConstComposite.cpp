@@ -23,8 +23,9 @@ u32 ConstCompositeGetPartNumber(u32 type) {
 }
 
 std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u32 size, u32 part) {
+    constexpr u32 ANY = ~0u;
     struct Row {
-        u32 profession, sex, size, part;
+        u32 profession, sex, size, part;          // ANY stands for all
         std::vector<CompositeRect> rects;
     };
     static const std::vector<Row> rows = {
@@ -32,7 +33,8 @@ std::span<const CompositeRect> ConstCompositeGetRects(u32 profession, u32 sex, u
     };
     ASSERT(profession < PROFESSION_COUNT && sex < 2 && size < COMPOSITE_SIZES && part < COMPOSITE_PARTS);
     for (const Row& row : rows) {
-        if (row.profession == profession && row.sex == sex && row.size == size && row.part == part)
+        if ((row.profession == ANY || row.profession == profession) && (row.sex == ANY || row.sex == sex) &&
+            row.size == size && row.part == part)
             return row.rects;
     }
     return {};

@@ -78,11 +78,11 @@ u32 DrawnPixels(const std::vector<u32>& picture, u32 left, u32 right) {
 TEST(Ctl3dModel, ShowsAModelThatMovesInsideItsFrame) {
     const TestFolder folder;
     ModelFile figure;
-    figure.texture = TEXTURE;
+    figure.materials = {{TEXTURE}};
     FigureAddSkeleton(figure);
-    figure.meshes = {FigureMakePiece(FigurePiece::Torso), FigureMakePiece(FigurePiece::Legs)};
+    figure.meshes = FigureMakePart(FigurePart::Legs, {}, true);
     const std::u16string path = folder.Path(u"Models.dat");
-    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, FigureDrawTexture({0, 0x406890, 0x604028, 0, 0})},
+    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, FigureDrawAll({})},
                                                    {{FILE_ID}, ModelWrite(figure), 2}}, nullptr));
     HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());

@@ -13,30 +13,28 @@ namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
 constexpr u32 SKELETON = 1010, FIRST_PIECE = 1011;
-constexpr FigurePiece PIECES[] = {FigurePiece::Head, FigurePiece::Torso, FigurePiece::Arms, FigurePiece::Legs,
-                                  FigurePiece::Feet};
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
 protected:
     void SetUp() override {
         GrScene::SetUp();
+        const FigureStyle style{.cloth = 0x406890};
         ModelFile figure;
-        figure.texture = TEXTURE;
+        figure.materials = {{TEXTURE}};
         FigureAddSkeleton(figure);
-        for (FigurePiece piece : PIECES)
-            figure.meshes.push_back(FigureMakePiece(piece));
         std::vector<ContentFile> files = {
-            {{TEXTURE}, FigureDrawTexture({0xE0B090, 0x406890, 0x604028, 0x503018, 0xA0A8B0})},
-            {{FIGURE}, ModelWrite(figure), 2},
+            {{TEXTURE}, FigureDrawAll(style)},
             {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}})},
         };
-        for (u32 i = 0; i < std::size(PIECES); ++i) {
+        for (u32 i = 0; i < std::size(FIGURE_PARTS); ++i) {
             ModelFile piece;
-            piece.texture = TEXTURE;
-            piece.meshes = {FigureMakePiece(PIECES[i])};
+            piece.materials = figure.materials;
+            piece.meshes = FigureMakePart(FIGURE_PARTS[i], style, true);
             files.push_back({{FIRST_PIECE + i}, ModelWrite(piece), 2});
+            figure.meshes.insert(figure.meshes.end(), piece.meshes.begin(), piece.meshes.end());
         }
+        files.push_back({{FIGURE}, ModelWrite(figure), 2});
         figure.meshes.clear();
         figure.isForParts = true;
         files.push_back({{SKELETON}, ModelWrite(figure), 2});
@@ -127,8 +125,8 @@ TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
 TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     HandlePtr<HModel> whole(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
     HandlePtr<HModel> dressed(ModelCreateAssembled(FileIdToName(SKELETON), {0, 0, 0}, 0));
-    const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3, FIRST_PIECE + 4};
-    ModelSetPartFileIds(dressed.get(), 5, parts);
+    const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3, FIRST_PIECE + 4, FIRST_PIECE + 5};
+    ModelSetPartFileIds(dressed.get(), 6, parts);
     ASSERT_TRUE(ModelIsLoaded(dressed.get()));
     std::vector<u32> first;
     for (HModel model : {whole.get(), dressed.get()}) {
@@ -139,7 +137,7 @@ TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     }
     EXPECT_EQ(pixels, first);
 
-    ModelSetPartFileIds(dressed.get(), 2, parts + 1);
+    ModelSetPartFileIds(dressed.get(), 1, parts + 2);
     Show(dressed.get(), 0, "Half-Dressed");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_FALSE(IsDrawnAt(0, -0.4f)) << "its legs";

@@ -1,0 +1,259 @@
+#include "Engine/Model/CpsApi.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Image/ImgBlt.h"
+#include "Engine/Model/CpsData.h"
+#include "Engine/Model/CpsMonster.h"
+#include "Engine/Model/CpsPlayer.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Game/Const/ConstChar.h"
+
+namespace {
+
+constexpr u32 COMPOSITE_KEY = HandleKey("comp");
+HandlePtr<HComposite> s_default;
+
+CICompositePlayer& PlayerOf(HComposite composite) {
+    auto* player = dynamic_cast<CICompositePlayer*>(CompositeGet(composite));
+    ASSERT(player);
+    return *player;
+}
+CICompositePlayer* PlayerOrDefault(HComposite composite) {
+    HComposite chosen = composite ? composite : s_default.get();
+    return chosen ? &PlayerOf(chosen) : nullptr;
+}
+
+HComposite Give(CIComposite* composite, HModel* model, f32* scale, f32 value) {
+    HComposite handle = CompositeWrap(composite);
+    if (model)
+        *model = HandleDuplicate(composite->model.get());
+    if (scale)
+        *scale = value;
+    return handle;
+}
+
+}  // namespace
+
+CIComposite* CompositeGet(HComposite handle) {
+    CIComposite* composite = HandleGet(handle, COMPOSITE_KEY);
+    ASSERT(composite);
+    return composite;
+}
+HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite, "HComposite", COMPOSITE_KEY); }
+
+void CompositePollPending() { CIComposite::ProcessPending(); }
+void CompositeShutdown() {
+    CompositeTexturesRelease();
+    CompositeMonsterTexturesRelease();
+    s_default.reset();
+}
+
+// ---- Creation ----
+
+HCompositePlayer CompositePlayerCreate(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position, HModel* model,
+                                       f32* scale) {
+    auto* player = new CICompositePlayer(createFlags, resolution, appearance, position);
+    return Give(player, model, scale, player->GetScale());
+}
+
+HComposite CompositeMonsterCreate(u32 agentId, u32 definitionId, const Vec3& position, HModel* model, f32* scale) {
+    f32 size = 1;
+    CIComposite* monster = CompositeMakeMonster(agentId, definitionId, position, size);
+    return Give(monster, model, scale, size);
+}
+
+HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& position, HModel* model, f32* scale) {
+    auto* composite = new CIComposite;
+    if (partFileId) {
+        composite->model.reset(ModelCreateAssembled(FileIdToName(skeletonFileId), position, 0));
+        ModelSetPartFileIds(composite->model.get(), 1, &partFileId);
+    } else {
+        composite->model.reset(ModelCreate(FileIdToName(skeletonFileId), position, 0));
+    }
+    ModelSetLayer(composite->model.get(), GR_LAYER_CHARACTERS);
+    return Give(composite, model, scale, 1);
+}
+
+// ---- Characters ----
+
+void CompositePlayerSetDefault(HCompositePlayer character) {
+    s_default.reset(character ? HandleDuplicate(character) : nullptr);
+}
+
+bool CompositePlayerSetAppearance(HCompositePlayer character, u32 appearance, f32* scale) {
+    CICompositePlayer* player = PlayerOrDefault(character);
+    ASSERT(player);
+    const bool isApplied = player->SetAppearance(appearance);
+    if (scale)
+        *scale = player->GetScale();
+    return isApplied;
+}
+
+void CompositePlayerSetItem(HCompositePlayer character, u32 compositeId, u32 color, u32 dye) {
+    ASSERT(compositeId != 0);
+    if (CICompositePlayer* player = PlayerOrDefault(character))
+        player->SetItem(compositeId, color, dye ? ITEM_IS_DYED : 0, dye);
+}
+void CompositePlayerReset(HCompositePlayer character) {
+    if (CICompositePlayer* player = PlayerOrDefault(character))
+        player->ClearItems();
+}
+bool CompositePlayerGetData(HCompositePlayer character, CompositePlayerData& out) {
+    out = {};
+    CICompositePlayer* player = PlayerOrDefault(character);
+    if (player)
+        player->GetData(out);
+    return player;
+}
+void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
+    PlayerOf(character).SetVisibility(showBase, hideBase, showItems, hideItems);
+}
+void CompositePlayerSetEmblem(HCompositePlayer character, const CompositeEmblemDesign* design, u32 teamColor) {
+    PlayerOf(character).SetEmblem(design, teamColor);
+}
+void CompositePlayerSetEmblemColor(HCompositePlayer character, u32 teamColor) {
+    ASSERT(teamColor != 0);
+    PlayerOf(character).SetEmblem(nullptr, teamColor);
+}
+void CompositePlayerClearEmblem(HCompositePlayer character) { PlayerOf(character).ClearEmblem(); }
+
+// ---- All composites ----
+
+HModel CompositeGetModel(HComposite composite) { return HandleDuplicate(CompositeGet(composite)->model.get()); }
+void CompositeSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
+    CompositeGet(composite)->SetSlotItem(slot, itemId, color);
+}
+u32 CompositeGetSlotItem(HComposite composite, u32 slot) {
+    ASSERT(slot < COMPOSITE_SLOTS);
+    return composite ? CompositeGet(composite)->GetItem(slot) : 0;
+}
+HModel CompositeGetSlotModel(HComposite composite, u32 slot) { return CompositeGet(composite)->GetSlotModel(slot); }
+u32 CompositeGetSlotClassFlags(HComposite composite, u32 slot) {
+    ASSERT(slot < COMPOSITE_SLOTS);
+    return CompositeGet(composite)->GetItemClassFlags(slot);
+}
+void CompositeSetAgentGeometry(HComposite composite, u32 agentId) { CompositeGet(composite)->SetAgentGeometry(agentId); }
+void CompositeItemChanged(u32 itemId) { CIComposite::ItemChangedInAll(itemId); }
+
+// ---- Items on their own ----
+
+u32 CompositeGetGeometry(u32 compositeId) {
+    const CompositeRecord* record = CompositeDataFind(compositeId);
+    if (!record || !record->IsItem()) {
+        LogPrintf(LOG_ERROR, "CICompositePlayer::GetCompositeGeometry(): Composite id %u is not an item.", compositeId);
+        return 0;
+    }
+    const CICompositePlayer* player = PlayerOrDefault(nullptr);
+    const u32 sex = player ? player->GetSex() : 0;
+    const u32 file = record->fields[COMPOSITE_ALONE] ? record->fields[COMPOSITE_ALONE]
+                                                     : record->fields[sex * COMPOSITE_PER_SEX];
+    if (!file)
+        LogPrintf(LOG_ERROR, "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
+                  compositeId);
+    return file;
+}
+
+HModel CompositeCreateItemModel(u32 itemId, const Vec3& position) {
+    const ItemInfo* info = ItCliFindItemInfo(itemId);
+    if (!info || !(info->flags & COMPOSITE_ITEM_PIECE))
+        return nullptr;
+    const CompositeRecord* record = CompositeDataFind(info->model);
+    auto nothing = [&](const char* why) {
+        LogPrintf(LOG_ERROR, why, info->model);
+        return ModelCreateAssembled(u"", position, 0);
+    };
+    if (!record || !record->IsItem())
+        return nothing("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.");
+    if (record->fields[COMPOSITE_ALONE])
+        return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_ALONE]), position);
+
+    const CICompositePlayer* player = PlayerOrDefault(nullptr);
+    u32 sex = player ? player->GetSex() : 0;
+    if (!record->fields[sex * COMPOSITE_PER_SEX])
+        sex = 1 - sex;
+    const u32 geometry = record->fields[sex * COMPOSITE_PER_SEX];
+    if (!geometry)
+        return nothing("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.");
+    const u32 profession = record->Profession(), chapter = ConstCharGetProfessionChapter(profession);
+    const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, chapter ? chapter - 1 : 0, profession, sex);
+    if (!skeleton)
+        return nothing("Composite: Failed to find skeleton for composite item %u");
+
+    HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
+    ModelSetPartFileIds(model.get(), 1, &geometry);
+    CompositeComponent piece;
+    piece.Set(info->model, sex, COMPOSITE_HALF);
+    if (!ConstColorIsDefault(info->color, info->flags))
+        piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->look);
+    piece.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
+    return model.release();
+}
+
+// ---- Manifests ----
+
+static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
+    if (record.header & COMPOSITE_DEVELOPMENT)
+        return;
+    for (u32 field = 0; field < COMPOSITE_FIELDS; ++field) {
+        const bool isTexture = field != COMPOSITE_ALONE && field % COMPOSITE_PER_SEX != COMPOSITE_GEOMETRY;
+        if (record.fields[field])
+            fileIds.push_back(record.fields[field] + (halfTextures && isTexture ? 1 : 0));
+    }
+}
+
+void CompositeAddToManifest(std::span<const u32> compositeIds, std::vector<u32>& fileIds) {
+    for (u32 id : compositeIds) {
+        if (!CompositeIsItem(id))
+            LogPrintf(LOG_PERF, "Non-item composite %u requested for manifest", id);
+        if (const CompositeRecord* record = CompositeDataFind(id))
+            AddFiles(*record, false, fileIds);
+    }
+}
+void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
+    for (u32 id = 1; id < CompositeDataCount(); ++id)
+        if (const CompositeRecord* record = CompositeDataFind(id))
+            AddFiles(*record, true, fileIds);
+}
+
+// ---- Pictures for the interface ----
+
+HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
+    constexpr u32 DEFAULT_IMAGE = 54560, DEFAULT_MASK = 54561, IMAGE_FLAGS = 0x70, MASK_FLAGS = 0x2;
+    constexpr ImgSize SIZE{64, 64};
+    constexpr GrColor WHITE = 0xFFFFFFFF;
+    flags |= ITEM_IS_DYED;
+    u32 file = id;
+    if (flags & COMPOSITE_ITEM_PIECE) {
+        ASSERT(id != 0);
+        file = CompositeGetGeometry(id);
+    }
+    if (!file) {
+        LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);
+        return GrTextureCreateSolidDefault(WHITE);
+    }
+    HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, IMAGE_FLAGS));
+    HandlePtr<HGrTexture> mask(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE2, MASK_FLAGS));
+    if (!image) {
+        LogPrintf(LOG_ERROR, "LoadUiTexture(): Model (fileId = 0x%x) missing ui texture.", file);
+        image.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_IMAGE), IMAGE_FLAGS));
+        mask.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_MASK), IMAGE_FLAGS));
+    }
+    if (!mask || ConstColorIsDefault(color, flags))
+        return image.release();
+
+    const HandlePtr<HGrTexture> tinted(GrTextureDuplicateHandle(image.get()));
+    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(color, flags, dye));
+    GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
+    HGrTexture picture = GrTextureCreateEmpty(IMG_DXT3, SIZE, 0, IMAGE_FLAGS);
+    GrTextureBltFull(picture, {0, 0}, image.get(), 0);
+    GrTextureBltFull(picture, {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
+    return picture;
+}
+HGrTexture CompositeLoadUiTexture(u32 modelFileId) { return CompositeLoadModelUiTexture(modelFileId, 0); }
+HGrTexture CompositeLoadItemUiTexture(u32 itemId) {
+    const ItemInfo* info = ItCliFindItemInfo(itemId);
+    return info ? CompositeLoadModelUiTexture(info->model, info->flags, info->color, info->look)
+                : GrTextureCreateSolidDefault(0xFFFFFFFF);
+}

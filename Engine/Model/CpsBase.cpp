@@ -1,0 +1,314 @@
+#include "Engine/Model/CpsBase.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/List.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsData.h"
+#include "Engine/Model/CpsTex.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstCostume.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 LINK_KEYS[COMPOSITE_LINKS] = {0x0932B878, 0x5F19EA9B, 0x00009A20, 0x002AE38F};
+constexpr u32 AGENT_PIECES = 8;
+
+// Where things of a type hang, a bit for each place.
+u32 LinksOf(u32 itemType) {
+    switch (itemType) {
+        case 5: case 12: case 15: case 35: return 0x1;
+        case 1: case 2: case 6: case 22: case 26: case 27: case 28: case 36: case 42: return 0x2;
+        case 16: return 0x4;
+        case 24: return 0x8;
+        case 32: return 0x3;                      // in both hands
+        default: return 0;
+    }
+}
+
+ItemInfo InfoOf(u32 item) {
+    const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
+    return info ? *info : ItemInfo{};
+}
+
+// How large things look right in the hands of a model of this size.
+f32 LinkedScale(HModel model) {
+    constexpr f32 PERSON = 72, SMALL = 48, LARGE = 96;
+    const f32 own = ModelGetFileScale(model);
+    if (own != 1)
+        return own;
+    const ModelFileVector size = ModelGetFileVector(model, 0);
+    const f32 height = ModelGetScale(model) * (size.top - size.bottom);
+    return height < SMALL || height > LARGE ? std::clamp(height / PERSON, 0.8f, 1.2f) : 1;
+}
+
+}  // namespace
+
+// The lists of all composites and of those that wait for the next frame.
+struct CompositeLists {
+    TList<CIComposite, &CIComposite::allLink> all;
+    TList<CIComposite, &CIComposite::pendingLink> pending;
+};
+static CompositeLists& Lists() {
+    static auto* lists = new CompositeLists;      // outlives every composite
+    return *lists;
+}
+
+CIComposite::CIComposite() { Lists().all.AddTail(this); }
+CIComposite::~CIComposite() = default;
+
+void CIComposite::QueueUpdate() {
+    pendingLink.Unlink();
+    Lists().pending.AddTail(this);
+}
+
+void CIComposite::ProcessPending() {
+    // An update can end composites, its own included.
+    std::vector<HandlePtr<HComposite>> waiting;
+    for (CIComposite& composite : Lists().pending)
+        waiting.emplace_back(CompositeWrap(&composite));
+    for (const auto& handle : waiting) {
+        CIComposite* composite = CompositeGet(handle.get());
+        composite->pendingLink.Unlink();
+        if (!composite->Update())
+            composite->QueueUpdate();
+    }
+}
+
+void CIComposite::ItemChangedInAll(u32 item) {
+    for (CIComposite& composite : Lists().all)
+        composite.ItemChanged(item);
+}
+
+u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
+
+// ---- Slots ----
+
+// A costume replaces what the slots below it show. True when that changes what is there.
+bool CIComposite::UpdateOverride(u32 slot, u32 itemModel) {
+    const u32 profession = GetProfession();
+    u32 piece = 0;
+    if (profession && profession < PROFESSION_COUNT) {
+        const u32 column = profession - 1;
+        const u32 body = m_items[COMPOSITE_SLOT_BODY_COSTUME] ? InfoOf(m_items[COMPOSITE_SLOT_BODY_COSTUME]).model : 0;
+        const u32 head = m_items[COMPOSITE_SLOT_HEAD_COSTUME] ? InfoOf(m_items[COMPOSITE_SLOT_HEAD_COSTUME]).model : 0;
+        auto bodyPiece = [&](u32 part) {
+            const u32 row = ConstCostumeFindA(body, 0);
+            return row ? ConstCostumeGetAModel(row, part, column) : 0;
+        };
+        switch (slot) {
+            case 2: piece = bodyPiece(3); break;
+            case 3: piece = bodyPiece(1); break;
+            case 5: piece = bodyPiece(0); break;
+            case 6: piece = bodyPiece(2); break;
+            case COMPOSITE_SLOT_HEAD:
+                if (const u32 row = ConstCostumeFindRow(head, 0))
+                    piece = ConstCostumeGetBModel(row, column);
+                break;
+            case COMPOSITE_SLOT_BODY_COSTUME:
+            case COMPOSITE_SLOT_HEAD_COSTUME: piece = itemModel; break;
+        }
+    }
+    return std::exchange(m_overrides[slot], piece) != piece || piece;
+}
+
+void CIComposite::TakeCostumeColor(u32 slot) {
+    const ItemInfo& costume = m_slots[slot == COMPOSITE_SLOT_HEAD ? COMPOSITE_SLOT_HEAD_COSTUME : COMPOSITE_SLOT_BODY_COSTUME];
+    m_slots[slot].color = costume.color;
+    m_slots[slot].look = costume.look;
+}
+
+void CIComposite::ReapplyBelowCostume(u32 slot) {
+    if (slot == COMPOSITE_SLOT_HEAD_COSTUME)
+        SetSlotItem(COMPOSITE_SLOT_HEAD, m_items[COMPOSITE_SLOT_HEAD], 0);
+    if (slot == COMPOSITE_SLOT_BODY_COSTUME)
+        for (u32 below : {5, 3, 6, 2})
+            SetSlotItem(below, m_items[below], 0);
+}
+
+void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
+    ASSERT(slot < COMPOSITE_SLOTS);
+    ItemInfo info = InfoOf(item);
+    const bool isCostume = slot == COMPOSITE_SLOT_BODY_COSTUME || slot == COMPOSITE_SLOT_HEAD_COSTUME;
+    const bool isOverrideNew = UpdateOverride(slot, info.model);
+    if (!item && !m_overrides[slot]) {
+        if (!m_items[slot] && !isOverrideNew)
+            return;
+        if (m_slots[slot].model)
+            RemoveItem(slot);
+        m_slots[slot] = {};
+        m_items[slot] = 0;
+        if (isOverrideNew)
+            ReapplyBelowCostume(slot);
+        return;
+    }
+
+    const ItemInfo old = m_slots[slot];
+    if (m_overrides[slot]) {
+        info.model = m_overrides[slot];
+        info.flags |= COMPOSITE_ITEM_OF_COSTUME;
+        if (isCostume && color)
+            info.color = u16(color);
+    } else if (color) {
+        info.color = u16(color);
+        info.flags |= ITEM_IS_DYED;
+    }
+    auto store = [&] {
+        m_slots[slot] = info;
+        if (m_overrides[slot] && !isCostume)
+            TakeCostumeColor(slot);
+    };
+    if (m_items[slot] == item && !isOverrideNew) {
+        store();
+        if (((old.flags ^ m_slots[slot].flags) & ITEM_IS_DYED || old.color != m_slots[slot].color) && m_slots[slot].model)
+            RefreshSlot(slot);
+        return;
+    }
+    if (old.model)
+        RemoveItem(slot);
+    m_items[slot] = item;
+    store();
+    if (m_slots[slot].model)
+        ApplySlot(slot);
+    if (isOverrideNew)
+        ReapplyBelowCostume(slot);
+}
+
+void CIComposite::ItemChanged(u32 item) {
+    for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
+        if (m_items[slot] != item)
+            continue;
+        m_slots[slot] = InfoOf(item);
+        if (m_overrides[slot]) {
+            m_slots[slot].model = m_overrides[slot];
+            m_slots[slot].flags |= COMPOSITE_ITEM_OF_COSTUME;
+            auto pass = [&](u32 below) {
+                TakeCostumeColor(below);
+                if (m_slots[below].model)
+                    RefreshSlot(below);
+            };
+            if (slot == COMPOSITE_SLOT_HEAD_COSTUME)
+                pass(COMPOSITE_SLOT_HEAD);
+            else if (slot == COMPOSITE_SLOT_BODY_COSTUME)
+                for (u32 below : {5, 3, 6, 2})
+                    pass(below);
+            else
+                TakeCostumeColor(slot);
+        }
+        if (m_slots[slot].model)
+            RefreshSlot(slot);
+    }
+}
+
+// ---- What hangs from the model ----
+
+void CIComposite::Assign(u32 slot, bool on) {
+    const u32 places = LinksOf(m_slots[slot].type);
+    for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
+        if (places >> place & 1) {
+            m_links[place].slot = on ? slot : COMPOSITE_SLOTS;
+            m_links[place].isDirty = true;
+            QueueUpdate();
+        }
+}
+void CIComposite::ApplySlot(u32 slot) { Assign(slot, true); }
+void CIComposite::RemoveItem(u32 slot) { Assign(slot, false); }
+
+void CIComposite::RefreshSlot(u32 slot) {
+    for (Link& link : m_links)
+        if (link.slot == slot) {
+            link.isDirty = true;
+            QueueUpdate();
+        }
+}
+
+u32 CIComposite::GetItemClassFlags(u32 slot) const {
+    for (const Link& link : m_links)
+        if (link.slot == slot && link.model)
+            return ModelGetClassFlags(link.model.get());
+    return 0;
+}
+
+HModel CIComposite::GetSlotModel(u32 slot) const {
+    for (const Link& link : m_links)
+        if (link.slot == slot && link.model)
+            return HandleDuplicate(link.model.get());
+    return nullptr;
+}
+
+bool CIComposite::Update() {
+    bool isDone = true;
+    for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
+        if (m_links[place].isDirty)
+            isDone = Relink(place) && isDone;
+    return isDone;
+}
+
+// False while the file is still on its way.
+bool CIComposite::Relink(u32 place) {
+    Link& link = m_links[place];
+    if (link.model)
+        ModelDetach(model.get(), LINK_KEYS[place], link.model.get());
+    link.model.reset();
+    link.isDirty = false;
+    if (link.slot == COMPOSITE_SLOTS || !m_slots[link.slot].model)
+        return true;
+    const ItemInfo& slot = m_slots[link.slot];
+    if (!CompositeDataHasModel(slot.model)) {
+        link.isDirty = true;
+        return false;
+    }
+    HandlePtr<HModel> linked(ModelCreate(FileIdToName(slot.model), {0, 0, 0}, MODEL_NO_IMPOSTOR));
+    if (!AcceptLinkedModel(linked.get()))
+        return true;
+    link.model = std::move(linked);
+    ModelSetScale(link.model.get(), LinkedScale(model.get()));
+    ModelAttach(model.get(), LINK_KEYS[place], link.model.get(), 0);
+    if (!ConstColorIsDefault(slot.color, slot.flags))
+        TintLinked(link.model.get(), slot);
+    return true;
+}
+
+// Colours the armor texture, as far as the mask that comes with it tells.
+void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
+    HGrTexture companion = nullptr;
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &companion));
+    const HandlePtr<HGrTexture> mask(companion);
+    if (!texture) {
+        LogPrintf(LOG_ERROR, "Linked item specifies a custom color but uses a model file %x that does not define an armor "
+                             "texture.", slot.model);
+        return;
+    }
+    const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get()) : HandleDuplicate(texture.get()));
+    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(slot.color, slot.flags, slot.look));
+    if (mask) {
+        GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
+        GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
+    }
+}
+
+void CIComposite::SetAgentGeometry(u32 agent) {
+    if (!(CharCliGetAgentDefinition(agent).flags & CHAR_COMPOSITE))
+        return;
+    const std::vector<u32> pieces = CompositeAgentPieces(agent);
+    if (!pieces.empty())
+        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+}
+
+std::vector<u32> CompositeAgentPieces(u32 agent) {
+    std::vector<u32> pieces;
+    u32 cursor = 0, piece;
+    while (CharCliCharacterEnumCompositeData(agent, cursor, piece)) {
+        if (pieces.size() == AGENT_PIECES) {
+            LogPrintf(LOG_PERF, "CharCliCharacterEnumCompositeData() returned more than %u composite ids and the model "
+                                "geometry was truncated.", AGENT_PIECES);
+            break;
+        }
+        pieces.push_back(piece);
+    }
+    return pieces;
+}

@@ -1,0 +1,64 @@
+#pragma once
+#include "Engine/Model/CpsApi.h"
+#include "Base/rtl/List.h"
+#include "Game/Client/ClientServices.h"
+#include "Game/Const/ConstColor.h"
+
+// A model and what it wears. Things that are model files of their own hang at one of four places; pieces of a figure, and
+// costumes that change them, only a composite character can wear (CpsPlayer.h).
+
+constexpr u32 COMPOSITE_LINKS = 4;
+enum CompositeItemFlags : u32 {
+    COMPOSITE_ITEM_PIECE = 0x4,                   // the item's model is a piece of a figure
+    COMPOSITE_ITEM_OF_COSTUME = ITEM_IS_DYED | 0x4 | 0x2,
+};
+enum : u32 { COMPOSITE_SLOT_BODY_COSTUME = 7, COMPOSITE_SLOT_HEAD_COSTUME = 8, COMPOSITE_SLOT_HEAD = 4 };
+
+class CIComposite : public CRefObject {
+public:
+    CIComposite();
+    ~CIComposite() override;
+
+    void SetSlotItem(u32 slot, u32 item, u32 color);
+    void ItemChanged(u32 item);
+    u32  GetItem(u32 slot) const { return m_items[slot]; }
+    HModel GetSlotModel(u32 slot) const;          // a new handle, or null
+    void SetAgentGeometry(u32 agent);
+    void QueueUpdate();
+    static void ProcessPending();
+    static void ItemChangedInAll(u32 item);
+
+    virtual u32  GetItemClassFlags(u32 slot) const;
+    virtual void ApplySlot(u32 slot);
+    virtual void RefreshSlot(u32 slot);
+    virtual void RemoveItem(u32 slot);            // while the slot still holds it
+    virtual bool Update();                        // false: not all that it needs is there yet
+    virtual bool AcceptLinkedModel(HModel linked) const { return true; }
+    virtual u32  GetProfession() const;
+
+    HandlePtr<HModel> model;
+    TLink allLink, pendingLink;
+
+protected:
+    ItemInfo m_slots[COMPOSITE_SLOTS] = {};       // what each slot shows
+    u32      m_items[COMPOSITE_SLOTS] = {};       // what was put there
+    u32      m_overrides[COMPOSITE_SLOTS] = {};   // the pieces of costumes that are shown instead
+
+private:
+    bool UpdateOverride(u32 slot, u32 itemModel);
+    void TakeCostumeColor(u32 slot);
+    void ReapplyBelowCostume(u32 slot);
+    void Assign(u32 slot, bool on);
+    bool Relink(u32 place);
+    void TintLinked(HModel linked, const ItemInfo& slot) const;
+
+    struct Link {
+        HandlePtr<HModel> model;
+        u32  slot = COMPOSITE_SLOTS;              // whose item it is
+        bool isDirty = false;
+    } m_links[COMPOSITE_LINKS];
+};
+
+CIComposite* CompositeGet(HComposite composite);
+HComposite CompositeWrap(CIComposite* composite);
+std::vector<u32> CompositeAgentPieces(u32 agent);               // model files

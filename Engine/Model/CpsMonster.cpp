@@ -1,0 +1,78 @@
+#include "Engine/Model/CpsMonster.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsData.h"
+#include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Game/Client/ChCliPlayer.h"
+
+#include <unordered_map>
+
+namespace {
+
+constexpr u32 QUIET_IN_OUTPOSTS = 0x8000;         // of a definition's flags
+constexpr u32 QUIET_SOUND_VARIABLE = 0xD0997AE3;
+
+// All of one definition share the skin that was coloured for the first of them.
+std::unordered_map<u32, HandlePtr<HGrTexture>> s_skins;
+
+HandlePtr<HModel> MakeAgentModel(u32 agent, const CharDefinition& definition, const Vec3& position, HGrTexture skin) {
+    const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
+    const u32 flags = isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0;
+    const std::u16string name = MdlNameOf(definition.modelFile);
+    const ModelTextures textures = {skin};
+    const std::vector<u32> pieces = definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent) : std::vector<u32>();
+    HandlePtr<HModel> model;
+    if (pieces.empty()) {
+        model.reset(ModelCreate(name.c_str(), position, flags, &textures));
+    } else {
+        model.reset(ModelCreateAssembled(name.c_str(), position, flags, &textures));
+        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+    }
+    if (isQuiet)
+        ModelSetSoundVariable(model.get(), QUIET_SOUND_VARIABLE, 1);
+    ModelSetLayer(model.get(), GR_LAYER_CHARACTERS);
+    return model;
+}
+
+// Hue, saturation and brightness, a signed byte each.
+ColorTransform ShiftOf(u32 shape) {
+    auto byte = [&](u32 at) { return f32(s8(shape >> at)); };
+    return {0, 1, byte(0) * 0.0628f, byte(8) * 0.01f + 1, byte(16) * 0.01f + 1};
+}
+
+}  // namespace
+
+CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& position, f32& scale) {
+    const CharDefinition& definition = CharCliGetDefinition(definitionId);
+    const u32 shape = CharCliGetAgentModelWord(agent), percent = shape >> 24 ? shape >> 24 : 100;
+    const bool isShifted = shape & 0xFFFFFF;
+
+    HandlePtr<HGrTexture> skin;
+    const auto known = s_skins.find(definitionId);
+    if (known != s_skins.end())
+        skin.reset(HandleDuplicate(known->second.get()));
+    else if (definition.skinFile)
+        skin.reset(GrTextureCreateFromFile(MdlNameOf(definition.skinFile).c_str(), 0x40));
+
+    auto* monster = new CIComposite;
+    monster->model = MakeAgentModel(agent, definition, position, skin.get());
+    if (known == s_skins.end() && (isShifted || definition.skinFile)) {
+        HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
+        if (texture && isShifted)
+            CompositeTextureAdjust(texture.get(), ShiftOf(shape));
+        else if (!texture)
+            LogPrintf(LOG_ERROR, "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
+                                 "FileId=%x.", definitionId, definition.modelFile);
+        if (texture)
+            s_skins[definitionId] = std::move(texture);
+    }
+    scale = f32(percent) * 0.01f;
+    if (percent != 100)
+        ModelSetScale(monster->model.get(), scale);
+    return monster;
+}
+
+void CompositeMonsterTexturesRelease() { s_skins.clear(); }

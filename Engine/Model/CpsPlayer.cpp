@@ -1,0 +1,498 @@
+#include "Engine/Model/CpsPlayer.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Image/ImgBlt.h"
+#include "Engine/Model/CpsData.h"
+#include "Engine/Model/ModelServices.h"
+#include "Game/Client/CharData.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstCostume.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr u32 RACES = 3, SEXES = 2;
+constexpr u32 REFLECTION_CUBE = 296939;           // where the map has none of its own
+constexpr u8  NO_FILE = 255;
+
+enum Part : u32 { PART_FACE, PART_OVER_HEAD, PART_HAIR, PART_EMBLEM = 7 };
+constexpr u32 HEAD_PARTS = 0x7, FACE = 0x1;
+constexpr u32 BODY_TYPES[] = {3, 5, 6, 4};        // of pieces that no character is without
+constexpr f32 PROFESSION_SCALES[PROFESSION_COUNT] = {1, 1.05f, 1, 0.95f, 1.03f, 1.05f, 1.05f, 1, 1.03f, 1, 1};
+
+// Costumes that leave nothing of the head, or no face
+constexpr u32 HIDES_HEAD = 2801;
+constexpr u32 HIDE_FACE[] = {2784, 2795, 2804, 3548, 3668};
+constexpr u32 BODY_ROW_HIDES_HEAD = 15;
+constexpr u32 HEAD_ROWS_HIDE_FACE[] = {10, 12, 13, 16, 17};
+
+template <typename List>
+bool Contains(const List& list, u32 value) {
+    return std::find(std::begin(list), std::end(list), value) != std::end(list);
+}
+
+u32 Field(u32 appearance, CharAppearance field) { return CharCliUnpackAppearance(field, appearance); }
+u32 FieldBelow(u32 appearance, CharAppearance field, u32 limit) {
+    const u32 value = Field(appearance, field);
+    return value < limit ? value : 0;             // servers send the word
+}
+
+u32 FaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
+u32 HairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
+u32 GeometryOf(const CompositeRecord& record, u32 sex) { return record.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY]; }
+
+// What a character like this would lack; null: nothing.
+const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
+    if (!CompositeFindSkeleton(skeletonType, race, profession, sex))
+        return "Missing skeleton";
+    if (CompositeGetList(FaceType(sex), race, profession).empty())
+        return "Missing face";
+    if (CompositeGetList(HairType(sex), race, profession).empty())
+        return "Missing hair";
+    if (ConstColorSkinGetPalette(race, sex, profession).empty())
+        return "Missing skin color";
+    if (ConstColorHairGetPalette(race, sex, profession).empty())
+        return "Missing hair color";
+    for (u32 type : BODY_TYPES) {
+        const auto list = CompositeGetList(type, race, profession);
+        if (list.empty())
+            return "Missing base composite";
+        if (!GeometryOf(*CompositeDataFind(list[0]), sex))
+            return "Missing base geometry";
+    }
+    return nullptr;
+}
+
+void LogAssets(const char* what, u32 race, u32 sex, u32 profession) {
+    LogPrintf(LOG_PERF, "Composite: %s [race %u, sex %u, profession %u]", what, race, sex, profession);
+}
+
+template <typename List>
+auto Wrapped(const List& list, u32 index) { return list[index % list.size()]; }
+
+}  // namespace
+
+u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex) {
+    const auto list = CompositeGetList(type, race, profession);
+    return list.empty() ? 0 : GeometryOf(*CompositeDataFind(list[0]), sex);
+}
+
+HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags) {
+    constexpr u32 DYNAMIC = 0x40;
+    const bool onlyArmor = modelFlags & MODEL_NO_OWN_TEXTURES;
+    HandlePtr<HGrTexture> own[MODEL_TEXTURE_SLOTS];
+    for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM})
+        if (blit == COMPOSITE_BLIT_ARMOR || !onlyArmor)
+            own[blit].reset(CompositeCreateBlitTexture(blit, resolution, DYNAMIC));
+    constexpr u32 REFLECTION_SLOT = 4, REFLECTION_OF_FIGURES = 1;
+    own[REFLECTION_SLOT].reset(MapGetCubeMap(REFLECTION_OF_FIGURES));
+    if (!own[REFLECTION_SLOT])
+        own[REFLECTION_SLOT].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
+    ModelTextures textures;
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+        textures[slot] = own[slot].get();
+    return HandlePtr<HModel>(ModelCreateAssembled(FileIdToName(skeletonFile), position, modelFlags, &textures));
+}
+
+// ---- One piece ----
+
+bool CompositeComponent::Set(u32 compositeId, u32 sex, u32 resolution) {
+    const CompositeRecord& record = *CompositeDataFind(compositeId);
+    const u32* fields = &record.fields[sex * COMPOSITE_PER_SEX];
+    id = compositeId;
+    geometry = fields[COMPOSITE_GEOMETRY];
+    isOverlay = record.header & COMPOSITE_OVERLAY;
+    tintsDye = !record.IsItem() || fields[COMPOSITE_DYE_MASK];
+    tintsSkin = !record.IsItem() || fields[COMPOSITE_SKIN_MASK] || record.header & COMPOSITE_TINTS_SKIN;
+    bool isThere = true;
+    for (u32 i = 0; i < std::size(textures); ++i) {
+        textures[i] = {fields[COMPOSITE_ARMOR + i], nullptr, false};
+        if (!textures[i].file)
+            continue;
+        textures[i].texture = CompositeTextureGet(textures[i].file, resolution, true, &textures[i].isSubstitute);
+        isThere = isThere && !textures[i].isSubstitute;
+    }
+    return isThere;
+}
+
+bool CompositeComponent::Refresh(u32 resolution) {
+    bool isThere = true;
+    for (Texture& texture : textures) {
+        if (!texture.isSubstitute)
+            continue;
+        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isSubstitute);
+        isThere = isThere && !texture.isSubstitute;
+    }
+    return isThere;
+}
+
+void CompositeComponent::Paint(HModel model, const CompositePlace& place) const {
+    const auto& [armor, dyeMask, skinTexture, skinMask] = textures;
+    if (skinTexture.texture)
+        CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, place, skinTexture.texture.get(), IMG_BLT_BLEND,
+                             tintsSkin && skin ? &*skin : nullptr, skinMask.texture.get());
+    if (armor.texture)
+        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, place, armor.texture.get(), 0, tintsDye && dye ? &*dye : nullptr,
+                             dyeMask.texture.get());
+}
+
+// ---- The character ----
+
+CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position)
+    : m_createFlags(createFlags), m_resolution(resolution), m_appearance(appearance),
+      m_profession(FieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT)),
+      m_race(FieldBelow(appearance, CHAR_CAMPAIGN, RACES)), m_sex(Field(appearance, CHAR_SEX)) {
+    std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
+    ChooseAssets();
+    const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
+    const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0);
+    model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
+                                       modelFlags);
+    UpdateScale(appearance);
+    BuildBase();
+    QueueUpdate();
+}
+
+// Pieces can be missing for a race, sex or profession; the nearest that has all is taken.
+void CICompositePlayer::ChooseAssets() {
+    const u32 type = m_createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
+    const char* missing = FindMissing(m_race, m_sex, m_profession, type);
+    if (!missing)
+        return;
+    LogAssets(missing, m_race, m_sex, m_profession);
+    for (u32 i = 0; i < PROFESSION_COUNT * SEXES * RACES; ++i) {
+        const u32 race = (m_race + i) % RACES, sex = (m_sex + i / RACES) % SEXES;
+        const u32 profession = (m_profession + i / (RACES * SEXES)) % PROFESSION_COUNT;
+        if (FindMissing(race, sex, profession, type))
+            continue;
+        m_race = race;
+        m_sex = sex;
+        m_profession = profession;
+        LogAssets("Substituting", race, sex, profession);
+        return;
+    }
+    FATAL("Failed to find any composite assets");
+}
+
+void CICompositePlayer::UpdateScale(u32 appearance) {
+    constexpr f32 RANGE = 0.08f, SECOND_SEX = 0.06f;
+    constexpr u32 STEPS = 15;
+    const f32 low = PROFESSION_SCALES[m_profession] - RANGE - (m_sex ? SECOND_SEX : 0);
+    const u32 step = Field(appearance, CHAR_SIZE) ^ 8;          // a signed field of four bits: -8 is the smallest
+    m_scale = low + 2 * RANGE * f32(step) / STEPS;
+    ModelSetScale(model.get(), m_scale);
+}
+
+void CICompositePlayer::SetBase(u32 part, u32 compositeId) {
+    if (!m_base[part].Set(compositeId, m_sex, m_resolution))
+        m_pending |= 1u << part;
+}
+
+void CICompositePlayer::SetFace(u32 appearance) {
+    u32 option = Field(appearance, CHAR_FACE), race = m_race;
+    for (u32 campaign = 0, first = 0; campaign < RACES; ++campaign) {
+        const u32 count = ConstCharGetAppearanceCount(CHAR_FACE, campaign, m_profession, m_sex);
+        if (option >= first && option < first + count) {
+            race = campaign;
+            option -= first;
+            break;
+        }
+        first += count;
+    }
+    auto faces = CompositeGetList(FaceType(m_sex), race, m_profession);
+    if (faces.empty())
+        faces = CompositeGetList(FaceType(m_sex), m_race, m_profession);
+    SetBase(PART_FACE, Wrapped(faces, option));
+    m_base[PART_FACE].dye = HairColor(appearance);
+    m_base[PART_FACE].skin = SkinColor(appearance);
+}
+
+void CICompositePlayer::SetHair(u32 appearance) {
+    const AppearanceOption option = ConstCharMapHairStyle(Field(appearance, CHAR_HAIR_STYLE), m_profession, m_sex);
+    auto styles = CompositeGetList(HairType(m_sex), option.campaign, m_profession);
+    if (styles.empty())
+        styles = CompositeGetList(HairType(m_sex), m_race, m_profession);
+    SetBase(PART_HAIR, Wrapped(styles, option.option));
+    m_base[PART_HAIR].dye = HairColor(appearance);
+}
+
+ColorTransform CICompositePlayer::HairColor(u32 appearance) const {
+    const AppearanceOption option = ConstCharMapHairColour(Field(appearance, CHAR_HAIR_COLOR), m_profession);
+    auto palette = ConstColorHairGetPalette(option.campaign, m_sex, m_profession);
+    if (palette.empty())
+        palette = ConstColorHairGetPalette(m_race, m_sex, m_profession);
+    return ConstColorFromDyeBytes(Wrapped(palette, option.option));
+}
+
+ColorTransform CICompositePlayer::SkinColor(u32 appearance) const {
+    const AppearanceOption option = ConstCharMapSkinColour(Field(appearance, CHAR_SKIN_COLOR), m_profession);
+    auto palette = ConstColorSkinGetPalette(option.campaign, m_sex, m_profession);
+    if (palette.empty())
+        palette = ConstColorSkinGetPalette(m_race, m_sex, m_profession);
+    return ConstColorFromDyeBytes(Wrapped(palette, option.option));
+}
+
+void CICompositePlayer::BuildBase() {
+    SetFace(m_appearance);
+    SetHair(m_appearance);
+    for (u32 type : BODY_TYPES) {
+        const u32 part = ConstCompositeGetPartNumber(type);
+        SetBase(part, CompositeGetList(type, m_race, m_profession)[0]);
+        m_base[part].skin = SkinColor(m_appearance);
+    }
+}
+
+void CICompositePlayer::Mark(u32 parts, bool geometryToo) {
+    m_textureDirty |= parts;
+    if (geometryToo)
+        m_geometryDirty |= parts;
+    QueueUpdate();
+}
+
+bool CICompositePlayer::SetAppearance(u32 appearance) {
+    u32 changed = 0;
+    for (u32 field = 0; field < CHAR_APPEARANCE_FIELDS; ++field)
+        if (Field(appearance, CharAppearance(field)) != Field(m_appearance, CharAppearance(field)))
+            changed |= 1u << field;
+    constexpr u32 OTHER_SKELETON = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
+    if (changed & OTHER_SKELETON)
+        return false;
+    auto has = [&](std::initializer_list<CharAppearance> fields) {
+        return std::any_of(fields.begin(), fields.end(), [&](CharAppearance field) { return changed >> field & 1; });
+    };
+    if (has({CHAR_SIZE}))
+        UpdateScale(appearance);
+    if (has({CHAR_SKIN_COLOR})) {
+        for (u32 type : BODY_TYPES)
+            m_base[ConstCompositeGetPartNumber(type)].skin = SkinColor(appearance);
+        Mark(0xFF, false);
+    }
+    if (has({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
+        SetFace(appearance);
+        Mark(1u << PART_FACE, has({CHAR_FACE}));
+    }
+    if (has({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
+        SetHair(appearance);
+        Mark(1u << PART_HAIR, has({CHAR_HAIR_STYLE}));
+    }
+    m_appearance = appearance;
+    return true;
+}
+
+// ---- What it wears ----
+
+void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
+    const CompositeRecord* record = CompositeDataFind(compositeId);
+    if (!record || record->Profession() != m_profession) {
+        LogPrintf(LOG_ERROR, "Composite item %u is not compatible with character profession %u", compositeId, m_profession);
+        return;
+    }
+    if (record->header & COMPOSITE_DEVELOPMENT) {
+        LogPrintf(LOG_ERROR, "Composite::ValidateComposite(): Composite item %u marked with DEV flag used in LIVE build",
+                  compositeId);
+        return;
+    }
+    const u32 part = ConstCompositeGetPartNumber(record->Type());
+    if (part == COMPOSITE_NO_PART) {
+        LogPrintf(LOG_ERROR, "CICompositePlayer::SetItem(): Undefined component for composite item %u.", compositeId);
+        return;
+    }
+    CompositeComponent& worn = m_worn[part];
+    if (worn.id != compositeId) {
+        worn = {};
+        if (!worn.Set(compositeId, m_sex, m_resolution))
+            m_pending |= 1u << part;
+        m_geometryDirty |= 1u << part;
+    }
+    if (!ConstColorIsDefault(color, itemFlags))
+        worn.dye = worn.skin = ConstItemColorTransform(color, itemFlags, dye);
+
+    if (m_profession) {
+        const u32 column = m_profession - 1;
+        if (ConstCostumeFindA(compositeId, column) == BODY_ROW_HIDES_HEAD)
+            SetVisibility(0, HEAD_PARTS, 0, HEAD_PARTS);
+        if (Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(compositeId, column)))
+            SetVisibility(0, FACE, 0, FACE);
+    }
+    Mark(1u << part, false);
+}
+
+void CICompositePlayer::ClearItems() {
+    for (CompositeComponent& worn : m_worn)
+        worn = {};
+    Mark(0xFF);
+}
+
+void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
+    const u32 base = (m_showsBase & ~hideBase) | showBase, worn = (m_showsWorn & ~hideItems) | showItems;
+    const u32 changed = (base ^ m_showsBase) | (worn ^ m_showsWorn);
+    m_showsBase = base;
+    m_showsWorn = worn;
+    Mark(changed & 0xFF);
+}
+
+void CICompositePlayer::ShowCostumes() {
+    const bool hidesHead = m_slots[COMPOSITE_SLOT_BODY_COSTUME].model == HIDES_HEAD;
+    const bool hidesFace = Contains(HIDE_FACE, m_slots[COMPOSITE_SLOT_HEAD_COSTUME].model);
+    const u32 hidden = hidesHead ? HEAD_PARTS : hidesFace ? FACE : 0;
+    SetVisibility(HEAD_PARTS & ~hidden, hidden, HEAD_PARTS & ~hidden, hidden);
+}
+
+void CICompositePlayer::ApplySlot(u32 slot) {
+    const ItemInfo& info = m_slots[slot];
+    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
+        if (slot == COMPOSITE_SLOT_HEAD_COSTUME) {
+            m_worn[PART_OVER_HEAD] = {};
+            m_worn[PART_HAIR] = {};
+            Mark(1u << PART_OVER_HEAD | 1u << PART_HAIR);
+        }
+        ShowCostumes();
+    } else if (info.flags & COMPOSITE_ITEM_PIECE) {
+        SetItem(info.model, info.color, info.flags, info.look);
+    } else {
+        CIComposite::ApplySlot(slot);
+    }
+}
+
+void CICompositePlayer::RefreshSlot(u32 slot) {
+    const ItemInfo& info = m_slots[slot];
+    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME)
+        return;                                   // shown by the slots below them
+    if (info.flags & COMPOSITE_ITEM_PIECE)
+        SetItem(info.model, info.color, info.flags, info.look);
+    else
+        CIComposite::RefreshSlot(slot);
+}
+
+void CICompositePlayer::RemoveItem(u32 slot) {
+    const ItemInfo info = m_slots[slot];
+    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
+        m_slots[slot].model = 0;
+        ShowCostumes();
+        m_slots[slot] = info;
+        return;
+    }
+    if (!(info.flags & COMPOSITE_ITEM_PIECE)) {
+        CIComposite::RemoveItem(slot);
+        return;
+    }
+    const CompositeRecord* record = CompositeDataFind(info.model);
+    const u32 part = record ? ConstCompositeGetPartNumber(record->Type()) : COMPOSITE_NO_PART;
+    if (part == COMPOSITE_NO_PART) {
+        LogPrintf(LOG_ERROR, "CICompositePlayer::RemoveItem(): Undefined component for composite item %u.", info.model);
+        return;
+    }
+    // What is worn over the head goes together with what is on it.
+    const u32 parts = part == PART_HAIR || part == PART_OVER_HEAD ? 1u << PART_HAIR | 1u << PART_OVER_HEAD : 1u << part;
+    for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
+        if (parts >> i & 1)
+            m_worn[i] = {};
+    Mark(parts);
+}
+
+u32 CICompositePlayer::GetItemClassFlags(u32 slot) const {
+    const ItemInfo& info = m_slots[slot];
+    if (!(info.flags & COMPOSITE_ITEM_PIECE))
+        return CIComposite::GetItemClassFlags(slot);
+    const CompositeRecord* record = CompositeDataFind(info.model);
+    const u32 part = record ? ConstCompositeGetPartNumber(record->Type()) : COMPOSITE_NO_PART;
+    return part != COMPOSITE_NO_PART && m_fileOf[part] != NO_FILE ? m_partFlags[m_fileOf[part]] : 0;
+}
+
+bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
+    return !(m_createFlags & COMPOSITE_LOADED_ITEMS_ONLY) || ModelIsLoaded(linked);
+}
+
+// ---- The rebuild ----
+
+bool CICompositePlayer::Update() {
+    const bool isDone = CIComposite::Update();
+    if (m_textureDirty & HEAD_PARTS)
+        m_textureDirty |= HEAD_PARTS;             // they share places in the textures
+    for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
+        if (m_pending >> part & 1) {
+            const bool base = m_base[part].Refresh(m_resolution), worn = m_worn[part].Refresh(m_resolution);
+            if (base && worn) {
+                m_pending &= ~(1u << part);
+                m_textureDirty |= 1u << part;
+            }
+        }
+    if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
+        m_geometryDirty = 0xFF;
+    if (m_geometryDirty | m_textureDirty) {
+        std::vector<u32> files;
+        m_lateFiles.clear();
+        auto add = [&](u32 file) {
+            const bool isThere = CompositeDataHasModel(file);
+            (isThere ? files : m_lateFiles).push_back(file);
+            return isThere;
+        };
+        std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
+        for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
+            const CompositeComponent &base = m_base[part], &worn = m_worn[part];
+            const bool showsBase = m_showsBase >> part & 1 && base.id, showsWorn = m_showsWorn >> part & 1 && worn.id;
+            const CompositePlace place{m_profession, m_sex, part, m_resolution};
+            const bool isCovered = showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
+            if (showsBase && base.geometry && !isCovered)
+                add(base.geometry);
+            if (showsWorn && worn.geometry && add(worn.geometry))
+                m_fileOf[part] = u8(files.size() - 1);
+            if (m_textureDirty >> part & 1) {
+                if (showsBase)
+                    base.Paint(model.get(), place);
+                if (showsWorn)
+                    worn.Paint(model.get(), place);
+            }
+        }
+        if (!files.empty() && m_geometryDirty)
+            ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_partFlags);
+        m_geometryDirty = m_textureDirty = 0;
+    }
+    return isDone && !m_pending && m_lateFiles.empty();
+}
+
+// ---- The emblem ----
+
+void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 team) {
+    const auto emblems = CompositeGetList(COMPOSITE_EMBLEM, m_race, m_profession);
+    if (emblems.empty()) {
+        LogPrintf(LOG_ERROR, "Composite: no emblems found for profession %u", m_profession);
+        return;
+    }
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), COMPOSITE_BLIT_EMBLEM, nullptr));
+    if (!texture) {
+        LogPrintf(LOG_ERROR, "Composite: emblem texture not found in model for profession %u", m_profession);
+        return;
+    }
+    CompositeDrawEmblem(texture.get(), m_resolution, design, team);
+    if (team) {
+        const Color32 color = ConstColorGetTeamColor(team);
+        ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
+    }
+    const bool isNew = m_base[PART_EMBLEM].id != emblems[0];
+    SetBase(PART_EMBLEM, emblems[0]);
+    Mark(1u << PART_EMBLEM, isNew);
+}
+
+void CICompositePlayer::ClearEmblem() {
+    m_base[PART_EMBLEM] = {};
+    Mark(1u << PART_EMBLEM);
+}
+
+void CICompositePlayer::GetData(CompositePlayerData& out) const {
+    constexpr u32 NO_DYE = 43;
+    out = {};
+    out.appearance = m_appearance;
+    for (u32 slot : {4, 2, 6, 3, 5}) {
+        const ItemInfo& info = m_slots[slot];
+        if (!(info.flags & COMPOSITE_ITEM_PIECE))
+            continue;
+        out.ids[out.count] = info.model;
+        out.colors[out.count] = info.color;
+        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.look ? info.look : NO_DYE;
+        ++out.count;
+    }
+}

@@ -1,0 +1,201 @@
+#include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsData.h"
+#include "Game/Const/ConstGuild.h"
+
+#include <algorithm>
+#include <bit>
+#include <unordered_map>
+
+namespace {
+
+constexpr u32 TEX_DYNAMIC = 0x40, TEX_HALVED = 0x8;
+constexpr u32 HALVED = 0x80000000;                // in the keys of half-resolution textures
+
+struct Entry {
+    HandlePtr<HGrTexture> texture;
+    bool isSubstitute = false;
+};
+std::unordered_map<u32, Entry> s_textures;
+
+u32 DivisorOf(u32 resolution) { return resolution == COMPOSITE_HALF ? 2 : 1; }
+bool IsThere(u32 fileId) { return FileArchiveHasName(nullptr, MdlNameOf(fileId).c_str()); }
+
+HandlePtr<HGrTexture> Share(const HandlePtr<HGrTexture>& texture) {
+    return HandlePtr<HGrTexture>(HandleDuplicate(texture.get()));
+}
+
+HandlePtr<HGrTexture> Open(u32 fileId) {
+    if (!IsThere(fileId))
+        LogPrintf(LOG_ERROR, "Composite texture file %u missing.", fileId);
+    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlNameOf(fileId).c_str(), TEX_DYNAMIC));
+}
+
+// Twice as large as the picture in the file; null when that isn't there either.
+HandlePtr<HGrTexture> Enlarge(u32 halfFileId) {
+    ImgMipChain from = nullptr;
+    ImgFormat format = IMG_NONE;
+    ImgSize size;
+    u32 levels = 0;
+    if (!IsThere(halfFileId) ||
+        !GrImageLoadFile(MdlNameOf(halfFileId).c_str(), &from, nullptr, &format, &size, &levels))
+        return nullptr;
+    const ImgSize full{size.width * 2, size.height * 2};
+    ImgMipChain to = GrImageAlloc(format, full, levels + 1, nullptr);
+    GrImageScale(to[0], nullptr, format, full, from[0], nullptr, format, size, 1);
+    GrImageBlt(to + 1, nullptr, format, from, nullptr, format, size, levels, 0);
+    HandlePtr<HGrTexture> texture(GrTextureCreate(to, format, full, levels + 1, TEX_DYNAMIC));
+    GrImageFree(from);
+    GrImageFree(to);
+    return texture;
+}
+
+// The box around a part's rectangles. Its textures cover just that.
+CompositeRect BoundsOf(std::span<const CompositeRect> rects) {
+    CompositeRect bounds = rects[0];
+    for (const CompositeRect& rect : rects) {
+        bounds.left = std::min(bounds.left, rect.left);
+        bounds.top = std::min(bounds.top, rect.top);
+        bounds.right = std::max(bounds.right, rect.right);
+        bounds.bottom = std::max(bounds.bottom, rect.bottom);
+    }
+    return bounds;
+}
+
+CompositeRect Divide(const CompositeRect& rect, u32 divisor) {
+    return {rect.left / divisor, rect.top / divisor, rect.right / divisor, rect.bottom / divisor};
+}
+
+// What trim styles 1 to 13 of emblems look like.
+constexpr ColorTransform TRIMS[] = {
+    {0.15f, 0.6f, 0.0f, 0.0f, 1.0f}, {0.15f, 1.0f, 0.8f, 0.65f, 1.0f}, {0.15f, 1.0f, 0.6f, 0.9f, 0.4f},
+    {0.15f, 0.9f, 0.0f, 0.9f, 0.35f}, {0.15f, 1.0f, 3.8f, 0.8f, 0.5f}, {0.15f, 0.8f, 2.2f, 0.6f, 0.7f},
+    {0.15f, 0.5f, 5.0f, 1.0f, 0.2f}, {0.15f, 1.0f, 0.5f, 0.8f, 0.7f}, {0.15f, 0.0f, 0.0f, 0.0f, 0.0f},
+    {0.3f, 0.8f, 0.0f, 0.0f, 1.0f}, {0.15f, 1.0f, 5.8f, 0.7f, 0.6f}, {0.3f, 1.0f, 0.0f, 0.0f, 1.0f},
+    {0.9f, 1.0f, 2.8f, 0.9f, 1.0f},
+};
+
+HandlePtr<HGrTexture> EmblemLayer(u32 fileId, u32 resolution) {
+    return resolution == COMPOSITE_HALF ? CompositeTextureGetHalved(fileId)
+                                        : CompositeTextureGet(fileId, COMPOSITE_FULL, false, nullptr);
+}
+
+}  // namespace
+
+HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
+    ASSERT(fileId != 0);
+    const bool isHalf = resolution == COMPOSITE_HALF;
+    Entry& entry = s_textures[isHalf ? fileId | HALVED : fileId];
+    if (entry.isSubstitute && IsThere(fileId))
+        entry = {};
+    if (!entry.texture && maySubstitute && !isHalf && !IsThere(fileId)) {
+        entry.texture = Enlarge(fileId + 1);
+        entry.isSubstitute = entry.texture != nullptr;
+    }
+    if (!entry.texture)
+        entry.texture = Open(isHalf ? fileId + 1 : fileId);
+    if (isSubstitute)
+        *isSubstitute = entry.isSubstitute;
+    return Share(entry.texture);
+}
+
+HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId) {
+    Entry& entry = s_textures[fileId | HALVED];
+    if (!entry.texture) {
+        entry.texture = Open(fileId);
+        GrTextureRemoveLevel(entry.texture.get(), false);
+    }
+    return Share(entry.texture);
+}
+
+void CompositeTexturesRelease() { s_textures.clear(); }
+
+HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags) {
+    const CompositeSize size = ConstCompositeGetSize(blit);
+    const u32 divisor = DivisorOf(resolution);
+    return GrTextureCreateEmpty(ConstCompositeGetSizeValue(blit), {size.width / divisor, size.height / divisor}, 0,
+                                textureFlags | (resolution == COMPOSITE_HALF ? TEX_HALVED : 0));
+}
+
+void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color) {
+    GrTextureAdjust(texture, color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
+}
+
+void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, HGrTexture texture, u32 flags,
+                          const ColorTransform* tint, HGrTexture mask) {
+    const HandlePtr<HGrTexture> target(ModelGetTexture(model, blit, nullptr));
+    const auto rects = ConstCompositeGetRects(place.profession, place.sex, blit, place.part);
+    if (!target || rects.empty())
+        return;
+    const u32 divisor = DivisorOf(place.resolution);
+    const CompositeRect bounds = Divide(BoundsOf(rects), divisor);
+    if (bounds.right <= bounds.left || bounds.bottom <= bounds.top)
+        return;
+
+    HandlePtr<HGrTexture> tinted;
+    if (tint && mask) {
+        const u32 height = std::bit_ceil(bounds.bottom - bounds.top);
+        const u32 width = std::max(std::bit_ceil(bounds.right - bounds.left), height);
+        tinted.reset(GrTextureCreateEmpty(IMG_DXT5, {width, height}, 0, TEX_DYNAMIC));
+        GrTextureBltFull(tinted.get(), {0, 0}, texture, 0);
+        GrTextureBltFull(tinted.get(), {0, 0}, mask, IMG_BLT_ALPHA_ONLY);
+    } else if (tint) {
+        tinted.reset(GrTextureDuplicateHandle(texture));
+    }
+    if (tinted)
+        CompositeTextureAdjust(tinted.get(), *tint);
+
+    for (const CompositeRect& rect : rects) {
+        const CompositeRect r = Divide(rect, divisor);
+        const GrPointU to{r.left, r.top};
+        const GrRectU from{r.left - bounds.left, r.top - bounds.top, r.right - bounds.left, r.bottom - bounds.top};
+        if (!tinted || mask)
+            GrTextureBlt(target.get(), to, texture, from, 0, flags);
+        if (tinted)
+            GrTextureBlt(target.get(), to, tinted.get(), from, 0, mask ? IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY : flags);
+    }
+}
+
+HGrTexture CompositeCreateEmblemTexture(u32 resolution) {
+    return CompositeCreateBlitTexture(COMPOSITE_BLIT_EMBLEM, resolution, TEX_DYNAMIC);
+}
+
+void CompositeDrawEmblem(HGrTexture emblem, u32 resolution, const CompositeEmblemDesign* design, u32 team) {
+    ASSERT(design || team);
+    constexpr u32 BLENDED = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, CUT_OUT = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
+    constexpr u32 UNPACK_COVERAGE = 1;
+    const ColorTransform teamTint = team ? ConstColorGetTeamTint(team) : ColorTransform();
+    const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
+    const HandlePtr<HGrTexture> base = EmblemLayer(background.baseFile, resolution);
+    GrTextureBltFull(emblem, {0, 0}, base.get(), 0);
+    CompositeTextureAdjust(emblem, team ? teamTint : ConstColorTabardByteTransform(design->backgroundColor));
+    if (!design)
+        return;
+
+    if (const u32 file = ConstGuildGetTabardFile(design->pattern)) {
+        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(base.get()));
+        GrTextureBltFull(layer.get(), {0, 0}, EmblemLayer(file, resolution).get(), IMG_BLT_ALPHA_ONLY);
+        ColorTransform color = team ? teamTint : ConstColorTabardByteTransform(design->patternColor);
+        if (team)
+            color.brightness -= 0.25f;
+        CompositeTextureAdjust(layer.get(), color);
+        GrTextureBltFull(emblem, {0, 0}, layer.get(), BLENDED);
+    }
+    auto cutOut = [&](u32 file, u32 x, const ColorTransform& color) {
+        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(EmblemLayer(file, resolution).get()));
+        GrTextureBltFull(emblem, {x, 0}, layer.get(), CUT_OUT);
+        CompositeTextureAdjust(layer.get(), color);
+        GrTextureUnpack(layer.get(), UNPACK_COVERAGE);
+        GrTextureBltFull(emblem, {x, 0}, layer.get(), BLENDED);
+    };
+    if (design->trim && design->trim <= std::size(TRIMS))
+        cutOut(background.trimFile, 0, TRIMS[design->trim - 1]);
+    if (const u32 file = ConstGuildGetEmblem(design->symbol)) {
+        const u32 x = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4 - 64;
+        cutOut(file, x / DivisorOf(resolution), ConstColorTabardByteTransform(design->symbolColor));
+    }
+}

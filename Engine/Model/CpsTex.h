@@ -1,0 +1,25 @@
+#pragma once
+#include "Engine/Model/CpsApi.h"
+#include "Game/Const/ConstColor.h"
+
+// The textures of a composite character. It has one each for skin, armor and emblem; every part of the body owns some
+// rectangles of them, where the textures of its pieces are painted.
+
+enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
+
+// Textures of pieces, kept once for all. What the archive doesn't have yet is shown from its half-resolution file, the
+// one with the next number, when `maySubstitute`.
+HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
+// At half resolution: the file itself without its largest level.
+HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);
+void CompositeTexturesRelease();
+
+HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags);
+
+void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color);
+
+struct CompositePlace { u32 profession, sex, part, resolution; };
+// Paints a part's texture where it belongs. With a tint it is coloured, as far as the mask's alpha tells or, without a mask,
+// everywhere.
+void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, HGrTexture texture, u32 flags,
+                          const ColorTransform* tint = nullptr, HGrTexture mask = nullptr);

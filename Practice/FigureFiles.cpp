@@ -1,0 +1,167 @@
+#include "Practice/FigureFiles.h"
+
+#include <array>
+#include <map>
+
+namespace {
+
+constexpr u32 COMPOSITE_DATA = 13290;
+constexpr u32 FIRST_FILE = 940'100;
+constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 2;
+constexpr u32 FULL_SIZE = 128;
+
+// Pieces by their numbers
+constexpr u32 SKELETON = 1, ARMOR = 14;
+// The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
+constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
+constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
+
+constexpr struct { u32 cloth, trim; } ARMORS[PROFESSIONS - 1] = {
+    {0x8A8C92, 0x5A3A28}, {0x58683C, 0x4A3420}, {0x486090, 0xB8A468}, {0x405040, 0x282C28}, {0x7A5088, 0x302040},
+    {0xA04830, 0x503018}, {0x38383E, 0x702020}, {0x9C7A4A, 0x4C2C20}, {0xA8A078, 0x3C5C60}, {0x70604C, 0x8C7C3C},
+};
+
+struct Piece {
+    u32 type = 0, profession = 1;
+    std::array<u32, 11> fields{};                 // CpsData.h tells what they are
+};
+
+class Factory {
+public:
+    explicit Factory(std::vector<ContentFile>& files) : m_files(files) {}
+
+    u32 Add(std::vector<u8> bytes, u8 stream = 0) {
+        m_files.push_back({{m_next}, std::move(bytes), stream});
+        return m_next++;
+    }
+    // Each texture has a second one of half the size behind it.
+    template <typename Draw>
+    u32 AddTexture(Draw draw) {
+        const u32 file = Add(draw(FULL_SIZE));
+        Add(draw(FULL_SIZE / 2));
+        return file;
+    }
+
+    u32 AddModel(FigurePart part, const FigureStyle& style) {
+        constexpr u32 SKIN_SLOT = 1, CLOTH_SLOT = 2;
+        ModelFile model;
+        model.meshes = FigureMakePart(part, style, false);
+        model.materials = {{m_blank, SKIN_SLOT}, {m_blank, CLOTH_SLOT}};
+        return Add(ModelWrite(model), 2);
+    }
+    u32 AddSkeleton() {
+        ModelFile model;
+        model.isForParts = true;
+        FigureAddSkeleton(model);
+        return Add(ModelWrite(model), 2);
+    }
+
+    // Fills in the fields for one sex.
+    void Fill(Piece& piece, FigurePart part, const FigureStyle& style, bool isDyed) {
+        enum : u32 { GEOMETRY, CLOTH, DYE_MASK, SKIN, PER_SEX = 5 };
+        u32* fields = &piece.fields[style.sex * PER_SEX];
+        auto& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
+        fields[GEOMETRY] = model = model ? model : AddModel(part, style);
+        if (part != FigurePart::Face)
+            fields[CLOTH] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_CLOTH, style, size); });
+        if (isDyed)
+            fields[DYE_MASK] = AddTexture([&](u32 size) { return FigureDrawMask(part, size); });
+        if (part == FigurePart::Face || part == FigurePart::Arms)
+            fields[SKIN] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_SKIN, style, size); });
+    }
+
+private:
+    std::vector<ContentFile>& m_files;
+    u32 m_next = FIRST_FILE;
+    std::map<std::pair<u32, u32>, u32> m_models;  // each shape is one file
+    const u32 m_blank = Add(FigureDrawMask(FigurePart::Legs, 4));
+};
+
+std::vector<Piece> MakePieces(Factory& factory) {
+    constexpr u32 SKELETON_TYPE = 1, FACE_TYPES[] = {11, 10}, HAIR_TYPES[] = {13, 12}, FIRST_BODY_TYPE = 3;
+    std::vector<Piece> pieces(SKELETON);
+    const u32 skeleton = factory.AddSkeleton();
+    pieces.push_back({SKELETON_TYPE, 1, {skeleton, 0, 0, 0, 0, skeleton}});
+    for (const auto& [part, types] : {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
+        for (u32 sex = 0; sex < SEXES; ++sex)
+            for (u32 variant = 0; variant < VARIANTS; ++variant) {
+                Piece& piece = pieces.emplace_back();
+                piece.type = types[sex];
+                factory.Fill(piece, part, {.sex = sex, .variant = variant}, false);
+            }
+    for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
+        Piece& piece = pieces.emplace_back();
+        piece.type = FIRST_BODY_TYPE + i;
+        for (u32 sex = 0; sex < SEXES; ++sex)
+            factory.Fill(piece, BODY_PARTS[i], {.sex = sex}, false);
+    }
+    for (u32 profession = 1; profession < PROFESSIONS; ++profession)
+        for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
+            Piece& piece = pieces.emplace_back();
+            piece.type = ARMOR_TYPES[i];
+            piece.profession = profession;
+            const auto& look = ARMORS[profession - 1];
+            for (u32 sex = 0; sex < SEXES; ++sex)
+                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = look.cloth, .trim = look.trim}, true);
+        }
+    return pieces;
+}
+
+std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
+    std::vector<u8> out;
+    auto put = [&](u32 value, u32 bytes) {
+        for (u32 i = 0; i < bytes; ++i)
+            out.push_back(u8(value >> 8 * i));
+    };
+    put(1, 1);                                    // races
+    for (u32 profession = 0; profession < PROFESSIONS; ++profession)
+        for (u32 type = 0; type < TYPES; ++type) {
+            std::vector<u32> ids;
+            for (u32 id = SKELETON; id < ARMOR; ++id)
+                if (pieces[id].type == type || (type == 2 && id == SKELETON))
+                    ids.push_back(id);
+            put(u32(ids.size()), 2);
+            for (u32 id : ids)
+                put(id, 2);
+        }
+    for (const Piece& piece : pieces) {
+        u32 header = piece.type << 22 | piece.profession << 18;
+        for (u32 field = 0; field < piece.fields.size(); ++field)
+            if (piece.fields[field])
+                header |= 1u << field;
+        put(header, 4);
+        for (u32 file : piece.fields)
+            if (file)
+                put(file, 4);
+    }
+    return out;
+}
+
+// A figure in one file
+void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const FigureStyle& style) {
+    ModelFile model;
+    FigureAddSkeleton(model);
+    for (FigurePart part : FIGURE_PARTS)
+        for (ModelMesh& mesh : FigureMakePart(part, style, true))
+            model.meshes.push_back(std::move(mesh));
+    model.materials = {{textureId}};
+    files.push_back({{textureId}, FigureDrawAll(style)});
+    files.push_back({{fileId}, ModelWrite(model), 2});
+}
+
+}  // namespace
+
+void ContentAddFigures(std::vector<ContentFile>& files) {
+    Factory factory(files);
+    files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
+    AddPerson(files, FIGURE_VILLAGER_FILE, 940'011, {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
+    AddPerson(files, FIGURE_GUARD_FILE, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
+    AddPerson(files, FIGURE_SPIRIT_FILE, 940'013, {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
+}
+
+u32 FigureGetArmor(u32 profession, FigurePart part) {
+    for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
+        if (BODY_PARTS[i] == part)
+            return ARMOR + (profession - 1) * u32(std::size(BODY_PARTS)) + i;
+    return 0;
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "Practice/Content.h"
+#include "Practice/Figure.h"
+
+// The figures of the practice world, and the list of pieces that characters are put together from.
+
+constexpr u32 FIGURE_VILLAGER_FILE = 940'001;     // a person in one file, for the game's own characters
+constexpr u32 FIGURE_GUARD_FILE = 940'002;
+constexpr u32 FIGURE_SPIRIT_FILE = 940'003;
+
+void ContentAddFigures(std::vector<ContentFile>& files);
+
+// What a profession (1 to 10) can wear on that part of the body, as an item's model: Torso, Arms, Legs or Feet.
+u32 FigureGetArmor(u32 profession, FigurePart part);

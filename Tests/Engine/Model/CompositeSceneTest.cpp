@@ -1,0 +1,117 @@
+#include "Base/rtl/File.h"
+#include "Engine/Model/CpsApi.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Game/Client/CharData.h"
+#include "Host/HostThread.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/FigureFiles.h"
+#include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <set>
+
+namespace {
+
+constexpr u32 COMPOSITE_DATA = 13290;
+
+u32 Look(u32 sex, u32 face, u32 hair, u32 skinColor, u32 hairColor) {
+    return sex | face << 15 | hair << 24 | skinColor << 5 | hairColor << 10 | 1 << 20;
+}
+
+class CompositeScene : public GrScene {
+protected:
+    void SetUp() override {
+        GrScene::SetUp();
+        std::vector<ContentFile> files;
+        ContentAddFigures(files);
+        const std::u16string path = folder.Path(u"Figures.dat");
+        ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
+        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+        FileSetDefaultArchive(archive.get());
+        CompositeInitialize(COMPOSITE_DATA);
+        sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 1));
+        GrLightSetAmbient(sun.get(), 0xFF707078, 1);
+        GrLightSetDirection(sun.get(), Vec3Normalize({0.4f, -0.8f, 0.6f}), false);
+        GrLightEnable(sun.get());
+    }
+    void TearDown() override {
+        sun.reset();
+        CompositeShutdown();
+        ModelFlushCaches();
+    }
+
+    // Frames until all textures are painted
+    void Show(const std::vector<HModel>& models, const std::string& name, const Vec3& eye = {0, 150, -45},
+              const Vec3& target = {0, 0, -37}) {
+        LookAt(eye, target);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+        for (u32 i = 0; i < 60; ++i) {
+            CompositePollPending();
+            ModelAdvanceTime(0.05f);
+            std::vector<HGrModel> list;
+            for (HModel model : models)
+                ModelRender(model, &list, 0, 0);
+            Begin(0xFF607080);
+            GrModelsCaptureView(u32(list.size()), list.data());
+            GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+            HostSleep(2);
+        }
+        Take("Composite-" + name);
+    }
+
+    TestFolder folder;
+    HandlePtr<HArchive> archive;
+    HandlePtr<HGrLight> sun;
+};
+
+}  // namespace
+
+TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
+    const u32 words[] = {Look(0, 0, 0, 0, 0), Look(1, 0, 1, 1, 1), Look(0, 1, 1, 2, 2), Look(1, 1, 0, 3, 3)};
+    std::vector<HandlePtr<HComposite>> characters;
+    std::vector<HandlePtr<HModel>> owned;
+    std::vector<HModel> models;
+    for (u32 i = 0; i < std::size(words); ++i) {
+        HModel model;
+        f32 scale;
+        characters.emplace_back(CompositePlayerCreate(0, COMPOSITE_FULL, words[i], {f32(i) * 36 - 54, 0, 0}, &model, &scale));
+        EXPECT_NEAR(scale, i % 2 ? 0.995f : 1.055f, 0.001f) << i;
+        owned.emplace_back(model);
+        models.push_back(model);
+    }
+    Show(models, "Looks");
+    std::set<u32> skins;
+    for (f32 x : {-0.65f, -0.21f, 0.22f, 0.67f})  // their cheeks
+        skins.insert(At(x, 0.36f));
+    EXPECT_EQ(skins.size(), 4u);
+    EXPECT_FALSE(skins.contains(0x607080));
+    Show(models, "Faces", {0, 34, -62}, {-18, 0, -62});
+}
+
+TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
+    constexpr u32 NO_COLOR = 57400;
+    HModel model;
+    const HandlePtr<HComposite> character(CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HModel> owned(model);
+    Show({model}, "Plain");
+    const std::vector<u32> plain = pixels;
+    for (FigurePart part : {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet})
+        CompositePlayerSetItem(character.get(), FigureGetArmor(1, part), NO_COLOR, 0);
+    Show({model}, "Armor");
+    EXPECT_NE(pixels, plain);
+    CompositePlayerSetItem(character.get(), FigureGetArmor(2, FigurePart::Torso), NO_COLOR, 0);
+    CompositePlayerSetItem(character.get(), 60'000, NO_COLOR, 0);             // not for it, and no piece at all
+    const std::vector<u32> armed = pixels;
+    Show({model}, "Armor");
+    EXPECT_EQ(pixels, armed);
+    CompositePlayerReset(character.get());
+    Show({model}, "Undressed");
+    EXPECT_EQ(pixels, plain);
+
+    f32 scale;
+    EXPECT_FALSE(CompositePlayerSetAppearance(character.get(), Look(1, 0, 0, 0, 0), &scale)) << "another skeleton";
+    EXPECT_TRUE(CompositePlayerSetAppearance(character.get(), Look(0, 0, 0, 3, 0), &scale));
+    Show({model}, "Other-Skin");
+    EXPECT_NE(pixels, plain);
+}
