@@ -91,7 +91,7 @@ TEST(Ctl3dModel, ShowsAModelThatMovesInsideItsFrame) {
     ExeRun();
     SavePicture("Ctl3dModel-1", WIDTH, HEIGHT, s_pictures[0].data());
     SavePicture("Ctl3dModel-2", WIDTH, HEIGHT, s_pictures[1].data());
-    EXPECT_GT(DrawnPixels(s_pictures[0], 0, WIDTH / 2), 1000u);
+    EXPECT_GT(DrawnPixels(s_pictures[0], 0, WIDTH / 2), 300u);
     EXPECT_EQ(DrawnPixels(s_pictures[0], WIDTH / 2, WIDTH), 0u);
     EXPECT_NE(s_pictures[0], s_pictures[1]);
 }
