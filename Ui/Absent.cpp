@@ -19,7 +19,6 @@ ABSENT void SndSetGlobalFocus(bool) {}
 ABSENT void SndPlay(const char16_t*, u32) {}
 ABSENT void SndUpdate() {}
 
-ABSENT void MapSetDetailSetting(u32, u32) {}
 ABSENT void ModelInitImpostors() {}
 ABSENT void ModelShutdownImpostors() {}
 ABSENT void AgentViewSetShadowPref(u32) {}

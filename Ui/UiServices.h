@@ -17,8 +17,6 @@ void SndPlay(const char16_t* file, u32 flags);
 void SndUpdate();
 
 // The world
-enum MapDetail : u32 { MAP_DETAIL_REFLECTIONS = 1, MAP_DETAIL_TERRAIN = 2, MAP_DETAIL_NO_LOD = 3 };
-void MapSetDetailSetting(u32 setting, u32 value);
 void ModelInitImpostors();
 void ModelShutdownImpostors();
 void AgentViewSetShadowPref(u32 level);

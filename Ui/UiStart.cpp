@@ -10,6 +10,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Map/Map.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"

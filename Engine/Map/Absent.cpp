@@ -1,4 +1,4 @@
-#include "Engine/Map/MapQuery.h"
+#include "Engine/Map/Map.h"
 
 // Stands in for the maps, which are still being built: an open plain. Weak, as all such stand-ins are: what replaces it
 // only has to be there.
@@ -26,3 +26,4 @@ ABSENT u32  MapFindPath(const MapPoint&, const MapPoint& goal, f32, std::span<Ma
 ABSENT f32  MapSweepObstacles(const MapPoint&, Vec2, f32, const Rect&, MapObstacle&) {
     return std::numeric_limits<f32>::infinity();
 }
+ABSENT void MapSetDetailSetting(u32, u32) {}

@@ -1,14 +1,18 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
+#include "Engine/Graphics/GrTypes.h"
 
 #include <span>
+#include <vector>
 
-// Questions to the current map about where one can walk. Without a map the world is an open plain.
+// Questions to the current map. Heights are z values: of two surfaces the one with the smaller z is the higher one.
+// Without a map the world is an open plain.
 
-Rect MapGetRect();
+Rect MapGetRect();                                      // top is the smaller y
+
+// Where one can walk
 bool MapIsWalkable(const MapPoint& point);              // on a walkable surface and in no obstacle
 bool MapIsOnPathMap(const MapPoint& point);             // on a walkable surface
-f32  MapQueryAltitudeValue(const MapPoint& point, f32 radius);
 
 // At most one more than the limit. A straight distance ignores walls.
 f32  MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight = false);
@@ -23,3 +27,59 @@ struct MapObstacle {
     f32  radius = 0;
 };
 f32  MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& within, MapObstacle& hit);
+
+// Ground. A radius asks for the highest ground under a disc.
+bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* normal = nullptr);
+f32  MapQueryAltitudeValue(const MapPoint& point, f32 radius = 0);                    // 0 when there is none
+f32  MapGetTerrainAltitude(const Vec2& point, f32 radius = 0);
+Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius = 0);
+u32  MapGetSurfaceKind(const MapPoint& point);          // what footsteps sound like
+bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
+
+// Rays. Directions are of length 1; a hit shortens the distance.
+bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distance);
+bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance, u32& prop);
+bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane);
+// Whether something stands between them; the fraction of the way to it, if asked. Mask bit 0x10 includes the ground.
+bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction = nullptr, f32 radius = 0);
+
+// Water and light
+f32  MapGetWaterHeight();
+u32  MapGetWaterKind();                                 // 0 to 3
+struct MapLight {
+    GrColor ambientColor = 0;
+    f32     ambientIntensity = 0;
+    GrColor sunColor = 0;
+    f32     sunIntensity = 0;
+    f32     sunAngle = 0;                               // above the horizon, in radians
+};
+MapLight MapGetLight(u32 kind);                         // 0: here and now, 1: the map's own
+HGrTextureCube MapGetCubeMap(u32 kind);                 // a new handle, or null
+HGrTextureCube MapGetCubeMapTexture(const Vec3& position);
+
+// What can be seen: a bit for each square of the ground, from 192 units wide at level 0 to 3,072 at level 4. Set 0 is seen
+// directly, set 1 by way of the water.
+struct MapVisibilityBits {
+    const u32* words = nullptr;
+    u32 columns = 0, rows = 0;                          // 400 of each at level 0
+    u32 wordsPerRow = 0;
+    s32 firstColumn = 0, firstRow = 0;                  // of the map's squares at this level
+    bool Test(s32 column, s32 row) const {              // counted from the map's corner
+        const u32 x = u32(column - firstColumn), y = u32(row - firstRow);
+        return x < columns && y < rows && (words[y * wordsPerRow + x / 32] >> x % 32 & 1);
+    }
+};
+MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level);
+
+// Places where a mission's characters stand; list 0 to 2.
+struct MapMissionEntry {
+    f32 x = 0, y = 0, angle = 0;
+    u32 value = 0;
+};
+u32  MapGetMissionCount(u32 list);
+const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index);                       // null past the end
+
+// Props that the servers know by a key. An unknown key changes nothing.
+void MapPropPlaySequence(u32 key, u32 sequence, u32 flags);
+void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                          // as GrTextureAdjust takes them
+void MapSetPropPathEnabled(u32 key, u32 instance, bool on);

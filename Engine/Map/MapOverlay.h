@@ -1,0 +1,44 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+#include "Engine/Graphics/GrTypes.h"
+
+#include <span>
+
+// Pictures that lie on the ground: shadows, rings around who is selected. Whoever makes one closes it before the map goes.
+
+using HMapOverlay = THandle<class MapOverlay>*;
+
+enum MapOverlayLayerFlags : u32 {
+    MAP_OVERLAY_PULSES = 0x1,
+    MAP_OVERLAY_ADDED = 0x2,                      // lightens what lies under it
+    MAP_OVERLAY_SWELLS = 0x4,
+    MAP_OVERLAY_OTHER_OP = 0x8,
+    MAP_OVERLAY_TURNS = 0x10,
+};
+enum MapOverlayParam : u32 {
+    MAP_OVERLAY_PULSE_DEPTH,                      // 0 to 1
+    MAP_OVERLAY_PULSE_PHASE,
+    MAP_OVERLAY_PULSE_RATE,                       // a second
+    MAP_OVERLAY_SWELL_DEPTH,
+    MAP_OVERLAY_SWELL_PHASE,
+    MAP_OVERLAY_SWELL_RATE,
+    MAP_OVERLAY_TURN_SPEED,                       // radians a second
+    MAP_OVERLAY_PARAMS,
+};
+struct MapOverlayValue { u32 layer, param; f32 value; };
+
+// One layer for each texture; no flags mean 0 for each.
+HMapOverlay MapOverlayCreate(std::span<const HGrTexture> textures, f32 radius, std::span<const u32> layerFlags = {});
+HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const HGrTexture> textures,
+                                 std::span<const u32> layerFlags = {});
+void MapOverlaySetPosition(HMapOverlay overlay, const MapPoint& point, const Vec2& direction);
+void MapOverlaySetRadius(HMapOverlay overlay, f32 radius);
+void MapOverlaySetRect(HMapOverlay overlay, const Rect& rect);
+void MapOverlaySetScale(HMapOverlay overlay, f32 scale);        // of the picture within it, at most 1
+void MapOverlaySetColor(HMapOverlay overlay, GrColor color);
+void MapOverlaySetAlpha(HMapOverlay overlay, u8 alpha);
+void MapOverlaySetLayerParams(HMapOverlay overlay, std::span<const MapOverlayValue> values);
+void MapOverlaySetTexture(HMapOverlay overlay, u32 layer, HGrTexture texture);
+HGrTexture MapOverlayGetTexture(HMapOverlay overlay, u32 layer);                      // a new handle
+void MapOverlayHide(HMapOverlay overlay);
+void MapOverlayShow(HMapOverlay overlay);

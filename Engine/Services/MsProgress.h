@@ -1,0 +1,44 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <vector>
+
+// How far a long piece of work has come, from 0 to 1. Each step of it gets a share of what its caller got; within that
+// it counts from 0 to 1 again.
+class MsProgress {
+public:
+    using Callback = void (*)(void* user, f32 done);
+    explicit MsProgress(Callback callback = nullptr, void* user = nullptr) : m_callback(callback), m_user(user) {}
+
+    // For the time of one step.
+    class Share {
+    public:
+        Share(MsProgress& progress, f32 share) : m_progress(progress) { progress.Push(share); }
+        ~Share() { m_progress.Pop(); }
+        Share(const Share&) = delete;
+        Share& operator=(const Share&) = delete;
+
+    private:
+        MsProgress& m_progress;
+    };
+
+private:
+    struct Range { f32 start, end; };
+
+    void Push(f32 share) {
+        ASSERT(share > 0 && share <= 1);
+        m_ranges.push_back({m_done, m_done + share * (m_ranges.back().end - m_ranges.back().start)});
+    }
+    void Pop() {
+        ASSERT(m_ranges.size() > 1);
+        m_done = m_ranges.back().end;
+        m_ranges.pop_back();
+        if (m_callback)
+            m_callback(m_user, m_done);
+    }
+
+    Callback           m_callback;
+    void*              m_user;
+    f32                m_done = 0;
+    std::vector<Range> m_ranges = {{0, 1}};
+};

@@ -1,0 +1,76 @@
+#pragma once
+#include "Base/rtl/Math.h"
+
+#include <vector>
+
+// Finds what lies in an area of the ground without looking at everything: a grid of cells, each of which knows the
+// objects that touch it. It doesn't own them. Columns count from the smaller x, rows from the larger y.
+
+namespace IPartition {
+
+struct CellRange {                                // c1 and r1 are the first ones behind it
+    u32 c0 = 0, r0 = 0, c1 = 0, r1 = 0;
+    bool IsEmpty() const { return c0 >= c1 || r0 >= r1; }
+    bool operator==(const CellRange&) const = default;
+};
+
+// What is kept in a partition derives from this. It leaves the partition before it ends.
+struct Member {
+    CellRange range;
+    s32       mark = -1, secondMark = -1;         // the last query that met it, for two kinds of queries
+};
+
+enum CellFlags : u32 { CELL_IN_VIEW = 0x1, CELL_IN_REFLECTION = 0x2 };
+
+struct Cell {
+    std::vector<Member*> members;
+    Rect rect;
+    u32  flags = 0;                               // CellFlags, of the last query by visibility
+};
+
+class CPartition {
+public:
+    CPartition() = default;
+    CPartition(const CPartition&) = delete;
+    CPartition& operator=(const CPartition&) = delete;
+
+    static constexpr f32 UNIT = 96;               // a cell is `factor` of these wide; 2, 4, 8, 16 or 32
+    void Init(const Rect& bounds, u32 factor);    // at most 255 cells either way
+    void Clear();
+
+    void Update(Member& member, const Rect& rect);
+    void UpdateSquare(Member& member, const Vec2& centre, f32 halfSize) {
+        Update(member, {centre.x - halfSize, centre.y - halfSize, centre.x + halfSize, centre.y + halfSize});
+    }
+    void Remove(Member& member);
+
+    CellRange GetCellRange(const Rect& rect) const;
+    // The cells in which something is, until the next query.
+    const std::vector<Cell*>& QueryCells(const CellRange& range);
+    // Those within the radius that the map's visibility grid shows, with their flags.
+    const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius);
+    // Adds what lies in the cells of the last query, each object once.
+    template <typename T>
+    void GatherObjects(std::vector<T*>& out) {
+        ++m_mark;
+        for (Cell* cell : m_result)
+            for (Member* member : cell->members)
+                if (member->mark != m_mark) {
+                    member->mark = m_mark;
+                    out.push_back(static_cast<T*>(member));
+                }
+    }
+    s32 NextMark() { return ++m_mark; }
+
+private:
+    Cell& At(u32 column, u32 row) { return m_cells[size_t(row) * m_columns + column]; }
+
+    Rect m_bounds;
+    u32  m_factor = 0, m_columns = 0, m_rows = 0;
+    f32  m_perUnit = 0;                           // cells in a world unit
+    s32  m_mark = 0;
+    std::vector<Cell>  m_cells;
+    std::vector<Cell*> m_result;
+};
+
+}  // namespace IPartition
