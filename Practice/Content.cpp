@@ -4,6 +4,7 @@
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
+#include "Practice/Scenery.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
@@ -80,6 +81,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     ContentAddFigures(files);
+    ContentAddScenery(files);
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";

@@ -4,8 +4,8 @@
 
 // MdlEffects.cpp tells the file's form.
 std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
-    enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS, NAMES = 12,
-                 TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
+    enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS,
+                 NAMES = 12, TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
     constexpr u32 NAMED_BY_NUMBER = 1, ADD = 1, COLOR_TEXTURE = 0;
     const u32 count = u32(glows.size());
     std::vector<u32> words(HEADER);

@@ -1,5 +1,6 @@
 #include "Practice/Figure.h"
 #include "Practice/ArtCanvas.h"
+#include "Practice/Shape.h"
 
 #include <numbers>
 
@@ -18,40 +19,13 @@ constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
 
 // ---- Shapes ----
 
-// A round piece: rings around a line from top to bottom, with round ends.
-struct Ring { Vec3 centre; f32 width, depth; };   // half of each
-struct Square { f32 left = 0, top = 0, right = 1, bottom = 1; };
-
 class Sculptor {
 public:
     explicit Sculptor(std::vector<ModelMesh>& meshes) : m_meshes(meshes) {}
 
     // The texture goes once around, beginning at the figure's side; its front is at a quarter.
-    void Add(u32 bone, FigureLayer layer, std::vector<Ring> rings, const Square& square = {}) {
-        Round(rings, false);
-        Round(rings, true);
-        ModelMesh& mesh = MeshOf(layer);
-        const u32 first = u32(mesh.vertices.size());
-        const f32 top = rings.front().centre.z, height = rings.back().centre.z - top;
-        for (u32 i = 0; i < rings.size(); ++i)
-            for (u32 k = 0; k <= SIDES; ++k) {
-                const f32 angle = TURN * f32(k) / SIDES, x = std::cos(angle), y = std::sin(angle);
-                const Ring& r = rings[i];
-                const Ring &above = rings[i ? i - 1 : 0], &below = rings[std::min<size_t>(i + 1, rings.size() - 1)];
-                const f32 length = std::max(below.centre.z - above.centre.z, 0.01f);
-                const f32 slope = (above.width - below.width) / length;     // the surface looks up where it widens
-                const f32 u = f32(k) / SIDES, v = (r.centre.z - top) / height;
-                mesh.vertices.push_back({r.centre + Vec3{x * r.width, y * r.depth, 0}, bone,
-                                         Vec3Normalize({x * r.depth, y * r.width, slope * (r.width + r.depth) / 2}),
-                                         {square.left + u * (square.right - square.left),
-                                          square.top + v * (square.bottom - square.top)}});
-            }
-        for (u32 i = 0; i + 1 < rings.size(); ++i)
-            for (u32 k = 0; k < SIDES; ++k) {
-                const u32 a = first + i * (SIDES + 1) + k, b = a + SIDES + 1;
-                for (u32 corner : {a, a + 1, b, b, a + 1, b + 1})
-                    mesh.indices.push_back(u16(corner));
-            }
+    void Add(u32 bone, FigureLayer layer, const std::vector<ShapeRing>& rings, const ShapeSquare& square = {}) {
+        ShapeAddRound(MeshOf(layer), bone, rings, square, SIDES, ROUNDING);
     }
 
 private:
@@ -63,29 +37,17 @@ private:
         return m_meshes.back();
     }
 
-    static void Round(std::vector<Ring>& rings, bool atEnd) {
-        const Ring end = atEnd ? rings.back() : rings.front();
-        const f32 height = std::min(end.width, end.depth) * (atEnd ? 1.0f : -1.0f);
-        std::vector<Ring> cap;
-        for (u32 i = 1; i <= ROUNDING; ++i) {
-            const f32 angle = TURN / 4 * f32(i) / ROUNDING, around = std::max(std::cos(angle), 0.001f);
-            cap.push_back({end.centre + Vec3{0, 0, height * std::sin(angle)}, end.width * around, end.depth * around});
-        }
-        if (atEnd)
-            rings.insert(rings.end(), cap.begin(), cap.end());
-        else
-            rings.insert(rings.begin(), cap.rbegin(), cap.rend());
-    }
-
     std::vector<ModelMesh>& m_meshes;
 };
 
 void MakeFace(Sculptor& s, const FigureStyle& style) {
     const f32 jaw = style.sex ? 3.1f : 3.5f;
     s.Add(HEAD, FIGURE_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}}, {0.9f, 0.9f, 0.95f, 0.95f});
-    s.Add(HEAD, FIGURE_SKIN, {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jaw, 3.9f}},
+    s.Add(HEAD, FIGURE_SKIN,
+          {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jaw, 3.9f}},
           {0, 0, 1, 0.88f});
-    s.Add(HEAD, FIGURE_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}}, {0.9f, 0.9f, 0.95f, 0.95f});
+    s.Add(HEAD, FIGURE_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}},
+          {0.9f, 0.9f, 0.95f, 0.95f});
     for (f32 side : {-1.0f, 1.0f})
         s.Add(HEAD, FIGURE_SKIN, {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
               {0.9f, 0.9f, 0.95f, 0.95f});
@@ -94,9 +56,11 @@ void MakeFace(Sculptor& s, const FigureStyle& style) {
 void MakeHair(Sculptor& s, const FigureStyle& style) {
     s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
     if (style.variant == 1 && style.sex)
-        s.Add(HEAD, FIGURE_CLOTH, {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
+        s.Add(HEAD, FIGURE_CLOTH,
+              {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
     else if (style.variant == 1)
-        s.Add(HEAD, FIGURE_CLOTH, {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
+        s.Add(HEAD, FIGURE_CLOTH,
+              {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
     else if (style.sex)
         s.Add(HEAD, FIGURE_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
 }
@@ -105,7 +69,8 @@ void MakeTorso(Sculptor& s, const FigureStyle& style) {
     const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
     s.Add(CHEST, FIGURE_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
                                 {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
-    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}}, {0, 0.65f, 1, 0.75f});
+    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
+          {0, 0.65f, 1, 0.75f});
     s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 6.6f, 4.2f}}, {0, 0.8f, 1, 1});
 }
 
@@ -127,7 +92,8 @@ void MakeArms(Sculptor& s, const FigureStyle& style) {
 void MakeLegs(Sculptor& s, const FigureStyle&) {
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 thigh = side < 0 ? THIGH_1 : THIGH_2;
-        s.Add(thigh, FIGURE_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}}, {0, 0, 1, 0.6f});
+        s.Add(thigh, FIGURE_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}},
+              {0, 0, 1, 0.6f});
         s.Add(thigh + 1, FIGURE_CLOTH, {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}},
               {0, 0.6f, 1, 1});
     }
@@ -138,7 +104,8 @@ void MakeFeet(Sculptor& s, const FigureStyle&) {
         const u32 shin = side < 0 ? SHIN_1 : SHIN_2;
         s.Add(shin, FIGURE_CLOTH, {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
               {0, 0, 1, 0.7f});
-        s.Add(shin, FIGURE_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}}, {0, 0.75f, 1, 1});
+        s.Add(shin, FIGURE_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}},
+              {0, 0.75f, 1, 1});
     }
 }
 
@@ -194,7 +161,8 @@ void DrawFace(Patch& p, const FigureStyle& style) {
         p.Dot(ArtRgb(0xF4F0EA), eye, EYES + 0.004f, 0.022f, 0.030f);
         p.Dot(ArtRgb(style.variant ? 0x4A7038 : 0x38587A), eye, EYES + 0.004f, 0.011f, 0.026f);
         p.Dot(ArtRgb(0x101010), eye, EYES + 0.004f, 0.005f, 0.013f);
-        p.Dot(ArtRgb(0x40281A, 0.85f), eye, EYES - (style.variant ? 0.075f : 0.065f), 0.030f, style.sex ? 0.008f : 0.014f);
+        p.Dot(ArtRgb(0x40281A, 0.85f), eye, EYES - (style.variant ? 0.075f : 0.065f), 0.030f,
+              style.sex ? 0.008f : 0.014f);
     }
     p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), FRONT, 0.79f, 0.034f, 0.016f);
     p.Dot(ArtRgb(0x602828, 0.8f), FRONT, 0.79f, 0.032f, 0.004f);
@@ -348,5 +316,6 @@ void FigureAddSkeleton(ModelFile& model) {
         run.poses.push_back(poses);
     }
     model.sequences = {idle, run};
-    std::sort(model.sequences.begin(), model.sequences.end(), [](const auto& a, const auto& b) { return a.id < b.id; });
+    std::sort(model.sequences.begin(), model.sequences.end(),
+              [](const auto& a, const auto& b) { return a.id < b.id; });
 }

@@ -1,10 +1,11 @@
 #pragma once
 #include "Practice/ModelFile.h"
 
-// Figures 72 units tall that stand at the origin, look along y, and breathe or run. They are put together from parts with
-// round shapes, each with a square of its own in a texture for skin and in one for cloth.
+// Figures 72 units tall that stand at the origin, look along y, and breathe or run. They are put together from parts
+// with round shapes, each with a square of its own in a texture for skin and in one for cloth.
 
-enum class FigurePart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6 };     // as composites number them
+// The numbers are those of composites.
+enum class FigurePart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6 };
 constexpr FigurePart FIGURE_PARTS[] = {FigurePart::Face, FigurePart::Hair, FigurePart::Torso, FigurePart::Legs,
                                        FigurePart::Feet, FigurePart::Arms};
 enum FigureLayer : u32 { FIGURE_SKIN, FIGURE_CLOTH };
@@ -16,8 +17,8 @@ struct FigureStyle {
     u32 skin = 0xDDB090, hair = 0x6A4528;
 };
 
-// What the two materials of a figure are: 0 for skin, 1 for cloth. Texture coordinates are those of the composite textures
-// or, for a figure in one file, of the picture below.
+// What the two materials of a figure are: 0 for skin, 1 for cloth. Texture coordinates are those of the composite
+// textures or, for a figure in one file, of the picture below.
 std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style, bool forOneFile);
 std::vector<u8> FigureDrawAll(const FigureStyle& style);
 // One square. A mask tells by its alpha what dyes colour.

@@ -82,7 +82,8 @@ std::vector<Piece> MakePieces(Factory& factory) {
     std::vector<Piece> pieces(SKELETON);
     const u32 skeleton = factory.AddSkeleton();
     pieces.push_back({SKELETON_TYPE, 1, {skeleton, 0, 0, 0, 0, skeleton}});
-    for (const auto& [part, types] : {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
+    for (const auto& [part, types] :
+         {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
         for (u32 sex = 0; sex < SEXES; ++sex)
             for (u32 variant = 0; variant < VARIANTS; ++variant) {
                 Piece& piece = pieces.emplace_back();
@@ -154,9 +155,11 @@ void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const
 void ContentAddFigures(std::vector<ContentFile>& files) {
     Factory factory(files);
     files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
-    AddPerson(files, FIGURE_VILLAGER_FILE, 940'011, {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
+    AddPerson(files, FIGURE_VILLAGER_FILE, 940'011,
+              {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
     AddPerson(files, FIGURE_GUARD_FILE, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
-    AddPerson(files, FIGURE_SPIRIT_FILE, 940'013, {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
+    AddPerson(files, FIGURE_SPIRIT_FILE, 940'013,
+              {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 
 u32 FigureGetArmor(u32 profession, FigurePart part) {

@@ -115,8 +115,8 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const std::vector<u32> hierarchy = Hierarchy(model);
 
     Writer out(riff, MDL_DEFINITION);
-    out.Words(MDL_FORMAT_VERSION, 0, model.isForParts, model.signature, model.signature, 1, model.sequences.size(), 0, 0,
-              0, 0, model.bones.size(), hierarchy.back(), locations.size());
+    out.Words(MDL_FORMAT_VERSION, 0, model.isForParts, model.signature, model.signature, 1, model.sequences.size(), 0,
+              0, 0, 0, model.bones.size(), hierarchy.back(), locations.size());
     out.Zeros(32);
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
@@ -126,7 +126,8 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
         out.Words(location.bone, 0);
     }
     for (u32 i = 0; i < model.bones.size(); ++i) {
-        const auto carried = std::count_if(locations.begin(), locations.end(), [&](const auto& l) { return l.bone == i; });
+        const auto carried =
+            std::count_if(locations.begin(), locations.end(), [&](const auto& l) { return l.bone == i; });
         out.Put(model.bones[i].pivot);
         out.Words(hierarchy[i] | u32(carried) << 8);
     }

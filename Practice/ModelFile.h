@@ -13,7 +13,7 @@ struct ModelVertex {
 };
 struct ModelMesh {
     std::vector<ModelVertex> vertices;
-    std::vector<u16> indices;                     // a triangle's front is where its corners go round like a clock's hand
+    std::vector<u16> indices;                     // a triangle's corners go round its front like a clock's hand
     u32 material = 0;
 };
 struct ModelMaterial {

@@ -52,8 +52,8 @@ void CompositeShutdown() {
 
 // ---- Creation ----
 
-HCompositePlayer CompositePlayerCreate(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position, HModel* model,
-                                       f32* scale) {
+HCompositePlayer CompositePlayerCreate(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position,
+                                       HModel* model, f32* scale) {
     auto* player = new CICompositePlayer(createFlags, resolution, appearance, position);
     return Give(player, model, scale, player->GetScale());
 }
@@ -107,7 +107,8 @@ bool CompositePlayerGetData(HCompositePlayer character, CompositePlayerData& out
         player->GetData(out);
     return player;
 }
-void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
+void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems,
+                                  u32 hideItems) {
     PlayerOf(character).SetVisibility(showBase, hideBase, showItems, hideItems);
 }
 void CompositePlayerSetEmblem(HCompositePlayer character, const CompositeEmblemDesign* design, u32 teamColor) {
@@ -134,7 +135,9 @@ u32 CompositeGetSlotClassFlags(HComposite composite, u32 slot) {
     ASSERT(slot < COMPOSITE_SLOTS);
     return CompositeGet(composite)->GetItemClassFlags(slot);
 }
-void CompositeSetAgentGeometry(HComposite composite, u32 agentId) { CompositeGet(composite)->SetAgentGeometry(agentId); }
+void CompositeSetAgentGeometry(HComposite composite, u32 agentId) {
+    CompositeGet(composite)->SetAgentGeometry(agentId);
+}
 void CompositeItemChanged(u32 itemId) { CIComposite::ItemChangedInAll(itemId); }
 
 // ---- Items on their own ----
@@ -142,7 +145,8 @@ void CompositeItemChanged(u32 itemId) { CIComposite::ItemChangedInAll(itemId); }
 u32 CompositeGetGeometry(u32 compositeId) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
     if (!record || !record->IsItem()) {
-        LogPrintf(LOG_ERROR, "CICompositePlayer::GetCompositeGeometry(): Composite id %u is not an item.", compositeId);
+        LogPrintf(LOG_ERROR, "CICompositePlayer::GetCompositeGeometry(): Composite id %u is not an item.",
+                  compositeId);
         return 0;
     }
     const CICompositePlayer* player = PlayerOrDefault(nullptr);
@@ -150,7 +154,8 @@ u32 CompositeGetGeometry(u32 compositeId) {
     const u32 file = record->fields[COMPOSITE_ALONE] ? record->fields[COMPOSITE_ALONE]
                                                      : record->fields[sex * COMPOSITE_PER_SEX];
     if (!file)
-        LogPrintf(LOG_ERROR, "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
+        LogPrintf(LOG_ERROR,
+                  "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
                   compositeId);
     return file;
 }

@@ -39,7 +39,8 @@ struct CompositePlayerData {
 };
 bool CompositePlayerGetData(HCompositePlayer character, CompositePlayerData& out);  // null is allowed
 // Bits of character parts: 0 face, 1 over the head, 2 hair, 3 to 6 the body, 7 emblem.
-void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems, u32 hideItems);
+void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems,
+                                  u32 hideItems);
 struct CompositeEmblemDesign {
     u32 backgroundColor, patternColor, symbolColor;
     u32 background, pattern, symbol, trim;

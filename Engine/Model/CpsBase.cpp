@@ -117,7 +117,8 @@ bool CIComposite::UpdateOverride(u32 slot, u32 itemModel) {
 }
 
 void CIComposite::TakeCostumeColor(u32 slot) {
-    const ItemInfo& costume = m_slots[slot == COMPOSITE_SLOT_HEAD ? COMPOSITE_SLOT_HEAD_COSTUME : COMPOSITE_SLOT_BODY_COSTUME];
+    const ItemInfo& costume =
+        m_slots[slot == COMPOSITE_SLOT_HEAD ? COMPOSITE_SLOT_HEAD_COSTUME : COMPOSITE_SLOT_BODY_COSTUME];
     m_slots[slot].color = costume.color;
     m_slots[slot].look = costume.look;
 }
@@ -164,7 +165,8 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     };
     if (m_items[slot] == item && !isOverrideNew) {
         store();
-        if (((old.flags ^ m_slots[slot].flags) & ITEM_IS_DYED || old.color != m_slots[slot].color) && m_slots[slot].model)
+        if (((old.flags ^ m_slots[slot].flags) & ITEM_IS_DYED || old.color != m_slots[slot].color) &&
+            m_slots[slot].model)
             RefreshSlot(slot);
         return;
     }
@@ -279,11 +281,14 @@ void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
     const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &companion));
     const HandlePtr<HGrTexture> mask(companion);
     if (!texture) {
-        LogPrintf(LOG_ERROR, "Linked item specifies a custom color but uses a model file %x that does not define an armor "
-                             "texture.", slot.model);
+        LogPrintf(LOG_ERROR,
+                  "Linked item specifies a custom color but uses a model file %x that does not define an armor "
+                  "texture.",
+                  slot.model);
         return;
     }
-    const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get()) : HandleDuplicate(texture.get()));
+    const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get())
+                                            : HandleDuplicate(texture.get()));
     CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(slot.color, slot.flags, slot.look));
     if (mask) {
         GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
@@ -304,8 +309,10 @@ std::vector<u32> CompositeAgentPieces(u32 agent) {
     u32 cursor = 0, piece;
     while (CharCliCharacterEnumCompositeData(agent, cursor, piece)) {
         if (pieces.size() == AGENT_PIECES) {
-            LogPrintf(LOG_PERF, "CharCliCharacterEnumCompositeData() returned more than %u composite ids and the model "
-                                "geometry was truncated.", AGENT_PIECES);
+            LogPrintf(LOG_PERF,
+                      "CharCliCharacterEnumCompositeData() returned more than %u composite ids and the model "
+                      "geometry was truncated.",
+                      AGENT_PIECES);
             break;
         }
         pieces.push_back(piece);

@@ -4,8 +4,8 @@
 #include "Game/Client/ClientServices.h"
 #include "Game/Const/ConstColor.h"
 
-// A model and what it wears. Things that are model files of their own hang at one of four places; pieces of a figure, and
-// costumes that change them, only a composite character can wear (CpsPlayer.h).
+// A model and what it wears. Things that are model files of their own hang at one of four places; pieces of a figure,
+// and costumes that change them, only a composite character can wear (CpsPlayer.h).
 
 constexpr u32 COMPOSITE_LINKS = 4;
 enum CompositeItemFlags : u32 {

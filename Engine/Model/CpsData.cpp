@@ -7,8 +7,8 @@
 
 #include <vector>
 
-// The file: u8 number of races; for each race, profession and type of piece a list {u16 count, u16 ids}; then the records
-// by id up to the end, each a header word and a word for every bit set in its lowest 11.
+// The file: u8 number of races; for each race, profession and type of piece a list {u16 count, u16 ids}; then the
+// records by id up to the end, each a header word and a word for every bit set in its lowest 11.
 
 namespace {
 
@@ -49,7 +49,8 @@ bool CompositeDataParse(std::span<const u8> file) {
     if (in.HasFailed())
         return false;
     for (auto& list : tables.lists)
-        std::erase_if(list, [&](u16 id) { return !id || id >= tables.records.size() || !IsUsable(tables.records[id]); });
+        std::erase_if(list,
+                      [&](u16 id) { return !id || id >= tables.records.size() || !IsUsable(tables.records[id]); });
     s_tables = std::move(tables);
     return true;
 }

@@ -13,9 +13,11 @@ enum CompositeRecordFlags : u32 {
     COMPOSITE_DEVELOPMENT = 0x20000,              // not to be used yet
 };
 
-// Files by their numbers, 0 for what there is none of. The fields 0 to 4 are for the one sex, 5 to 9 for the other; the
-// last is the geometry that stands for the piece on its own.
-enum CompositeField : u32 { COMPOSITE_GEOMETRY, COMPOSITE_ARMOR, COMPOSITE_DYE_MASK, COMPOSITE_SKIN, COMPOSITE_SKIN_MASK };
+// Files by their numbers, 0 for what there is none of. The fields 0 to 4 are for the one sex, 5 to 9 for the other;
+// the last is the geometry that stands for the piece on its own.
+enum CompositeField : u32 {
+    COMPOSITE_GEOMETRY, COMPOSITE_ARMOR, COMPOSITE_DYE_MASK, COMPOSITE_SKIN, COMPOSITE_SKIN_MASK
+};
 constexpr u32 COMPOSITE_PER_SEX = 5, COMPOSITE_ALONE = 10;
 
 struct CompositeRecord {

@@ -23,7 +23,8 @@ HandlePtr<HModel> MakeAgentModel(u32 agent, const CharDefinition& definition, co
     const u32 flags = isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0;
     const std::u16string name = MdlNameOf(definition.modelFile);
     const ModelTextures textures = {skin};
-    const std::vector<u32> pieces = definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent) : std::vector<u32>();
+    const std::vector<u32> pieces =
+        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent) : std::vector<u32>();
     HandlePtr<HModel> model;
     if (pieces.empty()) {
         model.reset(ModelCreate(name.c_str(), position, flags, &textures));
@@ -64,8 +65,10 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
         if (texture && isShifted)
             CompositeTextureAdjust(texture.get(), ShiftOf(shape));
         else if (!texture)
-            LogPrintf(LOG_ERROR, "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
-                                 "FileId=%x.", definitionId, definition.modelFile);
+            LogPrintf(LOG_ERROR,
+                      "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
+                      "FileId=%x.",
+                      definitionId, definition.modelFile);
         if (texture)
             s_skins[definitionId] = std::move(texture);
     }

@@ -42,7 +42,9 @@ u32 FieldBelow(u32 appearance, CharAppearance field, u32 limit) {
 
 u32 FaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
 u32 HairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
-u32 GeometryOf(const CompositeRecord& record, u32 sex) { return record.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY]; }
+u32 GeometryOf(const CompositeRecord& record, u32 sex) {
+    return record.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY];
+}
 
 // What a character like this would lack; null: nothing.
 const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
@@ -135,8 +137,8 @@ void CompositeComponent::Paint(HModel model, const CompositePlace& place) const 
         CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, place, skinTexture.texture.get(), IMG_BLT_BLEND,
                              tintsSkin && skin ? &*skin : nullptr, skinMask.texture.get());
     if (armor.texture)
-        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, place, armor.texture.get(), 0, tintsDye && dye ? &*dye : nullptr,
-                             dyeMask.texture.get());
+        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, place, armor.texture.get(), 0,
+                             tintsDye && dye ? &*dye : nullptr, dyeMask.texture.get());
 }
 
 // ---- The character ----
@@ -287,11 +289,13 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
 void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
     if (!record || record->Profession() != m_profession) {
-        LogPrintf(LOG_ERROR, "Composite item %u is not compatible with character profession %u", compositeId, m_profession);
+        LogPrintf(LOG_ERROR, "Composite item %u is not compatible with character profession %u", compositeId,
+                  m_profession);
         return;
     }
     if (record->header & COMPOSITE_DEVELOPMENT) {
-        LogPrintf(LOG_ERROR, "Composite::ValidateComposite(): Composite item %u marked with DEV flag used in LIVE build",
+        LogPrintf(LOG_ERROR,
+                  "Composite::ValidateComposite(): Composite item %u marked with DEV flag used in LIVE build",
                   compositeId);
         return;
     }
@@ -382,11 +386,13 @@ void CICompositePlayer::RemoveItem(u32 slot) {
     const CompositeRecord* record = CompositeDataFind(info.model);
     const u32 part = record ? ConstCompositeGetPartNumber(record->Type()) : COMPOSITE_NO_PART;
     if (part == COMPOSITE_NO_PART) {
-        LogPrintf(LOG_ERROR, "CICompositePlayer::RemoveItem(): Undefined component for composite item %u.", info.model);
+        LogPrintf(LOG_ERROR, "CICompositePlayer::RemoveItem(): Undefined component for composite item %u.",
+                  info.model);
         return;
     }
     // What is worn over the head goes together with what is on it.
-    const u32 parts = part == PART_HAIR || part == PART_OVER_HEAD ? 1u << PART_HAIR | 1u << PART_OVER_HEAD : 1u << part;
+    const u32 parts =
+        part == PART_HAIR || part == PART_OVER_HEAD ? 1u << PART_HAIR | 1u << PART_OVER_HEAD : 1u << part;
     for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
         if (parts >> i & 1)
             m_worn[i] = {};
@@ -435,7 +441,8 @@ bool CICompositePlayer::Update() {
             const CompositeComponent &base = m_base[part], &worn = m_worn[part];
             const bool showsBase = m_showsBase >> part & 1 && base.id, showsWorn = m_showsWorn >> part & 1 && worn.id;
             const CompositePlace place{m_profession, m_sex, part, m_resolution};
-            const bool isCovered = showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
+            const bool isCovered =
+                showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
             if (showsBase && base.geometry && !isCovered)
                 add(base.geometry);
             if (showsWorn && worn.geometry && add(worn.geometry))

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// A character that is put together: for each of eight parts of the body a base piece, which its appearance word chooses,
-// and what it wears there. All changes of a frame lead to one rebuild.
+// A character that is put together: for each of eight parts of the body a base piece, which its appearance word
+// chooses, and what it wears there. All changes of a frame lead to one rebuild.
 
 // A piece with the colours that it is shown in.
 struct CompositeComponent {

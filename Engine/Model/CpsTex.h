@@ -19,7 +19,7 @@ HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags
 void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color);
 
 struct CompositePlace { u32 profession, sex, part, resolution; };
-// Paints a part's texture where it belongs. With a tint it is coloured, as far as the mask's alpha tells or, without a mask,
-// everywhere.
+// Paints a part's texture where it belongs. With a tint it is coloured, as far as the mask's alpha tells or, without a
+// mask, everywhere.
 void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, HGrTexture texture, u32 flags,
                           const ColorTransform* tint = nullptr, HGrTexture mask = nullptr);

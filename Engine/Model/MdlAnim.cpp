@@ -255,7 +255,8 @@ void CModel::Pose(f32 weight) {
 
         if (bone.flags & MDL_BONE_LIGHT && light < lights.size()) {
             const MdlLight& record = geometry->lights[light];
-            (record.isDirectional ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector, true);
+            (record.isDirectional ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
+                                                                              true);
             ++light;
         }
         for (u32 i = MdlBoneLocations(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
@@ -346,7 +347,8 @@ void CModel::AnimateConstants() {
         if (!constant.track)
             return {};
         const MdlNamedTrack<T>& track = tracks[constant.track - 1];
-        return MdlEvaluate(track, constant.flags & MDL_CONST_SEQUENCE_TIME ? primary.time : MdlLoopTime(track, MdlClock()));
+        return MdlEvaluate(track,
+                           constant.flags & MDL_CONST_SEQUENCE_TIME ? primary.time : MdlLoopTime(track, MdlClock()));
     };
     std::vector<std::array<f32, 4>> values;
     for (const MdlConstant& constant : geometry->constants) {

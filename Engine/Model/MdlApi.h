@@ -41,8 +41,8 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 // Placement. Vectors that aren't of unit length are replaced by the axes above.
 //
-// ModelSetPosition takes the two vectors as maps store them for their props. Those are not where a model looks when it is
-// both turned and tilted; whoever has real directions (an arrow's way, a slope) calls ModelSetPositionFacing.
+// ModelSetPosition takes the two vectors as maps store them for their props. Those are not where a model looks when it
+// is both turned and tilted; whoever has real directions (an arrow's way, a slope) calls ModelSetPositionFacing.
 void ModelSetPositionOnly(HModel model, const Vec3& position);
 void ModelSetPositionForward(HModel model, const Vec3& position, const Vec3& forward);
 void ModelSetPosition(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);

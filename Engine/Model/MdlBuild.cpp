@@ -77,7 +77,8 @@ void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
         program.colorTrack = FindTrack(file.colorTracks, program.colorTrackId);
 
     std::vector<MdlTexAnim>& texAnims = definition.skeleton.texAnims;
-    const u32 identity = u32(texAnims.size()), remap = identity + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
+    const u32 identity = u32(texAnims.size()),
+              remap = identity + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
     auto find = [&](u32 id) {
         for (u32 i = 0; i < texAnims.size(); ++i)
             if (texAnims[i].id == id)
@@ -136,7 +137,8 @@ HGrCloth MakeCloth(const MdlCloth& c) {
     if (!(c.flags & MDL_CLOTH_FULL_ONLY)) {
         std::vector<GrClothRefine> refines;
         for (const MdlClothRefine& r : c.refines)
-            refines.push_back({{r.weights[0], r.weights[1], r.weights[2]}, {r.vertices[0], r.vertices[1], r.vertices[2]}});
+            refines.push_back(
+                {{r.weights[0], r.weights[1], r.weights[2]}, {r.vertices[0], r.vertices[1], r.vertices[2]}});
         GrClothAddCoarseLevel(cloth, c.reducedCount, c.reducedIndices, refines);
         GrClothSetConstraints(cloth, 1, constraints(c.reducedSprings));
     }

@@ -17,13 +17,15 @@ bool IsCluster(const ModelGeometry& geometry) {
     if (isSimple && !geometry.materials.empty()) {
         const MdlMaterial& material = geometry.materials[0];
         isSimple = !(material.flags & ~BOTH_SIDES) && material.stageCount > 0 &&
-                   !(geometry.stages[0].flags & ~u32(GR_LAYER_ALPHA_TEST)) && geometry.stages[0].op == BLENDED_BY_ALPHA;
+                   !(geometry.stages[0].flags & ~u32(GR_LAYER_ALPHA_TEST)) &&
+                   geometry.stages[0].op == BLENDED_BY_ALPHA;
         if (isSimple && !(material.flags & BOTH_SIDES))
             LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
                       MdlShowName(geometry.name.c_str()));
     }
     if (!isSimple)
-        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", MdlShowName(geometry.name.c_str()), "(undefined)");
+        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", MdlShowName(geometry.name.c_str()),
+                  "(undefined)");
     return isSimple;
 }
 

@@ -9,8 +9,8 @@
 #include <bit>
 
 // The collision stream: a chunk container of version 2. Chunk 4012 is {1, class flags, kind flags}; the others are a
-// version, a count and that many records of 16 bytes: 4004 (version 2) outlines, 4007 (version 1) sizes, 4011 (version 1)
-// shapes, each of them a kind, a count and its planes.
+// version, a count and that many records of 16 bytes: 4004 (version 2) outlines, 4007 (version 1) sizes, 4011 (version
+// 1) shapes, each of them a kind, a count and its planes.
 
 namespace {
 
@@ -51,8 +51,9 @@ HGrGeoset MeshOf(CModel& model, u32 mesh) {
     ModelGeometry& geometry = *model.geometry;
     while (geometry.collision.size() < geometry.collisionMeshes.size()) {
         const MdlCollisionMesh& from = geometry.collisionMeshes[geometry.collision.size()];
-        geometry.collision.emplace_back(GrGeosetCreate(u32(from.positions.size()), GR_FVF_POSITION, from.positions.data(),
-                                                       u32(from.indices.size()), from.indices.data(), 0));
+        geometry.collision.emplace_back(GrGeosetCreate(u32(from.positions.size()), GR_FVF_POSITION,
+                                                       from.positions.data(), u32(from.indices.size()),
+                                                       from.indices.data(), 0));
     }
     return mesh >= 1 && mesh <= geometry.collision.size() ? geometry.collision[mesh - 1].get() : nullptr;
 }
@@ -143,7 +144,8 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
     std::vector<u16> indices(corners.size());
     for (u32 i = 0; i < indices.size(); ++i)
         indices[i] = u16(i);
-    geoset = GrGeosetCreate(u32(corners.size()), GR_FVF_POSITION, corners.data(), u32(indices.size()), indices.data(), 0);
+    geoset =
+        GrGeosetCreate(u32(corners.size()), GR_FVF_POSITION, corners.data(), u32(indices.size()), indices.data(), 0);
     return true;
 }
 

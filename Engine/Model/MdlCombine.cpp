@@ -31,7 +31,12 @@ struct Output {
 
     std::vector<const MdlGeoset*> geosets;
     std::vector<MdlCloth> cloths;
-    struct Emitter { MdlEmitter record; std::vector<MdlEmitterSource> sources; const ModelGeometry* from; u32 firstPlane; };
+    struct Emitter {
+        MdlEmitter record;
+        std::vector<MdlEmitterSource> sources;
+        const ModelGeometry* from;
+        u32 firstPlane;
+    };
     std::vector<Emitter> emitters;
 
     std::vector<Bones> groups;
@@ -148,8 +153,9 @@ private:
             return std::all_of(used.begin(), used.end(), [&](u32 bone) { return bone < bones; });
         };
         for (const MdlGeoset& geoset : part.geosets) {
-            const bool isSorted = std::is_sorted(geoset.seams.begin(), geoset.seams.end(),
-                                                 [](const MdlSeam& a, const MdlSeam& b) { return a.vertex < b.vertex; });
+            const bool isSorted =
+                std::is_sorted(geoset.seams.begin(), geoset.seams.end(),
+                               [](const MdlSeam& a, const MdlSeam& b) { return a.vertex < b.vertex; });
             if ((geoset.format & (NEEDED | GR_FVF_DIFFUSE)) != NEEDED || !isSorted || !exist(geoset.groupBones) ||
                 *std::max_element(geoset.groupBoneCounts.begin(), geoset.groupBoneCounts.end()) > MAX_GROUP_BONES ||
                 (!geoset.seams.empty() && (geoset.seams.back().vertex >= geoset.vertexCount ||
@@ -197,7 +203,8 @@ private:
             take(part.programStages, program.firstStage, program.stageCount, fresh->programStages);
             take(part.constants, program.firstConstant, program.constantCount, fresh->constants);
             take(part.params, program.firstParam, program.paramCount, fresh->params);
-            program.name = FindName(m_out.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
+            program.name =
+                FindName(m_out.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
         }
         for (MdlStage& stage : fresh->stages)
             if (!MapTexture(part, stage.blitId, stage.texture))
@@ -353,8 +360,8 @@ private:
         locations = std::move(sorted);
     }
 
-    // In a skeleton for parts the low byte of a bone's word is the number of its parent, from 1. From here on it is how
-    // many levels of the transform stack to drop.
+    // In a skeleton for parts the low byte of a bone's word is the number of its parent, from 1. From here on it is
+    // how many levels of the transform stack to drop.
     bool ReduceBones() {
         const std::vector<MdlBone>& old = m_definition.file->skeleton.bones;
         for (u32 i = u32(old.size()); i-- > 0;) {
@@ -397,7 +404,8 @@ private:
     // ---- What the renderer model is built from ----
 
     void WriteMaterials() {
-        std::stable_partition(m_outputs.begin(), m_outputs.end(), [](const auto& output) { return !output->isProgram; });
+        std::stable_partition(m_outputs.begin(), m_outputs.end(),
+                              [](const auto& output) { return !output->isProgram; });
         auto append = [](const auto& from, auto& to) {
             const u32 first = u32(to.size());
             to.insert(to.end(), from.begin(), from.end());
@@ -444,7 +452,8 @@ private:
                 const auto plane = emitter.from->planes.begin() + emitter.firstPlane;
                 const auto response = emitter.from->planeResponses.begin() + emitter.firstPlane;
                 m_out.planes.insert(m_out.planes.end(), plane, plane + emitter.record.planeCount);
-                m_out.planeResponses.insert(m_out.planeResponses.end(), response, response + emitter.record.planeCount);
+                m_out.planeResponses.insert(m_out.planeResponses.end(), response,
+                                            response + emitter.record.planeCount);
             }
         }
         std::sort(m_sources.begin(), m_sources.end(),

@@ -99,7 +99,8 @@ private:
         const auto records = m_in.GetMany<Record>(m_head.vectors);
         size_t next = 0;
         for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i)
-            m_out.vectors[i] = next < records.size() && records[next].index == i ? records[next++].value : records[0].value;
+            m_out.vectors[i] =
+                next < records.size() && records[next].index == i ? records[next++].value : records[0].value;
         return true;
     }
 
@@ -206,7 +207,8 @@ private:
         const auto records = m_in.GetMany<Record>(m_head.texAnims);
         for (u32 i = 0; i < records.size() && !m_in.HasFailed(); ++i) {
             const u32 positions = m_in.Get<u16>(), scales = m_in.Get<u16>();
-            m_out.texAnimKeys.push_back({records[i].pivot, ReadTrack<Vec3>(m_in, positions), ReadTrack<Vec3>(m_in, scales)});
+            m_out.texAnimKeys.push_back(
+                {records[i].pivot, ReadTrack<Vec3>(m_in, positions), ReadTrack<Vec3>(m_in, scales)});
             m_out.skeleton.texAnims.push_back({records[i].flags, records[i].id, i});
         }
         return true;

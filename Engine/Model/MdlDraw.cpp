@@ -24,9 +24,9 @@ Vec3 s_wind;
 s32  s_withoutImpostors, s_fullDetail;
 
 bool IsReady(const MdlMaterialSet& set) {
-    return MdlMaterialsAreForced() || std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
-        return GrMaterialIsReady(material.get());
-    });
+    return MdlMaterialsAreForced() ||
+           std::all_of(set.materials.begin(), set.materials.end(),
+                       [](const auto& material) { return GrMaterialIsReady(material.get()); });
 }
 
 }  // namespace
@@ -251,7 +251,8 @@ void CModel::AnimateLights() {
         };
         const MdlColor3 color = value(a.color, record.color);
         HGrLight light = lights[a.light - 1].get();
-        GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b, value(a.intensity, record.intensity));
+        GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b,
+                          value(a.intensity, record.intensity));
         if (const f32 end = value(a.rangeEnd, record.rangeEnd); end != 0)
             GrLightSetRange(light, value(a.rangeStart, record.rangeStart), end);
     }

@@ -18,8 +18,8 @@
 //      0  "AMET", version 1, an offset inside the file, flags (bit 0: files are named by their numbers, else by paths
 //         below the art folder)
 //     16  effects: count, offset of their keys (four effect ids each, ascending), unused, offset of their stage lists
-//     32  materials with programs: count, offset of their files (ascending), offset of a list of what replaces them for
-//         each effect, unused
+//     32  materials with programs: count, offset of their files (ascending), offset of a list of what replaces them
+//         for each effect, unused
 //     48  offset of the names of shader constants
 //     52  textures: count, offset
 //     60  colours: count, offset
@@ -161,7 +161,8 @@ private:
             fields[i] = m_image.Many<u32>(m_image.Follow(at + 8 + 4 * i), count);
         for (u32 i = 0; i < count && m_image.IsGood(); ++i) {
             const u32 kind = fields[1][i], index = fields[2][i];
-            const std::vector<HandlePtr<HGrTexture>>& textures = kind == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
+            const std::vector<HandlePtr<HGrTexture>>& textures =
+                kind == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
             const s32 texArray = s32(fields[4][i]);
             if (kind > NOTHING_BUT_COLOR || (kind != NOTHING_BUT_COLOR && index >= textures.size()) ||
                 texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > 7) {
@@ -272,7 +273,8 @@ const MdlEffectMaterial* MdlEffectFindMaterial(const MdlEffectFile* file, u32 ke
         return nullptr;
     size_t material = ~size_t(0);
     if (file->hasIds) {
-        const auto at = std::lower_bound(file->materialIds.begin(), file->materialIds.end(), FileNameToId(programName));
+        const auto at =
+            std::lower_bound(file->materialIds.begin(), file->materialIds.end(), FileNameToId(programName));
         if (at != file->materialIds.end() && *at == FileNameToId(programName))
             material = size_t(at - file->materialIds.begin());
     } else {

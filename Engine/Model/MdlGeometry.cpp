@@ -32,7 +32,8 @@ struct Header {
 static_assert(sizeof(Header) == 84);
 
 enum : u32 { SECTION_CLOTHS = 0x20, SECTION_LIGHTNING = 0x80 };
-constexpr u32 MAX_BLIT_LAYOUT = 7, MAX_STAGE_COUNT = 127, MAX_GEOSETS = 254, MAX_LIGHTS = 4, MAX_VIS_GROUPS = 32, BAD_KIND = 8;
+constexpr u32 MAX_BLIT_LAYOUT = 7, MAX_STAGE_COUNT = 127, MAX_GEOSETS = 254, MAX_LIGHTS = 4, MAX_VIS_GROUPS = 32,
+              BAD_KIND = 8;
 constexpr u32 MAX_CLOTH_DOUBLE_SIDED = 32768;     // both sides together have 16-bit indices
 constexpr f32 SHORTEST_SPRING = 0.001f;
 
@@ -155,7 +156,8 @@ private:
             stage.op = MdlTranslateOp(ops[i]);
             stage.texture = textures[i];
             stage.blitId = BlitId(blits[i], textures[i]);
-            if ((stage.texture & MDL_TEXTURE_INDEX) >= m_out.textureNames.size() && !(stage.flags & GR_LAYER_COLOR_ONLY))
+            if ((stage.texture & MDL_TEXTURE_INDEX) >= m_out.textureNames.size() &&
+                !(stage.flags & GR_LAYER_COLOR_ONLY))
                 return false;
             if (stage.texArray < GR_TEXARRAY_CAMERA_REFLECTION)
                 return false;

@@ -185,7 +185,8 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
         if (number && number <= skeleton.bones.size())
             layers.push_back({{sequenceFlags, sequence.start, &sequence}, number - 1, weight});
     }
-    std::stable_sort(layers.begin(), layers.end(), [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });
+    std::stable_sort(layers.begin(), layers.end(),
+                     [](const MdlLayer& a, const MdlLayer& b) { return a.bone < b.bone; });
 }
 
 void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
@@ -193,8 +194,8 @@ void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
     if (const MdlSequence* sequence = Exactly(SequencesOf(*model), id))
         model->AddLayer(*sequence, weight, flags);
     else
-        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x", MdlShowName(model->definition->name.c_str()),
-                  id);
+        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x",
+                  MdlShowName(model->definition->name.c_str()), id);
 }
 
 void ModelUnlayerSequence(HModel handle, u32 id) {

@@ -166,7 +166,8 @@ private:
         if (!layers.IsValid())
             return nullptr;
         switch (m_set.key) {
-            case MDL_SET_PART_COUNT:  return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
+            case MDL_SET_PART_COUNT:
+                return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
             case MDL_SET_MIP_LEVELS:  return BuildMipLevels(material, layers);
             case MDL_SET_TRANSLUCENT: return BuildTranslucent(material, layers);
             case MDL_SET_PICTURE:     return BuildPicture(material, layers);
@@ -199,8 +200,8 @@ private:
         for (const MdlEffectStage& stage : effect->stages) {
             if (layers.count == MAX_LAYERS)
                 break;
-            layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags, stage.texArray,
-                       effect->flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
+            layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags,
+                       stage.texArray, effect->flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
         }
         if (effect->flags & MDL_EFFECT_TINTS)
             m_set.resultFlags |= MDL_INST_TINTED;
@@ -281,8 +282,8 @@ private:
             stageFlags[i] = layers.flags[i] & ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST);
 
         const u32 blend = BLENDED;
-        const GrStageArrays stages{1, &blend, &layers.count, layers.count, sources, layers.textures, colorOps, alphaOps,
-                                   stageFlags, layers.texArrays, layers.transforms};
+        const GrStageArrays stages{1, &blend, &layers.count, layers.count, sources, layers.textures, colorOps,
+                                   alphaOps, stageFlags, layers.texArrays, layers.transforms};
         HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, order));
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }
@@ -322,8 +323,9 @@ private:
         if (part.effect) {
             name = part.effect->program;
             for (const MdlEffectTexture& param : part.effect->textures)
-                textures.push_back(param.kind == MDL_EFFECT_TEXTURE ? MdlEffectGetTexture(m_set.effects.get(), param.index)
-                                                                    : ProgramTexture(program, param.index));
+                textures.push_back(param.kind == MDL_EFFECT_TEXTURE
+                                       ? MdlEffectGetTexture(m_set.effects.get(), param.index)
+                                       : ProgramTexture(program, param.index));
             for (const MdlEffectConstant& param : part.effect->constants)
                 if (param.kind == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + param.index);
@@ -364,7 +366,8 @@ private:
 // ---- The textures of a file ----
 
 HandlePtr<HGrTexture> OpenTexture(const ModelGeometry& geometry, u32 texture, u32 flags) {
-    const std::u16string name = MdlResolveName(geometry.name, geometry.textureNames[texture & MDL_TEXTURE_INDEX].c_str());
+    const std::u16string name =
+        MdlResolveName(geometry.name, geometry.textureNames[texture & MDL_TEXTURE_INDEX].c_str());
     return HandlePtr<HGrTexture>(texture & MDL_TEXTURE_CUBE
                                      ? GrTextureCubeCreateFromFile(name.c_str(), flags & ~u32(TEX_DYNAMIC))
                                      : GrTextureCreateFromFile(name.c_str(), flags));
@@ -396,7 +399,8 @@ void LoadStageTexture(ModelGeometry& geometry, u32 texture, u32 blitId, u32 text
 
 bool ShowsSame(const MdlBlitTextures& a, const MdlBlitTextures& b) {
     auto object = [](const HandlePtr<HGrTexture>& handle) { return handle ? handle->object : nullptr; };
-    return std::equal(a.begin(), a.end(), b.begin(), [&](const auto& x, const auto& y) { return object(x) == object(y); });
+    return std::equal(a.begin(), a.end(), b.begin(),
+                      [&](const auto& x, const auto& y) { return object(x) == object(y); });
 }
 
 void Destroy(MdlMaterialSet* set) {

@@ -53,7 +53,8 @@ u32 MdlTranslateStageFlags(u32 flags) {
         if ((out & pair) == pair)
             out &= ~pair;
     constexpr u32 HOW = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
-    constexpr u32 WHAT = GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
+    constexpr u32 WHAT =
+        GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
     if (!(out & HOW))
         out &= ~WHAT;
     if (!(out & WHAT))

@@ -75,7 +75,8 @@ TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
     for (u32 i = 0; i < std::size(words); ++i) {
         HModel model;
         f32 scale;
-        characters.emplace_back(CompositePlayerCreate(0, COMPOSITE_FULL, words[i], {f32(i) * 36 - 54, 0, 0}, &model, &scale));
+        characters.emplace_back(
+            CompositePlayerCreate(0, COMPOSITE_FULL, words[i], {f32(i) * 36 - 54, 0, 0}, &model, &scale));
         EXPECT_NEAR(scale, i % 2 ? 0.995f : 1.055f, 0.001f) << i;
         owned.emplace_back(model);
         models.push_back(model);
@@ -92,7 +93,8 @@ TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
 TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     constexpr u32 NO_COLOR = 57400;
     HModel model;
-    const HandlePtr<HComposite> character(CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HComposite> character(
+        CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
     Show({model}, "Plain");
     const std::vector<u32> plain = pixels;

@@ -125,7 +125,8 @@ TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
 TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     HandlePtr<HModel> whole(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
     HandlePtr<HModel> dressed(ModelCreateAssembled(FileIdToName(SKELETON), {0, 0, 0}, 0));
-    const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3, FIRST_PIECE + 4, FIRST_PIECE + 5};
+    const u32 parts[] = {FIRST_PIECE,     FIRST_PIECE + 1, FIRST_PIECE + 2,
+                         FIRST_PIECE + 3, FIRST_PIECE + 4, FIRST_PIECE + 5};
     ModelSetPartFileIds(dressed.get(), 6, parts);
     ASSERT_TRUE(ModelIsLoaded(dressed.get()));
     std::vector<u32> first;

@@ -1,0 +1,176 @@
+#include "Practice/Scenery.h"
+#include "Base/rtl/Random.h"
+#include "Practice/ArtCanvas.h"
+#include "Practice/Shape.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
+constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852;
+constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024;
+constexpr u32 STAGE_LOCATION = 36543;
+constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
+
+// A model that stands still
+ModelFile Still(f32 radius, f32 height) {
+    ModelFile model;
+    model.bones = {{{0, 0, 0}}};
+    model.sequences = {{1, 1, {}}};
+    model.radius = radius;
+    model.height = height;
+    return model;
+}
+
+// Hills around the clearing; up is negative.
+f32 GroundAt(const Vec2& p) {
+    const f32 away = Vec2Length(p);
+    const f32 rise = std::clamp((away - CLEARING) / (EDGE - CLEARING), 0.0f, 1.0f);
+    const f32 waves = std::sin(p.x / 170) * std::cos(p.y / 210) + 0.5f * std::sin(p.x / 73 + p.y / 91);
+    return -(rise * 420 + std::min(rise * 5, 1.0f) * 14 * waves);
+}
+Vec3 GroundNormal(const Vec2& p) {
+    constexpr f32 STEP = 4;
+    const f32 dx = GroundAt({p.x + STEP, p.y}) - GroundAt({p.x - STEP, p.y});
+    const f32 dy = GroundAt({p.x, p.y + STEP}) - GroundAt({p.x, p.y - STEP});
+    return Vec3Normalize({dx, dy, -2 * STEP});
+}
+
+ModelMesh MakeGround() {
+    constexpr u32 RINGS = 30, SIDES = 56;
+    constexpr f32 TILE = 210;
+    ModelMesh mesh;
+    for (u32 ring = 0; ring <= RINGS; ++ring)
+        for (u32 k = 0; k <= SIDES; ++k) {
+            const f32 part = f32(ring) / RINGS, away = EDGE * part * part, angle = TURN * f32(k) / SIDES;
+            const Vec2 p{away * std::cos(angle), away * std::sin(angle)};
+            mesh.vertices.push_back({{p.x, p.y, GroundAt(p)}, 0, GroundNormal(p), {p.x / TILE, p.y / TILE}});
+        }
+    for (u32 ring = 0; ring < RINGS; ++ring)
+        for (u32 k = 0; k < SIDES; ++k) {
+            const u32 a = ring * (SIDES + 1) + k, b = a + SIDES + 1;
+            for (u32 corner : {a, a + 1, b, b, a + 1, b + 1})
+                mesh.indices.push_back(u16(corner));
+        }
+    return mesh;
+}
+
+// A round stage in the middle, and standing stones around it
+ModelMesh MakeStones() {
+    ModelMesh mesh;
+    mesh.material = 1;
+    ShapeAddRound(mesh, 0, {{{0, 0, -0.4f}, 1, 1}, {{0, 0, -0.4f}, STAGE, STAGE}, {{0, 0, 4}, STAGE + 3, STAGE + 3}},
+                  {}, 40, 0);
+    for (ModelVertex& vertex : mesh.vertices)     // paved, not turned around its middle
+        vertex.texture = {vertex.position.x / 60, vertex.position.y / 60};
+    for (u32 i = 0; i < 9; ++i) {
+        const f32 angle = TURN * (f32(i) + 0.5f) / 9, height = 52 + 17 * std::sin(f32(i) * 2.4f);
+        const Vec3 foot{130 * std::cos(angle), 130 * std::sin(angle), 0};
+        ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -height}, 7, 6}, {foot + Vec3{1, 0, -height / 2}, 10, 8},
+                                {foot + Vec3{0, 0, 6}, 12, 10}}, {0, 0, 2, 2}, 8, 2);
+    }
+    return mesh;
+}
+
+ModelMesh MakeTrees() {
+    ModelMesh mesh;
+    CRandomLcg random(7);
+    for (u32 i = 0; i < 90; ++i) {
+        const f32 angle = TURN * random.NextFloat(), away = 230 + 1100 * random.NextFloat() * random.NextFloat();
+        const Vec2 at{away * std::cos(angle), away * std::sin(angle)};
+        const f32 size = 0.8f + 0.7f * random.NextFloat();
+        const Vec3 foot{at.x, at.y, GroundAt(at) + 2};
+        auto ring = [&](f32 height, f32 radius) {
+            return ShapeRing{foot + Vec3{0, 0, -height * size}, radius * size, radius * size};
+        };
+        ShapeAddRound(mesh, 0, {ring(70, 2.5f), ring(0, 6)}, {0.55f, 0, 0.95f, 1}, 6, 0);
+        for (f32 level : {0.0f, 1.0f, 2.0f})
+            ShapeAddRound(mesh, 0, {ring(86 + 42 * level, 0.5f), ring(32 + 34 * level, 34 - 8 * level),
+                                    ring(36 + 34 * level, 4)}, {0.05f, 0, 0.45f, 1}, 9, 0);
+    }
+    return mesh;
+}
+
+// Seen from inside: its corners go round the other way.
+ModelMesh MakeSky() {
+    constexpr f32 RADIUS = 20'000;
+    ModelMesh mesh;
+    std::vector<ShapeRing> rings;
+    for (u32 i = 0; i <= 12; ++i) {
+        const f32 angle = TURN / 4 * (f32(i) / 12 * 1.1f), radius = std::max(RADIUS * std::sin(angle), 1.0f);
+        rings.push_back({{0, 0, -RADIUS * std::cos(angle)}, radius, radius});
+    }
+    ShapeAddRound(mesh, 0, rings, {}, 24, 0);
+    for (size_t i = 0; i < mesh.indices.size(); i += 3)
+        std::swap(mesh.indices[i], mesh.indices[i + 1]);
+    return mesh;
+}
+
+// Grain of a material, the same at opposite edges
+template <typename Shade>
+std::vector<u8> DrawTile(u32 size, u32 color, Shade shade) {
+    ArtCanvas canvas(size, size);
+    const ArtColor c = ArtRgb(color);
+    for (u32 y = 0; y < size; ++y)
+        for (u32 x = 0; x < size; ++x) {
+            const f32 light = shade(f32(x) / f32(size), f32(y) / f32(size));
+            canvas.pixels[y * size + x] = {std::clamp(c.r * light, 0.f, 1.f), std::clamp(c.g * light, 0.f, 1.f),
+                                           std::clamp(c.b * light, 0.f, 1.f), 1};
+        }
+    return canvas.ToTga();
+}
+
+std::vector<u8> DrawSky() {
+    ArtCanvas canvas(16, 256);
+    const ArtColor top = ArtRgb(0x141C38), middle = ArtRgb(0x5A3A48), low = ArtRgb(0xB06A3A),
+                   ground = ArtRgb(0x231511);
+    auto mix = [](const ArtColor& a, const ArtColor& b, f32 t) {
+        return ArtColor{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
+    };
+    for (u32 y = 0; y < canvas.height; ++y) {
+        const f32 v = f32(y) / f32(canvas.height);
+        const ArtColor color = v < 0.6f    ? mix(top, middle, v / 0.6f)
+                               : v < 0.82f ? mix(middle, low, (v - 0.6f) / 0.22f)
+                                           : mix(low, ground, std::min((v - 0.82f) / 0.06f, 1.f));
+        std::fill_n(canvas.pixels.begin() + y * canvas.width, canvas.width, color);
+    }
+    return canvas.ToTga();
+}
+
+}  // namespace
+
+void ContentAddScenery(std::vector<ContentFile>& files) {
+    CRandomLcg random(3);
+    files.push_back({{GRASS_PICTURE}, DrawTile(256, 0x5C6C38, [&](f32 u, f32 v) {
+        const f32 patches = std::sin(TURN * (2 * u + v)) * std::cos(TURN * (3 * v - u));
+        return 0.95f + 0.05f * patches + 0.35f * (random.NextFloat() - 0.5f);
+    })});
+    files.push_back({{STONE_PICTURE}, DrawTile(64, 0x88847C, [&](f32 u, f32 v) {
+        const bool isJoint = std::fmod(v * 4, 1.f) < 0.08f || std::fmod(u * 3 + std::floor(v * 4) / 2, 1.f) < 0.06f;
+        return (isJoint ? 0.6f : 1.0f) + 0.2f * (random.NextFloat() - 0.5f);
+    })});
+    files.push_back({{SKY_PICTURE}, DrawSky()});
+    ArtCanvas tree(64, 64);
+    for (u32 y = 0; y < tree.height; ++y)
+        for (u32 x = 0; x < tree.width; ++x) {
+            const ArtColor c = ArtRgb(x < tree.width / 2 ? 0x34502C : 0x5A4230);
+            const f32 light = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
+            tree.pixels[y * tree.width + x] = {c.r * light, c.g * light, c.b * light, 1};
+        }
+    files.push_back({{TREE_PICTURE}, tree.ToTga()});
+
+    ModelFile ground = Still(EDGE, 100);
+    ground.meshes = {MakeGround(), MakeStones()};
+    ground.materials = {{GRASS_PICTURE}, {STONE_PICTURE}};
+    ground.locations = {{STAGE_LOCATION, {0, 0, -0.4f}, 0}};
+    files.push_back({{GROUND}, ModelWrite(ground), 2});
+    ModelFile trees = Still(EDGE, 200);
+    trees.meshes = {MakeTrees()};
+    trees.materials = {{TREE_PICTURE}};
+    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWrite(trees), 2});
+    ModelFile sky = Still(20'000, 20'000);
+    sky.meshes = {MakeSky()};
+    sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};
+    files.push_back({{SKY}, ModelWrite(sky), 2});
+}
