@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Model/MdlApi.h"
 #include "Host/HostDialog.h"
 #include "Ui/UiServices.h"
 
@@ -21,6 +22,7 @@ ABSENT void SndUpdate() {}
 
 ABSENT void ModelInitImpostors() {}
 ABSENT void ModelShutdownImpostors() {}
+ABSENT void ModelSetImpostorDistance(HModel, f32) {}
 ABSENT void AgentViewSetShadowPref(u32) {}
 ABSENT void AgentViewSetCamera(f32, f32) {}
 ABSENT void AgentViewHideAll(bool) {}

@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/PostProc.h"
 
 // Stands in for the figures of the agents, which are still being built. Weak: each operation is replaced by being there.
 
@@ -77,3 +78,8 @@ ABSENT void AgentViewSelect(u32) {}
 ABSENT u32  AgentViewGetSelection() { return 0; }
 ABSENT bool AgentViewIsCinematic() { return false; }
 ABSENT void AgentViewRunAfterActions(void (*callback)()) { callback(); }
+
+ABSENT void PostProcManagerReset() {}
+ABSENT void PostProcManagerSetEnvMode(u32, f32) {}
+ABSENT void PostProcManagerSetTint(GrColor, f32, f32) {}
+ABSENT void PostProcManagerUpdate(f32) {}

@@ -31,8 +31,8 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
 void MapGetView(Vec3& eye, Vec3& target);                       // as last given
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds);
 struct MapFog {
-    bool     isUnderWater = false;                              // there is water in sight, and this is its fog
-    GrColor  color = 0;
+    bool    isWanted = false;                                   // the finished picture needs it, for the water in sight
+    GrColor color = 0;
 };
 // `refracted` also gets what is drawn again over the picture of the frame.
 MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds);

@@ -8,10 +8,10 @@
 HFile ModelOpenCollision(const char16_t* name, u32* error = nullptr);
 
 struct ModelCollisionPoint {                      // outlines: each point but the last of a chain begins a wall
-    u8   unused0;
-    u8   flags;                                   // 1: a lone point, 2: the end of a chain
-    u8   kind;
-    u8   unused3;
+    u8   plane;                                   // 0 the ground, else a surface of the model that one can walk on
+    u8   flags;                                   // 1: a lone point, 2: the end of a chain, 0x18: sides of a way
+    u8   link;                                    // 0, or the number of the way that begins here
+    u8   targetPlane;                             // where that leads
     Vec3 position;
 };
 struct ModelBounds { u32 index; ModelFileVector size; };

@@ -22,6 +22,12 @@ bool MsChunkSkip(u32 variant, MsReader& reader);  // not in shipped maps
 u32  MsChunkWriteTag(u32 variant, u8 tag, TArray<u8>& out);
 void MsChunkPatchLength(u32 variant, u32 position, TArray<u8>& out);
 
+// Maps store colours in three bytes, blue first. The result is opaque.
+inline u32 MsReadColor(MsReader& reader) {
+    const std::span<const u8> bytes = reader.Take(3);
+    return bytes.empty() ? 0 : 0xFF000000 | u32(bytes[2]) << 16 | u32(bytes[1]) << 8 | bytes[0];
+}
+
 template <typename T>
 void MsWrite(TArray<u8>& out, const T& value) {
     static_assert(std::is_trivially_copyable_v<T>);

@@ -1,0 +1,126 @@
+#pragma once
+#include "Engine/Env/EnvApi.h"
+#include "Engine/Services/Partition.h"
+
+#include <map>
+
+// Within the environment
+
+enum EnvPartFlags : u32 {                         // which parts a local environment sets
+    ENV_SETS_CLOUDS = 0x1,
+    ENV_SETS_POST = 0x2,
+    ENV_SETS_FOG = 0x4,
+    ENV_SETS_LIGHT = 0x8,
+    ENV_SETS_SKY = 0x40,
+    ENV_SETS_WATER = 0x80,
+    ENV_SETS_WIND = 0x100,
+    ENV_SETS_ALL = 0xFFFFFFFF,
+};
+
+constexpr f32 ENV_SKY_RADIUS = 33941;
+
+struct EnvRecord : IPartition::Member {
+    f32  Weight(const Vec2& point) const;         // 0 outside to 1 where nothing else counts
+
+    Vec2 centre;
+    f32  innerSquared = 0, outerSquared = 0;      // of an outline, the inner one is the distance over which it fades
+    std::vector<Vec2> outline;                    // empty for a circle
+    u32  flags = ENV_SETS_ALL;
+    bool isHidden = false;                        // only there to be faded to
+    EnvSettings settings;
+};
+
+constexpr s32 ENV_DEFAULT = -1;
+struct EnvWeight {
+    s32 index;                                    // ENV_DEFAULT or of a local environment
+    f32 weight;
+};
+// Skies and clouds are mixed from at most two.
+class EnvMix {
+public:
+    void Clear() { m_weights.clear(); }
+    void Add(s32 index, f32 weight);
+    void Normalise(f32 total);
+    // Keeps the two that weigh most. True when they are not those of the last time.
+    bool Settle();
+    void Invalidate() { m_isKnown = false; }
+    const std::vector<EnvWeight>& Get() const { return m_weights; }
+
+private:
+    std::vector<EnvWeight> m_weights;
+    std::vector<s32> m_shown;
+    bool m_isKnown = false;
+};
+
+struct EnvLightState {
+    void Create(const EnvLightPart& light);
+    void Update(const Vec3& viewDirection, const EnvLightPart& before, const EnvLightPart& now);
+
+    HandlePtr<HGrLight> sun;
+    HandlePtr<HGrLightZone> fillZone, sunZone;    // closed after their lights
+    HandlePtr<HGrLight> fill, zoneSun;
+    Vec3 sunDirection;
+};
+
+class EnvSky {
+public:
+    void Update(EnvManager& env, f32 seconds);
+    void CollectModels(const EnvSkyPart& blended, std::vector<HGrModel>& models);
+
+    EnvMix mix;
+
+private:
+    void BuildMaterial(const EnvManager& env);
+    void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
+
+    HandlePtr<HGrModel> m_dome, m_sun;
+    f32 m_scroll[2] = {0, 1.5707963f};
+    f32 m_scrollSpeeds[2] = {};
+    f32 m_sunSize = 0;
+    std::u16string m_sunTexture;
+    Vec3 m_sunDirection;
+};
+
+class EnvClouds {
+public:
+    void BuildMasks(const EnvManager& env, const TrnTerrain& terrain);
+    void Update(const EnvManager& env, f32 seconds, const Vec3& wind);
+    void CollectModels(const EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models);
+
+    EnvMix mix;
+
+private:
+    struct Mask { f32 height; HandlePtr<HGrTexture> texture; };
+    struct Layer { HandlePtr<HGrModel> model; bool isMasked = false; };
+    HGrTexture FindMask(f32 height) const;
+
+    std::vector<Mask> m_masks;
+    HandlePtr<HGrGeoset> m_disc;
+    Layer m_layers[2];
+    Vec2  m_scroll;
+};
+
+struct EnvManager {
+    ~EnvManager();
+    void Apply(const Rect& mapRect, const TrnTerrain* terrain);
+    const EnvSettings& SettingsOf(s32 index) const {
+        return index == ENV_DEFAULT ? everywhere.settings : local[size_t(index)]->settings;
+    }
+
+    Rect mapRect;
+    EnvRecord everywhere;
+    std::vector<std::unique_ptr<EnvRecord>> local;
+    std::map<u32, s32> tags;                      // to the index of an environment
+    IPartition::CPartition regions;
+
+    EnvSettings blended;                          // of the last frame
+    f32  fogScale = 1;                            // with which its fog was set
+    f32  windClock = 0;
+    Vec3 windDirection{1, 0, 0};
+
+    EnvLightState lights;
+    EnvSky sky;
+    EnvClouds clouds;
+};
+
+bool EnvDataRead(EnvManager& env, std::span<const u8> data, const MapNames& names);

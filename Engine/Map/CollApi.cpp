@@ -1,0 +1,27 @@
+#include "Engine/Map/CollApi.h"
+#include "Engine/Services/MsChunk.h"
+
+// The chunk:
+//     u32 0xFA9A8550    u8 0    u16 outlines    u16 points of all of them
+//     for each outline: u8 count, then {s32 x, y    u8 flags}
+
+bool Collision::Import(std::span<const u8> data) {
+    constexpr u32 SIGNATURE = 0xFA9A8550;
+    MsReader reader(data);
+    if (reader.Get<u32>() != SIGNATURE || reader.Get<u8>() != 0)
+        return false;
+    const u32 count = reader.Get<u16>();
+    u32 left = reader.Get<u16>();
+    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
+        const u32 points = reader.Get<u8>();
+        if (points > left)
+            return false;
+        left -= points;
+        std::vector<CollPoint>& outline = outlines.emplace_back();
+        for (u32 point = 0; point < points; ++point) {
+            const f32 x = f32(reader.Get<s32>()), y = f32(reader.Get<s32>());
+            outline.push_back({{x, y}, reader.Get<u8>()});
+        }
+    }
+    return !reader.HasFailed();
+}

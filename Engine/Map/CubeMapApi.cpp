@@ -1,0 +1,79 @@
+#include "Engine/Map/CubeMapApi.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Services/MsChunk.h"
+
+#include <limits>
+
+// The chunk:
+//     "CUBE"    u32 2
+//     tag 0: u16 count, then {u32 size of the picture    f32 x, y, z    u32 1: for the whole map    the picture}
+//     tag 255
+
+namespace {
+
+constexpr GrColor GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
+
+bool IsFace(const ImgSize& size) {
+    constexpr u32 LARGEST = 2048;
+    return size.width == size.height && std::has_single_bit(size.width) && size.width <= LARGEST;
+}
+
+HandlePtr<HGrTextureCube> Decode(std::span<const u8> picture) {
+    ImgCubeChain cube = nullptr;
+    ImgFormat format;
+    ImgSize size;
+    u32 levels;
+    if (!GrImageLoadCubeMemory(picture.size(), picture.data(), &cube, &format, &size, &levels)) {
+        LogPrintf(LOG_ERROR, "Failed to load cubeMap sample cube texture data.");
+        return HandlePtr<HGrTextureCube>(GrTextureCubeCreateSolid(WHITE, 0));
+    }
+    HandlePtr<HGrTextureCube> texture(IsFace(size) ? GrTextureCubeCreate(cube, format, size, levels, 0)
+                                                   : GrTextureCubeCreateSolid(WHITE, 0));
+    MemFree(cube);
+    return texture;
+}
+
+} // namespace
+
+bool CubeMap::Import(std::span<const u8> data) {
+    constexpr u32 SIGNATURE = 0x45425543, VERSION = 2;
+    constexpr u8  TAG_SAMPLES = 0, TAG_END = 255;
+    MsReader reader(data);
+    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
+        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SAMPLES))
+        return false;
+    const u32 count = reader.Get<u16>();
+    for (u32 i = 0; i < count; ++i) {
+        const u32 size = reader.Get<u32>();
+        const Vec3 position = reader.Get<Vec3>();
+        const bool isGeneral = reader.Get<u32>() & 1;
+        const std::span<const u8> picture = reader.Take(size);
+        if (reader.HasFailed())
+            return false;
+        m_samples.push_back({position, Decode(picture), isGeneral});
+    }
+    return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END);
+}
+
+HGrTextureCube CubeMap::Get(u32 kind) const {
+    constexpr u32 GENERAL = 1;
+    return kind == GENERAL && !m_samples.empty() && m_samples[0].isGeneral ? HandleDuplicate(m_samples[0].texture.get())
+                                                                           : nullptr;
+}
+
+HGrTextureCube CubeMap::FindNearest(const Vec3& position) {
+    const Sample* nearest = nullptr;
+    f32 best = std::numeric_limits<f32>::infinity();
+    for (const Sample& sample : m_samples)
+        if (const f32 distance = Vec3LengthSq(sample.position - position); distance < best) {
+            best = distance;
+            nearest = &sample;
+        }
+    if (nearest)
+        return HandleDuplicate(nearest->texture.get());
+    if (!m_grey)
+        m_grey.reset(GrTextureCubeCreateSolid(GREY, 0));
+    return HandleDuplicate(m_grey.get());
+}

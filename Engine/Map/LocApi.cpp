@@ -1,0 +1,64 @@
+#include "Engine/Map/LocApi.h"
+#include "Engine/Services/MsChunk.h"
+
+#include <numbers>
+
+// The chunk:
+//     u32 0x090923F8    u32 0
+//     tags 0 and 1, a list each: u16 count, then {f32 x, y, value, angle}; as shipped {f32 x, y    u8 angle    u16 value}
+//     tag 255 ends it
+
+namespace {
+
+constexpr u32 SIGNATURE = 0x090923F8;
+constexpr u8  TAG_END = 255;
+
+bool ReadHead(MsReader& reader) { return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == 0 && !reader.HasFailed(); }
+
+} // namespace
+
+bool Locations::Import(std::span<const u8> data) {
+    MsReader reader(data);
+    if (!ReadHead(reader))
+        return false;
+    for (;;) {
+        u8 tag;
+        if (!MsChunkReadTag(MAP_BLOATED, reader, tag))
+            return false;
+        if (tag == TAG_END)
+            return true;
+        if (tag >= std::size(lists))
+            return false;
+        const u32 count = reader.Get<u16>();
+        const std::vector<Place> places = reader.GetMany<Place>(count);
+        lists[tag].insert(lists[tag].end(), places.begin(), places.end());
+    }
+}
+
+bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
+    constexpr f32 ANGLE_STEP = std::numbers::pi_v<f32> / 128, VALUE_STEP = 65535.0f / 65536;
+    MsReader reader(stripped);
+    if (!ReadHead(reader))
+        return false;
+    MsWrite(out, SIGNATURE);
+    MsWrite(out, u32(0));
+    for (;;) {
+        u8 tag;
+        if (!MsChunkReadTag(MAP_STRIPPED, reader, tag) || (tag > 1 && tag != TAG_END))
+            return false;
+        const u32 length = MsChunkWriteTag(MAP_BLOATED, tag, out);
+        if (tag == TAG_END)
+            return true;
+        const u16 count = reader.Get<u16>();
+        MsWrite(out, count);
+        for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
+            Locations::Place place;
+            place.x = reader.Get<f32>();
+            place.y = reader.Get<f32>();
+            place.angle = f32(reader.Get<u8>()) * ANGLE_STEP;
+            place.value = f32(reader.Get<u16>()) * VALUE_STEP;
+            MsWrite(out, place);
+        }
+        MsChunkPatchLength(MAP_BLOATED, length, out);
+    }
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include "Base/rtl/Array.h"
+
+#include <span>
+#include <vector>
+
+// Two lists of places that a map names.
+struct Locations {
+    struct Place { f32 x, y, value, angle; };
+    std::vector<Place> lists[2];
+    bool Import(std::span<const u8> data);
+};
+bool LocBloat(std::span<const u8> stripped, TArray<u8>& out);

@@ -1,0 +1,284 @@
+#include "Engine/Map/Map.h"
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Map/MapInt.h"
+#include "Engine/Map/MapVis.h"
+#include "Engine/Model/MdlDraw.h"
+
+#include <cstdio>
+
+namespace {
+
+enum Stream : u8 { STREAM_SHIPPED = 0, STREAM_BLOATED = 1 };
+constexpr char16_t NO_NAME[] = u"(null)";
+
+u32 s_reflections = 2;
+bool s_isFull = false, s_showsVisibility = false;
+
+void MapSetCurrent(std::unique_ptr<MapRecord> map) {
+    delete MapGetCurrent();
+    PropSet(PropMap, nullptr);
+    if (map)
+        MapParamsSelectMaterials(map->params);
+    else
+        MapParamsResetMaterials();
+    PropSet(PropMap, map.release());
+}
+
+// A whole file, for as long as this lives
+struct Content {
+    explicit Content(HFile opened) : file(opened) {
+        u32 size = 0;
+        if (void* bytes = file ? FileLoad(file.get(), &size) : nullptr)
+            data = {static_cast<const u8*>(bytes), size};
+    }
+    ~Content() {
+        if (data.data())
+            FileFreeLoaded(file.get(), const_cast<u8*>(data.data()));
+    }
+    Content(const Content&) = delete;
+    Content& operator=(const Content&) = delete;
+
+    HandlePtr<HFile> file;
+    std::span<const u8> data;
+};
+
+// Keeps the result beside the shipped map, unless it lacks something that will still come.
+bool MapBloatAndStore(u32 id, std::span<const u8> shipped, MsProgress& progress, TArray<u8>& out) {
+    const MapBloat result = MapDataBloat(FileIdToName(id), shipped, progress, out);
+    if (result == MapBloat::Done) {
+        const HandlePtr<HFile> file(FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileWrite));
+        if (file)
+            FileWrite(file.get(), out.Data(), out.Count());
+        else
+            LogPrintf(LOG_ERROR, "Map '%#08x' could not be opened for writing", id);
+    }
+    return result != MapBloat::Failed;
+}
+
+std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progress) {
+    if (StrCompareNW(name, NO_NAME) == 0)
+        return MapDataCreateDefault(MAP_DEFAULT_EXTENT, progress);
+    const u32 id = FileNameToId(name);
+    std::unique_ptr<MapRecord> map;
+    {
+        const Content bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad) : FileOpen(name, ExeFileLoad));
+        if (!bloated.data.empty())
+            map = MapDataLoad(name, bloated.data, progress);
+    }
+    if (!map && id) {
+        LogPrintf(LOG_PERF, "Map file '%#08x' failed to load.  Attempting to re-bloat.", id);
+        const Content shipped(FileOpenInArchive(nullptr, id, STREAM_SHIPPED, ExeFileLoad));
+        TArray<u8> out;
+        MsProgress unseen;
+        if (!shipped.data.empty() && MapBloatAndStore(id, shipped.data, unseen, out))
+            map = MapDataLoad(name, {out.Data(), out.Count()}, progress);
+    }
+    if (!map)
+        LogPrintf(LOG_ERROR, "Map '%s' failed to load", id ? u"in the archive" : name);
+    return map;
+}
+
+} // namespace
+
+MapRecord* MapGetCurrent() { return static_cast<MapRecord*>(PropGet(PropMap)); }
+
+bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void* user) {
+    ASSERT(name);
+    MapRelease();                                 // the old map would take the new one's fog and materials with it
+    MsProgress progress(callback, user);
+    std::unique_ptr<MapRecord> map = MapLoadFile(name, progress);
+    if (!map) {
+        LogPrintf(LOG_ERROR, "Creating default map");
+        MsProgress again(callback, user);
+        map = MapDataCreateDefault(MAP_DEFAULT_EXTENT, again);
+    }
+    MapSetCurrent(std::move(map));
+    return true;
+}
+
+void MapRelease() {
+    MapVisReset();
+    MapSetCurrent(nullptr);
+}
+
+bool MapContextExists() { return MapGetCurrent() != nullptr; }
+u32  MapGetMissionId() { return MapContextExists() ? MapGetCurrent()->missionId : 0; }
+void MapSetMissionId(u32 id) { MapGetCurrent()->missionId = id; }
+
+bool MapBloatFile(u32 fileId, u32 size, const void* data) {
+    MsProgress progress;
+    TArray<u8> out;
+    return MapBloatAndStore(fileId, {static_cast<const u8*>(data), size}, progress, out);
+}
+
+bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction) {
+    MapRecord& map = *MapGetCurrent();
+    ++map.frame;
+    if (target != eye)
+        map.direction = Vec3Normalize(target - eye);
+    direction = map.direction;
+
+    EnvUpdate(*map.env, seconds, target, direction);
+    const EnvSettings& settings = EnvGetSettings(*map.env);
+    const MapVisResult visibility = MapVisUpdate(map.params.rect, eye, -settings.water.level);
+    map.isWaterVisible = visibility.isWaterVisible;
+    if (!map.hasView)
+        MapVisMarkAllVisible();
+    if (!std::exchange(map.hasEndedFrame, true))
+        GrDevEndFrame(nullptr);
+
+    const EnvLightPart& light = settings.light;
+    TrnSetLightConstants(*map.terrain, light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
+                         EnvGetSunDirection(*map.env));
+    TrnUpdateView(*map.terrain, eye, target, !map.hasView || visibility.hasChanged);
+    PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
+
+    map.eye = eye;
+    map.target = target;
+    map.up = up;
+    map.hasView = true;
+    return true;
+}
+
+void MapGetView(Vec3& eye, Vec3& target) {
+    eye = MapGetCurrent()->eye;
+    target = MapGetCurrent()->target;
+}
+
+void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height) {
+    ASSERT(mode != 0);
+    Vec3 from = eye, to = target;
+    if (mode & MAP_VIEW_AT_EYE) {
+        to.x -= from.x;
+        to.y -= from.y;
+        from.x = from.y = 0;
+    }
+    if (mode & MAP_VIEW_AT_HEIGHT) {
+        to.z -= from.z;
+        from.z = 0;
+    }
+    if (mode & MAP_VIEW_MIRRORED) {
+        from.z = 2 * height - from.z;
+        to.z = 2 * height - to.z;
+    }
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, from, to, up);
+}
+
+MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
+    MapRecord& map = *MapGetCurrent();
+    PropsRender(*map.props, seconds, map.frame, models, refracted);
+    TrnCollectModels(*map.terrain, TRN_MODELS_VIEW, models);
+    map.occluders->Apply(map.eye);
+    GrModelsCaptureView(u32(models.size()), models.data());
+    if (refracted)
+        GrModelsCaptureView(u32(refracted->size()), refracted->data());
+
+    // The sky goes along with the eye, and only the sun lights it.
+    std::vector<HGrModel> sky;
+    GrTransPush(GR_TRANS_VIEW);
+    MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
+    EnvCollectModels(*map.env, map.eye, sky);
+    GrModelsCaptureView(u32(sky.size()), sky.data());
+    MapUseLightZone(MAP_LIGHTS_SUN);
+    GrModelsUseCurrentLightZone(u32(sky.size()), sky.data());
+    MapUseLightZone(MAP_LIGHTS_DEFAULT);
+    GrTransPop(GR_TRANS_VIEW, 1);
+    models.insert(models.end(), sky.begin(), sky.end());
+    return {map.isWaterVisible, EnvGetSettings(*map.env).fog.color | 0xFF000000};
+}
+
+void MapRenderReflection(const std::vector<HGrModel>&, f32) {}
+
+void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture picture) {
+    MapRecord& map = *MapGetCurrent();
+    const Vec3 eyeBefore = map.eye, targetBefore = map.target, upBefore = map.up;
+    Vec3 direction;
+    map.hasView = false;                          // nothing is hidden from there
+    MapUpdateView(eye, target, 0, up, direction);
+    ModelSuppressImpostors(true);
+    ModelForceFullDetail(true);
+    std::vector<HGrModel> models;
+    MapDraw(models, nullptr, 0);
+    if (picture) {
+        GrDevSetRenderTarget(nullptr, picture, true);
+        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF000000);
+    }
+    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+    if (picture) {
+        GrDevEndScene(nullptr);
+        GrDevSetRenderTarget(nullptr, nullptr, true);
+    }
+    ModelForceFullDetail(false);
+    ModelSuppressImpostors(false);
+    map.hasView = false;
+    MapUpdateView(eyeBefore, targetBefore, 0, upBefore, direction);
+}
+
+void MapSetDetailSetting(u32 setting, u32 value) {
+    constexpr f32 FULL_FOG_SCALE = 1.55f, FULL_LOD_FACTOR = 10;
+    switch (setting) {
+    case MAP_DETAIL_VISIBILITY_DISPLAY:
+        s_showsVisibility = value != 0;
+        break;
+    case MAP_DETAIL_REFLECTIONS:
+        s_reflections = value;
+        TrnPrefsSet(TRN_PREF_REFLECTIONS, value);
+        break;
+    case MAP_DETAIL_TERRAIN:
+        TrnPrefsSet(TRN_PREF_DETAIL, value);
+        break;
+    case MAP_DETAIL_NO_LOD: {
+        const bool on = value != 0;
+        if (std::exchange(s_isFull, on) == on)
+            break;
+        EnvSetFogScale(on ? FULL_FOG_SCALE : 1);
+        PropsSetDetailLevel(on ? 2 : 1);
+        TrnSetRegionScale(on ? 2 : 1);
+        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, on ? FULL_LOD_FACTOR : 1);
+        ModelForceFullDetail(on);
+        ModelSuppressImpostors(on);
+        break;
+    }
+    }
+}
+
+u32 MapGetDetailSetting(u32 setting) {
+    switch (setting) {
+    case MAP_DETAIL_VISIBILITY_DISPLAY: return s_showsVisibility;
+    case MAP_DETAIL_REFLECTIONS: return s_reflections;
+    case MAP_DETAIL_TERRAIN: return TrnPrefsGet(TRN_PREF_DETAIL);
+    }
+    FATAL("No such setting");
+    return 0;
+}
+
+void MapApplyTerrainPrefs() {
+    if (MapContextExists())
+        TrnPrefsApply(*MapGetCurrent()->terrain);
+}
+
+void MapEnterCinematicMode() {
+    MapRecord& map = *MapGetCurrent();
+    map.isCinematic = true;
+    TrnSetUpdateMode(*map.terrain, 1);
+    PropsSetFadeEnabled(*map.props, false);
+}
+
+void MapLeaveCinematicMode() {
+    if (!MapContextExists())
+        return;
+    MapRecord& map = *MapGetCurrent();
+    map.isCinematic = false;
+    TrnSetUpdateMode(*map.terrain, 0);
+    TrnSetUpdatesEnabled(*map.terrain, true);
+    PropsSetFadeEnabled(*map.props, true);
+}
+
+void MapUseLightZone(u32 zone) { EnvLightZoneUse(*MapGetCurrent()->env, zone); }

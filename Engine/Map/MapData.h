@@ -1,0 +1,51 @@
+#pragma once
+#include "Engine/Env/EnvApi.h"
+#include "Engine/Map/CollApi.h"
+#include "Engine/Map/CubeMapApi.h"
+#include "Engine/Map/LocApi.h"
+#include "Engine/Map/MapLight.h"
+#include "Engine/Map/MapMission.h"
+#include "Engine/Map/MapParams.h"
+#include "Engine/Map/Occluders.h"
+#include "Engine/Map/PrApi.h"
+#include "Engine/Path/PathApi.h"
+#include "Engine/Terrain/TrnApi.h"
+
+// A map is a chunk file with a chunk for each of its layers. The client turns a map as it is shipped into one with all
+// that it needs while playing, once: it is bloated. Only bloated maps are loaded.
+
+// The layers in the order in which they are made; each may use those before it.
+struct MapRecord {
+    MapParams  params;
+    PropsPtr   props;
+    std::unique_ptr<Collision>   collision;
+    std::unique_ptr<CubeMap>     cubeMap;
+    TrnPtr     terrain;
+    MapMission mission;
+    PathPtr    path;
+    EnvPtr     env;
+    std::unique_ptr<Locations>   locations;
+    std::unique_ptr<MapLightSet> lights;
+    std::unique_ptr<Occluders>   occluders;
+
+    u32  missionId = 0;
+
+    // Of the last view
+    u32  frame = 0;
+    Vec3 eye, target, up{0, 0, -1}, direction{0, 1, 0};
+    bool isCinematic = false;
+    bool hasView = false;                         // not the first one, nor one from elsewhere
+    bool hasEndedFrame = false;
+    bool isWaterVisible = true;
+};
+
+constexpr Vec2 MAP_DEFAULT_EXTENT = {6144, 6144};
+std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& progress);
+// Null when a chunk is damaged or missing; the log tells which.
+std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8> file, MsProgress& progress);
+enum class MapBloat {
+    Failed,
+    Passing,                                      // good for now: files that it depends on aren't there yet
+    Done,
+};
+MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress& progress, TArray<u8>& out);

@@ -1,0 +1,260 @@
+#include "Engine/Map/MapQuery.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Map/MapInt.h"
+#include "Engine/Model/MdlApi.h"
+
+#include <limits>
+
+namespace {
+
+Vec2 ClampInto(const Rect& rect, const Vec2& point) {
+    const auto clamp = [](f32 value, f32 low, f32 high) {
+        const f32 border = std::min(1.0f, high - low);
+        return value > low + border ? std::min(value, high - border) : low + border;       // also for what is no number
+    };
+    return {clamp(point.x, rect.left, rect.right), clamp(point.y, rect.top, rect.bottom)};
+}
+
+bool IsInside(const Rect& rect, const Vec2& point) {
+    return point.x >= rect.left && point.x <= rect.right && point.y >= rect.top && point.y <= rect.bottom;
+}
+
+// The prop whose surface the plane is, or -1 for the ground and for planes that the map doesn't have
+PathProp PropOf(MapRecord& map, const MapPoint& point) {
+    const PathProp prop = point.plane ? PathGetProp(*map.path, point.plane) : PathProp();
+    return prop.prop >= 0 && u32(prop.prop) < PropsGetCount(*map.props) ? prop : PathProp();
+}
+
+} // namespace
+
+Rect MapGetRect() {
+    constexpr f32 PLAIN = 65'536;
+    const MapRecord* map = MapGetCurrent();
+    return map ? map->params.rect : Rect{-PLAIN, -PLAIN, PLAIN, PLAIN};
+}
+
+bool MapIsWalkable(const MapPoint& point) {
+    MapRecord* map = MapGetCurrent();
+    return !map || PathIsWalkable(*map->path, map->params.rect, point);
+}
+
+bool MapIsOnPathMap(const MapPoint& point) {
+    MapRecord* map = MapGetCurrent();
+    return !map || PathLocate(*map->path, point);
+}
+
+f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
+    constexpr f32 DETOUR = 500, NEXT_TO = 1;
+    constexpr size_t MOST_CORNERS = 20;
+    // Always searched from the same end, so that both ways are equally long
+    const bool isSwapped = b.plane != a.plane ? b.plane > a.plane : b.y > a.y;
+    const MapPoint &from = isSwapped ? b : a, &to = isSwapped ? a : b;
+    f32 distance = Vec2Length(to.Flat() - from.Flat());
+    MapRecord* map = MapGetCurrent();
+    if (map && !isStraight && !(from.plane == to.plane && distance <= NEXT_TO)) {
+        MapPoint corners[MOST_CORNERS];
+        const u32 count = PathFindRoute(*map->path, from, to, limit + DETOUR, corners);
+        distance = count ? 0 : limit + 1;
+        Vec2 last = from.Flat();
+        for (u32 i = 0; i < count; last = corners[i++].Flat())
+            distance += Vec2Length(corners[i].Flat() - last);
+        if (count)
+            distance += Vec2Length(to.Flat() - last);
+    }
+    return std::min(distance, limit + 1);
+}
+
+u32 MapWalkDirection(const MapPoint& start, Vec2 way, bool isStraight, std::span<MapPoint> points) {
+    constexpr f32 BEYOND = 0.5f;
+    ASSERT(!points.empty());
+    MapRecord* map = MapGetCurrent();
+    if (!map || way == Vec2{}) {
+        points[0] = {start.x + way.x, start.y + way.y, start.plane};
+        return 1;
+    }
+    return PathWalk(*map->path, start, Vec2Normalize(way), Vec2Length(way) + BEYOND, isStraight, points);
+}
+
+u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points) {
+    ASSERT(!points.empty());
+    MapRecord* map = MapGetCurrent();
+    if (!map) {
+        points[0] = goal;
+        return 1;
+    }
+    // Straight there, if nothing is in the way
+    const Vec2 way = goal.Flat() - start.Flat();
+    const f32 distance = Vec2Length(way);
+    u32 count = MapWalkDirection(start, way, true, points);
+    if (count) {
+        MapPoint& last = points[count - 1];
+        if (Vec2Length(last.Flat() - start.Flat()) >= distance && last.plane == goal.plane && MapIsWalkable(goal)) {
+            last = goal;
+            while (count > 1 && points[count - 2].Flat() == goal.Flat())
+                points[--count - 1].plane = goal.plane;
+            return count;
+        }
+    }
+    return PathFindRoute(*map->path, start, goal, lengthLimit, points);
+}
+
+f32 MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& within, MapObstacle& hit) {
+    MapRecord* map = MapGetCurrent();
+    return map ? PathSweepObstacles(*map->path, map->params.rect, start, velocity, radius, within, hit)
+               : std::numeric_limits<f32>::infinity();
+}
+
+bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* normal) {
+    altitude = 0;
+    if (normal)
+        *normal = {0, 0, -1};
+    MapRecord* map = MapGetCurrent();
+    if (!map)
+        return false;
+    const Rect& rect = map->params.rect;
+    Vec2 at = point.Flat();
+    if (!IsInside(rect, at)) {
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                      "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", f64(at.x), f64(at.y),
+                      point.plane, f64(rect.left), f64(rect.top), f64(rect.right), f64(rect.bottom));
+        at = ClampInto(rect, at);
+    }
+    const bool hasGround = TrnQueryAltitude(*map->terrain, at, radius, &altitude, normal);
+    if (!hasGround)
+        altitude = 0;
+    const PathProp prop = PropOf(*map, point);
+    if (prop.prop < 0)
+        return hasGround;
+    if (normal)
+        *normal = {0, 0, -1};
+    f32 surface;
+    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {at.x, at.y, altitude}, radius, surface))
+        return false;
+    altitude = std::min(altitude, surface);
+    return true;
+}
+
+f32 MapQueryAltitudeValue(const MapPoint& point, f32 radius) {
+    f32 altitude;
+    return MapQueryAltitude(point, radius, altitude) ? altitude : 0;
+}
+
+f32 MapGetTerrainAltitude(const Vec2& point, f32 radius) {
+    MapRecord& map = *MapGetCurrent();
+    f32 altitude = 0;
+    return TrnQueryAltitude(*map.terrain, ClampInto(map.params.rect, point), radius, &altitude) ? altitude : 0;
+}
+
+Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
+    MapRecord& map = *MapGetCurrent();
+    return point.plane ? Vec3{0, 0, -1} : TrnQueryNormalDisc(*map.terrain, ClampInto(map.params.rect, point.Flat()), radius);
+}
+
+u32 MapGetSurfaceKind(const MapPoint& point) {
+    constexpr u32 GROUND_MASK = 0x3C, GROUND_DEFAULT = 4;
+    constexpr struct { u32 classFlag, kind; } PROPS[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
+    MapRecord& map = *MapGetCurrent();
+    if (!point.plane) {
+        const u32 kind = TrnQuerySurfaceKind(*map.terrain, ClampInto(map.params.rect, point.Flat())) & GROUND_MASK;
+        return kind ? kind : GROUND_DEFAULT;
+    }
+    const PathProp prop = PropOf(map, point);
+    const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
+    const u32 flags = model ? ModelGetClassFlags(model.get()) : 0;
+    for (const auto& each : PROPS)
+        if (flags & each.classFlag)
+            return each.kind;
+    return 0;
+}
+
+bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
+    return TrnQueryLineProfile(*MapGetCurrent()->terrain, from, to, points);
+}
+
+bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distance) {
+    return TrnIntersectRay(*MapGetCurrent()->terrain, origin, direction, distance);
+}
+
+bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance, u32& prop) {
+    const Props& props = *MapGetCurrent()->props;
+    bool hit = false;
+    for (u32 i = 0; i < PropsGetCount(props); ++i) {
+        f32 bound = distance;
+        if (PropsIntersectBounds(props, i, origin, direction, bound) &&
+            PropsIntersectModels(props, i, origin, direction, distance)) {
+            hit = true;
+            prop = i;
+        }
+    }
+    return hit;
+}
+
+bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane) {
+    constexpr f32 REACH = 25000;
+    MapRecord& map = *MapGetCurrent();
+    f32 distance = REACH;
+    u32 prop, surface;
+    bool hit = PropsPick(*map.props, origin, direction, distance, prop, surface);
+    plane = hit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;
+    if (TrnIntersectRay(*map.terrain, origin, direction, distance)) {
+        hit = true;                               // the ground lies before it
+        plane = 0;
+    }
+    point = hit ? origin + direction * distance : Vec3{};
+    return hit;
+}
+
+bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32) {
+    constexpr u32 GROUND = 0x10;
+    MapRecord* map = MapGetCurrent();
+    f32 hit = 1;
+    if (!map || from == to || !(mask & GROUND) || !TrnIntersectSegment(*map->terrain, from, to, hit))
+        return false;
+    if (fraction)
+        *fraction = hit;
+    return true;
+}
+
+f32 MapGetWaterHeight() { return -EnvGetSettings(*MapGetCurrent()->env).water.level; }
+u32 MapGetWaterKind() { return EnvGetSettings(*MapGetCurrent()->env).water.kind; }
+
+MapLight MapGetLight(u32 kind) {
+    ASSERT(kind <= 1);
+    const EnvManager& env = *MapGetCurrent()->env;
+    const EnvLightPart& light = (kind == 0 ? EnvGetSettings(env) : EnvGetDefaultSettings(env)).light;
+    return {light.ambientColor, light.ambientIntensity, light.sunColor, light.sunIntensity, light.sunAngle};
+}
+
+HGrTextureCube MapGetCubeMap(u32 kind) {
+    const MapRecord* map = MapGetCurrent();
+    return map ? map->cubeMap->Get(kind) : nullptr;
+}
+HGrTextureCube MapGetCubeMapTexture(const Vec3& position) { return MapGetCurrent()->cubeMap->FindNearest(position); }
+
+static const std::vector<MapMissionEntry>& MissionList(u32 list) {
+    ASSERT(list < MapMission::LISTS);
+    return MapGetCurrent()->mission.lists[list];
+}
+u32 MapGetMissionCount(u32 list) { return u32(MissionList(list).size()); }
+const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index) {
+    return index < MapGetMissionCount(list) ? &MissionList(list)[index] : nullptr;
+}
+
+void MapPropPlaySequence(u32 key, u32 sequence, u32 flags) {
+    Props& props = *MapGetCurrent()->props;
+    if (const s32 index = PropsFindKey(props, key); index >= 0)
+        PropsPlaySequence(props, u32(index), sequence, flags);
+}
+
+void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]) {
+    Props& props = *MapGetCurrent()->props;
+    if (const s32 index = PropsFindKey(props, key); index >= 0)
+        PropsSetColorAdjust(props, u32(index), values);
+}
+
+void MapSetPropPathEnabled(u32 key, u32 instance, bool on) {
+    MapRecord& map = *MapGetCurrent();
+    const s32 index = PropsFindKey(*map.props, key);
+    if (const u32 plane = index < 0 ? 0 : PathFindPropMap(*map.path, u32(index), instance))
+        PathEnableMap(*map.path, plane, on);
+}

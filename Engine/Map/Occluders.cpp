@@ -1,0 +1,41 @@
+#include "Engine/Map/Occluders.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Services/MsChunk.h"
+
+// The chunk:
+//     "BCUF"    u32 1
+//     tag 0: u16 count, then {u8 corners    u32 unused    f32 x, y, z of each corner}
+//     tag 255
+
+bool Occluders::Import(std::span<const u8> data) {
+    constexpr u32 SIGNATURE = 0x46554342, VERSION = 1;
+    constexpr u8  TAG_QUADS = 0, TAG_END = 255;
+    MsReader reader(data);
+    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
+        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_QUADS))
+        return false;
+    const u32 count = reader.Get<u16>();
+    u32 others = 0;
+    for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
+        const u32 corners = reader.Get<u8>();
+        reader.Skip(4);
+        const std::vector<Vec3> points = reader.GetMany<Vec3>(corners);
+        if (points.size() == std::tuple_size_v<Quad>)
+            m_quads.push_back({points[0], points[1], points[2], points[3]});
+        else
+            ++others;
+    }
+    if (others)
+        LogPrintf(LOG_ERROR, "Occluders: %u of %u don't have four corners", others, count);
+    return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END);
+}
+
+void Occluders::Apply(const Vec3& eye) const {
+    constexpr f32 REACH = 20000;
+    std::vector<Quad> near;
+    for (const Quad& quad : m_quads)
+        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= REACH * REACH)
+            near.push_back(quad);
+    GrSetOccluders(u32(near.size()), reinterpret_cast<const Vec3 (*)[4]>(near.data()));
+}

@@ -1,0 +1,150 @@
+#include "Engine/Map/PrInt.h"
+#include "Base/rtl/Hash.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+
+#include <limits>
+
+namespace {
+
+constexpr u32 CELL_FACTOR = 16;
+constexpr f32 LEVEL_DISTANCE = 21504, MAX_DISTANCE = 36864;
+constexpr f32 UNKNOWN_RADIUS = 200;
+
+constexpr u32 SLOT_OWN_TEXTURE = 3, SLOT_CUBE_MAP = 4;
+constexpr u32 CLASS_NEVER_FADES = 0x40;
+
+u32 s_detailLevel = 1;
+
+bool IsAdjusted(const Prop& prop) {
+    return std::any_of(std::begin(prop.colorAdjust), std::end(prop.colorAdjust), [](f32 value) { return value != 0; });
+}
+
+} // namespace
+
+size_t Props::NameHash::operator()(const std::u16string& name) const { return StrHashIW(name.c_str()); }
+bool Props::NameEqual::operator()(const std::u16string& a, const std::u16string& b) const {
+    return StrCompareNIW(a.c_str(), b.c_str()) == 0;
+}
+
+Props::Props(const Rect& mapRect) : drawDistance(std::min(f32(s_detailLevel) * LEVEL_DISTANCE, MAX_DISTANCE)) {
+    partition.Init(mapRect, CELL_FACTOR);
+}
+
+void PropsCloser::operator()(Props* props) const { delete props; }
+PropsPtr PropsCreate(const Rect& mapRect) { return PropsPtr(new Props(mapRect)); }
+
+void PropsSetDetailLevel(u32 level) { s_detailLevel = std::max(1u, level); }
+void PropsSetFadeEnabled(Props& props, bool on) { props.fades = on; }
+
+void Props::Place(Prop& prop, const std::u16string& fileName, f32 radius) {
+    prop.file = &files.try_emplace(fileName, PropFile{fileName}).first->second;
+    if (prop.flags & PROP_ALWAYS_DRAWN)
+        alwaysDrawn.push_back(&prop);
+    else
+        partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, radius != 0 ? radius : UNKNOWN_RADIUS);
+}
+
+void Props::CreateModel(Prop& prop) {
+    HandlePtr<HGrTexture> own, cubeMap;
+    ModelTextures textures = {};
+    if (!prop.texture.empty())
+        own.reset(GrTextureCreateFromFile(prop.texture.c_str(), 0));
+    if (prop.flags & PROP_CUBE_MAPPED)
+        cubeMap.reset(MapGetCubeMapTexture(prop.position));
+    textures[SLOT_OWN_TEXTURE] = own.get();
+    textures[SLOT_CUBE_MAP] = cubeMap.get();
+    prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
+                                 prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0, &textures));
+    const HModel model = prop.model.get();
+    ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
+    if (IsAdjusted(prop))
+        PropApplyColorAdjust(prop);
+    if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
+        ModelSetImpostorDistance(model, std::numeric_limits<f32>::infinity());
+    if (prop.file->size.radius == 0) {
+        prop.file->size = ModelGetFileVector(model, 0);
+        prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
+    }
+    ModelSetPosition(model, prop.position, prop.forward, prop.up);
+    if (prop.scale != 1)
+        ModelSetScale(model, prop.scale);
+    // Now its size is known. What is always drawn stays out, or it would be drawn twice.
+    if (!(prop.flags & PROP_ALWAYS_DRAWN))
+        partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
+    ModelSetLayer(model, GR_LAYER_PROPS);
+}
+
+void PropApplyColorAdjust(Prop& prop) {
+    constexpr u32 slots[] = {2, 1};
+    for (const u32 slot : slots)
+        if (const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr)); texture) {
+            ModelBlitTexture(prop.model.get(), slot);
+            const f32 (&v)[5] = prop.colorAdjust;
+            if (IsAdjusted(prop))
+                GrTextureAdjust(texture.get(), v[0], v[1], v[2], v[3], v[4]);
+            return;
+        }
+}
+
+void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 distance) {
+    props.eye = eye;
+    props.toTarget = target - eye;
+    if (Vec3LengthSq(props.toTarget) > 0)
+        props.direction = Vec3Normalize(props.toTarget);
+    props.toDraw.clear();
+    props.toReflect.clear();
+    const auto& cells = props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance));
+    const s32 mark = props.partition.NextMark();
+    for (const IPartition::Cell* cell : cells)
+        for (IPartition::Member* member : cell->members) {
+            Prop& prop = static_cast<Prop&>(*member);
+            if (cell->flags & IPartition::CELL_IN_VIEW && std::exchange(prop.mark, mark) != mark)
+                props.toDraw.push_back(&prop);
+            if (cell->flags & IPartition::CELL_IN_REFLECTION && std::exchange(prop.secondMark, mark) != mark)
+                props.toReflect.push_back(&prop);
+        }
+    props.toDraw.insert(props.toDraw.end(), props.alwaysDrawn.begin(), props.alwaysDrawn.end());
+    props.toReflect.insert(props.toReflect.end(), props.alwaysDrawn.begin(), props.alwaysDrawn.end());
+}
+
+u32 PropsGetCount(const Props& props) { return u32(props.list.size()); }
+
+HModel PropsGetModel(const Props& props, u32 index) {
+    const HModel model = props.Get(index).model.get();
+    return model ? HandleDuplicate(model) : nullptr;
+}
+
+const char16_t* PropsGetFile(const Props& props, u32 index) { return props.Get(index).file->name.c_str(); }
+
+s32 PropsFindKey(const Props& props, u32 key) {
+    const auto at = props.keys.find(key);
+    return at == props.keys.end() ? -1 : s32(at->second);
+}
+
+void PropsPlaySequence(Props& props, u32 index, u32 sequence, u32 flags) {
+    Prop& prop = props.Get(index);
+    prop.sequence = sequence;
+    prop.sequenceFlags = flags;
+    if (prop.model)
+        ModelPlaySequenceById(prop.model.get(), sequence, flags);
+}
+
+void PropsSetColorAdjust(Props& props, u32 index, const f32 (&values)[5]) {
+    Prop& prop = props.Get(index);
+    if (std::equal(std::begin(values), std::end(values), prop.colorAdjust))
+        return;
+    std::copy(std::begin(values), std::end(values), prop.colorAdjust);
+    if (prop.model)
+        PropApplyColorAdjust(prop);
+}
+
+void PropsGetSummaries(const Props& props, std::vector<PropSummary>& out) {
+    for (const Prop& prop : props.list)
+        out.push_back({prop.file->name.c_str(), prop.position, prop.forward, prop.up, prop.scale, prop.key, prop.flags});
+}
+
+const PropPathData& PropsGetPathData(const Props& props) { return props.pathData; }

@@ -1,0 +1,50 @@
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Map/PrInt.h"
+#include "Engine/Model/MdlCollide.h"
+
+bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
+    constexpr f32 NEAREST = 0.1f;
+    const Prop& prop = props.Get(index);
+    if (distance < NEAREST)
+        return false;
+    const ModelFileVector& size = prop.file->size;
+    const Vec3 circle = {prop.position.x, prop.position.y, size.radius * prop.scale};
+    const f32 top = prop.position.z - prop.scale * size.top, bottom = prop.position.z - prop.scale * size.bottom;
+    const Vec3 way = direction * distance;
+    f32 in, out;
+    if (!MathSegmentCircleIntersect2d(circle, {origin.x, origin.y}, {way.x, way.y}, &in, &out))
+        return false;
+    const f32 zIn = origin.z + way.z * in, zOut = origin.z + way.z * out;
+    if ((zIn <= top && zOut <= top) || (zIn >= bottom && zOut >= bottom))
+        return false;
+    distance = std::fabs(in) * Vec2Length({way.x, way.y});
+    return true;
+}
+
+bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
+    const Prop& prop = props.Get(index);
+    if (prop.pass != props.pass)
+        return false;                             // not drawn in the last pass
+    bool hit = false;
+    for (u32 i = 0; i < prop.renderedCount; ++i)
+        hit |= GrModelIntersectRay(props.rendered[prop.firstRendered + i], origin, direction, 0, distance);
+    return hit;
+}
+
+bool PropsPick(const Props& props, const Vec3& origin, const Vec3& direction, f32& distance, u32& index, u32& plane) {
+    index = plane = 0;
+    bool hit = false;
+    for (const Prop* prop : props.toDraw)
+        if (const u32 mesh = prop->model ? ModelIntersectRay(prop->model.get(), origin, direction, 0, distance) : 0) {
+            hit = true;
+            index = u32(prop - props.list.data());
+            plane = mesh;
+        }
+    return hit;
+}
+
+bool PropsQueryPlaneAltitude(const Props& props, u32 index, u32 plane, const Vec3& point, f32 radius, f32& altitude) {
+    altitude = 0;
+    const HModel model = props.Get(index).model.get();
+    return model && ModelGetGroundHeight(model, point, plane + 1, radius, altitude);
+}

@@ -1,0 +1,117 @@
+#include "Engine/Services/Partition.h"
+#include "Engine/Map/MapQuery.h"
+
+#include <algorithm>
+
+namespace IPartition {
+
+namespace {
+
+constexpr u32 MAX_CELLS = 255;
+
+bool Contains(const CellRange& range, u32 column, u32 row) {
+    return column >= range.c0 && column < range.c1 && row >= range.r0 && row < range.r1;
+}
+
+template <typename Visit>
+void ForEachCell(const CellRange& range, Visit&& visit) {
+    for (u32 row = range.r0; row < range.r1; ++row)
+        for (u32 column = range.c0; column < range.c1; ++column)
+            visit(column, row);
+}
+
+} // namespace
+
+void CPartition::Init(const Rect& bounds, u32 factor) {
+    ASSERT(factor >= 2 && factor <= 32 && std::has_single_bit(factor));
+    Clear();
+    m_bounds = bounds;
+    m_factor = factor;
+    const f32 size = f32(factor) * UNIT;
+    m_perUnit = 1 / size;
+    m_columns = MathRoundU((bounds.right - bounds.left) * m_perUnit);
+    m_rows = MathRoundU((bounds.bottom - bounds.top) * m_perUnit);
+    ASSERT(m_columns <= MAX_CELLS && m_rows <= MAX_CELLS);
+    m_cells.assign(size_t(m_columns) * m_rows, {});
+    m_result.clear();
+    ForEachCell({0, 0, m_columns, m_rows}, [&](u32 column, u32 row) {
+        const f32 left = bounds.left + f32(column) * size, high = bounds.bottom - f32(row) * size;
+        At(column, row).rect = {left, high - size, left + size, high};
+    });
+}
+
+void CPartition::Clear() {
+    for (Cell& cell : m_cells) {
+        for (Member* member : cell.members)
+            *member = {};
+        cell.members.clear();
+    }
+}
+
+CellRange CPartition::GetCellRange(const Rect& rect) const {
+    const f32 left = std::max(rect.left, m_bounds.left), right = std::min(rect.right, m_bounds.right);
+    const f32 low = std::max(rect.top, m_bounds.top), high = std::min(rect.bottom, m_bounds.bottom);
+    if (!(left < right && low < high))
+        return {};
+    const CellRange range = {
+        MathFloorU((left - m_bounds.left) * m_perUnit), MathFloorU((m_bounds.bottom - high) * m_perUnit),
+        std::min(MathCeilU((right - m_bounds.left) * m_perUnit), m_columns),
+        std::min(MathCeilU((m_bounds.bottom - low) * m_perUnit), m_rows)};
+    return range.IsEmpty() ? CellRange{} : range;
+}
+
+void CPartition::Update(Member& member, const Rect& rect) {
+    ASSERT(m_factor);
+    const CellRange before = member.range, after = GetCellRange(rect);
+    if (before == after)
+        return;
+    ForEachCell(before, [&](u32 column, u32 row) {
+        if (!Contains(after, column, row))
+            std::erase(At(column, row).members, &member);
+    });
+    ForEachCell(after, [&](u32 column, u32 row) {
+        if (!Contains(before, column, row))
+            At(column, row).members.push_back(&member);
+    });
+    if (after.IsEmpty())
+        member = {};
+    member.range = after;
+}
+
+void CPartition::Remove(Member& member) {
+    ASSERT(m_factor);
+    ForEachCell(member.range, [&](u32 column, u32 row) { std::erase(At(column, row).members, &member); });
+    member = {};
+}
+
+const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
+    ASSERT(m_factor);
+    m_result.clear();
+    const CellRange clamped = {range.c0, range.r0, std::min(range.c1, m_columns), std::min(range.r1, m_rows)};
+    ForEachCell(clamped, [&](u32 column, u32 row) {
+        if (Cell& cell = At(column, row); !cell.members.empty())
+            m_result.push_back(&cell);
+    });
+    return m_result;
+}
+
+const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius) {
+    // The level of the visibility grid whose squares are as large as the cells
+    const u32 level = MathHighBit(m_factor) - 1;
+    const MapVisibilityBits direct = MapGetVisibilityBits(0, level), byWater = MapGetVisibilityBits(1, level);
+    const f32 size = f32(m_factor) * UNIT, reach = MathCeilF(radius * m_perUnit) * size;
+    // The whole cells around the one that the eye is in
+    const f32 x = m_bounds.left + std::floor((eye.x - m_bounds.left) / size) * size;
+    const f32 y = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / size) * size;
+    QueryCells(GetCellRange({x - reach, y - reach, x + reach, y + reach}));
+    std::erase_if(m_result, [&](Cell* cell) {
+        const size_t index = size_t(cell - m_cells.data());
+        const s32 column = s32(index % m_columns), row = s32(index / m_columns);
+        cell->flags = (direct.Test(column, row) ? u32(CELL_IN_VIEW) : 0) |
+                      (byWater.Test(column, row) ? u32(CELL_IN_REFLECTION) : 0);
+        return !cell->flags;
+    });
+    return m_result;
+}
+
+} // namespace IPartition

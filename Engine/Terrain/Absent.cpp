@@ -1,0 +1,61 @@
+#include "Engine/Terrain/TrnApi.h"
+
+// Stands in for the terrain, which is still being built: a flat, unseen ground. Weak: each operation is replaced by being
+// there.
+
+#define ABSENT [[gnu::weak]]
+
+static constexpr f32 GROUND = -100;
+static u32 s_prefs[3] = {0, 2, 4};
+
+ABSENT void TrnDestroy(TrnTerrain* terrain) { delete reinterpret_cast<TrnCells*>(terrain); }
+ABSENT TrnPtr TrnCreateDefault(const Rect& rect, u32) {
+    constexpr f32 CELL = 96;
+    return TrnPtr(reinterpret_cast<TrnTerrain*>(
+        new TrnCells{u32((rect.right - rect.left) / CELL), u32((rect.bottom - rect.top) / CELL)}));
+}
+ABSENT TrnPtr TrnImport(const Rect& rect, u32 flags, std::span<const u8>, const MapNames&, MsProgress&) {
+    return TrnCreateDefault(rect, flags);
+}
+ABSENT bool TrnDataBloat(const Rect&, std::span<const u8>, MsProgress&, TArray<u8>&) { return false; }
+ABSENT bool TrnTextureBloat(u32, const void*, TArray<u8>&) { return false; }
+ABSENT void TrnUpdateView(TrnTerrain&, const Vec3&, const Vec3&, bool) {}
+ABSENT void TrnCollectModels(TrnTerrain&, u32, std::vector<HGrModel>&) {}
+ABSENT void TrnSetLightConstants(TrnTerrain&, GrColor, f32, GrColor, f32, const Vec3&) {}
+ABSENT void TrnPrefsSet(u32 kind, u32 value) { s_prefs[kind] = value; }
+ABSENT u32  TrnPrefsGet(u32 kind) { return s_prefs[kind]; }
+ABSENT void TrnPrefsApply(TrnTerrain&) {}
+ABSENT void TrnSetRegionScale(u32) {}
+ABSENT void TrnLodSetFactor(TrnTerrain*, f32) {}
+ABSENT void TrnSetUpdatesEnabled(TrnTerrain&, bool) {}
+ABSENT void TrnSetUpdateMode(TrnTerrain&, u32) {}
+ABSENT bool TrnQueryAltitude(TrnTerrain&, const Vec2&, f32, f32* altitude, Vec3* normal) {
+    if (altitude)
+        *altitude = GROUND;
+    if (normal)
+        *normal = {0, 0, -1};
+    return true;
+}
+ABSENT Vec3 TrnQueryNormalDisc(TrnTerrain&, const Vec2&, f32) { return {0, 0, -1}; }
+ABSENT bool TrnQueryLineProfile(TrnTerrain&, const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
+    points = {{from.x, from.y, GROUND}, {to.x, to.y, GROUND}};
+    return true;
+}
+ABSENT bool TrnIntersectRay(TrnTerrain&, const Vec3& origin, const Vec3& direction, f32& distance) {
+    const f32 hit = (GROUND - origin.z) / direction.z;
+    if (!(direction.z > 0 && hit >= 0 && hit <= distance))
+        return false;
+    distance = hit;
+    return true;
+}
+ABSENT bool TrnIntersectSegment(TrnTerrain&, const Vec3& from, const Vec3& to, f32& fraction) {
+    if (!(from.z <= GROUND && to.z > GROUND))
+        return false;
+    fraction = (GROUND - from.z) / (to.z - from.z);
+    return true;
+}
+ABSENT bool TrnQueryGeoDisc(TrnTerrain&, const Vec2&, f32, HandlePtr<HGrGeoset>&, u32&) { return false; }
+ABSENT bool TrnQueryGeoQuad(TrnTerrain&, const Vec2 (&)[4], HandlePtr<HGrGeoset>&, u32&) { return false; }
+ABSENT u32  TrnQuerySurfaceKind(TrnTerrain&, const Vec2&) { return 0; }
+ABSENT TrnCells TrnQueryCells(const TrnTerrain& terrain) { return reinterpret_cast<const TrnCells&>(terrain); }
+ABSENT f32  TrnHeightAt(const TrnTerrain&, u32, u32) { return GROUND; }
