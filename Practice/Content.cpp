@@ -5,6 +5,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
 #include "Practice/Scenery.h"
+#include "Practice/World.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
@@ -82,6 +83,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     ContentAddFigures(files);
     ContentAddScenery(files);
+    ContentAddWorld(files);
     files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";

@@ -146,7 +146,7 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
     return Decode(settings.water, rows[TAG_WATER], names);
 }
 
-bool ReadLocal(EnvManager& env, MsReader& reader, const Tables& tables, const MapNames& names) {
+bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const MapNames& names) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
         EnvRecord& record = *env.local.emplace_back(std::make_unique<EnvRecord>());
@@ -163,7 +163,7 @@ bool ReadLocal(EnvManager& env, MsReader& reader, const Tables& tables, const Ma
 }
 
 // Entries of environments that aren't there are left out.
-bool ReadTags(EnvManager& env, MsReader& reader, u32& strays) {
+bool ReadTags(EnvRecords& env, MsReader& reader, u32& strays) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 tag = reader.Get<u16>(), index = reader.Get<u16>();
@@ -180,7 +180,7 @@ bool ReadTags(EnvManager& env, MsReader& reader, u32& strays) {
     return !reader.HasFailed();
 }
 
-bool ReadOutlines(EnvManager& env, MsReader& reader, u32& strays) {
+bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& strays) {
     constexpr size_t FEWEST_CORNERS = 3;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
@@ -202,7 +202,7 @@ bool ReadOutlines(EnvManager& env, MsReader& reader, u32& strays) {
 
 } // namespace
 
-bool EnvDataRead(EnvManager& env, std::span<const u8> data, const MapNames& names) {
+bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& names) {
     MsReader reader(data);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u16>() != VERSION)
         return false;

@@ -100,7 +100,15 @@ private:
     Vec2  m_scroll;
 };
 
-struct EnvManager {
+// What a map says of its environments
+struct EnvRecords {
+    EnvRecord everywhere;
+    std::vector<std::unique_ptr<EnvRecord>> local;
+    std::map<u32, s32> tags;                      // to the index of an environment
+};
+bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& names);
+
+struct EnvManager : EnvRecords {
     ~EnvManager();
     void Apply(const Rect& mapRect, const TrnTerrain* terrain);
     const EnvSettings& SettingsOf(s32 index) const {
@@ -108,9 +116,6 @@ struct EnvManager {
     }
 
     Rect mapRect;
-    EnvRecord everywhere;
-    std::vector<std::unique_ptr<EnvRecord>> local;
-    std::map<u32, s32> tags;                      // to the index of an environment
     IPartition::CPartition regions;
 
     EnvSettings blended;                          // of the last frame
@@ -122,5 +127,3 @@ struct EnvManager {
     EnvSky sky;
     EnvClouds clouds;
 };
-
-bool EnvDataRead(EnvManager& env, std::span<const u8> data, const MapNames& names);

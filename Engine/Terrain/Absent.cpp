@@ -1,6 +1,8 @@
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
 #include "Engine/Terrain/TrnApi.h"
 
-// Stands in for the terrain, which is still being built: a flat, unseen ground. Weak: each operation is replaced by being
+// Stands in for the terrain, which is still being built: a flat green ground. Weak: each operation is replaced by being
 // there.
 
 #define ABSENT [[gnu::weak]]
@@ -8,11 +10,17 @@
 static constexpr f32 GROUND = -100;
 static u32 s_prefs[3] = {0, 2, 4};
 
-ABSENT void TrnDestroy(TrnTerrain* terrain) { delete reinterpret_cast<TrnCells*>(terrain); }
+namespace {
+struct Flat {
+    Rect rect;
+    HandlePtr<HGrModel> model;
+};
+Flat& AsFlat(const TrnTerrain& terrain) { return reinterpret_cast<Flat&>(const_cast<TrnTerrain&>(terrain)); }
+} // namespace
+
+ABSENT void TrnDestroy(TrnTerrain* terrain) { delete &AsFlat(*terrain); }
 ABSENT TrnPtr TrnCreateDefault(const Rect& rect, u32) {
-    constexpr f32 CELL = 96;
-    return TrnPtr(reinterpret_cast<TrnTerrain*>(
-        new TrnCells{u32((rect.right - rect.left) / CELL), u32((rect.bottom - rect.top) / CELL)}));
+    return TrnPtr(reinterpret_cast<TrnTerrain*>(new Flat{rect, nullptr}));
 }
 ABSENT TrnPtr TrnImport(const Rect& rect, u32 flags, std::span<const u8>, const MapNames&, MsProgress&) {
     return TrnCreateDefault(rect, flags);
@@ -20,7 +28,16 @@ ABSENT TrnPtr TrnImport(const Rect& rect, u32 flags, std::span<const u8>, const 
 ABSENT bool TrnDataBloat(const Rect&, std::span<const u8>, MsProgress&, TArray<u8>&) { return false; }
 ABSENT bool TrnTextureBloat(u32, const void*, TArray<u8>&) { return false; }
 ABSENT void TrnUpdateView(TrnTerrain&, const Vec3&, const Vec3&, bool) {}
-ABSENT void TrnCollectModels(TrnTerrain&, u32, std::vector<HGrModel>&) {}
+ABSENT void TrnCollectModels(TrnTerrain& terrain, u32, std::vector<HGrModel>& models) {
+    Flat& flat = AsFlat(terrain);
+    if (!flat.model) {
+        const HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(0xFF5C7040));
+        const Rect& r = flat.rect;
+        flat.model.reset(GrModelCreateQuad({r.left, r.top, r.right, r.bottom}, 1, GROUND, material.get()));
+        GrModelSetLayer(flat.model.get(), GR_LAYER_TERRAIN);
+    }
+    models.push_back(flat.model.get());
+}
 ABSENT void TrnSetLightConstants(TrnTerrain&, GrColor, f32, GrColor, f32, const Vec3&) {}
 ABSENT void TrnPrefsSet(u32 kind, u32 value) { s_prefs[kind] = value; }
 ABSENT u32  TrnPrefsGet(u32 kind) { return s_prefs[kind]; }
@@ -57,5 +74,9 @@ ABSENT bool TrnIntersectSegment(TrnTerrain&, const Vec3& from, const Vec3& to, f
 ABSENT bool TrnQueryGeoDisc(TrnTerrain&, const Vec2&, f32, HandlePtr<HGrGeoset>&, u32&) { return false; }
 ABSENT bool TrnQueryGeoQuad(TrnTerrain&, const Vec2 (&)[4], HandlePtr<HGrGeoset>&, u32&) { return false; }
 ABSENT u32  TrnQuerySurfaceKind(TrnTerrain&, const Vec2&) { return 0; }
-ABSENT TrnCells TrnQueryCells(const TrnTerrain& terrain) { return reinterpret_cast<const TrnCells&>(terrain); }
+ABSENT TrnCells TrnQueryCells(const TrnTerrain& terrain) {
+    constexpr f32 CELL = 96;
+    const Rect& rect = AsFlat(terrain).rect;
+    return {u32((rect.right - rect.left) / CELL), u32((rect.bottom - rect.top) / CELL)};
+}
 ABSENT f32  TrnHeightAt(const TrnTerrain&, u32, u32) { return GROUND; }

@@ -1,0 +1,329 @@
+#include "Practice/World.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Map/MapPath.h"
+#include "Engine/Map/PrApi.h"
+#include "Engine/Services/MsChunk.h"
+#include "Practice/ArtCanvas.h"
+#include "Practice/Shape.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
+constexpr f32 HALF = 3072;                        // of the map's side
+constexpr u16 NO_FILE = 0xFFFF;
+
+// Pictures and models of their own, in the order in which the map's chunks name them
+enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE };
+enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
+
+// ---- Pictures ----
+
+ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
+    return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t};
+}
+
+template <typename Shade>
+std::vector<u8> Draw(u32 width, u32 height, Shade shade) {
+    ArtCanvas canvas(width, height);
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x)
+            canvas.pixels[y * width + x] = shade((f32(x) + 0.5f) / f32(width), (f32(y) + 0.5f) / f32(height));
+    return canvas.ToTga();
+}
+
+// Soft noise that is the same at opposite edges, from 0 to 1
+f32 Noise(f32 u, f32 v) {
+    f32 sum = 0, weight = 0;
+    for (u32 octave = 0; octave < 5; ++octave) {
+        const f32 size = f32(4 << octave), x = u * size, y = v * size, strength = 1 / f32(1 << octave);
+        const auto corner = [&](f32 column, f32 row) {
+            const u32 c = u32(column) % u32(size), r = u32(row) % u32(size);
+            return CRandomLcg(1 + octave * 7919 + c * 104'729 + r * 1299'709).NextU32() % 1024 / 1023.0f;
+        };
+        const f32 left = std::floor(x), top = std::floor(y);
+        const auto ease = [](f32 t) { return t * t * (3 - 2 * t); };
+        const f32 s = ease(x - left), t = ease(y - top);
+        sum += strength * std::lerp(std::lerp(corner(left, top), corner(left + 1, top), s),
+                                    std::lerp(corner(left, top + 1), corner(left + 1, top + 1), s), t);
+        weight += strength;
+    }
+    return sum / weight;
+}
+
+void AddPictures(std::vector<ContentFile>& files) {
+    // From the zenith down to the horizon, where it has the colour of the fog
+    files.push_back({{SKY_PICTURE}, Draw(16, 256, [](f32, f32 v) {
+        return v < 0.6f ? Mix(ArtRgb(0x2E5FA4), ArtRgb(0x6F9FCC), v / 0.6f)
+                        : Mix(ArtRgb(0x6F9FCC), ArtRgb(0xC4D4DC), std::min((v - 0.6f) / 0.35f, 1.f));
+    })});
+    const auto clouds = [](f32 cover, f32 strength) {
+        return [=](f32 u, f32 v) {
+            return ArtRgb(0xFFFFFF, std::clamp((Noise(u, v) - cover) * 4, 0.f, 1.f) * strength);
+        };
+    };
+    files.push_back({{HIGH_CLOUDS}, Draw(256, 128, clouds(0.55f, 0.5f))});
+    files.push_back({{CLOUDS}, Draw(256, 256, clouds(0.5f, 0.9f))});
+    files.push_back({{SUN}, Draw(128, 128, [](f32 u, f32 v) {
+        const f32 away = std::hypot(u - 0.5f, v - 0.5f) * 2;
+        const f32 glow = std::max(1 - away, 0.f);
+        return ArtRgb(0xFFF4D0, std::min(glow * glow * 0.8f + (away < 0.22f ? 1.f : 0.f), 1.f));
+    })});
+    // Columns: needles, leaves, bark, stone, plaster, roof, and two more
+    constexpr u32 colors[8] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0, 0x9A5238, 0x4A3A2C, 0x3C6478};
+    CRandomLcg random(5);
+    files.push_back({{PROP_PICTURE}, Draw(256, 64, [&](f32 u, f32 v) {
+        const ArtColor c = ArtRgb(colors[u32(u * 8)]);
+        const f32 light = 1.1f - 0.3f * v + 0.25f * (random.NextFloat() - 0.5f);
+        return ArtColor{std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
+    })});
+}
+
+// ---- Models ----
+
+enum Column : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER };
+ShapeSquare Paint(Column column) { return {(f32(column) + 0.1f) / 8, 0, (f32(column) + 0.9f) / 8, 1}; }
+
+void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
+    ModelFile model;
+    model.meshes.push_back(std::move(mesh));
+    model.materials = {{PROP_PICTURE}};
+    model.bones = {{{0, 0, 0}}};
+    model.sequences = {{1, 1, {}}};
+    model.radius = radius;
+    model.height = height;
+    files.push_back({{id}, ModelWrite(model), 2});
+}
+
+void AddModels(std::vector<ContentFile>& files) {
+    const auto ring = [](f32 height, f32 radius) { return ShapeRing{{0, 0, -height}, radius, radius}; };
+    ModelMesh fir;
+    ShapeAddRound(fir, 0, {ring(110, 4), ring(-4, 10)}, Paint(BARK), 8, 0);
+    for (u32 i = 0; i < 4; ++i) {
+        const f32 low = 50 + 55 * f32(i), wide = 66 - 13 * f32(i);
+        ShapeAddRound(fir, 0, {ring(low + 95, 1), ring(low, wide), ring(low + 7, wide / 6)}, Paint(NEEDLES), 12, 0);
+    }
+    AddModel(files, FIR, std::move(fir), 70, 310);
+
+    ModelMesh oak;
+    ShapeAddRound(oak, 0, {ring(130, 9), ring(30, 13), ring(-4, 22)}, Paint(BARK), 10, 0);
+    CRandomLcg random(11);
+    for (u32 i = 0; i < 9; ++i) {
+        const f32 angle = TURN * f32(i) / 8, away = i == 8 ? 0 : 55 + 15 * random.NextFloat();
+        const Vec3 at{away * std::cos(angle), away * std::sin(angle), -(i == 8 ? 215 : 150 + 35 * random.NextFloat())};
+        const f32 size = 38 + 14 * random.NextFloat();
+        ShapeAddRound(oak, 0, {{at + Vec3{0, 0, -6}, size, size}, {at + Vec3{0, 0, 6}, size, size}}, Paint(LEAVES), 12, 4);
+    }
+    AddModel(files, OAK, std::move(oak), 110, 275);
+
+    ModelMesh rock;
+    ShapeAddRound(rock, 0, {{{4, 0, -26}, 18, 14}, {{0, 0, -12}, 34, 26}, {{0, 0, 8}, 38, 30}}, Paint(STONE), 7, 1);
+    AddModel(files, ROCK, std::move(rock), 40, 45);
+
+    ModelMesh hut;                                // four corners, so that its sides look along the axes' diagonals
+    ShapeAddRound(hut, 0, {ring(105, 118), ring(-8, 118)}, Paint(PLASTER), 4, 0);
+    ShapeAddRound(hut, 0, {ring(205, 2), ring(98, 150), ring(92, 110)}, Paint(ROOF), 4, 0);
+    ShapeAddRound(hut, 0, {{{60, 60, -72}, 20, 20}, {{60, 60, 4}, 20, 20}}, Paint(DARK), 4, 0);
+    ShapeAddRound(hut, 0, {{{-40, 40, -215}, 14, 14}, {{-40, 40, -120}, 14, 14}}, Paint(STONE), 4, 0);
+    AddModel(files, HUT, std::move(hut), 150, 215);
+
+    ModelMesh well;
+    ShapeAddRound(well, 0, {ring(34, 26), ring(34, 36), ring(-4, 38)}, Paint(STONE), 16, 0);
+    ShapeAddRound(well, 0, {ring(27, 0.1f), ring(27, 27)}, Paint(WATER), 16, 0);
+    for (f32 side : {-1.f, 1.f})
+        ShapeAddRound(well, 0, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, Paint(DARK), 6, 0);
+    ShapeAddRound(well, 0, {ring(132, 1), ring(96, 52), ring(94, 30)}, Paint(ROOF), 4, 0);
+    AddModel(files, WELL, std::move(well), 55, 135);
+}
+
+// ---- The map ----
+
+struct Placed {
+    Model model;
+    Vec2  at;
+    u8    turn;                                   // 256 to a circle
+    u8    size;                                   // 128 is as it was made
+};
+
+std::vector<Placed> PlaceProps() {
+    std::vector<Placed> props = {{WELL, {0, 180}, 10, 128},    {HUT, {-560, 420}, 20, 140},  {HUT, {430, 640}, 230, 128},
+                                 {HUT, {-150, 1050}, 128, 150}, {OAK, {-260, 40}, 0, 128},    {OAK, {640, 180}, 70, 150},
+                                 {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},   {ROCK, {-700, -380}, 0, 190}};
+    CRandomLcg random(21);
+    while (props.size() < 190) {                  // a wood around the green
+        const f32 angle = TURN * random.NextFloat(), away = 1250 + 1700 * random.NextFloat();
+        const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
+        const Model model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
+        props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
+    }
+    return props;
+}
+
+TArray<u8> WriteHeader() {
+    TArray<u8> out;
+    MsWrite(out, u32(0x39871124));
+    MsWrite(out, u32(3));
+    return out;
+}
+
+TArray<u8> WriteParams() {
+    TArray<u8> out;
+    MsWrite(out, u32(0x5943EEEF));
+    MsWrite(out, u8(2));
+    MsWrite(out, Rect{-HALF, -HALF, HALF, HALF});
+    MsWrite(out, u32(0x01000000));
+    for (u32 word : {0x507261u, 0x637469u, 0x6365u, 1u})
+        MsWrite(out, word);
+    return out;
+}
+
+TArray<u8> WriteProps(u32 variant) {
+    const std::vector<Placed> props = PlaceProps();
+    TArray<u8> out;
+    MsWrite(out, u32(0x39583392));
+    MsWrite(out, u8(17));
+    const auto part = [&](u8 tag, auto write) {
+        const u32 length = MsChunkWriteTag(variant, tag, out);
+        write();
+        if (variant != MAP_STRIPPED)
+            MsChunkPatchLength(variant, length, out);
+    };
+    part(0, [&] {
+        MsWrite(out, u16(props.size()));
+        for (const Placed& prop : props) {
+            MsWrite(out, u16(prop.model - FIR));
+            MsWrite(out, Vec3{prop.at.x, prop.at.y, WORLD_GROUND});
+            if (variant == MAP_STRIPPED) {
+                for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
+                    MsWrite(out, value);
+                continue;
+            }
+            const f32 angle = TURN * f32(prop.turn) / 256;
+            MsWrite(out, Vec3{0, 0, -1});
+            MsWrite(out, Vec3{std::sin(angle), std::cos(angle), 0});
+            MsWrite(out, 0.0078125f + f32(prop.size) * 1.9921875f / 256);
+            MsWrite(out, 0.0f);                   // found out when it is drawn
+            MsWrite(out, u16(0));
+        }
+    });
+    if (variant != MAP_STRIPPED)
+        for (u8 tag : {1, 2, 3})
+            part(tag, [&] { MsWrite(out, u32(0)); });
+    part(4, [&] { MsWrite(out, u16(0)); });
+    part(255, [] {});
+    return out;
+}
+
+// One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
+TArray<u8> WriteEnvironment() {
+    enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
+    TArray<u8> out;
+    MsWrite(out, u32(0x92991030));
+    MsWrite(out, u16(16));
+    MsWrite(out, u16(1));
+    const auto bytes = [&](std::initializer_list<u32> values) {
+        for (u32 value : values)
+            MsWrite(out, u8(value));
+    };
+    const auto color = [&](u32 rgb) { bytes({rgb, rgb >> 8, rgb >> 16}); };
+    const auto table = [&](u8 tag, auto row) {
+        MsWrite(out, tag);
+        MsWrite(out, u16(1));
+        row();
+    };
+    table(0, [&] {
+        bytes({200, 0});
+        MsWrite(out, u32(2200));
+        bytes({34, 128});
+        MsWrite(out, u16(CLOUDS_FILE));
+    });
+    table(1, [&] {
+        bytes({40, 255, 0});
+        color(0xFFFFFF);
+    });
+    table(2, [&] {
+        color(0xC4D4DC);
+        MsWrite(out, u32(900));
+        MsWrite(out, u32(5500));
+        MsWrite(out, s32(-1000));
+        MsWrite(out, s32(-1000));
+    });
+    table(3, [&] {
+        color(0x8C98B0);
+        bytes({200});
+        color(0xFFF0D0);
+        bytes({210});
+    });
+    table(4, [&] { MsWrite(out, NO_FILE); });
+    table(5, [&] {
+        bytes({240});
+        for (u16 file : {u16(SKY_FILE), u16(HIGH_CLOUDS_FILE), NO_FILE, u16(SUN_FILE)})
+            MsWrite(out, file);
+        bytes({0});
+        for (u16 speed : {33'500, 32'768})
+            MsWrite(out, speed);
+        bytes({60, 0});
+    });
+    table(6, [&] {
+        bytes({1});
+        MsWrite(out, u32(7));
+        MsWrite(out, -2000.0f);                   // no water anywhere
+        for (f32 value : {1.f, 1.f, 1.f, 1.f, 1.f, 1.f, 0.5f, 0.f, 0.5f})
+            MsWrite(out, value);
+        MsWrite(out, u32(0xC080B0D0));
+        MsWrite(out, u32(0x60808080));
+        MsWrite(out, NO_FILE);
+        MsWrite(out, NO_FILE);
+    });
+    table(7, [&] { bytes({20, 0, 60, 40}); });
+    MsWrite(out, u8(8));
+    for (u32 i = 0; i < 8; ++i)
+        MsWrite(out, u16(0));
+    bytes({36});                                  // the sun's angle
+    for (u32 tag : {9, 11}) {
+        MsWrite(out, u8(tag));
+        MsWrite(out, u16(0));
+    }
+    MsWrite(out, u8(255));
+    return out;
+}
+
+std::vector<u8> WriteMap(u32 variant) {
+    constexpr u32 HEADER = 0, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, FILES = 0x01000000;
+    const HandlePtr<HRiff> riff(RiffCreate(3));
+    const auto add = [&](u32 type, const TArray<u8>& body) {
+        const u32 id = type | variant << 28;
+        RiffBeginChunkWrite(riff.get(), id).AddMany(body.Data(), body.Count());
+        RiffEndChunkWrite(riff.get(), id);
+    };
+    const auto addFiles = [&](u32 type, u32 first, u32 end) {
+        MapNames names;
+        for (u32 id = first; id < end; ++id)
+            names.push_back(FileIdToName(id).text);
+        TArray<u8> list;
+        MapPathWrite(names, list);
+        add(type | FILES, list);
+    };
+    add(HEADER, WriteHeader());
+    add(PARAMETERS, WriteParams());
+    add(PROPS, WriteProps(variant));
+    addFiles(PROPS, FIR, MODELS_END);
+    add(ENVIRONMENT, WriteEnvironment());
+    addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
+    TArray<u8> out;
+    RiffWrite(riff.get(), out);
+    return {out.Data(), out.Data() + out.Count()};
+}
+
+} // namespace
+
+std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED); }
+
+void ContentAddWorld(std::vector<ContentFile>& files) {
+    AddPictures(files);
+    AddModels(files);
+    files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});
+}

@@ -1,0 +1,121 @@
+#include "Base/rtl/File.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Host/HostThread.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/World.h"
+#include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Host/TestFolder.h"
+
+namespace {
+
+// The practice map out of an archive, drawn on a small window.
+class MapScene : public GrScene {
+protected:
+    void SetUp() override {
+        GrScene::SetUp();
+        std::vector<ContentFile> files;
+        ContentAddWorld(files);
+        const std::u16string path = folder.Path(u"World.dat");
+        ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
+        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+        FileSetDefaultArchive(archive.get());
+    }
+    void TearDown() override {
+        MapRelease();
+        ModelFlushCaches();
+    }
+
+    u32 DrawFrame(const Vec3& eye, const Vec3& target, f32 seconds) {
+        constexpr Vec3 up{0, 0, -1};
+        Vec3 direction;
+        ModelAdvanceTime(seconds);
+        MapUpdateView(eye, target, seconds, up, direction);
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, 1, 48'000);
+        GrTransIdentity(GR_TRANS_VIEW);
+        GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
+        ModelViewChanged(eye, direction);
+        std::vector<HGrModel> models;
+        const MapFog fog = MapDraw(models, nullptr, seconds);
+        Begin(fog.color);
+        GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+        return u32(models.size());
+    }
+    void Show(const Vec3& eye, const Vec3& target, const std::string& name) {
+        u32 count = 0, same = 0;
+        for (u32 ms = 0; ms < 5000 && same < 50; ++ms) {        // until all textures have come from the disk
+            const u32 now = DrawFrame(eye, target, 0.02f);
+            same = now == count ? same + 1 : 0;
+            count = now;
+            HostSleep(1);
+        }
+        Take("Map-" + name);
+    }
+
+    // Redder, greener or bluer than the other two channels
+    static bool Is(u32 color, u32 shift) {
+        const u32 channel = color >> shift & 0xFF;
+        return channel > (color >> (shift + 8) % 24 & 0xFF) && channel > (color >> (shift + 16) % 24 & 0xFF);
+    }
+    void Store(u8 stream, const std::vector<u8>& map) {
+        const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), WORLD_MAP, stream, ExeFileWrite));
+        ASSERT_TRUE(file);
+        FileWrite(file.get(), map.data(), u32(map.size()));
+    }
+
+    static constexpr u32 RED = 16, GREEN = 8, BLUE = 0;
+    TestFolder folder;
+    HandlePtr<HArchive> archive;
+};
+
+} // namespace
+
+TEST_F(MapScene, ThePracticeMapIsDrawn) {
+    ASSERT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
+    EXPECT_EQ(MapGetRect(), (Rect{-3072, -3072, 3072, 3072}));
+    Show({0, -620, -290}, {0, 180, -140}, "Green");
+    EXPECT_TRUE(Is(At(0, 0.6f), BLUE)) << "the sky";
+    EXPECT_TRUE(Is(At(0.4f, -0.8f), GREEN)) << "the ground";
+    EXPECT_TRUE(Is(At(-0.1f, 0.25f), RED)) << "a roof";
+    Show({0, -620, -190}, {-700, -620, -550}, "Sky");
+    EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
+}
+
+TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show({0, -620, -290}, {0, 180, -140}, "Ready");
+    const std::vector<u32> ready = pixels;
+    MapRelease();
+
+    Store(0, WorldWriteShipped());
+    Store(1, {1, 2, 3});
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show({0, -620, -290}, {0, 180, -140}, "Shipped");
+    u32 others = 0;
+    for (size_t i = 0; i < pixels.size(); ++i)
+        others += !Near(pixels[i] & 0xFFFFFF, ready[i] & 0xFFFFFF);
+    EXPECT_LT(others, pixels.size() / 50) << "the clouds have moved on, nothing else";
+}
+
+TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
+    const Rect plain{-3072, -3072, 3072, 3072};
+    for (const std::u16string& name : std::vector<std::u16string>{u"(null)", u"no such map", FileIdToName(123'456).text}) {
+        EXPECT_TRUE(MapLoad(name.c_str()));
+        EXPECT_EQ(MapGetRect(), plain);
+        EXPECT_GT(DrawFrame({0, 0, -300}, {300, 0, -100}, 0.1f), 0u);
+    }
+    std::vector<ContentFile> files;
+    ContentAddWorld(files);
+    const std::vector<u8> good = files.back().bytes;
+    for (size_t i = 0; i < 150; ++i) {
+        std::vector<u8> map = good;
+        if (i % 2)
+            map.resize(map.size() * i / 150);
+        else
+            map[i * 7919 % map.size()] ^= u8(0x80 + i);
+        Store(1, map);
+        EXPECT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
+        DrawFrame({0, -620, -290}, {0, 180, -140}, 0.1f);
+    }
+}

@@ -1,0 +1,52 @@
+#include "Engine/Env/EnvInt.h"
+#include "Engine/Map/MapData.h"
+
+// The chunks of a map, each alone, and a whole map that has to be bloated first. The first byte chooses.
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    if (size == 0)
+        return 0;
+    constexpr Rect rect{-3072, -3072, 3072, 3072};
+    const MapNames names(3, u"no such file");
+    const std::span<const u8> body(data + 1, size - 1);
+    MsProgress progress;
+    TArray<u8> out;
+    switch (data[0] % 12) {
+    case 0: PropsImport(rect, body, names, true); break;
+    case 1: {
+        bool isComplete;
+        if (PropsBloat(body, names, progress, out, isComplete))
+            ASSERT(PropsImport(rect, {out.Data(), out.Count()}, names, true));
+        break;
+    }
+    case 2: {
+        // Without applying it, which takes a renderer
+        const auto env = std::make_unique<EnvRecords>();
+        if (EnvDataRead(*env, body, names))
+            for (const auto& local : env->local)
+                local->Weight({1, 2});
+        break;
+    }
+    case 3: MapMission().Import(body); break;
+    case 4: Locations().Import(body); break;
+    case 5:
+        if (LocBloat(body, out))
+            ASSERT(Locations().Import({out.Data(), out.Count()}));
+        break;
+    case 6: Collision().Import(body); break;
+    case 7: Occluders().Import(body); break;
+    case 8: {
+        MapParams params;
+        MapParamsImport(params, u"a", body);
+        break;
+    }
+    case 9: {
+        MapNames read;
+        if (MapPathRead(body, read))
+            MapPathWrite(read, out);
+        break;
+    }
+    default: MapDataBloat(u"map", body, progress, out);
+    }
+    return 0;
+}
