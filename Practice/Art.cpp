@@ -1,4 +1,5 @@
 #include "Practice/Art.h"
+#include "Engine/Graphics/FntRle.h"
 #include "Practice/ArtCanvas.h"
 
 namespace {
@@ -96,6 +97,71 @@ ArtFile ArtDrawBar(u32 width, u32 height, u32 color) {
         c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
         std::fill_n(canvas.pixels.begin() + y * width, width, c);
     }
+    return canvas.ToTga();
+}
+
+ArtFile ArtDrawFade(u32 width, u32 height) {
+    Canvas canvas(width, height);
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x) {
+            const f32 across = 1 - f32(x) / f32(width), up = f32(y) / f32(height);
+            canvas.pixels[y * width + x] = y == 0 ? Rgb(EDGE, across) : Rgb(INK, across * (.3f + .5f * up));
+        }
+    return canvas.ToTga();
+}
+
+ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
+    constexpr char firstGlyph = '!';
+    constexpr u32 spacing = 16, cell = 52;
+    // Coverage of the letters, in a row from the left.
+    std::vector<f32> letters(size_t(width) * height);
+    const u32 top = (height - cell) / 2;
+    u32 right = 0;
+    for (char letter : word) {
+        FntRle glyph;
+        std::span<const u8> rest = glyphs;
+        for (char c = firstGlyph; glyph.Open(rest) && c < letter; ++c) {
+            glyph.Skip(~0u);
+            rest = rest.subspan(glyph.End());
+        }
+        const FntGlyphHead& head = glyph.Head();
+        for (u32 y = 0; y < head.height; ++y)
+            for (u32 x = 0; x < head.width; ++x) {
+                u8 value = 0;
+                glyph.ReadPixel(value);
+                if (right + x < width)
+                    letters[(top + head.top + y) * width + right + x] = f32(value) / 255;
+            }
+        right += head.width + spacing;
+    }
+    const s32 left = (s32(width) - s32(right - spacing)) / 2;
+    auto coverage = [&](s32 x, s32 y) {
+        x -= left;
+        return x < 0 || y < 0 || x >= s32(width) || y >= s32(height) ? 0.f : letters[size_t(y) * width + size_t(x)];
+    };
+
+    Canvas canvas(width, height);
+    const f32 middle = f32(height) / 2, reach = f32(right - spacing) / 2;
+    for (f32 side : {-1.f, 1.f}) {                // a line and a stud on each side
+        const f32 from = f32(width) / 2 + side * (reach + 20), to = f32(width) / 2 + side * (f32(width) / 2 - 8);
+        canvas.Line(Rgb(EDGE), {from, middle}, {to, middle}, 2);
+        canvas.Line(Rgb(LIGHT), {from, middle}, {from, middle}, 8);
+    }
+    constexpr s32 edge = 3;
+    for (s32 y = 0; y < s32(height); ++y)
+        for (s32 x = 0; x < s32(width); ++x) {
+            f32 around = 0;
+            for (s32 dy = -edge; dy <= edge; ++dy)
+                for (s32 dx = -edge; dx <= edge; ++dx)
+                    around = std::max(around, coverage(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (edge + 2)));
+            const f32 light = std::clamp((f32(y) - f32(top)) / cell, 0.f, 1.f), face = coverage(x, y);
+            const Color gold = {1 - .28f * light, .93f - .4f * light, .74f - .5f * light, 1};
+            auto mix = [&](f32 ink, f32 gold) { return ink + (gold - ink) * face; };
+            const Color ink = Rgb(INK);
+            if (around > 0)
+                canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
+                                                                std::min(around * 1.6f, 1.f)};
+        }
     return canvas.ToTga();
 }
 

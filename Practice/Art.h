@@ -1,6 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <span>
+#include <string_view>
 #include <vector>
 
 // The pictures of the practice interface, drawn in code: frames, signs, bars and the pointer. All as uncompressed
@@ -23,3 +25,7 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>
 
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color);           // 0xRRGGBB
 ArtFile ArtDrawPointer(u32 size, u32 color);
+// A strip that fades to the right.
+ArtFile ArtDrawFade(u32 width, u32 height);
+// A word in gold capitals, from the glyphs of a font file that begins with "!".
+ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs);

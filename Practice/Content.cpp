@@ -15,6 +15,7 @@
 
 namespace {
 
+constexpr u32 NEWS = 10;
 constexpr u32 DEPENDENCY_LIST = 0x1001, DEPENDENCY_LIST_VERSION = 0x01000001;
 
 std::vector<u8> Read(const std::string& path) {
@@ -28,7 +29,7 @@ void AddArt(std::vector<ContentFile>& out) {
     using S = ArtSign;
     constexpr u32 hand = 0xE8D3A6, busy = 0x9FB8D0;
     out.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
-    out.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{S::Dot}, {S::Tick}, {S::Cross, true}})});
+    out.push_back({{UI_FILE_MESSAGE_ICONS, UI_FILE_QUESTION_ICONS}, ArtDrawSheet(256, 64, 64, {{S::Dot}, {S::Tick}, {S::Cross, true}})});
     out.push_back({{UI_FILE_CAPTION_BUTTONS},
                    ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
                                               {S::Minimise}, {S::Minimise, true}})});
@@ -38,7 +39,7 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_CURSOR_5}, ArtDrawPointer(32, busy)});
     out.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{S::Dot}})});
     out.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY, UI_FILE_DIALOG_SIZE_X,
-                    UI_FILE_DIALOG_SIZE_Y, UI_FILE_DIALOG_HIGHLIGHT},
+                    UI_FILE_DIALOG_SIZE_Y, UI_FILE_DIALOG_HIGHLIGHT, UI_FILE_NEWS_PANEL},
                    ArtDrawBox(128, 128, ArtBox::Panel)});
     out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
@@ -73,6 +74,7 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawSheet(64, 16, 16, {{S::Down}, {S::Up}, {S::Down, true}, {S::Up, true}})});
     out.push_back({{UI_FILE_SCROLL_ARROWS_SPINNER},
                    ArtDrawSheet(64, 16, 16, {{S::Right}, {S::Left}, {S::Right, true}, {S::Left, true}})});
+    out.push_back({{UI_FILE_BOTTOM_BAR}, ArtDrawFade(256, 64)});
     out.push_back({{UI_FILE_INPUT_MODES}, ArtDrawSheet(128, 128, 17, std::vector<ArtCell>(24, {S::Dot}))});
 }
 
@@ -94,6 +96,9 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x181818}})});
     ContentAddTexts(files, dataFolder);
     AddArt(files);
+    const std::vector<u8> capitals = Read(dataFolder + "/Fonts/52-0.glyphs");
+    files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
+    files.push_back({{NEWS}, Read(dataFolder + "/News.ini")});
     return files;
 }
 

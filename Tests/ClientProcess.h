@@ -5,16 +5,19 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <functional>
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The client itself, started from a folder of its own.
+// The client itself, started from a folder of its own. `prepare` may change the folder before.
 class ClientProcess {
 public:
-    explicit ClientProcess(std::vector<std::string> arguments) {
+    explicit ClientProcess(std::vector<std::string> arguments,
+                           const std::function<void(const TestFolder& folder)>& prepare = [](const auto&) {}) {
         const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        for (const char* name : {"Tv", "Tv.dat"})
-            std::filesystem::copy_file(built / name, folder.native + "/" + name);
+        std::filesystem::copy_file(built / "Tv", folder.native + "/Tv");
+        std::filesystem::copy_file(built / "Practice.dat", folder.native + "/Tv.dat");
+        prepare(folder);
         m_pid = fork();
         if (m_pid)
             return;

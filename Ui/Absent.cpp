@@ -5,11 +5,24 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Model/MdlApi.h"
 #include "Host/HostDialog.h"
+#include "Ui/UiError.h"
 #include "Ui/UiServices.h"
 
 // Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
 
 #define ABSENT [[gnu::weak]]
+
+// A screen that isn't there yet says so, and its owner goes on when that was read.
+static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_CREATED)
+        UiErrorShowResult(msg.frame, 0, GcResultNotPossible);
+    if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == UI_ERROR_NOTIFY_CLOSED) {
+        FrameNotifyParent(msg.frame, UI_ERROR_NOTIFY_CLOSED);
+        FrameDestroy(msg.frame);
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
 
 ABSENT void SndSetWindow(HostWindow*) {}
 ABSENT void SndSetChannelVolume(u32, f32) {}
@@ -18,6 +31,7 @@ ABSENT void SndSetHardwareAccel(bool) {}
 ABSENT void SndSetEaxEnabled(bool) {}
 ABSENT void SndSetGlobalFocus(bool) {}
 ABSENT void SndPlay(const char16_t*, u32) {}
+ABSENT void SndStopAll(u32) {}
 ABSENT void SndUpdate() {}
 
 ABSENT void ModelInitImpostors() {}
@@ -33,9 +47,28 @@ ABSENT s32  MisCliGetRegion() { return -1; }
 ABSENT s32  MisCliGetDistrictLanguage() { return 0; }
 ABSENT u32  MisCliGetState() { return 0; }
 ABSENT void MisCliSendLanguage(u32, u32) {}
+ABSENT void MsCliStart() {}
+ABSENT void MsCliStop() {}
+ABSENT void MsCliSetAccount(const char16_t*) {}
+ABSENT void MsCliResetInstance() {}
+ABSENT void MsCliGetServerAddress(HostAddress* out) { *out = {}; }
+ABSENT bool MsCliGetOwnName(char16_t*, u32) { return false; }
+ABSENT void MsCliDropRequest() {}
+ABSENT bool MsCliCanRejoin() { return false; }
+ABSENT bool MsCliRejoin() { return false; }
+ABSENT void MsCliRetry() {}
+ABSENT void MsCliPlayCharacter(s32) {}
+ABSENT void MsCliResume() {}
+ABSENT void FriendListStart() {}
+ABSENT void FriendListStop() {}
+ABSENT void FriendCliClear() {}
+ABSENT void FriendSetStatus(u32) {}
 ABSENT void DnTick(f32) {}
 ABSENT void DnRequestTextFile(u32) {}
 
+ABSENT intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
+ABSENT intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
+ABSENT intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
 ABSENT intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
 

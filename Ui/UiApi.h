@@ -12,9 +12,12 @@ enum : u32 {
 };
 
 enum UiScreenKind : u32 {
-    UI_SCREEN_LOGIN = 1,
-    UI_SCREEN_STORE = 6,                          // opened before a character plays
-    UI_SCREEN_NONE = 10,
+    UI_SCREEN_ACCOUNT, UI_SCREEN_LOGIN, UI_SCREEN_CHARACTERS, UI_SCREEN_CHARACTER_KIND, UI_SCREEN_CHARACTER_CREATION,
+    UI_SCREEN_CHANGING,                           // from one to the next before the game
+    UI_SCREEN_STORE,                              // opened before a character plays
+    UI_SCREEN_LOADING, UI_SCREEN_GAME,
+    UI_SCREEN_GAME_LEAVING,                       // the player has asked to leave it
+    UI_SCREEN_NONE,
 };
 UiScreenKind UiApiGetScreenKind();
 

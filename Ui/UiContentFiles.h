@@ -4,6 +4,12 @@
 // Content files that the program names itself, by their numbers in the archive.
 enum UiContentFile : u32 {
     UI_FILE_FORMS = 96337,
+    UI_FILE_RATING = 106033,                      // 256 x 128: Korea's rating of the game and its reason
+    UI_FILE_LOGO = 134737,                        // 512 x 128
+    UI_FILE_QUESTION_ICONS = 144535,              // 256 x 64: three of 64 x 64
+    UI_FILE_LOGO_CHT = 164309,                    // 512 x 256
+    UI_FILE_NEWS_PANEL = 192406,                  // 128 x 128
+    UI_FILE_LOGO_CHS = 199311,                    // 512 x 256
     UI_FILE_MODEL_EFFECTS = 206255,
 
     UI_FILE_CONTROL_ART = 900'001,                // 16 x 16 cells for every control
@@ -66,4 +72,5 @@ enum UiContentFile : u32 {
     UI_FILE_TAB_AREA,                             // 32 x 32
     UI_FILE_TAB,
     UI_FILE_TAB_CURRENT,
+    UI_FILE_BOTTOM_BAR,                           // 256 x 64
 };

@@ -14,6 +14,7 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiServices.h"
 

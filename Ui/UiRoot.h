@@ -14,3 +14,5 @@ enum UiRootChild : u32 {
     UI_ROOT_URL_QUESTION = 8,
     UI_ROOT_DISTRICT_QUESTION = 9,
 };
+
+constexpr u32 UI_EVENT_EXIT_DIALOG = 0x1000016A, UI_EVENT_OPTIONS = 0x1000016B;      // open or close them

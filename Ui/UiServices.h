@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Host/HostNet.h"
 #include "Host/HostWindow.h"
 
 // What the shell asks of modules that are still being built. Each line moves to its module's own header with the
@@ -14,6 +15,7 @@ void SndSetHardwareAccel(bool on);
 void SndSetEaxEnabled(bool on);
 void SndSetGlobalFocus(bool on);
 void SndPlay(const char16_t* file, u32 flags);
+void SndStopAll(u32 fadeMs);
 void SndUpdate();
 
 // The world
@@ -31,11 +33,29 @@ s32  MisCliGetDistrictLanguage();
 enum : u32 { MIS_STATE_TRAVELLED = 0x8 };
 u32  MisCliGetState();
 void MisCliSendLanguage(u32 kind, u32 language);                // nothing without a game connection
+void MsCliStart();
+void MsCliStop();
+void MsCliSetAccount(const char16_t* address);
+void MsCliResetInstance();                                      // another account may play other things
+void MsCliGetServerAddress(HostAddress* out);                   // of the game, zeros for none
+bool MsCliGetOwnName(char16_t* out, u32 n);                     // of the character that plays; false: none
+void MsCliDropRequest();
+bool MsCliCanRejoin();                                          // the map that the connection was lost to
+bool MsCliRejoin();
+void MsCliRetry();
+void MsCliPlayCharacter(s32 kind);                              // creates one
+void MsCliResume();
+void FriendListStart();
+void FriendListStop();
+void FriendCliClear();
+void FriendSetStatus(u32 status);
 void DnTick(f32 seconds);                                       // downloads in the background
 void DnRequestTextFile(u32 fileId);
 
 // Other windows
-intptr_t UiGameProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // the screens of a run
+intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account; create parameter: the territory
+intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
 // Asks whether the address may be opened, and opens it then.
 void UiAskOpenUrl(HFrame root, const char* address, bool isWiki);
 intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);

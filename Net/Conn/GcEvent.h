@@ -38,7 +38,7 @@ enum GcEvent : u32 {
     GcEventMessage = 48,            // 16-byte key of the message
     GcEventMessages = 50,           // u32 how many wait
     GcEventChatFilter = 51,         // the word list and the announcements are up to date
-    GcEventStore = 55,              // u32 result, or GcNumberResult
+    GcEventStore = 55,              // GcNumberResult
     GcEventStorePrices = 56,        // GcStorePricesResult
     GcEventStorePaid = 59,          // GcStorePaymentResult
     GcEventStoreQuote = 60,         // GcStoreQuoteResult

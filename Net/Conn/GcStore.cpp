@@ -102,7 +102,7 @@ struct Login { char16_t name[64], password[16]; };
 const MsgTables GcStoreTables = {{}, Receive};
 
 void GcStoreRequest29(u32 value) {
-    GcAsk(GcTypeStoreOpen, GcEventStore, GcPlainResult{}, [value](u32 serial, const auto&) {
+    GcAsk(GcTypeStoreOpen, GcEventStore, GcNumberResult{}, [value](u32 serial, const auto&) {
         AuthStoreOpen(serial, value);
     });
 }

@@ -1,3 +1,4 @@
+#include "Practice/Key.h"
 #include "Tests/ClientProcess.h"
 
 #include <gtest/gtest.h>
@@ -55,9 +56,46 @@ private:
     pid_t m_pid = 0;
 };
 
+// The practice servers as a process of their own, with a client's archive and settings made ready for them.
+class Servers {
+public:
+    explicit Servers(const TestFolder& folder) : m_log(folder.native + "/server.log") {
+        folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+        const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "PracticeServer";
+        const std::string archive = folder.native + "/Tv.dat";
+        m_pid = fork();
+        if (!m_pid) {
+            dup2(open(m_log.c_str(), O_CREAT | O_WRONLY, 0600), STDOUT_FILENO);
+            execl(program.c_str(), "PracticeServer", "0", archive.c_str(), nullptr);
+            _exit(99);
+        }
+        EXPECT_TRUE(Hear("listening"));
+    }
+    ~Servers() {
+        kill(m_pid, SIGTERM);
+        waitpid(m_pid, nullptr, 0);
+    }
+
+    // Waits until the servers have written this, 20 seconds at most.
+    bool Hear(const std::string& text) const {
+        for (u32 tries = 0; tries < 200; ++tries) {
+            std::ifstream file(m_log);
+            if (std::string(std::istreambuf_iterator<char>(file), {}).find(text) != std::string::npos)
+                return true;
+            HostSleep(100);
+        }
+        return false;
+    }
+
+private:
+    const std::string m_log;
+    pid_t m_pid = 0;
+};
+
 // How many pixels of the screen differ from a kept picture by more than 4 %. Waits until it is none, 20 seconds at most;
 // the last picture stays beside the test program, to look at and, when the change is meant, to be kept instead.
-u32 Differences(const std::string& name) {
+// `without` is a part that is not looked at: "left,top right,bottom".
+u32 Differences(const std::string& name, const std::string& without = "0,0 0,0") {
     const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string kept = build.parent_path().string() + "/Tests/Ui/" + name + ".png";
     const std::string folder = build.string() + "/pictures/";
@@ -66,6 +104,7 @@ u32 Differences(const std::string& name) {
     u32 different = ~0u;
     for (int tries = 0; tries < 25 && different; ++tries) {
         Ask("import -window root " + seen);
+        Ask("mogrify -fill black -draw 'rectangle " + without + "' " + seen);
         const std::string answer = Ask("compare -metric AE -fuzz 4% " + seen + " " + kept + " null:");
         different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u : u32(std::strtod(answer.c_str(), nullptr));
         if (different)
@@ -76,13 +115,22 @@ u32 Differences(const std::string& name) {
 
 }  // namespace
 
-TEST(ClientWindow, ShowsItsGreetingAndAnswersThePointer) {
+TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Desktop desktop;
     Ask("xdotool mousemove 10 10");
-    ClientProcess client({"-windowed", "-nosound"});
-    EXPECT_EQ(Differences("Opening"), 0u);
-    Ask("xdotool mousemove 500 400");
-    EXPECT_EQ(Differences("OpeningTip"), 0u);
+    std::unique_ptr<Servers> servers;
+    ClientProcess client({"-windowed", "-nosound"}, [&](const TestFolder& folder) {
+        servers = std::make_unique<Servers>(folder);
+    });
+    EXPECT_EQ(Differences("Login", "60,200 484,616"), 0u);          // the news are others each week
+    Ask("xdotool mousemove 750 232 click 1");
+    Ask("xdotool type player@practice");
+    Ask("xdotool key Tab");
+    Ask("xdotool type secret77");
+    Ask("xdotool key Return");
+    EXPECT_TRUE(servers->Hear("\"Ada Practice\""));
+    Ask("xdotool mousemove 10 10");
+    EXPECT_EQ(Differences("Characters"), 0u);
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
 }

@@ -84,7 +84,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
          "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
         {[] { GcRequest50(u"A1B2C3"); }, "auth <  50                     ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53                     #", GcEventOffer, 8},
-        {[] { GcStoreRequest29(3); }, "auth <  29                     #, 3", GcEventStore, 4},
+        {[] { GcStoreRequest29(3); }, "auth <  29                     #, 3", GcEventStore, 8},
         {[] { GcStoreListItems(); }, "auth <  39                     #", GcEventStorePrices, 10768},
         {[] { GcStoreListItemsAlt(); }, "auth <  48                     #", GcEventStorePrices, 10768},
         {[] { GcStoreSendBillingForm({}); }, "auth <  31                     ...", GcEventStore, 8},

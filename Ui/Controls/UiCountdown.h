@@ -1,0 +1,20 @@
+#pragma once
+#include "Engine/Text/Text.h"
+
+#include <cmath>
+
+// Counts whole seconds down and shows them as minutes and seconds.
+class UiCountdown {
+public:
+    void Start(f32 seconds) { m_clock = -seconds; }
+    bool Advance(f32 seconds) {                   // whether another text is due
+        const f32 before = std::floor(m_clock);
+        m_clock += seconds;
+        return std::floor(m_clock) != before;
+    }
+    bool IsOver() const { return m_clock >= 0; }
+    const char16_t* GetText() const;              // coded
+
+private:
+    f32 m_clock = 0;                              // ends at 0
+};

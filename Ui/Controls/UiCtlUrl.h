@@ -1,0 +1,8 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// A line of text that opens a web page. Create parameter: a UiLink. Its text belongs to the page.
+intptr_t UiCtlUrlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum UiLink : u32 { UI_LINK_SUPPORT = 13, UI_LINK_COUNT = 26 };
+constexpr u32 UI_URL_SET_LINK = 75;               // a: UiLink

@@ -1,0 +1,31 @@
+#include "Ui/DlgNetCancel.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
+
+intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr u32 timer = 0;
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE:
+        a.Ref<FrameProcQuery>().baseProc = UiDlgFrameProc;
+        *a.Ref<FrameProcQuery>().style |= DLG_MSG_STAYS | DLG_MSG_HAS_CANCEL | FRAME_STYLE_HIDDEN;
+        return 0;
+    case FRAME_MSG_CREATE: {
+        constexpr u32 cancel = 24, connecting = 342;
+        constexpr f32 patience = 3;               // seconds
+        FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancel));
+        FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connecting));
+        FrameSetTimer(msg.frame, timer, patience);
+        FrameAddProc(msg.frame, UiCtlDlgProc);
+        break;
+    }
+    case FRAME_MSG_TIMER:
+        ASSERT(a.Ref<FrameTimerMsg>().id == timer);
+        FrameShow(msg.frame, true);
+        FrameSetFocus(msg.frame);
+        break;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

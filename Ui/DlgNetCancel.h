@@ -1,0 +1,6 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// "Connecting", with a button to cancel. The answer is mostly there before it shows itself. Its owner hears
+// DLG_MSG_NOTIFY_CANCEL and destroys it in the end.
+intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -1,0 +1,30 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The fields in which a player gives account name, password and a character's name. Create parameter: ActLoginPrefill.
+intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 { ACT_LOGIN_FIXED_ACCOUNT = 0x400, ACT_LOGIN_FIXED_CHARACTER = 0x800, ACT_LOGIN_NO_REMEMBER = 0x1000 };    // style
+struct ActLoginPrefill {
+    const char16_t *account = u"", *character = u"";
+};
+
+// What was typed. It leaves nothing behind in memory.
+struct LoginCredentials {
+    char16_t account[64] = {}, password[102] = {}, character[20] = {};
+    ~LoginCredentials() { explicit_bzero(this, sizeof *this); }
+};
+
+enum : u32 {
+    ACT_LOGIN_GET = 1064,                         // a: LoginCredentials
+    ACT_LOGIN_CLEAR = 1065,
+    ACT_LOGIN_CLEAR_PASSWORD = 1066,
+    ACT_LOGIN_IS_COMPLETE = 1067,                 // answers whether there are a name and a password
+    ACT_LOGIN_FOCUS_ACCOUNT = 1068,
+    ACT_LOGIN_FOCUS = 1069,                       // the first field that still has to be filled
+    ACT_LOGIN_SET_OPERATOR = 1070,                // a: ActOperator
+};
+enum : u32 { ACT_LOGIN_NOTIFY_COMPLETE = 6 };     // a: as ACT_LOGIN_IS_COMPLETE
+
+// Accounts of two operators in China, or all others.
+enum ActOperator : u32 { ACT_OPERATOR_NONE, ACT_OPERATOR_ONE, ACT_OPERATOR_TWO };

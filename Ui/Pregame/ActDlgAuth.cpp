@@ -1,0 +1,128 @@
+#include "Ui/Pregame/ActDlgAuth.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Text/Text.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequest.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/Pregame/ActCtlLogin.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiError.h"
+#include "Ui/UiServices.h"
+
+namespace {
+
+class CDlgAuth : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { TITLE = 343, LOG_IN = 344, CANCEL = 345 };
+        constexpr u32 titleFont = 1;
+        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), titleFont);
+
+        char16_t account[GcAccountNameSize], character[GcNameSize];
+        GcGetAccountName(account, std::size(account));
+        const bool isPlaying = MsCliGetOwnName(character, std::size(character));
+        const ActLoginPrefill prefill = {account, isPlaying ? character : PrGetString(PrStringSecurityCharacterName)};
+        FrameCreate(frame, ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
+                    CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_LOG_IN, UiCtlBtnProc,
+                    TextEncodeId(LOG_IN), u"BtnLogin");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
+                    u"BtnCancel");
+        FrameApplyForm(frame, u"ActDlgAuth");
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        switch (notify.childId) {
+        case CHILD_FIELDS:
+            if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
+                FrameEnable(Child(CHILD_LOG_IN), bool(notify.a));
+            break;
+        case CHILD_LOG_IN:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                LogIn();
+            break;
+        case CHILD_CANCEL:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_CANCELLED);
+            break;
+        case CHILD_WAIT:
+            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
+                GcCancelRequest(GcTypeLogin);
+                FrameEnable(Child(CHILD_WAIT), false);
+            }
+            break;
+        case CHILD_ERROR:
+            if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
+                TryAgain();
+            break;
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code == GcEventLogin) {
+            OnResult(*static_cast<const GcLoginResult*>(event.data));
+        } else if (event.code == GcEventSecondaryAuth) {
+            GcCancelRequest(GcTypeLogin);         // there is no place for a second code here
+            m_wantsWebsite = true;
+        }
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_FIELDS, CHILD_LOG_IN, CHILD_CANCEL, CHILD_WAIT, CHILD_ERROR };
+    enum : u32 { RESULT_BLOCKED_REGION = 8, RESULT_USE_WEBSITE = 247, RESULT_NEEDS_ANOTHER_WAY = 3039 };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+
+    void LogIn() {
+        LoginCredentials credentials;
+        FrameSendMessage(Child(CHILD_FIELDS), ACT_LOGIN_GET, &credentials);
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        FrameEnable(frame, false);
+        GcLoginPortal(credentials.account, credentials.password, nullptr, credentials.character);
+    }
+
+    void OnResult(const GcLoginResult& login) {
+        if (HFrame wait = Child(CHILD_WAIT))
+            FrameDestroy(wait);
+        FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
+        if (login.result == GcResultOk) {
+            MsCliResetInstance();
+            FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
+            return;
+        }
+        const bool usesWebsite = std::exchange(m_wantsWebsite, false) || login.result == RESULT_NEEDS_ANOTHER_WAY;
+        if (login.result == GcResultCancelled && !usesWebsite)
+            return TryAgain();
+        if (login.result == RESULT_BLOCKED_REGION)
+            GcResetAccount();
+        GcLoginResult shown = login;
+        if (usesWebsite)
+            shown.result = RESULT_USE_WEBSITE;
+        UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &shown);
+    }
+
+    void TryAgain() {
+        FrameEnable(frame, true);
+        FrameSendMessage(Child(CHILD_FIELDS), ACT_LOGIN_FOCUS);
+    }
+
+    bool m_wantsWebsite = false;
+};
+
+}  // namespace
+
+intptr_t ActFrReloginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
+        return 0;
+    }
+    return UiCtlInstance<CDlgAuth>(msg, a, b);
+}

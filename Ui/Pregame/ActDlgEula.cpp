@@ -1,0 +1,122 @@
+#include "Ui/Pregame/ActDlgEula.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstEula.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+
+namespace {
+
+// One line of the text; a whole licence would be too much for one picture.
+class CEulaLine : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& line = param.Ref<const FrameTextLine>();
+        m_text.assign(line.text, line.drawn);
+        m_size = line.rect.Size();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!(content.layers & 1u << FrameTextLayer))
+            return;
+        FrameTextParams text;
+        text.text = m_text.c_str();
+        text.rect = content.client;
+        text.flags = FRAME_TEXT_SINGLE_LINE;
+        FrameAddText(frame, text, FrameTextLayer);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 spacing = 2;
+        *measure.size = {m_size.width, m_size.height + spacing};
+    }
+
+private:
+    std::u16string m_text;
+    FrameSize m_size;
+};
+intptr_t EulaLineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEulaLine>(msg, a, b); }
+
+class CDlgEula : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { TITLE = 82, ACCEPT = 83, DECLINE = 84 };
+        m_territory = param.U32();
+        ASSERT(m_territory < ConstEulaCount);
+        constexpr u32 header = 8;
+        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), header);
+        const CtlContent list = {0, CtlFrameListProc, {}};
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_TEXT, UiViewProc, &list, u"TxtEula");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_ACCEPT, UiCtlBtnProc, TextEncodeId(ACCEPT),
+                    u"BtnAccept");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_DECLINE, UiCtlBtnProc, TextEncodeId(DECLINE),
+                    u"BtnDecline");
+        FrameApplyForm(frame, u"ActDlgEula");
+        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+        Load();
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override {
+        Load();
+        FrameInvalidateLayout(frame);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        for (u32 button : {CHILD_ACCEPT, CHILD_DECLINE})
+            FrameEnable(FrameGetChild(frame, button), false);
+        if (notify.childId == CHILD_ACCEPT)
+            FrameNotifyParent(frame, ACT_EULA_NOTIFY_ACCEPTED, ConstEulaGet(m_territory).version);
+        else
+            FrameNotifyParent(frame, ACT_EULA_NOTIFY_DECLINED);
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 scrollBar = 20, endless = 100'000;
+        if (client.width <= scrollBar || client.width == m_width)
+            return;
+        m_width = client.width;
+        HFrame list = CtlViewGetContent(FrameGetChild(frame, CHILD_TEXT));
+        FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
+        std::vector<FrameTextLine> lines;
+        FrameTextOut out;
+        out.lines = &lines;
+        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, client.width - scrollBar, endless}, 0,
+                         FrameOwnStyle, 0, &out);
+        for (u32 i = 0; i < lines.size(); ++i)
+            CtlFrameListAddItem(list, 0, i, EulaLineProc, &lines[i]);
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_TEXT, CHILD_ACCEPT, CHILD_DECLINE };
+
+    // Nobody can agree to what cannot be read.
+    void Load() {
+        const ConstEulaRecord& licence = ConstEulaGet(m_territory);
+        const u32 language = TextGetLanguage();
+        const u32 id = licence.files[language < std::size(licence.files) ? language : u32(TextEnglish)];
+        m_text.clear();
+        m_width = 0;
+        if (HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr); file) {
+            u32 size;
+            if (void* text = FileLoadText(file.get(), &size)) {
+                constexpr char16_t byteOrderMark = 0xFEFF;
+                m_text.assign(static_cast<const char16_t*>(text), size / sizeof(char16_t));
+                FileFreeLoaded(file.get(), text);
+                if (m_text.starts_with(byteOrderMark))
+                    m_text.erase(0, 1);
+            }
+        }
+        FrameEnable(FrameGetChild(frame, CHILD_ACCEPT), !m_text.empty());
+    }
+
+    u32 m_territory = 0;
+    std::u16string m_text;
+    f32 m_width = 0;                              // for which the lines were made
+};
+
+}  // namespace
+
+intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgEula>(msg, a, b); }

@@ -1,0 +1,257 @@
+#include "Ui/Pregame/ActDlgLogin.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/MainServices.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/GmName.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
+#include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequest.h"
+#include "Ui/Controls/UiCtlUrl.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/Pregame/ActCtlLogin.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiError.h"
+#include "Ui/UiServices.h"
+
+namespace {
+
+constexpr s32 CHINA_ONE = 5, CHINA_TWO = 6;       // territories
+
+class CDlgLogin : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { LOG_IN = 173, CREATE = 174, FORGOT = 177, TERRITORY = 47364, NETWORK_CHECK = 82770 };
+        const std::u16string account = Remembered(PrStringEmail, ParamEmail);
+        const std::u16string character = Remembered(PrStringSecurityCharacterName, ParamCharacter);
+        const ActLoginPrefill prefill = {account.c_str(), character.c_str()};
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
+
+        HFrame logIn = FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_LOG_IN,
+                                   UiCtlBtnProc, TextEncodeId(LOG_IN), u"BtnLogin");
+        constexpr u32 buttonFont = 1;
+        FrameSetFont(logIn, buttonFont);
+        CreateLink(CHILD_CREATE, CREATE, u"BtnCreate");
+        CreateLink(CHILD_FORGOT, FORGOT, u"BtnForgot");
+        FrameAddProc(FrameCreate(frame, 0, CHILD_SUPPORT, UiCtlUrlProc, UI_LINK_SUPPORT, u"UrlSupport"), UiArtIconProc);
+        CreateLink(CHILD_NETWORK_CHECK, NETWORK_CHECK, u"BtnNetDiag");
+
+        HFrame operators = FrameCreate(frame, 0, CHILD_OPERATOR, UiDropListProc, {}, u"DrpTerritory");
+        for (const auto& [text, value] : {std::pair{47369, ACT_OPERATOR_NONE}, {47368, ACT_OPERATOR_ONE},
+                                          {47759, ACT_OPERATOR_TWO}})
+            CtlDropListAddItem(operators, TextEncodeId(u32(text)), value);
+        constexpr f32 listWidth = 100;
+        FrameSendMessage(operators, CTL_DROP_LIST_SET_WIDTH, &listWidth);
+        FrameSetPriority(operators, 1);
+        FrameSetPriority(FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_OPERATOR_LABEL, CtlTextProc, TextEncodeId(TERRITORY),
+                                     u"TxtTerritory"), 1);
+
+        FrameApplyForm(frame, u"ActDlgLogin");
+        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+        ShowOperator(TextGetLanguage());
+        UpdateButton();
+    }
+
+    void OnShow(bool shown) override {
+        if (Child(CHILD_WAIT))
+            return;
+        SendToFields(shown ? ACT_LOGIN_FOCUS : ACT_LOGIN_CLEAR_PASSWORD);
+        UpdateButton();
+    }
+    void OnLanguageChanged(const FrameLanguageMsg& changed) override { ShowOperator(changed.language); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        switch (notify.childId) {
+        case CHILD_FIELDS:
+            if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
+                FrameEnable(Child(CHILD_LOG_IN), bool(notify.a));
+            break;
+        case CHILD_OPERATOR:
+            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+                SendToFields(ACT_LOGIN_SET_OPERATOR, CtlDropListGetValue(Child(CHILD_OPERATOR)));
+            break;
+        case CHILD_WAIT:
+            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
+                GcCancelRequest(GcTypeLogin);
+                FrameEnable(Child(CHILD_WAIT), false);
+            }
+            break;
+        case CHILD_ERROR:
+            if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
+                TryAgain();
+            break;
+        default:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                OnClick(notify.childId);
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code == GcEventLogin)
+            OnResult(*static_cast<const GcLoginResult*>(event.data));
+        else if (event.code == GcEventSecondaryAuth)
+            FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
+    }
+
+    intptr_t Submit(FrameArg a, FrameArg) {
+        LoginCredentials credentials;
+        SendToFields(ACT_LOGIN_GET, &credentials);
+        StrCopyW(credentials.password, a.Ptr<const char16_t>(), std::size(credentials.password));
+        LogIn(credentials);
+        return 0;
+    }
+    intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
+    intptr_t Wait(FrameArg = {}, FrameArg = {}) {
+        EnableFields(false);
+        if (!Child(CHILD_WAIT))
+            FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        return 0;
+    }
+    intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
+    static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
+                                                        {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
+                                                        {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
+                                                        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait}};
+
+private:
+    enum : u32 {
+        CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT, CHILD_SUPPORT = 8,
+        CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
+    };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+    intptr_t SendToFields(u32 message, FrameArg a = {}) { return FrameSendMessage(Child(CHILD_FIELDS), message, a); }
+
+    // What the command line gives, or the last login that wanted to be remembered.
+    static std::u16string Remembered(PrString preference, ParamString option) {
+        if (const char16_t* given = ParamGetString(option); *given)
+            return given;
+        return PrGetFlag(PrFlagEmailAddress) ? PrGetString(preference) : u"";
+    }
+
+    void CreateLink(u32 id, u32 text, const char16_t* name) {
+        constexpr GrColor color = 0xFFB8EAFF, hover = 0xFFDFF5FF;
+        HFrame link = FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name);
+        FrameAddProc(link, UiArtIconProc);
+        FrameSendMessage(link, CTL_TEXT_BTN_SET_COLOR, &color);
+        FrameSendMessage(link, CTL_TEXT_BTN_SET_HOVER_COLOR, &hover);
+    }
+
+    // In China two operators have accounts of their own.
+    void ShowOperator(u32 language) {
+        s32 territory;
+        GcGetAuthHello(&territory);
+        const bool isSimplified = language == TextChineseSimplified;
+        const ActOperator current = isSimplified || territory == CHINA_ONE ? ACT_OPERATOR_ONE
+                                  : territory == CHINA_TWO ? ACT_OPERATOR_TWO : ACT_OPERATOR_NONE;
+        CtlDropListSelectValue(Child(CHILD_OPERATOR), current);
+        SendToFields(ACT_LOGIN_SET_OPERATOR, current);
+        const s32 installed = InGetTerritory();
+        const bool hasChoice = isSimplified || installed == CHINA_ONE || installed == CHINA_TWO;
+        FrameShow(Child(CHILD_OPERATOR), hasChoice);
+        FrameShow(Child(CHILD_OPERATOR_LABEL), hasChoice);
+    }
+
+    void EnableFields(bool enable) {
+        FrameEnable(frame, enable);
+        FrameEnable(Child(CHILD_FIELDS), enable);
+        UpdateButton();
+    }
+    void UpdateButton() {
+        FrameEnable(Child(CHILD_LOG_IN), FrameIsEnabled(frame) && SendToFields(ACT_LOGIN_IS_COMPLETE));
+    }
+
+    void OnClick(u32 child) {
+        constexpr u32 passwordHelp = 11;
+        switch (child) {
+        case CHILD_LOG_IN: {
+            LoginCredentials credentials;
+            SendToFields(ACT_LOGIN_GET, &credentials);
+            return LogIn(credentials);
+        }
+        case CHILD_CREATE: FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CREATE); return;
+        case CHILD_FORGOT: return UiApiOpenUrl(passwordHelp);
+        case CHILD_NETWORK_CHECK: return CheckNetwork();
+        }
+    }
+
+    static void CheckNetwork() {
+        constexpr u32 fadeMs = 100;
+        SndStopAll(fadeMs);
+        char16_t folder[OsPathMax], log[OsPathMax];
+        InGetDocumentsFolder(folder, OsPathMax);
+        OsCreateDirectoryPath(folder, 0);
+        PathJoin(log, folder, DiagGetLogName(), OsPathMax);
+        DiagRunDialog(log);
+    }
+
+    void LogIn(const LoginCredentials& credentials) {
+        EnableFields(false);
+        char16_t marked[GcAccountNameSize];
+        if (GmNameValidateEmail(marked, credentials.account, GcAccountNameSize, GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH)) {
+            constexpr u32 noAccountName = 1276;
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(noAccountName, {{TextStr1, marked}}), false, true);
+            return;
+        }
+        Wait();
+        FriendCliClear();
+        GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);
+    }
+
+    void OnResult(const GcLoginResult& login) {
+        constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;
+        if (HFrame wait = Child(CHILD_WAIT))
+            FrameDestroy(wait);
+        FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
+        LogPrintf(LOG_DEBUG, "OnAccountLogin err=%u", login.result);
+        switch (login.result) {
+        case GcResultOk: {
+            const bool remember = PrGetFlag(PrFlagEmailAddress);
+            PrSetString(PrStringEmail, remember ? login.accountName : u"");
+            PrSetString(PrStringSecurityCharacterName, remember ? login.extraText : u"");
+            MsCliResetInstance();
+            FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);
+            return;
+        }
+        case GcResultCancelled: return TryAgain();
+        case GcResultPortalManyAccounts: FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CHOOSE); return;
+        case needsAnotherWay: {
+            GcLoginResult shown = login;
+            shown.result = useTheWebsite;
+            return UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &shown);
+        }
+        case blockedRegion: GcResetAccount(); break;
+        }
+        UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &login);
+    }
+
+    void TryAgain() {
+        EnableFields(true);
+        SendToFields(ACT_LOGIN_CLEAR_PASSWORD);
+        SendToFields(ACT_LOGIN_FOCUS);
+    }
+};
+
+}  // namespace
+
+intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        return 0;
+    }
+    return UiCtlInstance<CDlgLogin>(msg, a, b);
+}

@@ -1,0 +1,103 @@
+#include "Ui/Pregame/ActDlgSecondaryAuth.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/Margins.h"
+#include "Engine/Text/Text.h"
+#include "Net/Conn/GcEvent.h"
+#include "Net/Conn/GcPortal.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+
+namespace {
+
+constexpr u32 ACCOUNT_PAGE = 10;                  // where the player chooses how codes are sent
+
+class CDlgSecondaryAuth : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { SEND = 173, CANCEL = 24, FROM_DEVICE = 88922, BY_MAIL = 99707, CODE = 100276, REMEMBER = 100277,
+                     SETTINGS = 100278 };
+        constexpr u32 byMail = 4;
+        char address[256];
+        OsUrlFormat(ACCOUNT_PAGE, sizeof address, address);
+        const std::u16string page = StrFromUtf8(address);
+
+        FrameCreate(frame, 0, CHILD_MESSAGE, CtlTextMlProc, TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
+        FrameCreate(frame, 0, CHILD_SETTINGS, CtlTextMlProc, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
+        FrameCreate(frame, 0, CHILD_LABEL, CtlTextProc, TextEncodeId(CODE));
+        constexpr u32 codeSize = 9;
+        HFrame code = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS, CHILD_CODE, UiEditBoxClass);
+        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeSize);
+        FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_REMEMBER, UiCtlBtnProc, TextEncodeId(REMEMBER));
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_SEND, UiCtlBtnProc, TextEncodeId(SEND));
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL));
+        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        FrameSetFocus(code);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_SETTINGS && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+            return UiApiOpenUrl(ACCOUNT_PAGE);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK || (notify.childId != CHILD_SEND && notify.childId != CHILD_CANCEL))
+            return;
+        FrameEnable(Child(notify.childId), false);
+        if (notify.childId == CHILD_CANCEL) {
+            FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
+            return;
+        }
+        char16_t code[16];
+        CtlEditGetText(Child(CHILD_CODE), std::size(code), code);
+        GcPortalSecondaryAuth(code, FrameSendMessage(Child(CHILD_REMEMBER), CTL_BTN_IS_CHECKED) != 0);
+    }
+
+    // The login dialog tells what came of it.
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code == GcEventLogin)
+            FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        constexpr u32 line = MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
+        FrameRect left = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Child(CHILD_MESSAGE), line | MARGINS_FULL_WIDTH, left);
+        MarginsShrink(MARGINS_TOP, left, gap);
+        MarginsPlaceFrame(Child(CHILD_LABEL), line, left);
+        MarginsSize field = {MARGINS_WIDTH_EXACT, 100, 0};
+        MarginsPlaceFrame(Child(CHILD_CODE), line, left, &field);
+        MarginsShrink(MARGINS_TOP, left, gap);
+        MarginsPlaceFrame(Child(CHILD_REMEMBER), line, left);
+        MarginsShrink(MARGINS_TOP, left, gap);
+
+        MarginsSize button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
+        FrameRect buttons = left;
+        constexpr u32 lowerRight = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH;
+        MarginsPlaceFrame(Child(CHILD_SEND), lowerRight, buttons, &button);
+        MarginsShrink(MARGINS_RIGHT, buttons, gap);
+        button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
+        MarginsPlaceFrame(Child(CHILD_CANCEL), lowerRight, buttons, &button);
+        MarginsShrink(MARGINS_BOTTOM, left, button.height + gap);
+        MarginsPlaceFrame(Child(CHILD_SETTINGS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+    }
+
+private:
+    enum : u32 { CHILD_MESSAGE, CHILD_SETTINGS, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SEND, CHILD_CANCEL };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+};
+
+}  // namespace
+
+intptr_t ActDlgSecondaryAuthProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = CtlDefProc; return 0;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {420, 240}; return 0;
+    }
+    return UiCtlInstance<CDlgSecondaryAuth>(msg, a, b);
+}

@@ -1,0 +1,116 @@
+#include "Ui/Pregame/ActDlgValidationError.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Controls/Margins.h"
+#include "Engine/Text/Text.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiError.h"
+
+namespace {
+
+class CDlgValidationError : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { CANCEL = 24, NOT_CONFIRMED = 334, CHANGE = 335, SEND_AGAIN = 336, CONTINUE = 337 };
+        const auto& login = param.Ref<const GcLoginResult>();
+        FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
+        for (const auto& [child, text] : {std::pair{CHILD_CHANGE, CHANGE}, {CHILD_SEND_AGAIN, SEND_AGAIN},
+                                          {CHILD_CONTINUE, CONTINUE}}) {
+            constexpr GrColor color = 0xFFF0F0F0, link = 0xFFB8EAFF, hover = 0xFFDFF5FF;
+            HFrame line = FrameCreate(frame, 0, child, CtlTextMlProc, TextEncodeId(text));
+            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
+            FrameSendMessage(line, CTL_TEXT_ML_SET_LINK_COLOR, &link);
+            FrameSendMessage(line, CTL_TEXT_ML_SET_HOVER_COLOR, &hover);
+        }
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL));
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
+        switch (notify.childId) {
+        case CHILD_CHANGE:
+            if (isLink)
+                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CHANGE);
+            break;
+        case CHILD_SEND_AGAIN:
+            if (isLink)
+                SendAgain();
+            break;
+        case CHILD_CONTINUE:
+            if (isLink)
+                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
+            break;
+        case CHILD_CANCEL:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CANCELLED);
+            break;
+        case CHILD_ERROR:
+            if (notify.code == UI_ERROR_NOTIFY_CLOSED)
+                FrameEnable(frame, true);
+            else if (notify.code == UI_ERROR_NOTIFY_AGREED)
+                SendAgain();
+            break;
+        case CHILD_WAIT:
+            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
+                FrameEnable(FrameGetChild(frame, CHILD_WAIT), false);
+                GcCancelRequest(GcTypeValidation);
+            }
+            break;
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code != GcEventValidation)
+            return;
+        FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
+        FrameDestroy(FrameGetChild(frame, CHILD_WAIT));
+        switch (*static_cast<const u32*>(event.data)) {
+        case GcResultOk: FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_SENT); break;
+        case GcResultCancelled: FrameEnable(frame, true); break;
+        default: UiErrorSetText(frame, CHILD_ERROR, GcEventValidation, event.data);
+        }
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const f32 gap = FrameGetFontHeight(frame);
+        FrameRect left = {0, 0, client.width, client.height};
+        for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
+            MarginsPlaceFrame(FrameGetChild(frame, child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT, left);
+            MarginsShrink(MARGINS_TOP, left, gap);
+        }
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        f32 height = 4 * FrameGetFontHeight(frame);
+        for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL})
+            height += FrameGetDesiredSize(FrameGetChild(frame, child), measure.Available()).height;
+        *measure.size = {measure.width, height};
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL, CHILD_ERROR, CHILD_WAIT };
+
+    void SendAgain() {
+        FrameEnable(frame, false);
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        GcValidationRequest();
+    }
+};
+
+}  // namespace
+
+intptr_t ActDlgValidationErrorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        return 0;
+    }
+    return UiCtlInstance<CDlgValidationError>(msg, a, b);
+}

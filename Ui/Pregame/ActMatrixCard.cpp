@@ -1,0 +1,167 @@
+#include "Ui/Pregame/ActMatrixCard.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace {
+
+const char16_t* Plain(char16_t c) {
+    const char16_t text[] = {c, 0};
+    return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}});
+}
+
+// The empty card: columns A to I, rows 1 to 9, and in the cells that are asked for the order in which to type them.
+class CCard : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        for (u32 i = 1; i < SIDE; ++i) {
+            m_cells[i][0] = {char16_t(u'0' + i), HEADER};
+            m_cells[0][i] = {char16_t(u'A' + i - 1), HEADER};
+        }
+        const u32(&asked)[3] = param.Ref<const u32[3]>();
+        for (u32 i = 0; i < std::size(asked); ++i) {
+            ASSERT(asked[i] < ACT_MATRIX_CELLS);
+            m_cells[asked[i] / ACT_MATRIX_COLUMNS + 1][asked[i] % ACT_MATRIX_COLUMNS + 1] = {char16_t(u'1' + i), ASKED};
+        }
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 ground = 0, border = 1;
+        constexpr GrColor line = 0xFF8E7350;
+        const f32 width = content.width / SIDE, height = content.height / SIDE;
+        for (u32 row = 0; row < SIDE; ++row)
+            for (u32 column = 0; column < SIDE; ++column) {
+                const f32 left = f32(column) * width, top = content.height - f32(row) * height;
+                const FrameRect rect = {left, top - height, left + width, top};
+                const auto& [letter, color] = m_cells[row][column];
+                if (color && content.layers & 1u << ground)
+                    CtlFillRect(frame, rect, color, ground);
+                if (content.layers & 1u << border)
+                    FrameAddOutline(frame, rect, line, FrameOutlineSolid, border);
+                if (letter && content.layers & 1u << FrameTextLayer) {
+                    FrameTextParams text;
+                    text.text = &letter;
+                    text.count = 1;
+                    text.rect = rect;
+                    text.flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
+                    FrameAddText(frame, text, FrameTextLayer);
+                }
+            }
+    }
+
+private:
+    static constexpr u32 SIDE = ACT_MATRIX_COLUMNS + 1;
+    static constexpr GrColor HEADER = 0x7FFF0000, ASKED = 0x7F00FF00;
+    struct Cell {
+        char16_t letter = 0;
+        GrColor color = 0;
+    } m_cells[SIDE][SIDE];
+};
+intptr_t CardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCard>(msg, a, b); }
+
+enum : u32 { KEYPAD_NOTIFY_DIGIT = 6, KEYPAD_NOTIFY_CLEAR = 7 };
+
+// Keys in another order each time, so that no program learns the digits from where the pointer clicks.
+class CKeypad : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        for (u32 digit = 0; digit < DIGITS; ++digit)
+            FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit)));
+        constexpr u32 clear = 61655;
+        FrameCreate(frame, CTL_BTN_BACKGROUND, DIGITS, UiCtlBtnProc, TextEncodeId(clear));
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameNotifyParent(frame, notify.childId < DIGITS ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR, notify.childId);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        u32 order[DIGITS];
+        std::iota(std::begin(order), std::end(order), 0);
+        for (u32& slot : order)
+            std::swap(slot, order[RandomRange(0, DIGITS - 1)]);
+        const f32 step = KEY + FrameGetFontHeight(frame) / 2;
+        for (u32 digit = 0; digit < DIGITS; ++digit)
+            FrameSetRect(FrameGetChild(frame, digit), {step * f32(order[digit] % 3),
+                                                       client.height - step * f32(order[digit] / 3 + 1)}, {KEY, KEY});
+        FrameSetRect(FrameGetChild(frame, DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
+    }
+
+private:
+    static constexpr u32 DIGITS = 10;
+    static constexpr f32 KEY = 32;
+};
+intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }
+
+class CMatrixCard : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { CANCEL = 24, SEND = 31, TITLE = 58760, HINT = 58761 };
+        constexpr u32 titleFont = 7;
+        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), titleFont);
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
+                    u"BtnCancel");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SEND, UiCtlBtnProc,
+                    TextEncodeId(SEND), u"BtnSend");
+        HFrame code = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_CODE, UiEditBoxClass, {}, u"EditCode");
+        FrameSendMessage(code, CTL_EDIT_SET_READ_ONLY, 1);
+        FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_SIZE);
+        FrameCreate(frame, 0, CHILD_HINT, CtlTextProc, TextEncodeId(HINT), u"TxtHint");
+        FrameCreate(frame, 0, CHILD_CARD, CardProc, param, u"Card");
+        FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc, {}, u"Keypad");
+        FrameApplyForm(frame, u"ActMatrixCard");
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        char16_t code[CODE_SIZE];
+        switch (notify.childId) {
+        case CHILD_CANCEL:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
+                FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_CANCELLED);
+            break;
+        case CHILD_SEND:
+            if (notify.code != CTL_BTN_NOTIFY_CLICK)
+                break;
+            CtlEditGetText(Child(CHILD_CODE), CODE_SIZE, code);
+            CtlEditSetText(Child(CHILD_CODE), u"");
+            FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_ANSWER, code);
+            explicit_bzero(code, sizeof code);
+            break;
+        case CHILD_KEYPAD:
+            CtlEditGetText(Child(CHILD_CODE), CODE_SIZE, code);
+            if (notify.code == KEYPAD_NOTIFY_DIGIT) {
+                const char16_t digit[] = {char16_t(u'0' + notify.a.U32()), 0};
+                StrAppendW(code, digit, CODE_SIZE);
+            } else if (notify.code == KEYPAD_NOTIFY_CLEAR) {
+                *code = 0;
+            }
+            CtlEditSetText(Child(CHILD_CODE), code);
+            FrameEnable(Child(CHILD_SEND), *code);
+            explicit_bzero(code, sizeof code);
+            break;
+        }
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
+    static constexpr u32 CODE_SIZE = 32;
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+};
+
+}  // namespace
+
+intptr_t ActMatrixCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        return 0;
+    }
+    return UiCtlInstance<CMatrixCard>(msg, a, b);
+}

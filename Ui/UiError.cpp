@@ -1,0 +1,330 @@
+#include "Ui/UiError.h"
+#include "Base/Platform/ExeAddr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Text/Text.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/Pregame/ActDlgAuth.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiServices.h"
+#include "Ui/UiSkin.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+enum : u32 {
+    TEXT_OK = 23, TEXT_CANCEL = 24,
+    TEXT_WITH_CODE = 1240, TEXT_WITH_ADDRESS = 1241, TEXT_WITH_TWO_ADDRESSES = 38864,
+    TEXT_SERVICE_FAULT = 1262, TEXT_UNEXPLAINED = 1272,
+};
+enum : u32 { RESULT_BLOCKED_REGION = 8, RESULT_LOG_IN_AGAIN = 14, RESULT_SUSPENDED = 45, RESULT_ASKS = 104, RESULT_LONG = 227 };
+enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
+
+// What a result means after one request only. Some texts take the name that it was about.
+constexpr struct OwnText { u32 event, result, text; bool hasName; } s_ownTexts[] = {
+    {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
+    {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
+    {GcEventAccountName, 22, 1270, true}, {GcEventAccountName, 70, 1252},
+    {GcEventAccountText, 21, 1277, true}, {GcEventAccountText, 67, 1278, true}, {GcEventAccountText, 68, 1269},
+    {GcEventEnterMap, 33, 1291},
+    {GcEventCharacterRenamed, 25, 1273, true}, {GcEventCharacterRenamed, 29, 1274, true},
+    {GcEventCharacterRenamed, 31, 1275, true},
+    {GcEventPaidRename, 25, 1273, true}, {GcEventPaidRename, 29, 1274, true}, {GcEventPaidRename, 31, 1275, true},
+    {GcEventPaidRename, 232, 88054, true}, {GcEventPaidRename, 235, 87738, true},
+};
+
+struct Run { u32 first, last, text; };            // consecutive texts
+template <size_t N>
+u32 Find(const Run (&runs)[N], u32 code) {
+    for (const Run& run : runs)
+        if (code >= run.first && code <= run.last)
+            return run.text + code - run.first;
+    return 0;
+}
+
+// Why the store refused.
+constexpr Run s_storeTexts[] = {
+    {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
+    {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
+    {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
+    {1094, 1110, 39458}, {1111, 1111, 39387}, {1112, 1125, 39475}, {1126, 1126, 40833}, {1129, 1129, 78168},
+    {1131, 1131, 38529}, {1132, 1132, 77601}, {1133, 1133, 77643}, {1175, 1175, 58887}, {1187, 1187, 68153},
+    {1188, 1188, 77602}, {1189, 1189, 81086}, {1190, 1203, 81326}, {1204, 1204, 81088}, {1205, 1238, 81340},
+    {1239, 1240, 81089}, {1241, 1252, 81374}, {1253, 1253, 81091}, {1254, 1255, 81386}, {1256, 1257, 81092},
+    {1258, 1288, 81388}, {1289, 1289, 81094}, {1290, 1296, 81419}, {1297, 1297, 81095}, {1298, 1322, 81426},
+    {1323, 1323, 81096}, {1324, 1338, 81451}, {1339, 1339, 81087}, {1340, 1346, 81466},
+};
+
+constexpr Run s_resultTexts[] = {
+    {5, 5, 1258}, {6, 6, 1255}, {7, 7, 1257}, {9, 9, 1283}, {11, 11, 1265}, {12, 12, 1256}, {17, 17, 1279},
+    {26, 26, 1264}, {34, 34, 1302}, {35, 35, 1282}, {41, 41, 1266}, {43, 43, 1267}, {44, 44, 1268}, {45, 45, 1271},
+    {47, 47, 1281}, {49, 49, 1263}, {58, 58, 1253}, {93, 93, 1284}, {94, 95, 1299}, {102, 102, 1244}, {103, 103, 1243},
+    {104, 105, 1246}, {107, 107, 1254}, {116, 116, 1288}, {119, 119, 1250}, {120, 121, 1248}, {122, 122, 1251},
+    {125, 126, 1297}, {133, 133, 1245}, {140, 140, 1306}, {141, 141, 1305}, {164, 165, 1259}, {180, 180, 61773},
+    {181, 181, 41983}, {186, 186, 47358}, {207, 207, 59815}, {223, 223, 81475}, {247, 247, 99707},
+};
+constexpr u32 s_serviceFaults[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
+
+const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+const char16_t* With(u32 outer, u32 inner) { return TextEncodeIdArgs(outer, {{TextCoded1, TextEncodeId(inner)}}); }
+
+const char16_t* GenericText(u32 result) {
+    if (std::ranges::find(s_serviceFaults, result) != std::end(s_serviceFaults))
+        return TextEncodeId(TEXT_SERVICE_FAULT);
+    switch (result) {
+    case 128: return With(81872, 81862);
+    case 167: return With(31413, 31412);
+    }
+    const u32 text = Find(s_resultTexts, result);
+    return TextEncodeId(text ? text : TEXT_UNEXPLAINED);
+}
+
+const char16_t* ResultText(u32 event, u32 result, const char16_t* name) {
+    for (const OwnText& own : s_ownTexts)
+        if (own.event == event && own.result == result)
+            return own.hasName ? TextEncodeIdArgs(own.text, {{TextStr1, name}}) : TextEncodeId(own.text);
+    return GenericText(result);
+}
+
+bool IsEmpty(const HostAddress& address) {
+    constexpr HostAddress none = {};
+    return std::memcmp(&address, &none, sizeof none) == 0;
+}
+
+const char16_t* Address(const HostAddress& address) {
+    char16_t text[32];
+    ExeAddrToString(address, text, std::size(text), ExeAddrForm::AddressAndPort);
+    return Plain(text);
+}
+
+const char16_t* RegionText(u32 region, const HostAddress& address) {
+    constexpr u32 blocked = 1295, blockedAddress = 1296, support = 17;
+    const char16_t* name = TextEncodeId(UiApiGetRegionTextId(s32(region)));
+    if (IsEmpty(address))
+        return TextEncodeIdArgs(blocked, {{TextCoded1, name}, {TextCoded2, TextEncodeId(support)}});
+    return TextEncodeIdArgs(blockedAddress, {{TextCoded1, name}, {TextCoded2, Address(address)},
+                                             {TextCoded3, TextEncodeId(support)}});
+}
+
+const char16_t* SuspensionText(u32 minutes, u32 reason) {
+    constexpr u32 hoursOfAYear = 8759, unexplained = 1271;
+    constexpr Run forGood[] = {{4, 4, 1315}, {5, 5, 1309}, {6, 6, 1308}, {7, 7, 1307}, {16, 19, 1311}, {20, 20, 81870},
+                               {26, 26, 81875}, {27, 27, 81874}, {29, 29, 88053}, {30, 30, 88053}};
+    constexpr Run forHours[] = {{1, 1, 1319}, {2, 2, 1321}, {4, 4, 1322}, {5, 5, 1318}, {6, 6, 1317}, {7, 7, 1316},
+                                {10, 10, 1320}, {12, 19, 1324}, {21, 22, 1333}, {25, 25, 79423}, {28, 28, 85985},
+                                {29, 29, 88053}, {30, 30, 88053}};
+    if (!minutes)
+        return TextEncodeId(unexplained);
+    const u64 hours = (u64(minutes) + 59) / 60;
+    if (hours > hoursOfAYear) {
+        const u32 text = Find(forGood, reason);
+        return TextEncodeId(text ? text : 1310);
+    }
+    const u32 text = Find(forHours, reason);
+    const TextArg number = {TextNum1, u32(hours)};
+    if (reason == 25)
+        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(81877)}, number});
+    return TextEncodeIdArgs(text ? text : 1323, {number});
+}
+
+const char16_t* LoginText(const GcLoginResult& login) {
+    switch (login.result) {
+    case RESULT_BLOCKED_REGION: return RegionText(login.region, login.address);
+    case RESULT_SUSPENDED: return SuspensionText(login.suspensionMinutes, login.suspensionReason);
+    case 225: return With(81873, 81864);
+    default: return ResultText(GcEventLogin, login.result, login.accountName);
+    }
+}
+
+// Support asks for the portal's own words.
+const char16_t* WithPortalStatus(const char16_t* text, const u16 (&status)[4]) {
+    if (!status[0])
+        return text;
+    const std::u16string line = StrFormatW(u"\n\n[%d:%u:%u:%d]", s16(status[0]), status[1], status[2], s16(status[3]));
+    return TextConcat(text, Plain(line.c_str()));
+}
+
+const char16_t* WithAddress(const char16_t* text, u32 result, const HostAddress* server) {
+    HostAddress game = {};
+    if (result == GcResultLinkLost)
+        MsCliGetServerAddress(&game);
+    if (server && IsEmpty(*server))
+        server = nullptr;
+    if (IsEmpty(game) || (server && std::memcmp(server, &game, sizeof game) == 0))
+        return server ? TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(*server)}}) : text;
+    if (!server)
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(game)}});
+    return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, Address(*server)},
+                                                      {TextCoded3, Address(game)}});
+}
+
+UiErrorText StoreText(const void* record) {
+    const u32 result = *static_cast<const u32*>(record);
+    switch (result) {
+    case 173: return {TextEncodeId(40825), result};
+    case 174: return {TextEncodeId(41252), result};
+    case 175:
+    case 179: {
+        constexpr u32 codeOfResult = 10'000;
+        const u32 reason = static_cast<const GcNumberResult*>(record)->number;
+        const u32 text = Find(s_storeTexts, reason);
+        return {text ? TextEncodeId(text) : GenericText(result), result * codeOfResult + reason};
+    }
+    default: return {GenericText(result), result};
+    }
+}
+
+// The message box of a page, in its middle.
+HFrame CreateBox(const FrameMsg& msg, u32 style, const char16_t* text) {
+    HFrame box = FrameCreate(msg.frame, style, 0, UiDlgFrameProc, text);
+    FrameAddProc(box, UiCtlDlgProc);
+    return box;
+}
+
+void Close(HFrame page, u32 code) {
+    FrameNotifyParent(page, code);
+    FrameDestroy(page);
+}
+
+void OpenLink(u32 link) {
+    constexpr u32 pages[] = {17, 8, 37, 13, 14, 16, 18, 11, 12};
+    if (link > 0 && link <= std::size(pages))
+        UiApiOpenUrl(pages[link - 1]);
+}
+
+intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE: {
+        const u32 icon = msg.style & PAGE_PLAIN ? 0 : u32(DLG_MSG_ICON_2);
+        const u32 alignment = msg.style & PAGE_ALIGN_LEFT ? u32(DLG_MSG_ALIGN_LEFT) : 0;
+        HFrame box = CreateBox(msg, DLG_MSG_HAS_OK | DLG_MSG_STAYS | icon | alignment,
+                               a.Ref<FrameArg>().Ptr<const char16_t>());
+        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(TEXT_OK));
+        break;
+    }
+    case FRAME_MSG_ACTIVATE:
+        if (a)
+            FrameActivate(FrameGetChild(msg.frame, 0));
+        break;
+    case FRAME_MSG_CHILD_NOTIFY:
+        switch (a.Ref<FrameNotify>().code) {
+        case DLG_MSG_NOTIFY_OK: Close(msg.frame, UI_ERROR_NOTIFY_CLOSED); break;
+        case DLG_MSG_NOTIFY_LINK: OpenLink(a.Ref<FrameNotify>().a.U32()); break;
+        }
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE: {
+        HFrame box = CreateBox(msg, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_1,
+                               a.Ref<FrameArg>().Ptr<const char16_t>());
+        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(TEXT_OK));
+        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(TEXT_CANCEL));
+        break;
+    }
+    case FRAME_MSG_CHILD_NOTIFY:
+        switch (a.Ref<FrameNotify>().code) {
+        case DLG_MSG_NOTIFY_OK: Close(msg.frame, UI_ERROR_NOTIFY_AGREED); break;
+        case DLG_MSG_NOTIFY_CANCEL: Close(msg.frame, UI_ERROR_NOTIFY_CLOSED); break;
+        }
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+constexpr u32 PAGE_STYLE = FRAME_STYLE_FILL | FRAME_STYLE_WINDOW;
+
+void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
+    if (code == RESULT_LOG_IN_AGAIN) {
+        FrameCreate(parent, FRAME_STYLE_FILL, childId, UiReauthPageProc);
+    } else if (code == RESULT_ASKS) {
+        FrameCreate(parent, PAGE_STYLE, childId, QuestionProc, text);
+    } else {
+        const std::u16string number = StrFormatW(u"%03u", code);
+        text = TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, number.c_str()}});
+        FrameCreate(parent, PAGE_STYLE | (code == RESULT_LONG ? u32(PAGE_ALIGN_LEFT) : 0), childId, PageProc, text);
+    }
+}
+
+}  // namespace
+
+UiErrorText UiErrorGetText(u32 event, const void* record) {
+    ASSERT(record);
+    const u32 result = *static_cast<const u32*>(record);
+    const char16_t *text = nullptr, *name = nullptr;
+    const HostAddress* server = nullptr;
+    switch (event) {
+    case GcEventLogin: {
+        const auto& login = *static_cast<const GcLoginResult*>(record);
+        text = WithPortalStatus(LoginText(login), login.portalStatus);
+        if (result != RESULT_BLOCKED_REGION)
+            server = &login.address;
+        break;
+    }
+    case GcEventAccountName: name = static_cast<const GcAccountNameResult*>(record)->newName; break;
+    case GcEventAccountText: name = static_cast<const GcTextResult*>(record)->text; break;
+    case GcEventEnterMap: {
+        constexpr u32 noDistrict = 19, noSuchDistrict = 1290, noDistrictAtAll = 1289;
+        const auto& map = *static_cast<const GcEnterMapResult*>(record);
+        if (result == noDistrict)
+            text = TextEncodeId(map.c ? noSuchDistrict : noDistrictAtAll);
+        server = &map.address;
+        break;
+    }
+    case GcEventGameServer: server = &static_cast<const GcGameServerResult*>(record)->address; break;
+    case GcEventCharacterPlayed: {
+        const auto& play = *static_cast<const GcPlayResult*>(record);
+        if (result == RESULT_BLOCKED_REGION)
+            text = RegionText(u32(GcGetLoginRegion()), play.address);
+        else
+            server = &play.address;
+        break;
+    }
+    case GcEventCharacterRenamed:
+    case GcEventPaidRename: name = static_cast<const GcRenameResult*>(record)->newName; break;
+    case GcEventStore:
+    case GcEventStorePaid:
+    case GcEventStoreQuote: return StoreText(record);
+    }
+    return {WithAddress(text ? text : ResultText(event, result, name), result, server), result};
+}
+
+void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record) {
+    const UiErrorText error = UiErrorGetText(event, record);
+    ShowPage(parent, childId, error.text, error.code);
+}
+
+void UiErrorShowResult(HFrame parent, u32 childId, u32 result) {
+    ShowPage(parent, childId, GenericText(result), result);
+}
+
+void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16_t* name) {
+    ShowPage(parent, childId, ResultText(GcEventCharacterRenamed, result, name), result);
+}
+
+HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool isPlain, bool alignLeft) {
+    const u32 style = PAGE_STYLE | (isPlain ? u32(PAGE_PLAIN) : 0) | (alignLeft ? u32(PAGE_ALIGN_LEFT) : 0);
+    return FrameCreate(parent, style, childId, PageProc, text);
+}
+
+intptr_t UiReauthPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE:
+        FrameAddProc(FrameCreate(msg.frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, 0, ActFrReloginProc), UiCtlDlgProc);
+        break;
+    case FRAME_MSG_CHILD_NOTIFY: {
+        const u32 code = a.Ref<FrameNotify>().code;
+        if (code == ACT_RELOGIN_NOTIFY_DONE || code == ACT_RELOGIN_NOTIFY_CANCELLED)
+            Close(msg.frame, code == ACT_RELOGIN_NOTIFY_DONE ? UI_ERROR_NOTIFY_AGREED : UI_ERROR_NOTIFY_CLOSED);
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The scene behind the screens before the game, and these screens: login, the account's characters, a new character.
+// Create parameter: the account that the last run remembered, or null to begin with the characters.
+intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 {
+    UI_PREGAME_GET_PAGE = 72,                     // answers a UiScreenKind
+    UI_PREGAME_SUBMIT = 73,                       // a: the password
+    UI_PREGAME_LOGGED_IN = 74,
+    UI_PREGAME_RELOAD = 76,                       // the account may have changed
+    UI_PREGAME_SHOW_PAGE = 77,                    // a: 1 shows it, 0 hides it
+};
+enum : u32 {
+    UI_PREGAME_NOTIFY_CREATE_ACCOUNT = 6,         // a: the territory
+    UI_PREGAME_NOTIFY_ACCOUNT = 7,
+    UI_PREGAME_NOTIFY_STORE = 10,
+    UI_PREGAME_NOTIFY_LOGIN = 11,                 // a: GcLoginResult
+    UI_PREGAME_NOTIFY_PLAY = 12,                  // a: UiPlayRecord
+    UI_PREGAME_NOTIFY_ADDRESS = 13,
+    UI_PREGAME_NOTIFY_CREATE_CHARACTER = 14,      // a: its kind
+};
+
+// From the screen of characters
+enum : u32 {
+    UI_SELECT_NOTIFY_ACCOUNT = 6, UI_SELECT_NOTIFY_CREATE = 8, UI_SELECT_NOTIFY_LOG_OUT = 11, UI_SELECT_NOTIFY_STORE = 12,
+    UI_SELECT_NOTIFY_PLAY = 14, UI_SELECT_NOTIFY_ADDRESS = 16,
+};
+constexpr u32 UI_SELECT_RELOAD = 67;
+intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// Told to everybody.
+constexpr u32 UI_EVENT_LEAVE_TO_LOGIN = 0x1000009A;       // a: UiLeaveRequest
+struct UiLeaveRequest { u32 leave, toCharacters; };
+constexpr u32 UI_EVENT_CHARACTERS_SHOWN = 0x10000140, UI_EVENT_LOGIN_SHOWN = 0x10000141;
+constexpr u32 UI_EVENT_CANCELLED = 0x1000016F;

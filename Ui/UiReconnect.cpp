@@ -1,0 +1,86 @@
+#include "Ui/UiReconnect.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Ui/Controls/UiCountdown.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { CHILD_ICON, CHILD_MESSAGE, CHILD_TIMER, CHILD_YES, CHILD_NO };
+enum : u32 { TEXT_YES = 25, TEXT_NO = 26 };
+
+HandlePtr<HFrameImageList> s_icons;
+
+class CReconnect : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        ASSERT(param);
+        const auto& question = param.Ref<const UiReconnectQuestion>();
+        FrameAddProc(frame, UiCtlDlgProc);
+        constexpr u32 sign = 1;
+        const CtlImageCell icon = {s_icons.get(), sign};
+        FrameCreate(frame, 0, CHILD_ICON, CtlImageListProc, &icon, u"ImgIcon");
+        const CtlContent message = {0, CtlTextMlProc, question.text};
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_MESSAGE, UiViewProc, &message, u"TxtMessage");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_YES, UiCtlBtnProc, TextEncodeId(TEXT_YES),
+                    u"BtnYes");
+        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncodeId(TEXT_NO),
+                    u"BtnNo");
+        if (question.hasCountdown) {
+            constexpr f32 seconds = 3;
+            m_countdown.Start(seconds);
+            FrameEnable(FrameGetChild(frame, CHILD_YES), false);
+            FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, CHILD_TIMER, CtlTextProc, m_countdown.GetText(),
+                        u"TxtTimer");
+            FrameRegisterMessage(frame, FRAME_MSG_TICK);
+        }
+        FrameApplyForm(frame, u"DlgReconnect");
+    }
+
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        const bool changed = m_countdown.Advance(tick.smoothed);
+        HFrame timer = FrameGetChild(frame, CHILD_TIMER);
+        if (m_countdown.IsOver()) {
+            FrameDestroy(timer);
+            FrameEnable(FrameGetChild(frame, CHILD_YES), true);
+            FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        } else if (changed) {
+            CtlTextSetText(timer, m_countdown.GetText());
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        if (notify.childId == CHILD_YES)
+            FrameNotifyParent(frame, UI_RECONNECT_NOTIFY_YES);
+        else if (notify.childId == CHILD_NO)
+            FrameNotifyParent(frame, UI_RECONNECT_NOTIFY_NO);
+    }
+
+private:
+    UiCountdown m_countdown;
+};
+
+}  // namespace
+
+intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL; return 0;
+    case FRAME_MSG_PROC_FIRST_USE:
+        ASSERT(!s_icons);
+        s_icons.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64},
+                                                      FileIdToName(UI_FILE_QUESTION_ICONS), 3));
+        return 0;
+    case FRAME_MSG_PROC_RELEASE: s_icons.reset(); return 0;
+    }
+    return UiCtlInstance<CReconnect>(msg, a, b);
+}
