@@ -112,12 +112,14 @@ u32 AgGetGroup(u32 agent) { return Client(agent).Group(); }
 u32 AgGetTime() { return AgContext::Get().server.timer.Now(); }
 
 void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facing, u32 notificationValue) {
-    ASSERT(AgContext::Get().IsInside(destination) && speedFactor >= AG_MIN_SPEED_FACTOR && speedFactor <= 1);
+    ASSERT(destination.IsSet() && speedFactor >= AG_MIN_SPEED_FACTOR && speedFactor <= 1);
+    const Rect& bounds = AgContext::Get().bounds;
     CAgent& client = Client(agent);
     AgContext::Get().track.MarkUnconfirmed(agent);
     client.SetSpeedFactor(speedFactor, facing % AG_FACINGS);
     client.SetStopValue(notificationValue);
-    client.WalkTo(destination, 0);
+    client.WalkTo({std::clamp(destination.x, bounds.left, bounds.right),
+                   std::clamp(destination.y, bounds.top, bounds.bottom), destination.plane}, 0);
 }
 
 void AgStop(u32 agent, u32 notificationValue) {

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Engine/Agent/AgContext.h"
+#include "Net/Conn/GameMsg.h"
 
 #include <ranges>
 
@@ -12,19 +13,14 @@ constexpr f32 MAX_RADIUS = 10'000, MAX_SPEED = 100'000;
 
 enum Sets { BOTH, UNLESS_HELD, SERVER };            // whose agent a message changes
 
-// What breaks a rule is logged and dropped.
-bool Refuse(const char* operation, u32 agent, const char* reason) {
-    LogPrintf(LOG_ERROR, "%s (agent %u): %s", operation, agent, reason);
-    return false;
-}
-#define REFUSE(reason) return void(Refuse(__func__, agent, reason))
+#define REFUSE(reason) return GameMsgRefuse(__func__, agent, reason)
 
 template <typename F>
 void Change(const char* operation, u32 agent, Sets sets, F&& change) {
     AgContext& context = AgContext::Get();
     AgSlot* slot = context.Find(agent);
     if (!slot)
-        return void(Refuse(operation, agent, "No such agent"));
+        return GameMsgRefuse(operation, agent, "No such agent");
     change(*slot->server);
     if (sets == BOTH || (sets == UNLESS_HELD && !context.track.IsHeld(agent)))
         change(*slot->client);
@@ -41,7 +37,7 @@ void Deliver() { AgContext::Get().Deliver(); }
 void AgOnTick(u32 elapsedMs) {
     constexpr s32 farAhead = -10'000, farBehind = 1'000;
     if (s32(elapsedMs) < 0)
-        return LogPrintf(LOG_ERROR, "AgOnTick: %u ms", elapsedMs);
+        return GameMsgRefuse(__func__, elapsedMs, "Time doesn't go back");
     AgContext& context = AgContext::Get();
     context.server.timer.Run(elapsedMs, Deliver);
     context.silentMs = 0;

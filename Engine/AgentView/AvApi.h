@@ -82,6 +82,7 @@ void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u
 void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result);
 
 // Figures that stand in the world without being agents
+constexpr u32 MANNEQUINS = 64;
 void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std::span<const u32> colors,
                       std::span<const u32> flags);
 void MannequinPlace(u32 slot, const Vec3& position, Vec2 facing);

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Handle.h"
 
 // What the character and account clients ask of the clients that are still being built. Each line moves to its module's
 // own header with the module.
@@ -42,6 +42,9 @@ void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32 modifierCount, const u3
                              const char16_t** description);
 
 // Sound
-struct SndSound;
-SndSound* SndPlayAt(const char16_t* file, u32 flags, const f32 (&position)[3], f32 range);
-void SndStop(SndSound* sound, u32 fadeMs);
+using HSound = THandle<class CSound>*;
+HSound SndPlayAt(const char16_t* file, u32 flags, const f32 (&position)[3], f32 range);
+void SndStop(HSound sound, u32 fadeMs);
+
+// The file cache
+void DnRequestFiles(u32 count, const u32* files, u32 flags);

@@ -52,7 +52,7 @@ inline constexpr GameOut<66, u32> CharMsgSend66;
 inline constexpr GameOut<67, MsgPlace32, MsgPlace32> CharMsgSend67;
 inline constexpr GameOut<68, MsgPlace32> CharMsgSend68;
 inline constexpr GameOut<69, MsgWord, u8> CharMsgSend69;
-inline constexpr GameOut<70, u32, u32> CharMsgSend70;
+inline constexpr GameOut<70, MsgFloatBits, MsgFloatBits> CharMsgSend70;
 inline constexpr GameOut<71, MsgWord, u8> CharMsgSend71;
 inline constexpr GameOut<72, MsgWord> CharMsgSend72;
 inline constexpr GameOut<73, u8> CharMsgSend73;

@@ -12,3 +12,8 @@ std::span<const MsgTables* const> GameMsgAllTables();
 // A message to the game server, sent by calling it with its fields.
 template <u32 Code, typename... T>
 using GameOut = MsgOutOver<GcGetGameConnection, Code, T...>;
+
+// For handlers: what breaks a rule is logged and dropped, and never ends the program.
+//     if (!quest)
+//         return GameMsgRefuse(__func__, id, "Not in the log");
+void GameMsgRefuse(const char* operation, u32 id, const char* reason);

@@ -1,0 +1,28 @@
+#include "Engine/Model/MdlPreload.h"
+#include "Game/Client/ClientServices.h"
+
+// Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
+
+#define ABSENT [[gnu::weak]]
+
+ABSENT u32  MsCliGetInstanceType() { return MS_COMBAT; }
+ABSENT u32  MsCliGetMapId() { return 796; }                 // the practice world's
+ABSENT u32  MsCliGetPlayerNumber() { return 0; }
+ABSENT u32  MsCliGetChapterMask() { return ~0u; }
+ABSENT u32  MsCliGetPvpCampaignMask() { return ~0u; }
+ABSENT PartyRecord* MsCliFindTeamParty(u32, u32) { return nullptr; }
+ABSENT void PyCliPartyAddAgent(PartyRecord*, u32) {}
+ABSENT void PyCliPartyRemoveAgent(PartyRecord*, u32) {}
+ABSENT void PyCliSetPartyValue(u32, u32) {}
+ABSENT bool PyCliHasMember(u32, u32) { return false; }
+ABSENT bool FriendIsIgnored(const char16_t*) { return false; }
+ABSENT void CommCliPostText(u32, const char16_t*) {}
+ABSENT const ItemInfo* ItCliFindItemInfo(u32) { return nullptr; }
+ABSENT u32  ItCliGetItemQuantity(u32) { return 1; }
+ABSENT u32  ItCliGetInventoryAgent() { return 0; }
+ABSENT u32  ItCliGetEquippedItem(u32, u32, bool*) { return 0; }
+ABSENT void ItCliDescribePvpUpgrade(u32, u32, u32, const u32*, const char16_t**, const char16_t**) {}
+ABSENT HSound SndPlayAt(const char16_t*, u32, const f32 (&)[3], f32) { return nullptr; }
+ABSENT void SndStop(HSound, u32) {}
+ABSENT void DnRequestFiles(u32, const u32*, u32) {}
+ABSENT bool ModelPreload(const char16_t*) { return true; }

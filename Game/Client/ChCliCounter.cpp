@@ -1,0 +1,190 @@
+#include "Game/Client/ChCliCounter.h"
+
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliServer.h"
+
+#include <array>
+
+namespace {
+
+// What the server has added shows when the figures have played what it was for.
+void FlushCounters() {
+    constexpr u32 textSkillPoints = 84410, chatChannel = 10;
+    CharCliContext& context = CharCliContext::Get();
+    if (!std::exchange(context.isCounterFlushDue, false))
+        return;                                     // the map has changed since
+    std::vector<u32> changed;
+    for (u32 i = 0; i < COUNTER_COUNT; ++i) {
+        if (std::exchange(context.counters[i], context.newCounters[i]) != context.newCounters[i])
+            changed.push_back(i);
+    }
+    for (u32 counter : changed) {
+        ClientTell(UI_MSG_COUNTER_CHANGED, counter);
+        if (counter == COUNTER_LEVEL) {
+            const s32 value = context.counters[counter];
+            const u32 bracket = value >= 16 ? 15 : value <= 10 ? 5 : 10;
+            CommCliPostText(chatChannel,
+                            TextEncodeIdArgs(textSkillPoints, {{TextNum1, u32(value)}, {TextNum2, bracket}}));
+        }
+    }
+}
+
+void ShowGain(u32 agent, u32 counter, s32 amount) {
+    switch (counter) {
+    case COUNTER_EXPERIENCE: return AgentViewCharNumberText4(agent, amount);
+    case COUNTER_FACTION_1: return AgentViewCharNumberText5(agent, 0, amount);
+    case COUNTER_FACTION_2: return AgentViewCharNumberText5(agent, 1, amount);
+    case COUNTER_FACTION_3: return AgentViewCharNumberText5(agent, 3, amount);
+    case COUNTER_REWARD: return AgentViewCharNumberText5(agent, 2, amount);
+    }
+}
+
+TitleRecord* FindTitle(u32 title) {
+    auto& titles = CharCliContext::Get().titles;
+    const auto found = titles.find(title);
+    return found == titles.end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m, u32 n,
+                        u32 o) {
+    CharCliContext& context = CharCliContext::Get();
+    u32 counter = 0;
+    for (u32 value : {a, b, c, d, e, f, g, h, i, j, k, l, m, n, o}) {
+        context.newCounters[counter] = s32(value);
+        const s32 old = std::exchange(context.counters[counter], s32(value));
+        if (old && old != s32(value))
+            ClientTell(UI_MSG_COUNTER_CHANGED, counter);
+        ++counter;
+    }
+}
+
+void CharCliAddCounter(u32 counter, u32 change) {
+    if (counter >= COUNTER_COUNT)
+        return GameMsgRefuse(__func__, counter, "Unknown counter");
+    CharCliContext& context = CharCliContext::Get();
+    s32& value = context.newCounters[counter];
+    value = s32(u32(value) + change);
+    if (s32(change) >= 0 && context.own)
+        ShowGain(context.own->agent, counter, s32(change));
+    if (!std::exchange(context.isCounterFlushDue, true))
+        AgentViewRunAfterActions(FlushCounters);
+}
+
+template <u32 Number>
+void CharCliSetServerTotal(u32 value) {
+    CharCliContext::Get().totals[Number - 1] = value;
+    ClientTell(UI_MSG_FACTION_MAXIMUM_1 + Number - 1);
+}
+template void CharCliSetServerTotal<1>(u32);
+template void CharCliSetServerTotal<2>(u32);
+template void CharCliSetServerTotal<3>(u32);
+template void CharCliSetServerTotal<4>(u32);
+
+void CharCliSetEquipVisibility(u32 value, u32 mask) {
+    u32& visibility = CharCliContext::Get().equipVisibility;
+    visibility = (visibility & ~mask) | value;
+    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, visibility});
+}
+
+void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
+                          u32 value, u32 firstShownTrack, const char16_t* label, const char16_t* tooltip) {
+    if (title >= CHAR_MAX_NUMBER)
+        return GameMsgRefuse(__func__, title, "No title has this number");
+    CharCliContext::Get().titles[title] = {
+        {flags, points, track, trackStart, nextTrack, nextStart, value, firstShownTrack}, label, tooltip};
+    ClientTell(UI_MSG_TITLE_CHANGED, title);
+}
+
+void CharCliSetTitleEntryValue(u32 title, u32 points) {
+    TitleRecord* record = FindTitle(title);
+    if (!record || record->tooltip.empty())
+        return;
+    record->entry.points = points;
+    ClientTell(UI_MSG_TITLE_CHANGED, title);
+}
+
+void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name) {
+    if (track >= CHAR_MAX_NUMBER)
+        return GameMsgRefuse(__func__, track, "No track has this number");
+    CharCliContext::Get().tracks[track] = {flags, rank, name};
+}
+
+u32 CharCliGetCounter(u32 counter) {
+    ASSERT(counter < COUNTER_COUNT);
+    return u32(CharCliContext::Get().counters[counter]);
+}
+
+u32 CharCliGetServerTotal(u32 number) {
+    ASSERT(number >= 1 && number <= 4);
+    return CharCliContext::Get().totals[number - 1];
+}
+
+u32 CharCliCompareCounters13() {
+    const s32 first = s32(CharCliGetCounter(COUNTER_FACTION_1)), second = s32(CharCliGetCounter(COUNTER_FACTION_2));
+    return first == second ? 4 : second > first;
+}
+
+LevelBounds CharCliGetLevelXpBounds(u32 experience) {
+    const u32 level = CharDataGetLevel(experience);
+    return {CharDataGetLevelStart(level), CharDataGetLevelStart(level + 1)};
+}
+
+u32 CharCliGetEquipVisibility() { return CharCliContext::Get().equipVisibility; }
+bool CharCliIsEquipVisible(u32 bit) {
+    ASSERT(bit < 8);
+    return CharCliGetEquipVisibility() >> bit & 1;
+}
+
+u32 CharCliNextTitleEntry(u32& cursor) {
+    const auto& titles = CharCliContext::Get().titles;
+    for (auto title = titles.lower_bound(cursor); title != titles.end(); ++title) {
+        if (title->second.entry.points) {
+            cursor = title->first + 1;
+            return title->first;
+        }
+    }
+    return ~0u;
+}
+
+const TitleEntry& CharCliGetTitleEntry(u32 title) {
+    const TitleRecord* record = FindTitle(title);
+    ASSERT(record);
+    return record->entry;
+}
+
+const char16_t* CharCliGetTitleEntryText(u32 title, TitleText which) {
+    const TitleRecord* record = FindTitle(title);
+    ASSERT(record);
+    return (which == TitleText::Label ? record->label : record->tooltip).c_str();
+}
+
+u32 CharCliGetTitleEntryValue(u32 title) {
+    const TitleRecord* record = FindTitle(title);
+    return record ? record->entry.points : 0;
+}
+
+TitleTrack CharCliGetTitleTrack(u32 track) {
+    const auto& tracks = CharCliContext::Get().tracks;
+    const auto found = tracks.find(track);
+    return found == tracks.end() ? TitleTrack{0, 0, u""}
+                                 : TitleTrack{found->second.flags, found->second.rank, found->second.name.c_str()};
+}
+
+const char16_t* CharCliFormatTitleValue(u32 flags, u32 value) {
+    constexpr u32 inTenths = 0x1, textTenths = 33145;
+    return flags & inTenths ? TextEncodeIdArgs(textTenths, {{TextNum1, value / 10}, {TextNum2, value % 10}})
+                            : TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}});
+}
+
+const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank) {
+    constexpr u32 textNameAndRank = 33146, female = 10, male = 11;
+    const TitleTrack found = CharCliGetTitleTrack(track);
+    if (!withRank)
+        return found.name;
+    return TextAppendIdArgs(TextEncodeId(isFemale ? female : male), textNameAndRank,
+                            {{TextCoded1, found.name}, {TextCoded2, CharCliFormatTitleValue(found.flags, found.rank)}});
+}

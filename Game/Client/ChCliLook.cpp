@@ -1,0 +1,282 @@
+#include "Game/Client/ChCliLook.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Model/MdlPreload.h"
+#include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliServer.h"
+#include "Game/Const/ConstCostume.h"
+#include "Game/Const/ConstEffect.h"
+
+namespace {
+
+constexpr u32 BUNDLE = 6;                           // type of an item that is carried with both hands
+enum Slot : u32 { HANDS = 0, BODY_COSTUME = 7, HEAD_COSTUME = 8 };
+constexpr u32 viewSlots[CHAR_EQUIP_SLOTS] = {0, 1, 2, 5, 3, 6, 4, 7, 8};        // by the server's
+
+const AgentLook& LookOf(u32 agent) {
+    static const AgentLook plain;
+    const auto& looks = CharCliContext::Get().looks;
+    const auto found = looks.find(agent);
+    return found == looks.end() ? plain : found->second;
+}
+
+bool IsBundle(u32 item) {
+    const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
+    return info && info->type == BUNDLE;
+}
+
+// The glow that belongs to a costume.
+u32 FindAura(u32 slot, u32 item) {
+    const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
+    if (!info)
+        return AURA_NONE;
+    if (slot == BODY_COSTUME) {
+        const u32 row = ConstCostumeFindA(info->model, 0);
+        return row ? ConstCostumeGetA(row) : AURA_NONE;
+    }
+    const u32 row = ConstCostumeFindRow(info->model, 0);
+    return row ? ConstCostumeGetB(row) : AURA_NONE;
+}
+
+void ShowAura(u32 agent, u32 aura, bool on) {
+    if (aura >= AURA_COUNT)
+        return;
+    if (u32 file = on ? ConstAuraGet(aura) : 0)
+        ModelPreload(FileIdToName(file));
+    AgentViewCharAura(agent, aura, on);
+}
+
+void PlayAnimation(u32 agent, u32 name) {
+    const auto given = std::exchange(CharCliContext::Get().animation, {});
+    if (given[3])
+        AgentViewCharGradedSequence7(agent, name, given[3]);
+    else if (given[4])
+        AgentViewCharGradedSequence8(agent, name, given[4]);
+    else if (given[2])
+        AgentViewCharGesture(agent, name, given[2]);
+    else
+        AgentViewCharNamedSequence(agent, name, given[0], given[1]);
+}
+
+}  // namespace
+
+u32 CharCliSlotToView(u32 serverSlot) {
+    ASSERT(serverSlot < CHAR_EQUIP_SLOTS);
+    return viewSlots[serverSlot];
+}
+
+u32 CharCliSlotFromView(u32 viewSlot) {
+    ASSERT(viewSlot < CHAR_EQUIP_SLOTS);
+    return u32(std::ranges::find(viewSlots, viewSlot) - viewSlots);
+}
+
+void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
+    CharacterObject* object = CharacterObject::Find(agent);
+    if (!object || slot >= CHAR_EQUIP_SLOTS)
+        return GameMsgRefuse(__func__, agent, "No such slot of a character");
+    const u32 oldItem = object->equipment[slot];
+    object->SetEquipment(slot, item);
+    if (slot == HANDS && item != oldItem) {
+        if (IsBundle(item))
+            ClientTell(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
+        else if (IsBundle(oldItem))
+            ClientTell(UI_MSG_BUNDLE_DROPPED, agent);
+    }
+    if (slot == BODY_COSTUME || slot == HEAD_COSTUME) {
+        ShowAura(agent, FindAura(slot, oldItem), false);
+        ShowAura(agent, FindAura(slot, item), true);
+    }
+    if (item)
+        AgentViewCharEquip(agent, viewSlots[slot], item);
+    else
+        AgentViewCharUnequip(agent, viewSlots[slot]);
+}
+
+void CharCliOnMsg109(u32 agent, u32 first, u32 second) {
+    CharCliEquipSlot(agent, 0, first);
+    CharCliEquipSlot(agent, 1, second);
+}
+
+void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i) {
+    u32 slot = 0;
+    for (u32 item : {a, b, c, d, e, f, g, h, i})
+        CharCliEquipSlot(agent, slot++, item);
+}
+
+void CharCliSetAgentModelWord(u32 agent, u32 shape) { CharCliContext::Get().looks[agent].shape = shape; }
+
+void CharCliSetAgentName(u32 agent, const char16_t* name) {
+    auto& old = CharCliContext::Get().looks[agent].name;
+    const bool isNew = !old || old->empty() || *old != name;
+    old = name;
+    if (isNew && CharCliIsKnownCharacter(agent))
+        ClientTell(UI_MSG_AGENT_RENAMED, AgentTextMsg{agent, name});
+}
+
+// What happened to an agent: to its record here, and to its figure. `other` is another agent that has to do with it.
+void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
+    enum : u32 {
+        MODEL = 0, HIT = 1, RELEASE = 2, CANCEL_ATTACK = 3, ATTACK = 4, AURA_ON = 6, AURA_OFF = 7, SHAKE = 9,
+        PREPARED_VALUE = 10, SHOW_MARKER = 11, HIDE_MARKER = 12, COMPOSITES = 13, PIECE = 14, PIECE_COLOR = 15,
+        STATUS = 19, GHOST = 20, OWN_GHOST = 21, ANIMATION = 22, ANIMATION_1 = 23, ANIMATION_5 = 27, NAMED_ANIMATION = 28,
+        HIT_KIND = 29, REACTION = 30, NUMBER = 31, REVIVED = 32, KNOCKED_DOWN = 35, LEVEL = 36, LEVEL_UP = 37,
+        TEAM_COLOR = 38, POSE = 39, ENERGY_MAXIMUM = 41, HEALTH_MAXIMUM = 42, SECOND_ATTACK = 45, SKILL_HIT_17 = 46,
+        SKILL_HIT_18 = 47, SKILL_USED = 48, SKILL_INTERRUPTED = 49, SKILL_ACTIVATE = 50, GLOW = 54,
+        SECOND_ATTACK_TOO = 57, SKILL_HIT_22 = 58, SKILL_FINISHED = 59, SKILL = 60, KIND_64 = 64, GUILD = 65,
+        GUILD_SHORT = 66,
+    };
+    constexpr u32 figuresStayAsTheyAre = 0x2, isNamed = 0x10;
+    if (agent == 0)
+        return GameMsgRefuse(__func__, agent, "No agent");
+    CharCliContext& context = CharCliContext::Get();
+    CharCliVitalsOnProperty(kind, agent, value);
+    CharacterObject* object = CharacterObject::Find(agent);
+    if (object) {
+        object->OnProperty(kind, other, value);
+        if (other && (kind == ATTACK || kind == SKILL_ACTIVATE || kind == SKILL))
+            object->TurnTowards(other);
+    }
+    if (kind == PREPARED_VALUE)
+        context.animationValue = value;
+    if (kind == KIND_64)
+        context.kind64Agent = agent;
+    if (context.modeFlags & figuresStayAsTheyAre)
+        return;
+
+    switch (kind) {
+    case MODEL:
+        context.looks[agent].model = value;
+        return AgentViewCharCompositeChanged(agent);
+    case COMPOSITES: return AgentViewCharCompositeChanged(agent);
+    case PIECE:
+    case PIECE_COLOR:
+        if (other >= CHAR_PIECES)
+            return GameMsgRefuse(__func__, agent, "No such piece");
+        (kind == PIECE ? context.looks[agent].pieces : context.looks[agent].colors)[other] = value;
+        return AgentViewCharCompositeChanged(agent);
+    case LEVEL:
+        context.looks[agent].level = value;
+        return AgentViewCharSetLevel(agent, value);
+    case LEVEL_UP:
+        context.looks[agent].level = value;
+        CharCliHeroSetLevel(agent, value);
+        return AgentViewCharLevelUp(agent, value);
+    case TEAM_COLOR: return AgentViewCharSetTeamColor(agent, value);
+    case POSE: return AgentViewCharSetPose(agent, value);
+    case GLOW: return AgentViewCharSetGlow(agent, value);
+    case GUILD: return AgentViewCharSetGuildIndex(agent, value);
+    case GUILD_SHORT: return AgentViewCharSetGuildIndexShort(agent, value);
+
+    case ENERGY_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_ENERGY, value);
+    case HEALTH_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_HEALTH, value);
+    case REVIVED:
+        AgentViewCharPoolRate(agent, AG_POOL_HEALTH, 0);
+        return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, 1);
+
+    case HIT: return AgentViewCharHitTimed(agent);
+    case RELEASE: return AgentViewCharReleaseTimed(agent);
+    case CANCEL_ATTACK: return AgentViewCharCancelAttack(agent);
+    case ATTACK: return AgentViewCharAttack(agent, other, value);
+    case SECOND_ATTACK:
+    case SECOND_ATTACK_TOO: return AgentViewMarkSecondAttack(agent);
+    case HIT_KIND: return AgentViewCharHitKind(agent, other, value);
+    case REACTION: return AgentViewCharReaction(agent, value);
+    case KNOCKED_DOWN: return AgentViewCharKnockDown(agent, 0.4f);
+    case SKILL_ACTIVATE: return AgentViewCharSkillActivate(agent, other, value);
+    case SKILL: return AgentViewCharSkillUse(agent, other, value);
+    case SKILL_USED: return ClientTell(UI_MSG_AGENT_SKILL_USED, AgentValueMsg{agent, value});
+    case SKILL_HIT_17: return AgentViewCharSkillHit17(agent);
+    case SKILL_HIT_18: return AgentViewCharSkillHit18(agent);
+    case SKILL_HIT_22: return AgentViewCharSkillHit22(agent);
+    case SKILL_INTERRUPTED: return AgentViewCharSkillInterrupted(agent);
+    case SKILL_FINISHED: return AgentViewCharSkillFinished(agent);
+
+    case AURA_ON: return AgentViewCharAura(agent, value, true);
+    case AURA_OFF: return AgentViewCharAura(agent, value, false);
+    case SHAKE: return AgentViewCharShake(agent);
+    case SHOW_MARKER: return AgentViewCharShowMarker(agent, value);
+    case HIDE_MARKER: return AgentViewCharHideMarker(agent);
+    case STATUS: return AgentViewCharStatusByte(agent, value);
+    case GHOST: return AgentViewCharAttachGhost(agent, other, value);
+    case OWN_GHOST: return AgentViewCharAttachGhost(agent, agent, value);
+    case NUMBER: return AgentViewCharFloatingNumber(agent, other, value);
+
+    case ANIMATION: return PlayAnimation(agent, value);
+    case NAMED_ANIMATION:
+        AgentViewCharNamedSequence(agent, value, context.animation[0] | isNamed, context.animation[1]);
+        context.animation = {};
+        return;
+    }
+    if (kind >= ANIMATION_1 && kind <= ANIMATION_5)
+        context.animation[kind - ANIMATION_1] = value;
+}
+
+void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
+
+// The same for changes that are measured.
+void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
+    enum : u32 {
+        DAMAGE = 16, DAMAGE_1 = 17, DAMAGE_2 = 18, ENERGY = 33, HEALTH = 34, ENERGY_RATE = 43, HEALTH_RATE = 44,
+        ENERGY_CHANGE = 52, ENERGY_CHANGE_1 = 53, HEALTH_CHANGE = 55, HEALTH_CHANGE_1 = 56, ACTIVATION = 61,
+        ENERGY_SPENT = 62, KNOCKED_DOWN = 63,
+    };
+    constexpr u32 figuresStayAsTheyAre = 0x2;
+    if (agent == 0)
+        return GameMsgRefuse(__func__, agent, "No agent");
+    CharCliContext& context = CharCliContext::Get();
+    CharCliVitalsOnChange(kind, agent, value);
+    if (context.modeFlags & figuresStayAsTheyAre)
+        return;
+    const auto takePrepared = [&] { return std::exchange(context.animationValue, 0); };
+    switch (kind) {
+    case DAMAGE:
+    case DAMAGE_1:
+    case DAMAGE_2: return AgentViewCharDamage(agent, other, value, takePrepared(), kind - DAMAGE);
+    case ENERGY: return AgentViewCharPoolValue(agent, AG_POOL_ENERGY, value);
+    case HEALTH: return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, value);
+    case ENERGY_RATE: return AgentViewCharPoolRate(agent, AG_POOL_ENERGY, value);
+    case HEALTH_RATE: return AgentViewCharPoolRate(agent, AG_POOL_HEALTH, value);
+    case ENERGY_CHANGE:
+    case ENERGY_CHANGE_1:
+        return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, kind - ENERGY_CHANGE);
+    case HEALTH_CHANGE:
+    case HEALTH_CHANGE_1:
+        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takePrepared(), kind - HEALTH_CHANGE);
+    case ACTIVATION: return AgentViewCharActivationOverride(agent, value);
+    case ENERGY_SPENT: return AgentViewCharPool0Change(agent, AG_POOL_ENERGY, value);
+    case KNOCKED_DOWN: return AgentViewCharKnockDown(agent, value);
+    }
+}
+
+void CharCliOnMsg163(u32 kind, u32 agent, f32 value) { CharCliAgentAnimationProperty(kind, agent, 0, value); }
+
+void CharCliOnMsg91(u32 flags) { CharCliContext::Get().modeFlags = flags; }
+
+u32 CharCliGetAgentOverrideModel(u32 agent) { return LookOf(agent).model; }
+u32 CharCliGetAgentOverridePiece(u32 agent, u32 piece) {
+    ASSERT(piece < CHAR_PIECES);
+    return LookOf(agent).pieces[piece];
+}
+u32 CharCliGetAgentOverrideColor(u32 agent, u32 piece) {
+    ASSERT(piece < CHAR_PIECES);
+    return LookOf(agent).colors[piece];
+}
+
+u32 CharCliGetAgentLevel(u32 agent) {
+    const u32 level = LookOf(agent).level;
+    return level ? level : CharCliGetAgentDefinition(agent).level;
+}
+
+u32 CharCliGetAgentEquipment(u32 agent, u32 slot) {
+    const CharacterObject* object = CharacterObject::Find(agent);
+    ASSERT(object);
+    return object->equipment[CharCliSlotFromView(slot)];
+}
+
+u32 CharCliGetAgentBundle(u32 agent) {
+    const CharacterObject* object = CharacterObject::Find(agent);
+    return object && object->weaponType == BUNDLE ? object->equipment[HANDS] : 0;
+}
+
+u32 CharCliGetKind64Agent() { return CharCliContext::Get().kind64Agent; }

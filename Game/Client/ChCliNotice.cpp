@@ -1,0 +1,332 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliObserver.h"
+#include "Game/Client/ChCliServer.h"
+
+#include <array>
+
+// What the character client only passes on: to the windows, or to the figures of the world.
+
+namespace {
+
+CharCliContext& Context() { return CharCliContext::Get(); }
+
+// Lists come in pieces before the message that they belong to.
+void Collect(std::vector<u32>& list, std::span<const u32> values) {
+    constexpr size_t most = 4096;
+    if (list.size() + values.size() > most)
+        return GameMsgRefuse("Collect", u32(list.size()), "The list is too long");
+    list.insert(list.end(), values.begin(), values.end());
+}
+std::vector<u32> Take(std::vector<u32>& list) { return std::exchange(list, {}); }
+
+// The offer of the one who was named last.
+VendorOffer Offer(u32 kind) {
+    return {.kind = kind, .agent = Context().vendor, .isNew = std::exchange(Context().isVendorNew, false)};
+}
+
+// Without anything in it the list is empty.
+void TellComplete(u32 event, const Reward& reward, CompletionMsg message = {}) {
+    if (reward.a || reward.b || reward.c)
+        message.rewards = {&reward, 1};
+    ClientTell(event, message);
+}
+
+constexpr CompassDot Unpack(u32 word) { return {s16(word), s16(word >> 16)}; }
+
+}  // namespace
+
+void CharCliOnMsg52(const char16_t* text) { ClientTell(UI_MSG_ANNOUNCEMENT, text); }
+void CharCliOnMsg53(u32 party, u32 value) { PyCliSetPartyValue(party, value); }
+
+void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
+    if (!CharacterObject::Find(agent) || !(seconds > 0) || !(speedFactor > 0))
+        return GameMsgRefuse(__func__, agent, "Impossible attack");
+    AgentViewCharSetAttackTiming(agent, seconds, speedFactor);
+}
+
+void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color) {
+    constexpr f32 asUsual = -1;
+    ClientTell(UI_MSG_CAPTION,
+               CaptionMsg{*title ? title : nullptr, *subtitle ? subtitle : nullptr, isBig != 0, asUsual, color});
+}
+
+void CharCliOnMsg69(f32 strength, f32 seconds) { ClientTell(UI_MSG_CAMERA_SHAKE, ShakeMsg{strength, seconds}); }
+void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent) {
+    ClientTell(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{strength, seconds, agent});
+}
+void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point) {
+    ClientTell(UI_MSG_CAMERA_SHAKE_POINT, ShakeMsg{strength, seconds, 0, point});
+}
+void CharCliOnMsg107(u32 fifths, u32 preset) {
+    ClientTell(UI_MSG_SCREEN_EFFECT, ScreenEffectMsg{preset, f32(fifths) * 0.2f});
+}
+
+void CharCliOnMsg78(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_QUEST_COMPLETE, {4, a, b, c}); }
+void CharCliOnMsg108(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_MISSION_COMPLETE, {4, a, b, c}); }
+void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b) {
+    constexpr u32 flags = 0x3;
+    TellComplete(UI_MSG_MAP_STATUS_FLAGS, {4, a, b, a || b ? c : 0}, {.flagsA = flagsA & flags, .flagsB = flagsB & flags});
+}
+void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c) {
+    constexpr size_t most = 64;
+    if (Context().rewards.size() < most)
+        Context().rewards.push_back({kind, a, b, c});
+}
+void CharCliOnMsg152(u32 rank, const char16_t* title) {
+    const std::vector<Reward> rewards = std::exchange(Context().rewards, {});
+    ClientTell(UI_MSG_MAP_STATUS_LIST, CompletionMsg{title, rewards, rank});
+}
+
+void CharCliOnMsg106(u32 file) {
+    constexpr u32 background = 20;
+    std::vector<u32>& files = Context().files;
+    const auto place = std::ranges::lower_bound(files, file);
+    if (place != files.end() && *place == file)
+        return;
+    files.insert(place, file);
+    DnRequestFiles(1, &file, background);
+}
+
+void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind) {
+    constexpr u32 ownHints = 0x10000000, spareMs = 500;
+    if (key & ownHints)
+        return GameMsgRefuse(__func__, key, "A key of the windows");
+    ClientTell(UI_MSG_HINT, HintMsg{key, text, pictureFile, seconds * 1000 + spareMs, kind});
+}
+void CharCliOnMsg123(u32 key) { ClientTell(UI_MSG_HINT_REMOVED, key); }
+
+void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage) {
+    ClientTell(UI_MSG_NPC_ANSWER, NpcAnswerMsg{icon, text, answer, skillOrPage});
+}
+void CharCliOnMsg130(u32 agent, u32 skill) {
+    ClientTell(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, Context().skills.Get(skill)});
+}
+void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
+    constexpr u32 services = 6;
+    if (kind < services)
+        ClientTell(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
+}
+
+void CharCliOnMsg132(std::span<const u32> values) { Collect(Context().listA, values); }
+void CharCliOnMsg217(std::span<const u32> values) { Collect(Context().listB, values); }
+void CharCliOnMsg225(u32 list, std::span<const u32> values) { Collect(list == 2 ? Context().listB : Context().listA, values); }
+
+void CharCliOnMsg213() {
+    const auto skills = Take(Context().listA), agents = Take(Context().listB);
+    ClientTell(UI_MSG_SKILL_CAPTURE, SkillCaptureMsg{agents, skills});
+}
+void CharCliOnMsg214() { ClientTell(UI_MSG_SKILL_CAPTURE_END); }
+
+// Vendors
+void CharCliOnMsg197(u32 agent) {
+    if (Context().own)
+        Context().own->TurnTowards(agent);
+    Context().vendor = agent;
+    Context().isVendorNew = true;
+}
+void CharCliOnMsg196(u32 kind, u32 price) {
+    VendorOffer offer = Offer(kind);
+    offer.price = price;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg198(u32 kind, const char16_t* text) {
+    const std::vector<u32> items = Take(Context().listA);
+    if (items.empty())
+        return GameMsgRefuse(__func__, kind, "Nothing is offered");
+    VendorOffer offer = Offer(kind);
+    offer.sample = items[0];
+    offer.list = std::span(items).subspan(1);
+    offer.text = text;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values) {
+    VendorOffer offer = Offer(kind);
+    offer.price = price;
+    offer.list = values;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg201(u32 kind, u32 first, u32 second) {
+    VendorOffer offer = Offer(kind);
+    offer.values[0] = first;
+    offer.values[1] = second;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg202(u32 kind, u32 value) { CharCliOnMsg201(kind, value, 0); }
+void CharCliOnMsg203(u32 kind, u32 value) {
+    const std::vector<u32> values = Take(Context().listA);
+    VendorOffer offer = Offer(kind);
+    offer.values[0] = value;
+    offer.list = values;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg204(u32 kind) {
+    constexpr u32 skillTrainer = 10, known = 0x80000000;
+    std::vector<VendorSkill> skills;
+    for (u32 skill : Take(Context().listA))
+        skills.push_back({skill & ~known, (skill & known) != 0});
+    if (kind != skillTrainer)
+        return;
+    VendorOffer offer = Offer(kind);
+    offer.skills = skills;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
+    constexpr u32 traderBuys = 12, traderSells = 13;
+    if (kind != traderBuys && kind != traderSells)
+        return;
+    VendorOffer offer = Offer(kind);
+    offer.values[0] = first;
+    offer.values[1] = second;
+    offer.values[2] = kind == traderBuys ? third : 0;
+    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+}
+void CharCliOnMsg133(u32 kind) {
+    const std::vector<u32> items = Take(Context().listA);
+    ClientTell(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
+}
+void CharCliOnMsg134(u32 kind) {
+    const std::vector<u32> items = Take(Context().listA), prices = Take(Context().listB);
+    if (items.size() != prices.size())
+        return GameMsgRefuse(__func__, kind, "Not a price for each item");
+    Context().isVendorNew = false;
+    ClientTell(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
+}
+void CharCliOnMsg226(u32 kind) {
+    const std::vector<u32> newSkills = Take(Context().listA), known = Take(Context().listB);
+    ClientTell(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, newSkills, known});
+}
+void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
+    constexpr u32 level = 20;
+    std::vector<VendorHero> heroes;
+    for (auto [hero, profession, lookA, lookB, isUnlocked] : rows)
+        heroes.push_back({hero, level, profession, {lookA, lookB}, isUnlocked != 0});
+    ClientTell(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
+}
+void CharCliOnMsg199(u32 kind, u32 result) { ClientTell(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
+void CharCliOnMsg205(u32 kind) { ClientTell(UI_MSG_VENDOR_DONE, VendorMsg{kind, 0}); }
+void CharCliOnMsg207(u32 oldItem, u32 newItem) {
+    constexpr u32 itemUnlock = 15;
+    ClientTell(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{itemUnlock, oldItem, newItem});
+}
+void CharCliOnMsg248(u32 item, u32 price) { ClientTell(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
+
+// Figures that stand in the world
+void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE, u32 colorA,
+                     u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC, u32 flagsD,
+                     u32 flagsE) {
+    const u32 items[] = {itemA, itemB, itemC, itemD, itemE}, colors[] = {colorA, colorB, colorC, colorD, colorE},
+              flags[] = {flagsA, flagsB, flagsC, flagsD, flagsE};
+    if (slot >= MANNEQUINS || count > std::size(items))
+        return GameMsgRefuse(__func__, slot, "No such figure");
+    MannequinSetLook(slot, appearance, {items, count}, {colors, count}, {flags, count});
+}
+void CharCliOnMsg136(u32 slot) { MannequinRelease(slot); }
+void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing) {
+    if (slot >= MANNEQUINS)
+        return GameMsgRefuse(__func__, slot, "No such figure");
+    MannequinPlace(slot, position, facing);
+}
+
+void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points) {
+    std::vector<CompassDot> dots;
+    std::ranges::transform(points, std::back_inserter(dots), Unpack);
+    ClientTell(UI_MSG_COMPASS_DRAWING, CompassDrawingMsg{player, stroke, dots});
+}
+void CharCliOnMsg147(u32 point, u32 color) { ClientTell(UI_MSG_COMPASS_PING, CompassPingMsg{Unpack(point), color}); }
+
+void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text) {
+    ClientTell(UI_MSG_AGENT_SAYS, AgentSaysMsg{agent, name, text, 0, isImportant != 0});
+}
+void CharCliOnMsg166(u32 agent, const char16_t* text) { ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{agent, text}); }
+
+void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint) {
+    AgentViewPlayFloatingEffect(point, effect, f32(scale), tint, agent);
+}
+
+// Of a character or of a gadget
+void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32) {
+    u32 kind;
+    if (!AgGetInfo(agent, &kind))
+        return GameMsgRefuse(__func__, agent, "No such agent");
+    (kind == AG_GADGET ? AgentViewGadgetFire : AgentViewCharProjectile)(agent, target, seconds, effect, key);
+}
+void CharCliOnMsg168(u32 agent, u32 key, u32 result) {
+    u32 kind;
+    AgGetInfo(agent, &kind);
+    (kind == AG_GADGET ? AgentViewGadgetProjectileHit : AgentViewCharProjectileHit)(agent, key, result);
+}
+
+void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
+    if (agent)
+        AgentViewCharSetProfessions(agent, primary, secondary);
+}
+
+void CharCliOnMsg169(MapPoint point, u32 file) {
+    constexpr size_t most = 32;
+    std::vector<HSound>& sounds = Context().sounds;
+    if (sounds.size() >= most) {
+        HandleCloseSafe(sounds.front());                // it plays to its end
+        sounds.erase(sounds.begin());
+    }
+    const f32 position[] = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
+    sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
+}
+void CharCliOnMsg170(u32 agent, u32 file) { AgentViewCharPlaySound(agent, FileIdToName(file), 0); }
+
+void CharCliOnMsg172() {
+    Context().blurb.clear();
+    Context().objectives.Clear();
+    Context().reportedPosition = {};
+    ClientTell(UI_MSG_AGENT_INIT_REPORTING);
+}
+
+void CharCliOnMsg173(u32 agent, u32 select) {
+    CharCliObserveAgent(agent);
+    if (select)
+        AgentViewSelect(agent);
+}
+void CharCliOnMsg174(u32 marker, u32) {
+    CharCliObserveMarker(marker);
+    AgentViewSelect(0);
+}
+
+void CharCliOnMsg182(std::span<const u8> record) { PrLoadCharacterRecord(u32(record.size()), record.data()); }
+
+void CharCliOnMsg185() { ClientTell(UI_MSG_PROMOTION_REMINDER, PromotionMsg{.isLast = true}); }
+
+void CharCliOnMsg191(u32 agent) {
+    AgentViewCharRedress(agent);
+    if (agent == CharCliGetOwnAgentId())
+        ClientTell(UI_MSG_AGENT_APPEARED, agent);
+}
+
+void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB) {
+    ClientTell(UI_MSG_SCORE_SUMMARY, ScoreSummaryMsg{colorA, textA, colorB, textB, value});
+}
+
+void CharCliOnMsg224(u32 agent, u32 seed) {
+    constexpr u32 lastSealedFlag = 77, deckSize = 20;
+    PrSetInt(PrIntSealedSeed, s32(seed));
+    PrSetInt(PrIntSealedCount, deckSize);
+    for (u32 flag = PrFlagSealedC0; flag <= lastSealedFlag; ++flag)
+        PrSetFlag(flag, 1);
+    ClientTell(UI_MSG_SEALED_SEED, seed);
+    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+}
+
+void CharCliOnMsg249(u32 agent) {
+    CharCliAttribRemove(agent);
+    CharCliBuffRemoveAgent(agent);
+    CharCliHeroRemoveAgent(agent);
+    CharCliProfessionRemove(agent);
+    CharCliSkillbarRemove(agent);
+    Context().keyedValues.erase(agent);
+}
+
+void CharCliOnMsg254(const char16_t* name, u32 flag) { ClientTell(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{flag, name}); }

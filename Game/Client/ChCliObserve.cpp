@@ -1,0 +1,233 @@
+#include "Game/Client/ChCliObserve.h"
+
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliObserver.h"
+#include "Game/Client/ChCliServer.h"
+
+// Morale
+
+void CharCliMoraleSet(u32 agent, u32 morale) {
+    CharCliContext::Get().morale[agent] = s32(morale);
+    ClientTell(UI_MSG_MORALE, AgentValueMsg{agent, morale});
+}
+
+s32 CharCliGetMorale(u32 agent) {
+    const auto& morale = CharCliContext::Get().morale;
+    const auto found = morale.find(agent);
+    return found == morale.end() ? 0 : found->second;
+}
+
+// Vitals
+
+void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
+    enum : u32 { REVIVED = 32, ENERGY_MAXIMUM = 41, HEALTH_MAXIMUM = 42 };
+    if (kind != REVIVED && ((kind != ENERGY_MAXIMUM && kind != HEALTH_MAXIMUM) || value == 0))
+        return;
+    AgentVitals& vitals = CharCliContext::Get().vitals[agent];
+    const u32 now = AgGetTime();
+    const bool isAlive = !(vitals.combatFlags & COMBAT_DEAD);
+    if (kind == REVIVED) {
+        vitals.health.SetFraction(now, 1);
+        vitals.health.SetRate(now, 0);
+    } else if (kind == HEALTH_MAXIMUM) {
+        vitals.health.SetMaximum(now, value, isAlive);
+    } else {
+        vitals.energy.SetMaximum(now, value, isAlive);
+        vitals.energyLimit.SetMaximum(now, value, isAlive);
+    }
+}
+
+void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
+    enum : u32 { DAMAGE = 16, ENERGY = 33, HEALTH = 34, ENERGY_RATE = 43, HEALTH_RATE = 44, ENERGY_CHANGE = 52,
+                 HEALTH_CHANGE = 55, ENERGY_SPENT = 62 };
+    if (!std::isfinite(change))
+        return;
+    const auto vitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
+    const u32 now = AgGetTime();
+    switch (kind) {
+    case DAMAGE:
+    case HEALTH_CHANGE: {
+        CharPool& health = vitals().health;
+        return health.Add(now, health.ValueAt(now), change * health.Maximum());
+    }
+    case ENERGY: return vitals().energy.SetFraction(now, change);
+    case HEALTH: return vitals().health.SetFraction(now, change);
+    case ENERGY_RATE: return vitals().energy.SetRate(now, change * vitals().energy.Maximum());
+    case HEALTH_RATE: return vitals().health.SetRate(now, change * vitals().health.Maximum());
+    case ENERGY_CHANGE:
+    case ENERGY_SPENT: {
+        CharPool& energy = vitals().energy;
+        const f32 base = std::min(vitals().energyLimit.ValueAt(now), energy.ValueAt(now));
+        return energy.Add(now, base, change * energy.Maximum());
+    }
+    }
+}
+
+void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate) {
+    if (agent == 0 || !std::isfinite(fraction) || !std::isfinite(rate))
+        return GameMsgRefuse(__func__, agent, "Impossible values");
+    CharPool& limit = CharCliContext::Get().vitals[agent].energyLimit;
+    const u32 now = AgGetTime();
+    limit.SetFraction(now, fraction);
+    limit.SetRate(now, rate * limit.Maximum());
+    AgentViewCharPoolCap(agent, AG_POOL_ENERGY, fraction, rate);
+}
+
+static void SetCombatFlags(u32 agent, u32 flags, void (*show)(u32 agent, u32 flags)) {
+    if (agent == 0)
+        return GameMsgRefuse("CharCliVitalsSetFlags", agent, "No agent");
+    AgentVitals& vitals = CharCliContext::Get().vitals[agent];
+    vitals.combatFlags = flags;
+    if (flags & COMBAT_DEAD) {
+        const u32 now = AgGetTime();
+        for (CharPool* pool : {&vitals.health, &vitals.energyLimit, &vitals.energy}) {
+            pool->SetFraction(now, 0);
+            pool->SetRate(now, 0);
+        }
+    }
+    show(agent, flags);
+    if (CharacterObject* object = CharacterObject::Find(agent))
+        object->SetCombatFlags(flags);
+}
+void CharCliVitalsSetFlags(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlags); }
+void CharCliOnMsg242(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlagsQueued); }
+
+// The teams in view
+
+void CharCliObserveAgent(u32 agent) { CharCliContext::Get().observer->ObserveAgent(agent); }
+void CharCliObserveMarker(u32 marker) { CharCliContext::Get().observer->ObserveMarker(marker); }
+void CharCliObserverRefresh() { CharCliContext::Get().observer->Refresh(); }
+
+void ChCliObserver::ObserveAgent(u32 agent) {
+    m_agent = agent;
+    m_marker = 0;
+    AgentViewSetFocusAgent(agent);
+    Refresh();
+}
+
+void ChCliObserver::ObserveMarker(u32 marker) {
+    MapMarker found;
+    if (!CharCliGetMarker(marker, found))
+        return GameMsgRefuse("CharCliObserveMarker", marker, "No such marker");
+    m_agent = 0;
+    m_marker = marker;
+    AgentViewSetFocusPoint(marker);
+    Refresh();
+}
+
+void ChCliObserver::Reset() {
+    m_agent = m_marker = 0;
+    AgTimerUnschedule(*this);
+}
+
+void ChCliObserver::Update(u32) {
+    AgTimerUnschedule(*this);
+    Refresh();
+}
+
+void ChCliObserver::Refresh() {
+    constexpr f32 watched = 100, near = 1, farther = 0.5f, far = 0.25f;
+    constexpr f32 nearDistance = 1250, fartherDistance = 2000;
+    constexpr u32 everyMs = 5000;
+    CharCliContext& context = CharCliContext::Get();
+    Vec2 centre;
+    if (MapMarker marker; AgExists(m_agent))
+        centre = AgGetPosition2d(m_agent);
+    else if (CharCliGetMarker(m_marker, marker))
+        centre = marker.point.Flat();
+    else
+        return;
+
+    struct Team { u32 group; f32 score; };
+    SortedList<Team, &Team::group> teams;
+    for (const auto& [number, player] : context.players) {
+        const u32 group = AgExists(player.agent) ? AgGetGroup(player.agent) : 0;
+        if (group && !teams.Find(group))
+            teams.Insert({group, 0});
+    }
+    for (const CharacterObject& object : context.objects) {
+        Team* team = AgExists(object.agent) && object.IsCounted() ? teams.Find(AgGetGroup(object.agent)) : nullptr;
+        if (!team)
+            continue;
+        const f32 distance = Vec2Length(AgGetPosition2d(object.agent) - centre);
+        team->score += object.agent == m_agent || object.agent == AgentViewGetSelection() ? watched
+                       : distance > fartherDistance                                       ? far
+                       : distance > nearDistance                                          ? farther
+                                                                                          : near;
+    }
+    std::ranges::stable_sort(teams, std::greater(), &Team::score);
+    std::vector<u32> groups;
+    std::ranges::transform(teams, std::back_inserter(groups), &Team::group);
+    ClientTell(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
+    AgTimerSchedule(*this, AgGetTime() + everyMs);
+}
+
+// Scores
+
+void CharCliOnMsg192(std::span<const u32> values) {
+    constexpr size_t most = 65'536;
+    std::vector<u32>& pending = CharCliContext::Get().scoreValues;
+    if (pending.size() + values.size() > most)
+        return GameMsgRefuse(__func__, u32(pending.size()), "Too many values");
+    pending.insert(pending.end(), values.begin(), values.end());
+}
+
+// The values that have come are three for each sample of each series in the mask, or the message is wrong.
+static bool TakeScores(u32 samples, u32 seriesMask, std::vector<u32>& values) {
+    values = std::exchange(CharCliContext::Get().scoreValues, {});
+    return u64(samples) * u32(std::popcount(seriesMask)) * 3 == values.size();
+}
+
+void CharCliScoreLoad(u32 samples, u32 seriesMask) {
+    CharCliContext& context = CharCliContext::Get();
+    std::vector<u32> values;
+    if (!TakeScores(samples, seriesMask, values))
+        return GameMsgRefuse(__func__, samples, "Not three values for each sample");
+    context.scores.clear();
+    const u32* next = values.data();
+    for (u32 mask = seriesMask; mask; mask &= mask - 1) {
+        auto& series = context.scores[MathLowBit(mask)];
+        for (u32 i = 0; i < samples; ++i, next += 3)
+            series.push_back({next[0], next[1], next[2]});
+    }
+    context.nextScoreSample = samples;
+    ClientTell(UI_MSG_SCORES_LOADED);
+}
+
+void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
+    constexpr u32 most = 65'536;
+    CharCliContext& context = CharCliContext::Get();
+    std::vector<u32> values;
+    if (!TakeScores(1, seriesMask, values) || sample != context.nextScoreSample || sample >= most)
+        return GameMsgRefuse(__func__, sample, "Not the next sample with its values");
+    const u32* next = values.data();
+    for (u32 mask = seriesMask; mask; mask &= mask - 1, next += 3) {
+        auto& series = context.scores[MathLowBit(mask)];
+        series.resize(sample);
+        series.push_back({next[0], next[1], next[2]});
+    }
+    context.nextScoreSample = sample + 1;
+    ClientTell(UI_MSG_SCORE_ADDED, context.nextScoreSample);
+}
+
+u32 CharCliNextScoreEntry(u32& cursor) {
+    const auto& scores = CharCliContext::Get().scores;
+    for (auto series = scores.lower_bound(std::max(cursor, 1u)); series != scores.end(); ++series) {
+        if (!series->second.empty()) {
+            cursor = series->first + 1;
+            return series->first;
+        }
+    }
+    return 0;
+}
+
+void CharCliGetScoreColumn(u32 series, u32 column, TArray<u32>& out) {
+    ASSERT(column < 3);
+    const auto& scores = CharCliContext::Get().scores;
+    if (const auto found = scores.find(series); found != scores.end()) {
+        for (const auto& sample : found->second)
+            out.Add(sample.values[column]);
+    }
+}

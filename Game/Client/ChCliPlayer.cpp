@@ -1,0 +1,364 @@
+#include "Game/Client/ChCliPlayer.h"
+
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliServer.h"
+#include "Game/Const/ConstHero.h"
+
+namespace {
+
+constexpr u32 TEXT_PLAYER_NAME = 2729;          // just the name
+
+NpcDefinition* FindNpc(u32 number) {
+    auto& npcs = CharCliContext::Get().npcs;
+    const auto found = npcs.find(number);
+    return found == npcs.end() ? nullptr : &found->second;
+}
+
+// A character agent's record, which must be there.
+CharacterObject& ObjectOf(u32 agent) {
+    CharacterObject* object = CharacterObject::Find(agent);
+    ASSERT(object);
+    return *object;
+}
+
+const KnownCharacter* FindKnown(u32 agent) {
+    const auto& known = CharCliContext::Get().known;
+    const auto found = known.find(agent);
+    return found == known.end() ? nullptr : &found->second;
+}
+
+template <typename F>
+void ForEachParty(u32 team, F&& visit) {
+    if (MsCliGetInstanceType() != MS_COMBAT)
+        return;
+    for (u32 i = 0; PartyRecord* party = MsCliFindTeamParty(team, i); ++i)
+        visit(party);
+}
+
+void SetName(PlayerRecord& player, const char16_t* name) {
+    player.plainName = name;
+    player.name = TextEncodeIdArgs(TEXT_PLAYER_NAME, {{TextStr1, name}});
+}
+
+// The record of a player whom the server names, made when there is none.
+PlayerRecord* Reported(const char* operation, u32 player) {
+    if (player < CHAR_MAX_PLAYER)
+        return &CharCliContext::Get().players[player];
+    GameMsgRefuse(operation, player, "No player has this number");
+    return nullptr;
+}
+
+}  // namespace
+
+u32 CharCliGetOwnPlayer() {
+    const u32 own = CharCliContext::Get().ownPlayer;
+    return own ? own : MsCliGetPlayerNumber();
+}
+
+PlayerRecord* CharCliFindPlayer(u32 player) {
+    auto& players = CharCliContext::Get().players;
+    const auto found = players.find(player);
+    return found == players.end() ? nullptr : &found->second;
+}
+
+// What the server says
+
+void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 value, u32 flags, u32 profession,
+                               u32 level, const char16_t* name) {
+    if (number >= CHAR_MAX_NUMBER)
+        return GameMsgRefuse(__func__, number, "No character has this number");
+    CharCliContext::Get().npcs[number] = {{modelFile, skinFile, shape, value, flags, profession, 0, level}, name, {}};
+}
+
+void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites) {
+    if (NpcDefinition* npc = FindNpc(number))
+        npc->composites.assign(composites.begin(), composites.end());
+    else
+        GameMsgRefuse(__func__, number, "Unknown character");
+}
+
+void CharCliStartPlayer(u32 player, const char16_t* name) {
+    if (PlayerRecord* record = Reported(__func__, player)) {
+        record->agent = 0;
+        record->data = {};
+        SetName(*record, name);
+    }
+}
+
+void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32 flags, u32, const char16_t* name) {
+    PlayerRecord* record = Reported(__func__, player);
+    if (!record)
+        return;
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, appearance);
+    record->agent = agent;
+    record->data = {.appearance = appearance, .flags = flags | CHAR_IS_PLAYER, .profession = profession,
+                    .secondary = secondary};
+    SetName(*record, name);
+    if (agent)
+        AgentViewCharSetProfessions(agent, profession, secondary);
+}
+
+// The name stays: others may still speak of him.
+void CharCliClearPlayer(u32 player) {
+    PlayerRecord* record = CharCliFindPlayer(player);
+    if (!record)
+        return;
+    if (record->agent)
+        CharCliOnMsg62(record->agent);
+    PlayerRecord empty;
+    empty.name = std::move(record->name);
+    empty.plainName = std::move(record->plainName);
+    *record = std::move(empty);
+}
+
+void CharCliSetPlayerLink(u32 player, u32 value) {
+    PlayerRecord* record = Reported(__func__, player);
+    if (!record)
+        return;
+    record->linkNumber = player;
+    record->linkValue = value;
+    for (u32 member : std::vector(record->members))
+        ClientTell(UI_MSG_PLAYER_GROUP, member);
+}
+
+void CharCliSetPlayerLeader(u32 player, u32 leader) {
+    PlayerRecord* record = Reported(__func__, player);
+    PlayerRecord* newLeader = Reported(__func__, leader);
+    if (!record || !newLeader || record->leader == leader)
+        return;
+    if (PlayerRecord* old = record->leader ? CharCliFindPlayer(record->leader) : nullptr) {
+        const auto place = std::ranges::find(old->members, player);
+        if (place != old->members.end()) {
+            *place = old->members.back();
+            old->members.pop_back();
+        }
+    }
+    record->leader = leader;
+    newLeader->members.push_back(player);
+    ClientTell(UI_MSG_PLAYER_GROUP, player);
+}
+
+void CharCliSetPlayerGroupValue(u32 player, u32 value) {
+    if (PlayerRecord* record = Reported(__func__, player)) {
+        record->title = value;
+        ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, value});
+    }
+}
+
+void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
+    if (CharCliContext::Get().known.try_emplace(agent, team, definition).second)
+        ForEachParty(team, [agent](PartyRecord* party) { PyCliPartyAddAgent(party, agent); });
+}
+
+// An agent leaves the game; it may still be in the world.
+void CharCliOnMsg62(u32 agent) {
+    CharCliContext& context = CharCliContext::Get();
+    if (const auto known = context.known.extract(agent))
+        ForEachParty(known.mapped().team, [agent](PartyRecord* party) { PyCliPartyRemoveAgent(party, agent); });
+    AgentViewResetCharData(agent);
+    context.looks.erase(agent);
+    if (std::erase(context.watched, agent))
+        ClientTell(UI_MSG_AGENT_UNWATCHED, agent);
+}
+
+void CharCliSetShownDefinition(u32 agent, u32 number) {
+    CharacterObject* object = CharacterObject::Find(agent);
+    if (!object || (number && !FindNpc(number)))
+        return GameMsgRefuse(__func__, agent, "No such character");
+    object->costume = number ? CHAR_DEFINITION_NPC + number : 0;
+    if (number)
+        AgentViewCharSetComposite(agent, object->costume);
+    else
+        AgentViewCharClearComposite(agent);
+}
+
+void CharCliOnMsg176(const char16_t* name) { CharCliContext::Get().ownName = name; }
+void CharCliOnMsg243(u32 group) { CharCliContext::Get().ownGroup = group; }
+
+// What the windows ask
+
+const CharDefinition& CharCliGetDefinition(u32 definition) {
+    static constexpr CharDefinition nobody = {};
+    const u32 number = definition % CHAR_DEFINITION_NUMBERS;
+    if (definition - number == CHAR_DEFINITION_PLAYER) {
+        const PlayerRecord* player = CharCliFindPlayer(number);
+        return player ? player->data : nobody;
+    }
+    ASSERT(definition - number == CHAR_DEFINITION_NPC);
+    const NpcDefinition* npc = FindNpc(number);
+    return npc ? npc->data : nobody;
+}
+
+const CharDefinition& CharCliGetAgentDefinition(u32 agent) {
+    return CharCliGetDefinition(ObjectOf(agent).ShownDefinition());
+}
+const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent) { return CharCliGetDefinition(ObjectOf(agent).character); }
+
+const CharDefinition& CharCliGetKnownCharacterDefinition(u32 agent) {
+    const KnownCharacter* known = FindKnown(agent);
+    ASSERT(known);
+    return CharCliGetDefinition(CHAR_DEFINITION_NPC + known->definition % CHAR_DEFINITION_NUMBERS);
+}
+
+bool CharCliIsKnownCharacter(u32 agent) { return FindKnown(agent); }
+
+bool CharCliIsPartyAgent(u32 agent) {
+    const KnownCharacter *known = FindKnown(agent), *own = FindKnown(CharCliGetOwnAgentId());
+    return known && own && known->team == own->team;
+}
+
+u32 CharCliGetAgentModelWord(u32 agent) {
+    const CharacterObject& object = ObjectOf(agent);
+    const CharDefinition& data = CharCliGetDefinition(object.ShownDefinition());
+    if (object.ShownDefinition() >= CHAR_DEFINITION_PLAYER)
+        return data.appearance;
+    const auto& looks = CharCliContext::Get().looks;
+    const auto look = looks.find(agent);
+    return look != looks.end() && look->second.shape >> 24 ? look->second.shape : data.shape;
+}
+
+bool CharCliCharacterEnumCompositeData(u32 agent, u32& cursor, u32& composite) {
+    const CharacterObject& object = ObjectOf(agent);
+    const u32 definition = object.ShownDefinition();
+    const NpcDefinition* npc =
+        definition < CHAR_DEFINITION_PLAYER ? FindNpc(definition % CHAR_DEFINITION_NUMBERS) : nullptr;
+    while (npc && cursor < npc->composites.size()) {
+        const u32 index = cursor++;
+        if (!(object.hiddenComposites >> index & 1)) {
+            composite = npc->composites[index];
+            return true;
+        }
+    }
+    return false;
+}
+
+const char16_t* CharCliGetAgentName(u32 agent) {
+    CharCliContext& context = CharCliContext::Get();
+    if (context.ownName && agent == CharCliGetOwnAgentId())
+        return context.ownName->c_str();
+    if (const auto look = context.looks.find(agent); look != context.looks.end() && look->second.name)
+        return look->second.name->c_str();
+    if (const ActiveHero* hero = CharCliFindHeroByAgent(agent); hero && hero->hero && hero->hero < HERO_COUNT)
+        return TextEncodeId(ConstHeroGet(hero->hero).name);
+    const CharacterObject* object = CharacterObject::Find(agent);
+    if (!object)
+        return TextEncodeId(3);
+    if (object->IsPlayer()) {
+        const PlayerRecord* player = CharCliFindPlayer(object->Number());
+        return player ? player->name.c_str() : TextEncodeId(3);
+    }
+    const NpcDefinition* npc = FindNpc(object->Number());
+    return npc ? npc->name.c_str() : TextEncodeId(3);
+}
+
+const char16_t* CharCliGetOwnName() {
+    const auto& name = CharCliContext::Get().ownName;
+    return name ? name->c_str() : nullptr;
+}
+
+u32 CharCliGetOwnAgentId() {
+    const u32 own = CharCliGetOwnPlayer();
+    return own ? CharCliGetPlayerAgentId(own) : 0;
+}
+
+u32 CharCliGetPlayerAgentId(u32 player) {
+    const PlayerRecord* record = CharCliFindPlayer(player);
+    return record ? record->agent : 0;
+}
+
+const CharDefinition& CharCliGetPlayerDefinition(u32 player) {
+    return CharCliGetDefinition(CHAR_DEFINITION_PLAYER + player % CHAR_DEFINITION_NUMBERS);
+}
+
+const char16_t* CharCliGetPlayerName(u32 player) {
+    if (const char16_t* own = CharCliGetOwnName(); own && player && player == CharCliGetOwnPlayer())
+        return own;
+    const PlayerRecord* record = CharCliFindPlayer(player);
+    return record ? record->name.c_str() : nullptr;
+}
+
+const char16_t* CharCliGetPlayerPlainName(u32 player) {
+    const PlayerRecord* record = CharCliFindPlayer(player);
+    return record ? record->plainName.c_str() : nullptr;
+}
+
+u32 CharCliFindPlayerByName(const char16_t* name) {
+    if (!name)
+        return 0;
+    for (const auto& [player, record] : CharCliContext::Get().players) {
+        if (player && record.plainName == name)
+            return player;
+    }
+    return 0;
+}
+
+u32 CharCliGetPlayerGroupValue(u32 player) {
+    const PlayerRecord* record = CharCliFindPlayer(player);
+    return record ? record->title : 0;
+}
+
+bool CharCliIsOwnFlag800() {
+    const u32 own = CharCliGetOwnPlayer();
+    return own && CharCliGetPlayerDefinition(own).flags & CHAR_PVP;
+}
+
+PlayerLink CharCliGetLeaderLink(u32 player) {
+    const PlayerRecord* record = CharCliFindPlayer(player);
+    const PlayerRecord* leader = record ? CharCliFindPlayer(record->leader) : nullptr;
+    return leader ? PlayerLink{leader->linkNumber, leader->linkValue, leader->members} : PlayerLink();
+}
+
+u32 CharCliGetAgentRelation(u32 agent) {
+    constexpr u32 animals = 0x616E696D, residentsA = 0x6E6F6E63, residentsB = 0x6E6F6E6E;
+    const CharacterObject& object = ObjectOf(agent);
+    const u32 group = AgGetGroup(agent);
+    if (group != CharCliContext::Get().ownGroup)
+        return group == animals                             ? CHAR_RELATION_ANIMAL
+               : group == residentsA || group == residentsB ? CHAR_RELATION_RESIDENT
+                                                            : CHAR_RELATION_ENEMY;
+    const u32 flags = CharCliGetDefinition(object.character).flags;
+    if (object.IsPlayer() || flags & (CHAR_HIREABLE | CHAR_ALLIED))
+        return CHAR_RELATION_ALLY;
+    return flags & CHAR_RESIDENT ? CHAR_RELATION_RESIDENT
+           : flags & CHAR_MINION ? CHAR_RELATION_MINION
+                                 : CHAR_RELATION_FRIEND;
+}
+
+bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
+    ASSERT(agent);
+    const CharacterObject* object = CharacterObject::Find(agent);
+    const CharacterObject* own = CharCliContext::Get().own;
+    if (!object || !own)
+        return false;
+    const bool isAlive = !object->IsDead(), isSelf = object == own;
+    const u32 flags = CharCliGetDefinition(object->character).flags;
+    const auto isFriendly = [agent] { return CharCliIsFriendlyRelation(CharCliGetAgentRelation(agent)); };
+    switch (targetKind) {
+    case 0: return isAlive && isSelf;
+    case 1: return isAlive;
+    case 2: return isAlive && !isSelf;
+    case 3: return isAlive && isFriendly();
+    case 4: return isAlive && isFriendly() && !isSelf;
+    case 5: return isAlive && !isFriendly();
+    case 6: return !isAlive && !isSelf && PyCliHasMember(agent, object->IsPlayer() ? object->Number() : 0);
+    case 7: {
+        PetData pet;
+        return !isAlive && CharCliFindPet(agent, pet) && pet.owner == own->agent;
+    }
+    case 8: return false;
+    case 9: return isAlive && flags & CHAR_RESIDENT;
+    case 10: return false;
+    case 11: return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
+    case 12: return isAlive && object->IsPlayer();
+    case 13: return isAlive && object->IsPlayer() && !isSelf;
+    case 14: return isAlive && isFriendly() && flags & CHAR_MINION;
+    case 15: return !isAlive && isFriendly() && !isSelf;
+    case 16: return isAlive && !isFriendly();
+    case 18: return isAlive && isFriendly() && flags & CHAR_SPIRIT;
+    case 19: return isAlive && flags & CHAR_SPIRIT;
+    }
+    FATAL("Unknown kind of target");
+}

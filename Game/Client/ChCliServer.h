@@ -1,0 +1,246 @@
+#pragma once
+#include "Net/Msg/MsgTable.h"
+
+// The character client's ends of the messages in Net/Conn/CharMsg.cpp, and what its modules say to each other.
+
+// Players and characters
+void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 value, u32 flags,
+                               u32 profession, u32 level, const char16_t* name);
+void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites);
+void CharCliStartPlayer(u32 player, const char16_t* name);
+void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32 flags, u32, const char16_t* name);
+void CharCliClearPlayer(u32 player);
+void CharCliSetPlayerLink(u32 player, u32 value);
+void CharCliSetPlayerLeader(u32 player, u32 leader);
+void CharCliSetPlayerGroupValue(u32 player, u32 value);
+void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition);
+void CharCliOnMsg62(u32 agent);
+void CharCliSetShownDefinition(u32 agent, u32 number);
+void CharCliOnMsg176(const char16_t* name);
+void CharCliOnMsg243(u32 group);
+
+// Texts in pieces, and the messages that say what they are
+void CharCliAppendServerText(const char16_t* piece);
+void CharCliAppendNoticeText(const char16_t* piece);
+void CharCliPostChatLine(u32 player, u32 channel);
+void CharCliPostNotice(u32 agent, u32 channel, const char16_t* name);
+void CharCliPostNamedLine(u32 channel, const char16_t* sender, const char16_t* tag);
+void CharCliPostPlayerLine(u32 player, u32 channel);
+void CharCliPostAgentNotice(u32 agent);
+
+// Quests
+void CharCliQuestAdd(u32 id, MapPoint point, u32 map, u32 flags, const char16_t* category, const char16_t* name,
+                     const char16_t* place, u32 value);
+void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const char16_t* name, const char16_t* place,
+                             u32 value);
+void CharCliQuestRemove(u32 id);
+void CharCliQuestComplete(u32 id);
+void CharCliQuestSetFlags(std::span<const u32> words);
+void CharCliQuestSetDetails(u32 id, const char16_t* description, const char16_t* objective);
+void CharCliQuestSetObjective(u32 id, const char16_t* objective);
+void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map);
+void CharCliQuestMove(u32 id, MapPoint point, u32 map);
+void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map);
+
+// Looks, equipment and what agents do
+void CharCliEquipSlot(u32 agent, u32 slot, u32 item);
+void CharCliOnMsg109(u32 agent, u32 first, u32 second);
+void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i);
+void CharCliSetAgentModelWord(u32 agent, u32 shape);
+void CharCliSetAgentName(u32 agent, const char16_t* name);
+void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
+void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
+void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
+void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
+void CharCliOnMsg91(u32 flags);
+
+// Points and titles
+void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
+                        u32 n, u32 o);
+void CharCliAddCounter(u32 counter, u32 change);
+template <u32 Number>
+void CharCliSetServerTotal(u32 value);
+void CharCliSetEquipVisibility(u32 value, u32 mask);
+void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
+                          u32 value, u32 firstShownTrack, const char16_t* label, const char16_t* tooltip);
+void CharCliSetTitleEntryValue(u32 title, u32 points);
+void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name);
+
+// Maps, objectives and single values
+void CharCliCellMapBegin(u32 width, u32 height, u32 size);
+void CharCliCellMapSlice(std::span<const u32> words);
+void CharCliCellMapMark(u32 x, u32 y);
+void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
+                     std::span<const u32> e);
+void CharCliOnMsg150(u32 map, u32 flags);
+void CharCliOnMsg154(u32 map, u32 isNews);
+void CharCliOnMsg251(std::span<const u32> words);
+void CharCliOnMsg252(u32 map, u32 a, u32 c);
+void CharCliOnMsg253(u32 first, u32 second);
+void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text);
+void CharCliOnMsg143(u32 number);
+void CharCliOnMsg144(u32 number, u32 tint);
+void CharCliOnMsg145(u32 number, u32 iconFile);
+void CharCliOnMsg103(MapPoint flag);
+void CharCliOnMsg113(u32 agent);
+void CharCliOnMsg148(u32 agent, u32 value);
+void CharCliOnMsg186(const char16_t* text, u32 flags);
+void CharCliOnMsg187();
+void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);
+void CharCliOnMsg189(u32 objective);
+void CharCliOnMsg190(u32 objective, const char16_t* text);
+void CharCliOnMsg112(u32 word);
+void CharCliOnMsg124(u32 word);
+void CharCliOnMsg125(u32 word);
+void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
+void CharCliDialogSetText(const char16_t* text);
+void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
+
+// Skills
+void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create);
+void CharCliSkillbarSetSlot(u32 agent, u32 slot, u32 skill, u32 copy);
+void CharCliSkillbarSetSlotFlag(u32 agent, u32 slot, u32 value);
+void CharCliSkillbarSetSlotFlags(u32 agent, u32 flags);
+void CharCliSkillbarActivate(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarActivateEnd(u32 agent);
+void CharCliSkillbarAddAdrenaline(u32 agent, u32 amount);
+void CharCliSkillbarClearAdrenaline(u32 agent);
+void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value);
+void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy);
+void CharCliOnMsg229(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarPendingRemove(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarStartRecharge(u32 agent, u32 skill, u32 copy, u32 seconds);
+void CharCliSkillbarEndRecharge(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarDisable(u32 agent, u32 skill, u32 copy);
+void CharCliSkillbarSetRecharge(u32 agent, u32 skill, u32 copy, u32 total, f32 remaining);
+void CharCliSkillbarRemove(u32 agent);
+void CharCliSkillSetFirstSet(std::span<const u32> words);
+void CharCliUnlockedSkillsSet(std::span<const u32> words);
+void CharCliUnlockedSkillAdd(u32 skill, u32 count);
+void CharCliUnlockedSkillUpdate(u32 skill, u32 count);
+void CharCliUnlockedSkillRemove(u32 skill);
+void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy);
+
+// Attributes and professions
+void CharCliAttribCreate(u32 agent, u32 freePoints, u32 totalPoints);
+void CharCliAttribConfirm(u32 agent, u32 changeId);
+void CharCliAttribSetFreePoints(u32 agent, u32 points);
+void CharCliAttribSetTotalPoints(u32 agent, u32 points);
+void CharCliAttribSetAll(u32 agent, std::span<const u32> columns);
+void CharCliAttribSet(u32 agent, u32 attribute, u32 rank, u32 effectiveRank);
+void CharCliProfessionSet(u32 agent, u32 primary, u32 secondary, u32 isPvp);
+void CharCliProfessionSetSecondaryBits(u32 agent, u32 bits);
+void CharCliAttribRemove(u32 agent);
+void CharCliProfessionRemove(u32 agent);
+
+// Buffs
+void BuffSourceAdd(u32 target, u32 agent, u32 skill, u32 value, u32 id);
+void BuffSourceRemove(u32 agent, u32 id);
+void BuffTargetAdd(u32 agent, u32 source, u32 skill, u32 value, u32 id);
+void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);
+void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds);
+void BuffTargetRemove(u32 agent, u32 id);
+void CharCliBuffRemoveAgent(u32 agent);
+
+// Heroes and pets
+void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode);
+void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
+                 u32 isDisabled);
+void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
+                     u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE,
+                     u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name);
+void HeroDeactivate(u32 agent);
+void HeroDisable(u32 hero);
+void HeroEnable(u32 hero);
+void CharCliHeroSetAppearance2(u32 hero, u32 value);
+void CharCliHeroSetLevel(u32 agent, u32 level);
+void CommandMoveToPoint(u32 agent, MapPoint point);
+void CharCliCompanionSetAiMode(u32 agent, u32 mode);
+void CharCliCompanionSetTarget(u32 agent, u32 target);
+void PetAdd(u32 agent, u32 owner, const char16_t* name, u32 composites, u32 compositeName, u32 mode);
+void PetRemove(u32 agent);
+void PetRename(u32 agent, const char16_t* name);
+void CharCliHeroRemoveAgent(u32 agent);
+void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom);
+
+// Vitals, morale, matches and scores
+void CharCliMoraleSet(u32 agent, u32 morale);
+void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value);
+void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change);
+void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate);
+void CharCliVitalsSetFlags(u32 agent, u32 flags);
+void CharCliOnMsg242(u32 agent, u32 flags);
+void CharCliObserveAgent(u32 agent);
+void CharCliObserveMarker(u32 marker);
+void CharCliOnMsg192(std::span<const u32> values);
+void CharCliScoreLoad(u32 samples, u32 seriesMask);
+void CharCliScoreAddSample(u32 sample, u32 seriesMask);
+
+// What is only passed on
+void CharCliOnMsg52(const char16_t* text);
+void CharCliOnMsg53(u32 party, u32 value);
+void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);
+void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color);
+void CharCliOnMsg69(f32 strength, f32 seconds);
+void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);
+void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);
+void CharCliOnMsg107(u32 fifths, u32 preset);
+void CharCliOnMsg78(u32 a, u32 c, u32 b);
+void CharCliOnMsg108(u32 a, u32 c, u32 b);
+void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);
+void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);
+void CharCliOnMsg152(u32 rank, const char16_t* title);
+void CharCliOnMsg106(u32 file);
+void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind);
+void CharCliOnMsg123(u32 key);
+void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
+void CharCliOnMsg130(u32 agent, u32 skill);
+void CharCliOnMsg131(u32 agent, u32 kind, u32 value);
+void CharCliOnMsg132(std::span<const u32> values);
+void CharCliOnMsg217(std::span<const u32> values);
+void CharCliOnMsg225(u32 list, std::span<const u32> values);
+void CharCliOnMsg213();
+void CharCliOnMsg214();
+void CharCliOnMsg197(u32 agent);
+void CharCliOnMsg196(u32 kind, u32 price);
+void CharCliOnMsg198(u32 kind, const char16_t* text);
+void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);
+void CharCliOnMsg201(u32 kind, u32 first, u32 second);
+void CharCliOnMsg202(u32 kind, u32 value);
+void CharCliOnMsg203(u32 kind, u32 value);
+void CharCliOnMsg204(u32 kind);
+void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);
+void CharCliOnMsg133(u32 kind);
+void CharCliOnMsg134(u32 kind);
+void CharCliOnMsg226(u32 kind);
+void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);
+void CharCliOnMsg199(u32 kind, u32 result);
+void CharCliOnMsg205(u32 kind);
+void CharCliOnMsg207(u32 oldItem, u32 newItem);
+void CharCliOnMsg248(u32 item, u32 price);
+void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
+                     u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
+                     u32 flagsD, u32 flagsE);
+void CharCliOnMsg136(u32 slot);
+void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);
+void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);
+void CharCliOnMsg147(u32 point, u32 color);
+void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text);
+void CharCliOnMsg166(u32 agent, const char16_t* text);
+void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);
+void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);
+void CharCliOnMsg168(u32 agent, u32 key, u32 result);
+void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);
+void CharCliOnMsg169(MapPoint point, u32 file);
+void CharCliOnMsg170(u32 agent, u32 file);
+void CharCliOnMsg172();
+void CharCliOnMsg173(u32 agent, u32 select);
+void CharCliOnMsg174(u32 marker, u32);
+void CharCliOnMsg182(std::span<const u8> record);
+void CharCliOnMsg185();
+void CharCliOnMsg191(u32 agent);
+void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB);
+void CharCliOnMsg224(u32 agent, u32 seed);
+void CharCliOnMsg249(u32 agent);
+void CharCliOnMsg254(const char16_t* name, u32 flag);

@@ -1,0 +1,12 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Tells the windows of a change, with a number, a text or the record that belongs to the event.
+template <typename T>
+void ClientTell(u32 event, const T& what) {
+    if constexpr (std::is_class_v<T>)
+        FrameBroadcastMessage(event, &what);
+    else
+        FrameBroadcastMessage(event, what);
+}
+inline void ClientTell(u32 event) { FrameBroadcastMessage(event); }

@@ -1,0 +1,35 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <algorithm>
+#include <vector>
+
+// Records in the order of the field that tells them apart.
+template <typename T, u32 T::*Key>
+class SortedList {
+public:
+    T* Find(u32 key) {
+        const auto place = Place(key);
+        return place != m_records.end() && (*place).*Key == key ? &*place : nullptr;
+    }
+    T& Insert(T record) {                       // in front of those with the same key
+        return *m_records.insert(Place(record.*Key), std::move(record));
+    }
+    bool Remove(u32 key) {
+        T* record = Find(key);
+        if (record)
+            m_records.erase(m_records.begin() + (record - m_records.data()));
+        return record;
+    }
+    void Clear() { m_records.clear(); }
+
+    u32  Count() const { return u32(m_records.size()); }
+    T*   Next(u32& cursor) { return cursor < m_records.size() ? &m_records[cursor++] : nullptr; }
+    auto begin() { return m_records.begin(); }
+    auto end() { return m_records.end(); }
+
+private:
+    auto Place(u32 key) { return std::ranges::lower_bound(m_records, key, {}, Key); }
+
+    std::vector<T> m_records;
+};
