@@ -126,7 +126,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
 
     EnvUpdate(*map.env, seconds, target, direction);
     const EnvSettings& settings = EnvGetSettings(*map.env);
-    const MapVisResult visibility = MapVisUpdate(map.params.rect, eye, -settings.water.level);
+    const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye, -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
         MapVisMarkAllVisible();
@@ -139,6 +139,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     TrnUpdateView(*map.terrain, eye, target, !map.hasView || visibility.hasChanged);
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
 
+    map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
     map.target = target;
     map.up = up;
@@ -174,6 +175,8 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
 MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
+    if (map.drawsOverlays)
+        MapOverlayDraw(map.overlays, seconds, models);
     TrnCollectModels(*map.terrain, TRN_MODELS_VIEW, models);
     map.occluders->Apply(map.eye);
     GrModelsCaptureView(u32(models.size()), models.data());
@@ -205,7 +208,9 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     ModelSuppressImpostors(true);
     ModelForceFullDetail(true);
     std::vector<HGrModel> models;
+    map.drawsOverlays = false;
     MapDraw(models, nullptr, 0);
+    map.drawsOverlays = true;
     if (picture) {
         GrDevSetRenderTarget(nullptr, picture, true);
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF000000);

@@ -121,6 +121,15 @@ const MapChunkDesc CHUNKS[] = {
     {10, "Locations", Create<&MapRecord::locations>, Import<&MapRecord::locations>,
      [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return Result(LocBloat(chunk.data, out)); }, false},
     {15, "Light", Create<&MapRecord::lights>, Import<&MapRecord::lights>, nullptr, false},
+    // Without it more is drawn, but nothing is wrong.
+    {20, "VisData", Nothing,
+     [](MapRecord& map, const Chunk& chunk) {
+         map.visData = std::make_unique<MapVisData>();
+         if (!map.visData->Import(map.params.rect, chunk.data))
+             map.visData.reset();
+         return true;
+     },
+     nullptr, false},
     {21, "Occluders", Create<&MapRecord::occluders>, Import<&MapRecord::occluders>, nullptr, false},
 };
 

@@ -6,6 +6,7 @@
 #include "Engine/Map/MapLight.h"
 #include "Engine/Map/MapMission.h"
 #include "Engine/Map/MapParams.h"
+#include "Engine/Map/MapVis.h"
 #include "Engine/Map/Occluders.h"
 #include "Engine/Map/PrApi.h"
 #include "Engine/Path/PathApi.h"
@@ -13,6 +14,13 @@
 
 // A map is a chunk file with a chunk for each of its layers. The client turns a map as it is shipped into one with all
 // that it needs while playing, once: it is bloated. Only bloated maps are loaded.
+
+struct MapOverlayList {
+    ~MapOverlayList() { ASSERT(overlays.empty()); }             // whoever made one closes it before the map goes
+    std::vector<class MapOverlay*> overlays;
+    f64  time = 0;                                // since there are any
+    bool isOutdated = false;                      // all of them, because the camera moved
+};
 
 // The layers in the order in which they are made; each may use those before it.
 struct MapRecord {
@@ -26,8 +34,10 @@ struct MapRecord {
     EnvPtr     env;
     std::unique_ptr<Locations>   locations;
     std::unique_ptr<MapLightSet> lights;
+    std::unique_ptr<MapVisData>  visData;         // may be null
     std::unique_ptr<Occluders>   occluders;
 
+    MapOverlayList overlays;
     u32  missionId = 0;
 
     // Of the last view
@@ -37,6 +47,7 @@ struct MapRecord {
     bool hasView = false;                         // not the first one, nor one from elsewhere
     bool hasEndedFrame = false;
     bool isWaterVisible = true;
+    bool drawsOverlays = true;
 };
 
 constexpr Vec2 MAP_DEFAULT_EXTENT = {6144, 6144};

@@ -1,3 +1,4 @@
+#include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Terrain/TrnApi.h"
@@ -71,8 +72,18 @@ ABSENT bool TrnIntersectSegment(TrnTerrain&, const Vec3& from, const Vec3& to, f
     fraction = (GROUND - from.z) / (to.z - from.z);
     return true;
 }
-ABSENT bool TrnQueryGeoDisc(TrnTerrain&, const Vec2&, f32, HandlePtr<HGrGeoset>&, u32&) { return false; }
-ABSENT bool TrnQueryGeoQuad(TrnTerrain&, const Vec2 (&)[4], HandlePtr<HGrGeoset>&, u32&) { return false; }
+ABSENT bool TrnQueryGeoDisc(TrnTerrain&, const Vec2& c, f32 r, HandlePtr<HGrGeoset>& geoset, u32&) {
+    geoset.reset(GrGeosetCreateQuad({c.x - r, c.y - r, c.x + r, c.y + r}, 1, GROUND));
+    return true;
+}
+ABSENT bool TrnQueryGeoQuad(TrnTerrain&, const Vec2 (&corners)[4], HandlePtr<HGrGeoset>& geoset, u32&) {
+    struct { Vec3 position, normal; Vec2 texture; } vertices[4];
+    for (u32 i = 0; i < 4; ++i)
+        vertices[i] = {{corners[i].x, corners[i].y, GROUND}, {0, 0, -1}, {}};
+    constexpr u16 INDICES[] = {0, 3, 1, 1, 3, 2};
+    geoset.reset(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices, 6, INDICES, 0));
+    return true;
+}
 ABSENT u32  TrnQuerySurfaceKind(TrnTerrain&, const Vec2&) { return 0; }
 ABSENT TrnCells TrnQueryCells(const TrnTerrain& terrain) {
     constexpr f32 CELL = 96;

@@ -1,5 +1,6 @@
 #include "Base/rtl/File.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/MapOverlay.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
@@ -30,11 +31,11 @@ protected:
         constexpr Vec3 up{0, 0, -1};
         Vec3 direction;
         ModelAdvanceTime(seconds);
-        MapUpdateView(eye, target, seconds, up, direction);
         GrTransIdentity(GR_TRANS_PROJECTION);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, 1, 48'000);
         GrTransIdentity(GR_TRANS_VIEW);
         GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
+        MapUpdateView(eye, target, seconds, up, direction);
         ModelViewChanged(eye, direction);
         std::vector<HGrModel> models;
         const MapFog fog = MapDraw(models, nullptr, seconds);
@@ -96,6 +97,34 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     for (size_t i = 0; i < pixels.size(); ++i)
         others += !Near(pixels[i] & 0xFFFFFF, ready[i] & 0xFFFFFF);
     EXPECT_LT(others, pixels.size() / 50) << "the clouds have moved on, nothing else";
+}
+
+TEST_F(MapScene, OverlaysLieOnTheGround) {
+    MapLoad(u"(null)");
+    // Seen from above: larger x lies to the left, larger y below
+    const auto look = [&](const char* name) {
+        DrawFrame({0, 1, -600}, {0, 0, -100}, 0.1f);
+        Take(std::string("Map-Overlay-") + name);
+    };
+    const HandlePtr<HGrTexture> texture = MakeTexture(2, 1, {0xFFFF0000, 0xFF0000FF});
+    const HGrTexture textures[] = {texture.get()};
+    HandlePtr<HMapOverlay> disc(MapOverlayCreate(textures, 100));
+    MapOverlaySetPosition(disc.get(), {100, 0, 0}, {1, 0});
+    const HandlePtr<HMapOverlay> strip(MapOverlayCreateRect({-200, -40, -100, 40}, textures));
+    MapOverlaySetPosition(strip.get(), {0, 0, 0}, {1, 0});
+    look("Both");
+    EXPECT_TRUE(Is(At(-0.5f, 0), BLUE));
+    EXPECT_TRUE(Is(At(-0.05f, 0), RED));
+    EXPECT_TRUE(Is(At(0.55f, 0), RED));
+    EXPECT_TRUE(Is(At(0.35f, 0), BLUE));
+    EXPECT_TRUE(Is(At(0.8f, 0), GREEN));
+    MapOverlayHide(strip.get());
+    MapOverlaySetPosition(disc.get(), {100, 0, 0}, {0, 1});
+    look("Turned");
+    EXPECT_TRUE(Is(At(-0.3f, 0.2f), RED));
+    EXPECT_TRUE(Is(At(-0.3f, -0.2f), BLUE));
+    EXPECT_TRUE(Is(At(0.35f, 0), GREEN));
+    disc.reset();
 }
 
 TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
