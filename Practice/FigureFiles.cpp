@@ -146,6 +146,7 @@ void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const
         for (ModelMesh& mesh : FigureMakePart(part, style, true))
             model.meshes.push_back(std::move(mesh));
     model.materials = {{textureId}};
+    model.pictureFrom = 2500;
     files.push_back({{textureId}, FigureDrawAll(style)});
     files.push_back({{fileId}, ModelWrite(model), 2});
 }

@@ -115,8 +115,11 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const std::vector<u32> hierarchy = Hierarchy(model);
 
     Writer out(riff, MDL_DEFINITION);
-    out.Words(MDL_FORMAT_VERSION, 0, model.isForParts, model.signature, model.signature, 1, model.sequences.size(), 0,
-              0, 0, 0, model.bones.size(), hierarchy.back(), locations.size());
+    constexpr u32 HAS_PICTURE = 2;
+    out.Words(MDL_FORMAT_VERSION, 0, model.isForParts | (model.pictureFrom ? HAS_PICTURE : 0), model.signature,
+              model.signature, 1, model.sequences.size(), 0);
+    out.Put(model.pictureFrom);
+    out.Words(0, 0, model.bones.size(), hierarchy.back(), locations.size());
     out.Zeros(32);
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});

@@ -51,5 +51,6 @@ struct ModelFile {
     bool isForParts = false;
     u32  signature = 1;                           // of the skeleton that parts fit
     f32  radius = 24, height = 72;
+    f32  pictureFrom = 0;                         // how far away a picture stands in for it; 0: nowhere
 };
 std::vector<u8> ModelWrite(const ModelFile& model);

@@ -34,9 +34,6 @@ ABSENT void SndPlay(const char16_t*, u32) {}
 ABSENT void SndStopAll(u32) {}
 ABSENT void SndUpdate() {}
 
-ABSENT void ModelInitImpostors() {}
-ABSENT void ModelShutdownImpostors() {}
-ABSENT void ModelSetImpostorDistance(HModel, f32) {}
 ABSENT void AgentViewSetShadowPref(u32) {}
 ABSENT void AgentViewSetCamera(f32, f32) {}
 ABSENT void AgentViewHideAll(bool) {}

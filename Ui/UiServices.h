@@ -19,8 +19,6 @@ void SndStopAll(u32 fadeMs);
 void SndUpdate();
 
 // The world
-void ModelInitImpostors();
-void ModelShutdownImpostors();
 void AgentViewSetShadowPref(u32 level);
 void AgentViewSetCamera(f32 fieldOfView, f32 rotationSpeed);
 void AgentViewHideAll(bool hide);

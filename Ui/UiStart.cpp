@@ -12,6 +12,7 @@
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlEffects.h"
+#include "Engine/Model/MdlImpostor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstKey.h"
@@ -127,7 +128,7 @@ bool UiStart(const MainCliStartRecord& start) {
     s_hasPostProcess = start.postProcess && PostProcManagerInit();
     ApplyWorld(start);
     ApplySound(start);
-    ModelInitImpostors();
+    ImpostorSystemInit();
     ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
     RegisterFonts();
     HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
@@ -150,7 +151,7 @@ void UiStop() {
         SndSetWindow(nullptr);
         if (std::exchange(s_hasPostProcess, false))
             PostProcManagerShutdown();
-        ModelShutdownImpostors();
+        ImpostorSystemShutdown();
         FrameSystemShutdown();
         s_hasFrames = false;
     }

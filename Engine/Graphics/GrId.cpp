@@ -50,6 +50,11 @@ void Add(BitSet& set, u32 id) {
     set[id / 32] |= 1u << (id % 32);
 }
 
+void Remove(BitSet& set, u32 id) {
+    if (id / 32 < set.size())
+        set[id / 32] &= ~(1u << (id % 32));
+}
+
 }  // namespace
 
 void CGrIdObject::Register(GrIdType type) {
@@ -123,13 +128,16 @@ void GrIdMarkDevice(u32 deviceId, GrIdType type, u32 id) {
 
 void GrIdInvalidate(GrIdType type, u32 id) {
     ASSERT(type < GR_ID_TYPES);
+    if (type == GR_ID_TEXTURE)
+        for (auto& device : Get().devices)
+            Remove(device.used, id);
     if (!Get().marked[type])
         return;
     for (u32 device = u32(Get().devices.size()); device-- > 1;) {
         BitSet& held = Get().devices[device].held[type];
         if (!Has(held, id))
             continue;
-        held[id / 32] &= ~(1u << (id % 32));
+        Remove(held, id);
         auto* packet = GrDevPacketAlloc<DdiRelease>(device, 0, DDI_RELEASE);
         packet->type = type;
         packet->id = id;

@@ -5,6 +5,7 @@
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlCombine.h"
+#include "Engine/Model/MdlImpostorInt.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Model/MdlPreloadInt.h"
 
@@ -60,9 +61,14 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
         primary.time = primary.sequence->start;
     }
     MakeLocations();
+    if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
+        impostor = std::make_unique<MdlImpostor>(*this);
+        SetImpostorDistance(0);
+    }
 }
 
 CModel::~CModel() {
+    impostor.reset();
     ForEachChild([](u32, CModel* child) {
         child->flags &= ~u32(MDL_INST_LINKED);
         child->Release();
@@ -168,6 +174,8 @@ void ModelFlushCaches() {
 void CModel::Place(const Vec3& at) {
     position = at;
     MarkDirty();
+    if (impostor)
+        impostor->Moved(*this);
 }
 
 void ModelSetPositionOnly(HModel handle, const Vec3& position) {
@@ -257,6 +265,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
         sequenceFlags |= MODEL_SEQ_HOLD;
     }
     child->flags |= MDL_INST_LINKED;
+    child->UpdateImpostorFlag();
     locations[size_t(at - known.begin())].children.push_back(child);
     child->AddRef();
     ++childCount;
@@ -288,6 +297,7 @@ void CModel::Unlink(u32 key, CModel* child) {
         children.pop_back();
         child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
                              MDL_INST_PARENT_ALPHA);
+        child->UpdateImpostorFlag();
         child->MarkDirty();
         --childCount;
         child->Release();
@@ -401,6 +411,19 @@ void CModel::ApplyEffects() {
     flags |= MDL_INST_COLORS_DIRTY;
     ApplyMaterials();
 }
+
+void CModel::SetImpostorDistance(f32 distance) {
+    if (!impostor)
+        return;
+    const f32 d = distance != 0 ? distance : definition->file->impostorDistance;
+    impostorDistanceSq = d * std::fabs(d);
+    UpdateImpostorFlag();
+}
+void CModel::UpdateImpostorFlag() {
+    const bool isUsed = !std::isinf(impostorDistanceSq) && !(flags & MDL_INST_LINKED);
+    flags = (flags & ~u32(MDL_INST_IMPOSTOR)) | (isUsed ? MDL_INST_IMPOSTOR : MDL_INST_DIRTY);
+}
+void ModelSetImpostorDistance(HModel model, f32 distance) { MdlGet(model)->SetImpostorDistance(distance); }
 
 void ModelSetAlpha(HModel model, u32 alpha) { MdlGet(model)->SetTargetAlpha(alpha & 0xFF); }
 

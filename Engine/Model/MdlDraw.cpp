@@ -2,7 +2,7 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlImpostorInt.h"
 #include "Engine/Model/MdlPreloadInt.h"
 #include "Engine/Model/MdlTrack.h"
 
@@ -38,6 +38,7 @@ const MdlView& MdlCurrentView() { return s_views.back(); }
 
 void ModelAdvanceTime(f32 seconds) {
     const MdlTicks ticks = MdlTicksOf(seconds);
+    ImpostorTick();
     s_clock += ticks;
     MdlPreloadTick();
     s_untilCleanUp += ticks;
@@ -73,6 +74,19 @@ void ModelSuppressImpostors(bool on) { s_withoutImpostors += on ? 1 : -1; }
 void ModelForceFullDetail(bool on) { s_fullDetail += on ? 1 : -1; }
 
 // ---- One model ----
+
+bool CModel::StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags) {
+    if (!(flags & MDL_INST_IMPOSTOR))
+        return false;
+    if (ImpostorsAvailable() && s_withoutImpostors == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
+        return impostor->Draw(*this, list, drawFlags);
+    ShowWhole();
+    return false;
+}
+void CModel::ShowWhole() {
+    if (alpha != targetAlpha && !(state & MDL_STATE_FADE_PENDING))
+        SetAlpha(targetAlpha);
+}
 
 void CModel::SelectDetail(u32 drawFlags) {
     if (!IsLoaded())
@@ -137,7 +151,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
         if (list) {
             StoreMatrix(0);
-            Append(*list);
+            if (!(drawFlags & MODEL_DRAW_HIDDEN))
+                AppendStill(*list);
         }
         return flags;
     }
@@ -269,6 +284,8 @@ f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->Time
 
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
+    if (model->StandsAsPicture(list, drawFlags))
+        return model->flags;
     model->SelectDetail(drawFlags);
     if (model->flags & MDL_INST_CHANGING) {
         if (list)

@@ -5,6 +5,9 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Model/MdlTexInt.h"
 
+#include <limits>
+#include <memory>
+
 // One copy of a model in the world. MdlApi.cpp makes and places it, MdlBuild.cpp gives it its renderer objects,
 // MdlSeq.cpp chooses what it plays, MdlAnim.cpp moves its skeleton, MdlDraw.cpp runs it from frame to frame.
 
@@ -75,6 +78,8 @@ public:
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void Place(const Vec3& at);
     void Face(const Vec3& ahead, const Vec3& upward);       // real directions
+    void SetImpostorDistance(f32 distance);
+    void UpdateImpostorFlag();                    // only models that stand on their own use one
     void SetTargetAlpha(u32 value);
     void SetAlpha(u32 value);
     void ApplyMaterials();
@@ -128,6 +133,8 @@ public:
     void FireCreationEvent();
 
     // MdlDraw.cpp
+    bool StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags);         // and needs no more for this frame
+    void ShowWhole();                             // undoes what a picture took of its alpha
     void SelectDetail(u32 drawFlags);
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
@@ -145,6 +152,8 @@ public:
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;
     HandlePtr<HGrModel> model, overlay;
+    std::unique_ptr<class MdlImpostor> impostor;
+    f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
 
     MdlTicks transitionTime = 0, transitionLength = 0, fadeIn = 0, fadeOut = 0;
     f32      transitionWeight = 0;

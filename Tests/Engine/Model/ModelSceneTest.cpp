@@ -1,18 +1,24 @@
 #include "Base/rtl/File.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlEffects.h"
+#include "Engine/Model/MdlImpostor.h"
 #include "Engine/Model/MdlSeq.h"
+#include "Host/Direct3D/Direct3D9.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/Figure.h"
+#include "Practice/Shape.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+
+#include <set>
 
 namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
-constexpr u32 SKELETON = 1010, FIRST_PIECE = 1011;
+constexpr u32 SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -35,6 +41,12 @@ protected:
             figure.meshes.insert(figure.meshes.end(), piece.meshes.begin(), piece.meshes.end());
         }
         files.push_back({{FIGURE}, ModelWrite(figure), 2});
+        ModelMesh flag;
+        ShapeAddRound(flag, 0, {{{20, 0, -60}, 9, 2}, {{20, 0, -36}, 9, 2}}, {}, 8, 0);
+        figure.meshes.push_back(flag);
+        figure.pictureFrom = 800;
+        figure.radius = 46;                      // large enough for large pictures
+        files.push_back({{FAR_FIGURE, FAR_FIGURE + 1}, ModelWrite(figure), 2});
         figure.meshes.clear();
         figure.isForParts = true;
         files.push_back({{SKELETON}, ModelWrite(figure), 2});
@@ -145,4 +157,94 @@ TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     Show(dressed.get(), 0, "Half-Dressed");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_FALSE(IsDrawnAt(0, -0.4f)) << "its legs";
+}
+
+TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
+    ImpostorSystemInit();
+    ASSERT_TRUE(ImpostorsAvailable());
+    struct Spot { f32 x, y, size; };
+    auto draw = [&](HModel model, const std::string& name) {
+        const Vec3 eye{320, 780, -205}, target{0, 0, -36};
+        LookAt(eye, target);
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransPerspective(GR_TRANS_PROJECTION, 0.5f, 1, 2000);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+        WaitFor(model);
+        Take("Far-" + name);
+        Spot spot{};
+        for (u32 i = 0; i < pixels.size(); ++i)
+            if (!Near(pixels[i], 0x203040)) {
+                spot.x += f32(i % SIZE);
+                spot.y += f32(i / SIZE);
+                ++spot.size;
+            }
+        return Spot{spot.x / spot.size, spot.y / spot.size, spot.size};
+    };
+    // The flag in its one hand makes it uneven.
+    for (const Vec3& forward : {Vec3{0, 1, 0}, Vec3{0, -1, 0}, Vec3{-1, 0, 0}}) {
+        HandlePtr<HModel> model(ModelCreate(FileIdToName(FAR_FIGURE), {0, 0, 0}, 0));
+        ModelSetPositionForward(model.get(), {0, 0, 0}, forward);
+        ModelSuppressImpostors(true);
+        const Spot whole = draw(model.get(), "Model");
+        const std::vector<u32> before = pixels;
+        ModelSuppressImpostors(false);
+        const Spot picture = draw(model.get(), "Picture");
+        EXPECT_NE(pixels, before);
+        EXPECT_NEAR(picture.x, whole.x, 1.5f);
+        EXPECT_NEAR(picture.y, whole.y, 2);
+        EXPECT_NEAR(picture.size / whole.size, 1.2f, 0.3f);
+        const std::vector<u32> asPicture = pixels;
+        HostD3dFail("Present", D3DERR_DEVICELOST, 1);       // it forgets what was drawn
+        draw(model.get(), "Picture-Again");
+        EXPECT_EQ(pixels, asPicture);
+        ModelSuppressImpostors(true);
+        draw(model.get(), "Model-Again");
+        EXPECT_EQ(pixels, before);
+        ModelSuppressImpostors(false);
+    }
+    ImpostorSystemShutdown();
+}
+
+// There is room for 224 of them, and these figures have 256 sides to show.
+TEST_F(ModelScene, PicturesOfOtherSidesMakeRoom) {
+    ImpostorSystemInit();
+    std::vector<HandlePtr<HModel>> models;
+    for (u32 i = 0; i < 8; ++i)
+        for (f32 angle = 0.4f; angle < 6.2f; angle += 0.785f) {
+            const Vec3 position{f32(i) * 60, angle * 50, 0};
+            models.emplace_back(
+                ModelCreate(FileIdToName(FAR_FIGURE + i / 2 % 2), position, i % 2 ? u32(MODEL_PLAIN_LIGHT) : 0));
+            ModelSetPositionForward(models.back().get(), position, {std::sin(angle), std::cos(angle), 0});
+        }
+    const Vec3 target{200, 150, 0};
+    for (f32 angle = 0; angle < 6.2f; angle += 0.3f) {       // once around them all
+        const Vec3 eye = target + Vec3{1500 * std::sin(angle), 1500 * std::cos(angle), -400};
+        LookAt(eye, target);
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransPerspective(GR_TRANS_PROJECTION, 0.5f, 1, 4000);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+        std::vector<HGrModel> list;
+        auto collect = [&] {
+            list.clear();
+            for (const auto& model : models)
+                ModelRender(model.get(), &list, 0, 0);
+            return std::set(list.begin(), list.end());
+        };
+        for (u32 frame = 0; frame < 10; ++frame) {
+            ModelAdvanceTime(0.6f);
+            collect();
+            Begin();
+            GrModelsCaptureView(u32(list.size()), list.data());
+            GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+        }
+        const std::set<HGrModel> shown = collect();
+        ModelSuppressImpostors(true);
+        const std::set<HGrModel> whole = collect();
+        ModelSuppressImpostors(false);
+        EXPECT_EQ(shown.size(), models.size());
+        EXPECT_TRUE(std::ranges::none_of(shown, [&](HGrModel model) { return whole.contains(model); })) << angle;
+    }
+    Take("Crowd");
+    models.clear();
+    ImpostorSystemShutdown();
 }
