@@ -3,7 +3,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Model/MdlApi.h"
 #include "Host/HostDialog.h"
 #include "Ui/UiError.h"
 #include "Ui/UiServices.h"

@@ -1,10 +1,10 @@
 #include "Engine/Model/CpsTex.h"
-#include "Engine/Model/MdlLoad.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/CpsData.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Const/ConstGuild.h"
 
 #include <algorithm>

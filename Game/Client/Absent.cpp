@@ -1,4 +1,3 @@
-#include "Engine/Model/MdlPreload.h"
 #include "Game/Client/ClientServices.h"
 
 // Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
@@ -25,4 +24,3 @@ ABSENT void ItCliDescribePvpUpgrade(u32, u32, u32, const u32*, const char16_t**,
 ABSENT HSound SndPlayAt(const char16_t*, u32, const f32 (&)[3], f32) { return nullptr; }
 ABSENT void SndStop(HSound, u32) {}
 ABSENT void DnRequestFiles(u32, const u32*, u32) {}
-ABSENT bool ModelPreload(const char16_t*) { return true; }
