@@ -117,4 +117,3 @@ ABSENT bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32*, u32*) { return fals
 ABSENT bool LangIsValid(s32 language) { return (language >= 0 && language <= 5) || language == 7; }
 ABSENT s32  LangGetValid(s32 language) { return LangIsValid(language) ? language : 0; }
 ABSENT s32  LangGetDistrictLanguage(s32, s32) { return 0; }
-ABSENT void CharCliSendServerPrefs(u32, const void*) {}

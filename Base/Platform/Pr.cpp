@@ -102,7 +102,7 @@ void Save(PrStore store) {
     if (store == PrStore::Account)
         GcUploadPreferences(record.Count(), record.Data());
     else
-        CharCliSendServerPrefs(record.Count(), record.Data());
+        CharCliSendServerPrefs({record.Data(), record.Count()});
 }
 
 void OnSaveTimer(const EvtDispatchInfo&, const void* data) {

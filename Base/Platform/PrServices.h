@@ -1,6 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <span>
+
 // What the preferences ask of modules that are still being built. Each line moves to its module's own header with the
 // module.
 
@@ -8,4 +10,4 @@ bool LangIsValid(s32 language);                         // of the spoken texts
 s32  LangGetValid(s32 language);
 s32  LangGetDistrictLanguage(s32 region, s32 language);
 
-void CharCliSendServerPrefs(u32 size, const void* data);
+void CharCliSendServerPrefs(std::span<const u8> record);

@@ -97,10 +97,12 @@ private:
     u32            m_loads = 0;    // data that the caller has not released yet
 };
 
+bool FileIsId(u32 id) { return id != 0 && (id - 1) / NAME_DIGITS < NAME_DIGITS; }
+
 FileStreamName FileIdToName(u32 id) { return FileIdToNameEx(id, 0); }
 
 FileStreamName FileIdToNameEx(u32 id, u8 stream) {
-    ASSERT(id != 0 && (id - 1) / NAME_DIGITS < NAME_DIGITS);
+    ASSERT(FileIsId(id));
     return {{char16_t((id - 1) % NAME_DIGITS + NAME_BASE), char16_t((id - 1) / NAME_DIGITS + NAME_BASE),
              char16_t(stream ? stream + NAME_BASE : 0), 0}};
 }

@@ -12,7 +12,8 @@ struct FileStreamName {
     char16_t text[4];
     operator const char16_t*() const { return text; }
 };
-FileStreamName FileIdToName(u32 id);
+bool FileIsId(u32 id);                                           // 0 and the highest numbers name no file
+FileStreamName FileIdToName(u32 id);                             // it must be one
 FileStreamName FileIdToNameEx(u32 id, u8 stream);
 u32 FileNameToId(const char16_t* name);                         // 0 for a path
 u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull);

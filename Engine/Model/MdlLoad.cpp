@@ -95,8 +95,7 @@ void ModelDefinition::ResetClone() { skeleton = file->skeleton; }
 // ---- Names ----
 
 std::u16string MdlNameOf(u32 fileId) {
-    constexpr u32 HIGHEST = 65280u * 65280u;      // that two characters can tell
-    return fileId && fileId <= HIGHEST ? std::u16string(FileIdToName(fileId)) : std::u16string();
+    return FileIsId(fileId) ? std::u16string(FileIdToName(fileId)) : std::u16string();
 }
 
 std::u16string MdlShowName(const char16_t* name) {

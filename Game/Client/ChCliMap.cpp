@@ -1,5 +1,6 @@
 #include "Game/Client/ChCliMap.h"
 
+#include "Base/rtl/File.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
 
@@ -139,7 +140,7 @@ void CharCliOnMsg253(u32 first, u32 second) {
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text) {
     if (number == 0 || number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "No marker has this number");
-    CharCliContext::Get().markers[number] = {{number, point, tint, flags, iconFile}, text};
+    CharCliContext::Get().markers[number] = {{number, point, tint, flags, FileIsId(iconFile) ? iconFile : 0}, text};
     ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
 }
 
@@ -157,7 +158,7 @@ void CharCliOnMsg144(u32 number, u32 tint) {
 
 void CharCliOnMsg145(u32 number, u32 iconFile) {
     if (MarkerEntry* entry = FindMarker(number)) {
-        entry->marker.iconFile = iconFile;
+        entry->marker.iconFile = FileIsId(iconFile) ? iconFile : 0;
         ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
     }
 }

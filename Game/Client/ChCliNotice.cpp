@@ -85,6 +85,8 @@ void CharCliOnMsg152(u32 rank, const char16_t* title) {
 
 void CharCliOnMsg106(u32 file) {
     constexpr u32 background = 20;
+    if (!FileIsId(file))
+        return GameMsgRefuse(__func__, file, "No file");
     std::vector<u32>& files = Context().files;
     const auto place = std::ranges::lower_bound(files, file);
     if (place != files.end() && *place == file)
@@ -97,7 +99,7 @@ void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile
     constexpr u32 ownHints = 0x10000000, spareMs = 500;
     if (key & ownHints)
         return GameMsgRefuse(__func__, key, "A key of the windows");
-    ClientTell(UI_MSG_HINT, HintMsg{key, text, pictureFile, seconds * 1000 + spareMs, kind});
+    ClientTell(UI_MSG_HINT, HintMsg{key, text, FileIsId(pictureFile) ? pictureFile : 0, seconds * 1000 + spareMs, kind});
 }
 void CharCliOnMsg123(u32 key) { ClientTell(UI_MSG_HINT_REMOVED, key); }
 
@@ -269,6 +271,8 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
 
 void CharCliOnMsg169(MapPoint point, u32 file) {
     constexpr size_t most = 32;
+    if (!FileIsId(file))
+        return GameMsgRefuse(__func__, file, "No file");
     std::vector<HSound>& sounds = Context().sounds;
     if (sounds.size() >= most) {
         HandleCloseSafe(sounds.front());                // it plays to its end
@@ -277,7 +281,10 @@ void CharCliOnMsg169(MapPoint point, u32 file) {
     const f32 position[] = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
     sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
 }
-void CharCliOnMsg170(u32 agent, u32 file) { AgentViewCharPlaySound(agent, FileIdToName(file), 0); }
+void CharCliOnMsg170(u32 agent, u32 file) {
+    if (FileIsId(file))
+        AgentViewCharPlaySound(agent, FileIdToName(file), 0);
+}
 
 void CharCliOnMsg172() {
     Context().blurb.clear();

@@ -1,5 +1,6 @@
 #include "Game/Client/ChCliPlayer.h"
 
+#include "Base/rtl/File.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Text/Text.h"
@@ -70,7 +71,8 @@ void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shap
                                u32 level, const char16_t* name) {
     if (number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "No character has this number");
-    CharCliContext::Get().npcs[number] = {{modelFile, skinFile, shape, value, flags, profession, 0, level}, name, {}};
+    const auto fileOrNone = [](u32 file) { return FileIsId(file) ? file : 0; };
+    CharCliContext::Get().npcs[number] = {{fileOrNone(modelFile), fileOrNone(skinFile), shape, value, flags, profession, 0, level}, name, {}};
 }
 
 void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites) {

@@ -5,39 +5,49 @@
 #include "Net/Msg/MsgCode.h"
 
 // The game server's end of the wire, without a network: its messages go through the client's own tables to the modules
-// that keep the state, which begins empty.
+// that keep the state. That begins empty, unless it is the state of an event context.
 class GameWire {
 public:
-    GameWire() {
-        PropSetThreadTable(m_table);
+    explicit GameWire(bool hasContext = false) {
+        if (!hasContext)
+            PropSetThreadTable(m_table = PropTableCreate(PropEmpty));
         for (const MsgTables* tables : GameMsgAllTables())
             MsgProtocolRegister(MsgProtocolGame, 0, *tables);
         m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
     }
     ~GameWire() {
-        PropTableDestroy(m_table);
+        if (m_table)
+            PropTableDestroy(m_table);
         MsgProtocolRelease(m_protocol);
         MsgProtocolUnregister(MsgProtocolGame, 0);
     }
 
-    // A message by its code, with a number, text or address for each field.
+    // A message by its code, with a number, text, list or address for each field.
     template <typename... T>
     void Send(u32 code, const T&... values) {
-        const MsgArg words[] = {code, MsgToArg(values)...};
+        std::vector<MsgArg> words = {code};
+        (Put(words, values), ...);
         std::vector<u8> bytes = {u8(code), u8(code >> 8)};
         MsgEncodeArgs(Format(code), words, bytes);
         Decode(bytes);
     }
 
-    // The same with any values that fit its fields, most of them such as only a broken server sends.
-    void SendAnything(u32 code, CRandom& random) {
-        std::vector<u8> bytes = {u8(code), u8(code >> 8)};
-        const auto fields = Format(code).Fields();
-        Fill(fields, random, bytes);
+    // One of them with any values that fit its fields, most of them such as only a broken server sends.
+    void SendAnything(const MsgTables& tables, CRandom& random) {
+        const MsgFormat& format = tables.receive[random.NextU32() % tables.receive.size()].format;
+        std::vector<u8> bytes = {u8(format.words[0]), u8(format.words[0] >> 8)};
+        Fill(format.Fields(), random, bytes);
         Decode(bytes);
     }
 
 private:
+    template <typename T>
+    static void Put(std::vector<MsgArg>& words, const T& value) { words.push_back(MsgToArg(value)); }
+    template <typename T>
+    static void Put(std::vector<MsgArg>& words, const std::vector<T>& list) {
+        words.insert(words.end(), {list.size(), reinterpret_cast<MsgArg>(list.data())});
+    }
+
     const MsgFormat& Format(u32 code) const {
         const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
         ASSERT(entry);
@@ -90,7 +100,7 @@ private:
         }
     }
 
-    PropTable* m_table = PropTableCreate(PropEmpty);
+    PropTable* m_table = nullptr;
     MsgProtocol* m_protocol = nullptr;
     u32 m_largest = 0;
 };

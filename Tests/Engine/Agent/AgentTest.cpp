@@ -189,7 +189,7 @@ TEST_F(Agents, SurviveAnyMessage) {
     for (u32 i = 0; i < 100'000; ++i) {
         if (i % 50 == 0)
             Place(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000), {.flags = i / 50 % 16});
-        wire.SendAnything(31 + random.NextU32() % 18, random);
+        wire.SendAnything(AgMsgTables, random);
         if (i % 3 == 0)
             AgTick(s32(random.NextU32() % 100));
         for (u32 agent = 1; agent <= 6; ++agent) {
