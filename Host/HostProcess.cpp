@@ -397,6 +397,11 @@ void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
     delete lock;
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// Libraries stay in place, so that the memory they keep is found, or its report can name them.
+extern "C" int dlclose(void*) noexcept { return 0; }
+#endif
+
 HostLibrary* HostLibraryOpen(const char16_t* path) {
     std::u16string wanted = path;
     if (wanted.find_first_of(u"\\/") == wanted.npos) {

@@ -641,6 +641,7 @@ void HostVideoStop() {
     }
     HostInputEnd();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    SDL_TLSCleanup();                                         // its last error text on this thread
 }
 
 SDL_Window* HostWindowSdl(HostWindow* window) {

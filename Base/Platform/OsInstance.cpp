@@ -7,7 +7,7 @@
 // The start of every window class of the program.
 static constexpr char windowClass[] = "Quillmark";
 
-static HostNamedLock* s_ownLock = nullptr;      // held until the process ends
+[[gnu::used]] static HostNamedLock* s_ownLock = nullptr;      // held until the process ends
 
 OsInstance OsSingleInstanceCheck(const char16_t* product) {
     ASSERT(product);
