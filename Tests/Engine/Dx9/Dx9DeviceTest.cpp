@@ -238,6 +238,18 @@ TEST_F(Dx9Device, RunsPacketsInOrder) {
 }
 
 // Many thousands of each are made, drawn, so that the device has its copy, and gone again.
+// How many bytes the heap grows in the best of three runs. A leak grows with each; OpenGL's own buffers grow once when
+// its threads fall behind.
+s64 SmallestGrowth(const std::function<void()>& run) {
+    s64 smallest = INT64_MAX;
+    for (u32 i = 0; i < 3; ++i) {
+        const size_t before = mallinfo2().uordblks;
+        run();
+        smallest = std::min(smallest, s64(mallinfo2().uordblks - before));
+    }
+    return smallest;
+}
+
 TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
     LookFlat();
     Set(GR_SETTING_WIDTH, 8);                     // so that little is drawn
@@ -277,9 +289,7 @@ TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
             Begin();
         };
         run(10'000);                              // caches and tables grow to their size
-        const size_t before = mallinfo2().uordblks;
-        run(30'000);
-        EXPECT_LT(mallinfo2().uordblks, before + 100'000) << c.name;
+        EXPECT_LT(SmallestGrowth([&] { run(10'000); }), 30'000) << c.name;
     }
 
     auto makeDevices = [](u32 count) {
@@ -289,9 +299,7 @@ TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
         }
     };
     makeDevices(10);
-    const size_t before = mallinfo2().uordblks;
-    makeDevices(50);
-    EXPECT_LT(mallinfo2().uordblks, before + 200'000);
+    EXPECT_LT(SmallestGrowth([&] { makeDevices(20); }), 80'000);
 }
 
 using Dx9DeviceDeathTest = Dx9Device;
