@@ -27,8 +27,20 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
         line(p(.2f, .2f), p(.8f, .2f)), line(p(.8f, .2f), p(.8f, .8f));
         line(p(.8f, .8f), p(.2f, .8f)), line(p(.2f, .8f), p(.2f, .2f));
     };
+    auto ring = [&] {
+        canvas.Fill(color, [&, centre = p(.5f, .5f)](f32 x, f32 y) {
+            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * .36f) - pen / 3;
+        });
+    };
+    auto dot = [&](Point a) { canvas.Line(color, a, a, pen * 1.2f); };
     switch (sign) {
     case ArtSign::None: break;
+    case ArtSign::Info: ring(), dot(p(.5f, .33f)), line(p(.5f, .48f), p(.5f, .68f)); break;
+    case ArtSign::Question:
+        ring(), dot(p(.5f, .7f)), line(p(.41f, .37f), p(.5f, .31f)), line(p(.5f, .31f), p(.58f, .4f));
+        line(p(.58f, .4f), p(.5f, .5f)), line(p(.5f, .5f), p(.5f, .56f));
+        break;
+    case ArtSign::Warning: ring(), line(p(.5f, .3f), p(.5f, .54f)), dot(p(.5f, .69f)); break;
     case ArtSign::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
     case ArtSign::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
     case ArtSign::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
@@ -68,7 +80,7 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     if (look == ArtBox::Panel)
         for (u32 y = 4; y < height - 4; ++y)
             for (u32 x = 4; x < width - 4; ++x)
-                canvas.pixels[y * width + x].a = .88f;
+                canvas.pixels[y * width + x].a = .94f;
     else
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
             return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);
@@ -153,14 +165,15 @@ ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<cons
             f32 around = 0;
             for (s32 dy = -edge; dy <= edge; ++dy)
                 for (s32 dx = -edge; dx <= edge; ++dx)
-                    around = std::max(around, coverage(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (edge + 2)));
+                    around = std::max(around,
+                                      coverage(x + dx, y + dy) * (1 - std::hypot(f32(dx), f32(dy)) / (edge + 2)));
             const f32 light = std::clamp((f32(y) - f32(top)) / cell, 0.f, 1.f), face = coverage(x, y);
             const Color gold = {1 - .28f * light, .93f - .4f * light, .74f - .5f * light, 1};
             auto mix = [&](f32 ink, f32 gold) { return ink + (gold - ink) * face; };
             const Color ink = Rgb(INK);
             if (around > 0)
-                canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g), mix(ink.b, gold.b),
-                                                                std::min(around * 1.6f, 1.f)};
+                canvas.pixels[size_t(y) * width + size_t(x)] = {mix(ink.r, gold.r), mix(ink.g, gold.g),
+                                                                mix(ink.b, gold.b), std::min(around * 1.6f, 1.f)};
         }
     return canvas.ToTga();
 }
@@ -170,7 +183,8 @@ ArtFile ArtDrawPointer(u32 size, u32 color) {
     const f32 s = f32(size) / 32;
     auto draw = [&](const Color& paint, f32 grow) {
         // Head and shaft of the arrow; the tip is the hot spot.
-        canvas.Polygon(paint, {{0 - grow, -1.5f * grow}, {15 * s + 2 * grow, 15 * s + grow}, {0 - grow, 21 * s + 2 * grow}});
+        canvas.Polygon(paint,
+                       {{0 - grow, -1.5f * grow}, {15 * s + 2 * grow, 15 * s + grow}, {0 - grow, 21 * s + 2 * grow}});
         canvas.Polygon(paint, {{4 * s - grow, 14 * s}, {8 * s + grow, 13 * s}, {13 * s + grow, 24 * s + grow},
                                {9 * s - grow, 26 * s + grow}});
     };

@@ -10,7 +10,9 @@
 
 using ArtFile = std::vector<u8>;
 
-enum class ArtSign { None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore };
+enum class ArtSign {
+    None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
+};
 // A glow lightens what it is laid over: middle grey leaves it as it is.
 enum class ArtBox { Panel, Raised, Pressed, Highlight, Glow };
 // To be drawn in nine parts. The sign stands at the right end.

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr u32 NEWS = 10;
+constexpr u32 NEWS = 10, LICENCE = 144741;
 constexpr u32 DEPENDENCY_LIST = 0x1001, DEPENDENCY_LIST_VERSION = 0x01000001;
 
 std::vector<u8> Read(const std::string& path) {
@@ -29,7 +29,8 @@ void AddArt(std::vector<ContentFile>& out) {
     using S = ArtSign;
     constexpr u32 hand = 0xE8D3A6, busy = 0x9FB8D0;
     out.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
-    out.push_back({{UI_FILE_MESSAGE_ICONS, UI_FILE_QUESTION_ICONS}, ArtDrawSheet(256, 64, 64, {{S::Dot}, {S::Tick}, {S::Cross, true}})});
+    out.push_back({{UI_FILE_MESSAGE_ICONS, UI_FILE_QUESTION_ICONS},
+                   ArtDrawSheet(256, 64, 64, {{S::Info}, {S::Question}, {S::Warning, true}})});
     out.push_back({{UI_FILE_CAPTION_BUTTONS},
                    ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
                                               {S::Minimise}, {S::Minimise, true}})});
@@ -51,9 +52,9 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawBox(32, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN},
                    ArtDrawBox(32, 32, ArtBox::Pressed)});
-    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_HINT_2, UI_FILE_HINT_3,
-                    UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4,
-                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
+    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_HINT_2,
+                    UI_FILE_HINT_3, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2,
+                    UI_FILE_WINDOW_FRAME_4, UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
                    ArtDrawBox(32, 32, ArtBox::Panel)});
     out.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
     out.push_back({{UI_FILE_TITLE_BANNER}, ArtDrawBox(512, 32, ArtBox::Raised)});
@@ -93,12 +94,14 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
             files.push_back({{ConstFontGetFile(height, range)}, Read(name + std::to_string(range) + ".glyphs")});
     }
     // Chilled, aimed at, on another side, and what floats above.
-    files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x181818}})});
+    files.push_back(
+        {{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x181818}})});
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     const std::vector<u8> capitals = Read(dataFolder + "/Fonts/52-0.glyphs");
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, Read(dataFolder + "/News.ini")});
+    files.push_back({{LICENCE}, Read(dataFolder + "/Licence.txt")});
     return files;
 }
 

@@ -43,11 +43,18 @@ ServerAccount& AccountOf(ServerLink& link) {
 
 void Finish(ServerLink& link, u32 serial, u32 result = GcResultOk) { link.Send(3, serial, result); }
 
+// Account names that begin with one of these words make the login take another way:
+//
+//   licence    the licence has to be accepted
+//   card       the security card is asked for
+//   mail       the address is not confirmed
+bool Begins(const ServerLink& link, std::u16string_view word) { return link.account.starts_with(word); }
+
 void SendAccount(ServerLink& link, u32 serial) {
-    constexpr u32 region = 0, kind = 0, renamesUsed = 0;
+    constexpr u32 region = 0, kind = 0, renamesUsed = 0, noLicence = 0;
     const u64 features = 0;
     link.Send(17, serial, region, 0, &CAMPAIGNS, &features, NO_VALUE, GAME_TOKEN, kind, sizeof PRODUCTS, PRODUCTS,
-              ACCEPTED_LICENCE, renamesUsed);
+              Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, renamesUsed);
 }
 
 void OnLogin(ServerLink& link, const u32* record) {
@@ -55,6 +62,14 @@ void OnLogin(ServerLink& link, const u32* record) {
     link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
     const ServerAccount& account = AccountOf(link);
     SendAccount(link, serial);
+    if (Begins(link, u"mail")) {
+        constexpr u32 notConfirmed = 2;
+        link.Send(20, serial, notConfirmed);
+    }
+    if (Begins(link, u"card")) {
+        constexpr u32 cells[] = {0, 40, 80};
+        link.Send(34, serial, cells);
+    }
     link.Send(22, serial, account.preferences.size(), account.preferences.data());
     for (const GcCharacterRecord& character : account.characters)
         link.Send(7, serial, character.key, character.refusal, character.name, character.size, character.data);

@@ -21,7 +21,9 @@ enum : u32 {
     TEXT_WITH_CODE = 1240, TEXT_WITH_ADDRESS = 1241, TEXT_WITH_TWO_ADDRESSES = 38864,
     TEXT_SERVICE_FAULT = 1262, TEXT_UNEXPLAINED = 1272,
 };
-enum : u32 { RESULT_BLOCKED_REGION = 8, RESULT_LOG_IN_AGAIN = 14, RESULT_SUSPENDED = 45, RESULT_ASKS = 104, RESULT_LONG = 227 };
+enum : u32 {
+    RESULT_BLOCKED_REGION = 8, RESULT_LOG_IN_AGAIN = 14, RESULT_SUSPENDED = 45, RESULT_ASKS = 104, RESULT_LONG = 227,
+};
 enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
 // What a result means after one request only. Some texts take the name that it was about.
@@ -155,7 +157,8 @@ const char16_t* WithAddress(const char16_t* text, u32 result, const HostAddress*
     if (server && IsEmpty(*server))
         server = nullptr;
     if (IsEmpty(game) || (server && std::memcmp(server, &game, sizeof game) == 0))
-        return server ? TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(*server)}}) : text;
+        return server ? TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(*server)}})
+                      : text;
     if (!server)
         return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, Address(game)}});
     return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, Address(*server)},
@@ -207,8 +210,8 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     }
     case FRAME_MSG_ACTIVATE:
-        if (a)
-            FrameActivate(FrameGetChild(msg.frame, 0));
+        if (HFrame box = FrameGetChild(msg.frame, 0); a && box)
+            FrameActivate(box);
         break;
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {

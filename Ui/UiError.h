@@ -17,7 +17,8 @@ void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16
 
 // A message of the caller's own. The box stands in the middle; a plain one has no sign, and its text may be aligned to
 // the left. Returns the page.
-HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool isPlain = false, bool alignLeft = false);
+HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool isPlain = false,
+                          bool alignLeft = false);
 
 // What a page says, for those who show it elsewhere.
 struct UiErrorText {

@@ -72,7 +72,8 @@ public:
     intptr_t ShowText(FrameArg a, FrameArg) {
         constexpr u32 ok = 23;
         if (a)
-            FrameSendMessage(CreateQuestion(CHILD_TEXT, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, a), DLG_MSG_LABEL_OK, TextEncodeId(ok));
+            FrameSendMessage(CreateQuestion(CHILD_TEXT, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, a), DLG_MSG_LABEL_OK,
+                             TextEncodeId(ok));
         return 0;
     }
     intptr_t AskRetry(FrameArg a, FrameArg) {
@@ -102,7 +103,8 @@ public:
             return 0;
         Close(CHILD_CONNECTING);
         constexpr u32 serverFull = 187, interrupted = 47343;
-        if ((journey.result == GcResultNoGameServer || journey.result == serverFull) && AskReconnect(CHILD_LOST, interrupted))
+        if ((journey.result == GcResultNoGameServer || journey.result == serverFull)
+            && AskReconnect(CHILD_LOST, interrupted))
             return 0;
         MsCliDropRequest();
         if (journey.result == GcResultCancelled) {

@@ -31,7 +31,8 @@ public:
     void OnDestroy() override { s_exists = false; }
 
     void OnEnable(bool enabled) override {
-        for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child; child = FrameGetRelative(frame, FRAME_NEXT, child))
+        for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child;
+             child = FrameGetRelative(frame, FRAME_NEXT, child))
             FrameEnable(child, enabled);
     }
 
@@ -51,8 +52,9 @@ public:
 
     intptr_t GetPage(FrameArg, FrameArg b) {
         const bool isClosing = Child(CHILD_LOGIN) && FrameIsDestroying(Child(CHILD_LOGIN));
-        return CtlAnswer(b, Child(CHILD_SELECT) ? UI_SCREEN_CHARACTERS : Child(CHILD_LOGIN) && !isClosing ? UI_SCREEN_LOGIN
-                                                                                                    : UI_SCREEN_CHANGING);
+        return CtlAnswer(b, Child(CHILD_SELECT)                ? UI_SCREEN_CHARACTERS
+                            : Child(CHILD_LOGIN) && !isClosing ? UI_SCREEN_LOGIN
+                                                               : UI_SCREEN_CHANGING);
     }
     intptr_t Submit(FrameArg a, FrameArg) {
         ASSERT(!Child(CHILD_SELECT));
@@ -70,7 +72,9 @@ public:
         OpenSelect();
         return 0;
     }
-    intptr_t Reload(FrameArg, FrameArg) { return Child(CHILD_SELECT) ? FrameSendMessage(Child(CHILD_SELECT), UI_SELECT_RELOAD) : 0; }
+    intptr_t Reload(FrameArg, FrameArg) {
+        return Child(CHILD_SELECT) ? FrameSendMessage(Child(CHILD_SELECT), UI_SELECT_RELOAD) : 0;
+    }
     intptr_t ShowPage(FrameArg a, FrameArg) {
         if (HFrame page = Child(CHILD_SELECT) ? Child(CHILD_SELECT) : Child(CHILD_LOGIN))
             FrameShow(page, bool(a));

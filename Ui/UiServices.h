@@ -52,7 +52,7 @@ void DnRequestTextFile(u32 fileId);
 
 // Other windows
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is
-intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account; create parameter: the territory
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account in a territory
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
 // Asks whether the address may be opened, and opens it then.
 void UiAskOpenUrl(HFrame root, const char* address, bool isWiki);

@@ -59,10 +59,13 @@ FramePoint CloseCorner(u32 flags, f32 right, f32 top) {
     return flags & UI_DIALOG_TITLE ? FramePoint{right - 8, top - 2} : FramePoint{right - 10, top + 2};
 }
 
-void UpdateEscape(const FrameMsg& msg) {
+bool ClosesOnEscape(const FrameMsg& msg) {
     const u32 flags = Flags(msg);
-    const bool closes = flags & UI_DIALOG_CLOSABLE && !(flags & UI_DIALOG_NO_ESCAPE) && !PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE);
-    if (closes)
+    return flags & UI_DIALOG_CLOSABLE && !(flags & UI_DIALOG_NO_ESCAPE) && !PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE);
+}
+
+void UpdateEscape(const FrameMsg& msg) {
+    if (ClosesOnEscape(msg))
         FrameRegisterHotkey(msg.frame, EvtKeyEscape, 0);
     else
         FrameUnregisterHotkey(msg.frame, EvtKeyEscape, 0);
@@ -169,7 +172,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             UpdateEscape(msg);
         break;
     case FRAME_MSG_KEY_DOWN:
-        if (a.Ref<FrameKeyMsg>().code == EvtKeyEscape) {
+        if (a.Ref<FrameKeyMsg>().code == EvtKeyEscape && ClosesOnEscape(msg)) {
             FrameClose(msg.frame);
             return 0;
         }

@@ -5,6 +5,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlMsg.h"
+#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -18,6 +19,7 @@
 #include "Game/Const/ConstKey.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
+#include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiDevice.h"
 #include "Ui/UiLanguage.h"
@@ -133,6 +135,9 @@ bool UiStart(const MainCliStartRecord& start) {
     RegisterFonts();
     HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(UI_FILE_CONTROL_ART), 0));
     CtlSetFrameArt(art.get());
+    HandlePtr<HFrameImageList> icons(FrameImageListCreateFromTexture(
+        IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64}, FileIdToName(UI_FILE_MESSAGE_ICONS), 3));
+    DlgMsgSetIconList(icons.get());
     FrameLoadForms(FileIdToName(UI_FILE_FORMS));
     return true;
 }
@@ -147,6 +152,7 @@ void UiStop() {
         return;
     if (s_hasFrames) {
         CtlClearFrameArt();
+        DlgMsgSetIconList(nullptr);
         EvtRemoveHandler(EvtTypeNotice0, OnDeviceLost);
         SndSetWindow(nullptr);
         if (std::exchange(s_hasPostProcess, false))

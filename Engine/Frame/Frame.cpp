@@ -374,11 +374,21 @@ void FrameDestroyChildren(HFrame id) {
 bool FrameIsDestroying(HFrame frame) { return FrGet(frame).flags & FR_DESTROYING; }
 bool FrameIsValid(HFrame frame) { return FrFind(frame); }
 
+// What a window holds looks different while it is disabled.
+static void InvalidateBelow(CFrame& frame) {
+    for (CFrame& child : frame.children)
+        if (!(child.style & FRAME_STYLE_WINDOW)) {
+            FrContentInvalidate(child, ~0u);
+            InvalidateBelow(child);
+        }
+}
+
 void FrameEnable(HFrame id, bool enable) {
     CFrame& frame = FrGet(id);
     if (enable == !(frame.flags & FR_DISABLED))
         return;
     FrSetFlag(frame, FR_DISABLED, !enable);
+    InvalidateBelow(frame);
     if (FrAlive(frame))
         FrSend(frame, FRAME_MSG_ENABLE, enable);
 }

@@ -61,7 +61,8 @@ class Servers {
 public:
     explicit Servers(const TestFolder& folder) : m_log(folder.native + "/server.log") {
         folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
-        const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "PracticeServer";
+        const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path()
+                                              / "PracticeServer";
         const std::string archive = folder.native + "/Tv.dat";
         m_pid = fork();
         if (!m_pid) {
@@ -92,8 +93,8 @@ private:
     pid_t m_pid = 0;
 };
 
-// How many pixels of the screen differ from a kept picture by more than 4 %. Waits until it is none, 20 seconds at most;
-// the last picture stays beside the test program, to look at and, when the change is meant, to be kept instead.
+// How many pixels of the screen differ from a kept picture by more than 4 %. Waits until it is none, 20 seconds at
+// most; the last picture stays beside the test program, to look at and, when the change is meant, to be kept instead.
 // `without` is a part that is not looked at: "left,top right,bottom".
 u32 Differences(const std::string& name, const std::string& without = "0,0 0,0") {
     const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -106,7 +107,8 @@ u32 Differences(const std::string& name, const std::string& without = "0,0 0,0")
         Ask("import -window root " + seen);
         Ask("mogrify -fill black -draw 'rectangle " + without + "' " + seen);
         const std::string answer = Ask("compare -metric AE -fuzz 4% " + seen + " " + kept + " null:");
-        different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u : u32(std::strtod(answer.c_str(), nullptr));
+        different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u
+                                                                         : u32(std::strtod(answer.c_str(), nullptr));
         if (different)
             HostSleep(200);
     }

@@ -26,7 +26,8 @@ public:
         FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeIdArgs(TITLE, {{TextStr1, account}}), u"TxtTitle");
         CreateField(CHILD_EMAIL, u"EditEmail1", CHILD_EMAIL_LABEL, EMAIL, u"TxtEmail1", EMAIL_SIZE);
         CreateField(CHILD_AGAIN, u"EditEmail2", CHILD_AGAIN_LABEL, AGAIN, u"TxtEmail2", EMAIL_SIZE);
-        CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPass", PASSWORD_SIZE, CTL_EDIT_MASKED);
+        CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPass", PASSWORD_SIZE,
+                    CTL_EDIT_MASKED);
         FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SUBMIT, UiCtlBtnProc,
                     TextEncodeId(SUBMIT), u"BtnSubmit");
         FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
@@ -80,14 +81,15 @@ public:
 
 private:
     enum : u32 {
-        CHILD_TITLE, CHILD_EMAIL, CHILD_AGAIN, CHILD_PASSWORD, CHILD_EMAIL_LABEL, CHILD_AGAIN_LABEL, CHILD_PASSWORD_LABEL,
-        CHILD_SUBMIT, CHILD_CANCEL, CHILD_WAIT, CHILD_MESSAGE,
+        CHILD_TITLE, CHILD_EMAIL, CHILD_AGAIN, CHILD_PASSWORD, CHILD_EMAIL_LABEL, CHILD_AGAIN_LABEL,
+        CHILD_PASSWORD_LABEL, CHILD_SUBMIT, CHILD_CANCEL, CHILD_WAIT, CHILD_MESSAGE,
     };
     static constexpr u32 EMAIL_SIZE = GcAccountNameSize, PASSWORD_SIZE = 102;
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 
-    void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size, u32 style = 0) {
+    void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size,
+                     u32 style = 0) {
         constexpr GrColor color = 0xFFB8EAFF;
         HFrame text = FrameCreate(frame, 0, labelId, CtlTextProc, TextEncodeId(label), labelName);
         FrameSendMessage(text, CTL_TEXT_SET_COLOR, &color);

@@ -197,13 +197,17 @@ public:
         NotifyComplete();
         return 0;
     }
-    intptr_t IsComplete(FrameArg, FrameArg b) { return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD)); }
+    intptr_t IsComplete(FrameArg, FrameArg b) {
+        return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD));
+    }
     intptr_t FocusAccount(FrameArg, FrameArg) { return FrameSetFocus(Child(CHILD_ACCOUNT)); }
     intptr_t Focus(FrameArg, FrameArg) {
         const bool wantsPassword = HasText(CHILD_ACCOUNT) || !FrameIsEnabled(Child(CHILD_ACCOUNT));
         return FrameSetFocus(Child(wantsPassword ? CHILD_PASSWORD : CHILD_ACCOUNT));
     }
-    intptr_t SetOperator(FrameArg a, FrameArg) { return FrameSendMessage(Child(CHILD_ACCOUNT), ACCOUNT_SET_OPERATOR, a); }
+    intptr_t SetOperator(FrameArg a, FrameArg) {
+        return FrameSendMessage(Child(CHILD_ACCOUNT), ACCOUNT_SET_OPERATOR, a);
+    }
 
     static constexpr UiMessage<CLogin> MESSAGES[] = {
         {ACT_LOGIN_GET, &CLogin::Get},

@@ -4,7 +4,9 @@
 // The fields in which a player gives account name, password and a character's name. Create parameter: ActLoginPrefill.
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { ACT_LOGIN_FIXED_ACCOUNT = 0x400, ACT_LOGIN_FIXED_CHARACTER = 0x800, ACT_LOGIN_NO_REMEMBER = 0x1000 };    // style
+enum : u32 {                                      // style
+    ACT_LOGIN_FIXED_ACCOUNT = 0x400, ACT_LOGIN_FIXED_CHARACTER = 0x800, ACT_LOGIN_NO_REMEMBER = 0x1000,
+};
 struct ActLoginPrefill {
     const char16_t *account = u"", *character = u"";
 };

@@ -28,7 +28,8 @@ public:
         GcGetAccountName(account, std::size(account));
         const bool isPlaying = MsCliGetOwnName(character, std::size(character));
         const ActLoginPrefill prefill = {account, isPlaying ? character : PrGetString(PrStringSecurityCharacterName)};
-        FrameCreate(frame, ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
+        FrameCreate(frame,
+                    ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
                     CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
         FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_LOG_IN, UiCtlBtnProc,
                     TextEncodeId(LOG_IN), u"BtnLogin");

@@ -22,7 +22,8 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { CANCEL = 24, CHOOSE = 173, HINT = 88097 };
         FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT), u"TxtHint");
-        const CtlContent content = {CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
+        const CtlContent content = {
+            CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
         HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content, u"List");
         FrameAddProc(view, UiWindowFrameProc);
         FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),

@@ -1,6 +1,7 @@
 #include "Ui/Pregame/ActDlgEula.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlView.h"
@@ -63,7 +64,8 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+        const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
+        if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         for (u32 button : {CHILD_ACCEPT, CHILD_DECLINE})
             FrameEnable(FrameGetChild(frame, button), false);
@@ -119,4 +121,10 @@ private:
 
 }  // namespace
 
-intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgEula>(msg, a, b); }
+intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        return 0;
+    }
+    return UiCtlInstance<CDlgEula>(msg, a, b);
+}

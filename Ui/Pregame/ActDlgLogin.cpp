@@ -65,6 +65,10 @@ public:
         UpdateButton();
     }
 
+    void OnEnable(bool enabled) override {
+        FrameEnable(Child(CHILD_FIELDS), enabled);
+        UpdateButton();
+    }
     void OnShow(bool shown) override {
         if (Child(CHILD_WAIT))
             return;
@@ -115,7 +119,7 @@ public:
     }
     intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
     intptr_t Wait(FrameArg = {}, FrameArg = {}) {
-        EnableFields(false);
+        FrameEnable(frame, false);
         if (!Child(CHILD_WAIT))
             FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
@@ -129,8 +133,8 @@ public:
 
 private:
     enum : u32 {
-        CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT, CHILD_SUPPORT = 8,
-        CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
+        CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT, CHILD_SUPPORT
+        = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
@@ -166,11 +170,6 @@ private:
         FrameShow(Child(CHILD_OPERATOR_LABEL), hasChoice);
     }
 
-    void EnableFields(bool enable) {
-        FrameEnable(frame, enable);
-        FrameEnable(Child(CHILD_FIELDS), enable);
-        UpdateButton();
-    }
     void UpdateButton() {
         FrameEnable(Child(CHILD_LOG_IN), FrameIsEnabled(frame) && SendToFields(ACT_LOGIN_IS_COMPLETE));
     }
@@ -200,9 +199,10 @@ private:
     }
 
     void LogIn(const LoginCredentials& credentials) {
-        EnableFields(false);
+        FrameEnable(frame, false);
         char16_t marked[GcAccountNameSize];
-        if (GmNameValidateEmail(marked, credentials.account, GcAccountNameSize, GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH)) {
+        if (GmNameValidateEmail(marked, credentials.account, GcAccountNameSize,
+                                GM_EMAIL_ANY_HOST | GM_EMAIL_BACKSLASH)) {
             constexpr u32 noAccountName = 1276;
             UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(noAccountName, {{TextStr1, marked}}), false, true);
             return;
@@ -240,7 +240,7 @@ private:
     }
 
     void TryAgain() {
-        EnableFields(true);
+        FrameEnable(frame, true);
         SendToFields(ACT_LOGIN_CLEAR_PASSWORD);
         SendToFields(ACT_LOGIN_FOCUS);
     }

@@ -7,7 +7,7 @@ intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
     ACT_DLG_LOGIN_SUBMIT = 64,                    // a: the password, for the name that stands there
     ACT_DLG_LOGIN_CLEAR = 65,
-    ACT_DLG_LOGIN_WAIT = 66,                      // for the answer to a login that goes on with an account that was chosen
+    ACT_DLG_LOGIN_WAIT = 66,                      // the login goes on with the account that was chosen
 };
 enum : u32 {
     ACT_DLG_LOGIN_NOTIFY_DONE = 6,                // a: GcLoginResult

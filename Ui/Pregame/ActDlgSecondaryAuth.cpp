@@ -28,7 +28,8 @@ public:
         OsUrlFormat(ACCOUNT_PAGE, sizeof address, address);
         const std::u16string page = StrFromUtf8(address);
 
-        FrameCreate(frame, 0, CHILD_MESSAGE, CtlTextMlProc, TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
+        FrameCreate(frame, 0, CHILD_MESSAGE, CtlTextMlProc,
+                    TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
         FrameCreate(frame, 0, CHILD_SETTINGS, CtlTextMlProc, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
         FrameCreate(frame, 0, CHILD_LABEL, CtlTextProc, TextEncodeId(CODE));
         constexpr u32 codeSize = 9;

@@ -20,7 +20,8 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { CANCEL = 24, NOT_CONFIRMED = 334, CHANGE = 335, SEND_AGAIN = 336, CONTINUE = 337 };
         const auto& login = param.Ref<const GcLoginResult>();
-        FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
+        FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc,
+                    TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
         for (const auto& [child, text] : {std::pair{CHILD_CHANGE, CHANGE}, {CHILD_SEND_AGAIN, SEND_AGAIN},
                                           {CHILD_CONTINUE, CONTINUE}}) {
             constexpr GrColor color = 0xFFF0F0F0, link = 0xFFB8EAFF, hover = 0xFFDFF5FF;
@@ -82,10 +83,12 @@ public:
         const f32 gap = FrameGetFontHeight(frame);
         FrameRect left = {0, 0, client.width, client.height};
         for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
-            MarginsPlaceFrame(FrameGetChild(frame, child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT, left);
+            MarginsPlaceFrame(FrameGetChild(frame, child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                              left);
             MarginsShrink(MARGINS_TOP, left, gap);
         }
-        MarginsPlaceFrame(FrameGetChild(frame, CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left);
+        MarginsSize button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left, &button);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         f32 height = 4 * FrameGetFontHeight(frame);

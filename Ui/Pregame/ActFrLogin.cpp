@@ -85,8 +85,9 @@ public:
             return;
         const Logo& logo = GetLogo();
         const f32 left = (content.width - f32(logo.size.width)) / 2, top = content.height + logo.offset;
-        FrameAddTextureQuad(frame, {left, top - f32(logo.size.height), left + f32(logo.size.width), top}, FileIdToName(logo.file),
-                            logo.size, {0, 0}, {f32(logo.size.width), f32(logo.size.height)}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
+        FrameAddTextureQuad(frame, {left, top - f32(logo.size.height), left + f32(logo.size.width), top},
+                            FileIdToName(logo.file), logo.size, {0, 0}, {f32(logo.size.width), f32(logo.size.height)},
+                            UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
     void OnShow(bool shown) override {
         if (shown)
@@ -172,6 +173,8 @@ private:
         FrameAddProc(dialog, UiCtlDlgProc);
         FrameSetTitle(dialog, TextEncodeId(dialogs[kind].title));
         FrameApplyForm(frame, u"ActFrLogin");
+        if (!FrameGetFocus() || !FrameContains(dialog, FrameGetFocus()))
+            FrameSetFocus(dialog);
         return dialog;
     }
     void Close(u32 kind) {
@@ -236,7 +239,8 @@ private:
         case ACT_DLG_LOGIN_NOTIFY_DONE:
             m_login = value.Ref<const GcLoginResult>();
             Close(DIALOG_CODE);
-            if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED || m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
+            if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED
+                || m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
                 ShowDialog(DIALOG_VALIDATION, &m_login);
             else
                 Continue();
@@ -261,7 +265,8 @@ private:
         case ACT_VALIDATION_NOTIFY_CONTINUE: Continue(); break;
         case ACT_VALIDATION_NOTIFY_SENT: {
             constexpr u32 mailIsSent = 338;
-            UiMessageBoxCreate(frame, CHILD_MAIL_SENT, TextEncodeIdArgs(mailIsSent, {{TextStr1, m_login.accountName}}), true);
+            UiMessageBoxCreate(frame, CHILD_MAIL_SENT, TextEncodeIdArgs(mailIsSent, {{TextStr1, m_login.accountName}}),
+                               true);
             break;
         }
         default: Abandon();
@@ -278,8 +283,9 @@ private:
             FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
         ShowLogin();
         if (code == ACT_EMAIL_NOTIFY_CHANGED)
-            UiMessageBoxCreate(frame, CHILD_NAME_CHANGED, TextEncodeIdArgs(isChanged, {{TextStr1, changed.oldName},
-                                                                                       {TextStr2, changed.newName}}), true);
+            UiMessageBoxCreate(frame, CHILD_NAME_CHANGED,
+                               TextEncodeIdArgs(isChanged, {{TextStr1, changed.oldName}, {TextStr2, changed.newName}}),
+                               true);
     }
 
     void Continue() {
@@ -341,7 +347,8 @@ private:
         FrameSize extent;
         Vec2 origin;
         HandlePtr<HGrMaterial> material(FrameImageListGetCell(ratings.get(), 0, extent, origin));
-        const CtlImage reason = {material.get(), {reasonWidth / f32(texture.width), 1}, {0, 0}, reasonWidth, reasonHeight};
+        const CtlImage reason = {
+            material.get(), {reasonWidth / f32(texture.width), 1}, {0, 0}, reasonWidth, reasonHeight};
         FrameAddProc(FrameCreate(frame, 0, CHILD_RATING_REASON, CtlImgProc, &reason, u"RatingKoreaReason"),
                      RatingBorderProc);
         HFrame text = FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_RATING_TEXT, CtlTextProc, TextEncodeId(rating),

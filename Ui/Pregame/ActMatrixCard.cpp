@@ -80,7 +80,8 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
-            FrameNotifyParent(frame, notify.childId < DIGITS ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR, notify.childId);
+            FrameNotifyParent(frame, notify.childId < DIGITS ? KEYPAD_NOTIFY_DIGIT : KEYPAD_NOTIFY_CLEAR,
+                              notify.childId);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         u32 order[DIGITS];

@@ -54,9 +54,10 @@ constexpr struct { Day from, until; MotdEvent texts; } s_events[] = {
 };
 
 // What is special this week: the header's text, followed by the body's.
-constexpr struct { u32 entry, header; } s_weekly[] = {
-    {24, 100075},  {12, 100069},  {25, 100073},  {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
-    {132, 100083}, {28, 100057},  {9, 100065},   {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
+constexpr struct { u32 entry, header;
+} s_weekly[] = {
+    {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
+    {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
 };
 
 u32 SecondsOf(u32 year, const Day& day) {
@@ -115,7 +116,8 @@ public:
     }
     FrameSize GetSize() const {
         const FrameSize header = SizeOf(CHILD_HEADER);
-        return {INDENT + header.width, header.height + 2 * MARGIN + (m_isOpen ? SizeOf(CHILD_TEXT).height + MARGIN : 0)};
+        return {INDENT + header.width,
+                header.height + 2 * MARGIN + (m_isOpen ? SizeOf(CHILD_TEXT).height + MARGIN : 0)};
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = GetSize(); }
 
@@ -245,7 +247,9 @@ bool MotdParseFlags(const char16_t* text, u32* mask) {
     return true;
 }
 
-bool MotdFlagMatches(u32 mask, u32 exact, u32 partial) { return (mask & exact) == exact && (!partial || mask & partial); }
+bool MotdFlagMatches(u32 mask, u32 exact, u32 partial) {
+    return (mask & exact) == exact && (!partial || mask & partial);
+}
 
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds) {
     ASSERT(row < std::size(s_events));

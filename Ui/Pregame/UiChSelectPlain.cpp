@@ -27,7 +27,8 @@ intptr_t CharactersProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameCreate(msg.frame, CTL_BTN_BACKGROUND, CHILD_LOG_OUT, UiCtlBtnProc, TextEncodeId(logOut), u"LogOut");
         FrameApplyForm(msg.frame, u"Characters");
     }
-    if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == CTL_BTN_NOTIFY_CLICK)
+    if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().childId == CHILD_LOG_OUT
+        && a.Ref<FrameNotify>().code == CTL_BTN_NOTIFY_CLICK)
         return FrameNotifyParent(msg.frame, UI_SELECT_NOTIFY_LOG_OUT);
     return FrameDefaultProc(msg, a, b);
 }

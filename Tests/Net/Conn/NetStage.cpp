@@ -27,18 +27,27 @@ struct PracticeSettings : testing::Environment {
 PracticeSettings* const s_settings = new PracticeSettings;
 [[maybe_unused]] testing::Environment* const s_registered = testing::AddGlobalTestEnvironment(s_settings);
 
-HArchive MakeArchive() {
+HArchive OpenArchive(const std::u16string& path) {
+    HArchive archive = FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite);
+    FileSetDefaultArchive(archive);
+    return archive;
+}
+
+HArchive MakeArchive(bool whole) {
     constexpr u32 libraryFile = 376457;
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
     FileDelete(path.c_str());
-    HArchive archive = FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite);
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    if (whole) {
+        std::filesystem::copy_file(folder / "Practice.dat", s_settings->folder->native + "/Tv.dat");
+        return OpenArchive(path);
+    }
+    HArchive archive = OpenArchive(path);
     std::ifstream input(folder / "PracticePortal.so", std::ios::binary);
     std::vector<u8> image{std::istreambuf_iterator<char>(input), {}};
     PracticeSign(image);
     const HandlePtr<HFile> file(FileOpenInArchive(archive, libraryFile, 0, ExeFileWrite));
     FileWrite(file.get(), image.data(), u32(image.size()));
-    FileSetDefaultArchive(archive);
     return archive;
 }
 
@@ -73,7 +82,11 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
     Stage::Options stage;
     stage.record = options.record;
     stage.replay = options.replay;
-    stage.frames = false;
+    stage.frames = options.hasScreens;
+    if (options.hasScreens) {
+        stage.width = 1024;
+        stage.height = 768;
+    }
     stage.start = [=] {
         EvtSetHandler(EvtTypePosted, Hear, 0);
         EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
@@ -89,7 +102,7 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
 }
 
 NetStage::NetStage(const Options& options)
-    : m_archive(MakeArchive()), server(WithLog(options.server, m_lock, m_log)),
+    : m_archive(MakeArchive(options.hasScreens)), server(WithLog(options.server, m_lock, m_log)),
       m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port())) {}
 
 NetStage::~NetStage() {

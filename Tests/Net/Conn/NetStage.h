@@ -26,6 +26,7 @@ public:
         const char16_t* record = nullptr;       // as for Stage
         const char16_t* replay = nullptr;
         std::function<void(u32 event)> screen;  // hears what the screens hear, inside the context
+        bool hasScreens = false;                // a window of 1024 x 768, and the whole practice archive
     };
     NetStage() : NetStage(Options()) {}
     explicit NetStage(const Options& options);
@@ -49,6 +50,7 @@ public:
     void Pass(u32 ms) { m_stage.Run(ms); }      // on the client's clock
     std::string Log();                          // of the server, so far
     void Forget();                              // the log and what was heard
+    Stage& Window() { return m_stage; }
 
     Server server;
 

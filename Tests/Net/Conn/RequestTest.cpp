@@ -58,7 +58,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
     const struct { void (*call)(); const char* sent; GcEvent event; size_t size; } cases[] = {
         {[] { GcChangeAccountName(u"Bob@Practice", u"secret 1"); },
          "auth <   5                     #, N, <20 bytes>, <20 bytes>, \"bob@practice\"", GcEventAccountName, 260},
-        {[] { GcValidationRequest(); }, "auth <  23                     #", GcEventValidation, 4},
+        {[] { GcValidationRequest(); }, "auth <  23 another mail        #", GcEventValidation, 4},
         {[] { GcAccountTextRequest(u"Some Text"); },
          "auth <  24                     #, \"some text\"", GcEventAccountText, 132},
         {[] { GcChangePassword(u"a", u"b"); },
@@ -82,7 +82,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcEnterMap(); }, "auth <  41 enter map           #, 11, 0, 0, 0, 0", GcEventEnterMap, 84},
         {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); },
          "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
-        {[] { GcRequest50(u"A1B2C3"); }, "auth <  50                     ...", GcEventMatrixAnswer, 4},
+        {[] { GcRequest50(u"A1B2C3"); }, "auth <  50 card answer         ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53                     #", GcEventOffer, 8},
         {[] { GcStoreRequest29(3); }, "auth <  29                     #, 3", GcEventStore, 8},
         {[] { GcStoreListItems(); }, "auth <  39                     #", GcEventStorePrices, 10768},

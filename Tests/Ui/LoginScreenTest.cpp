@@ -1,0 +1,47 @@
+#include "Tests/Ui/Player.h"
+#include "Ui/UiApi.h"
+
+// Each account name makes the practice servers want something else.
+TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
+    const struct {
+        const char16_t* account;
+        const char16_t* code;                       // typed when the first click is due
+        std::vector<std::string> clicks;
+        u32 screen;
+        const char* said;                           // by the client, after the login
+    } cases[] = {
+        {u"ann@practice", u"", {}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"ann", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
+        {u"fail@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
+        {u"none@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
+        {u"code@practice", u"1234", {"\"Log In\""}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"code@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
+        {u"many@practice", u"", {"\"Practice 2\"", "\"Log In\""}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"many@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
+        {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
+        {u"licence@practice", u"", {"\"Decline\""}, UI_SCREEN_LOGIN, "log out"},
+        {u"card@practice", u"", {"\"4\"", "\"2\"", "\"Send\""}, UI_SCREEN_CHARACTERS, "card answer"},
+        {u"card@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
+        {u"mail@practice", u"", {"\"Continue"}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"mail@practice", u"", {"\"Send the mail", "\"OK\""}, UI_SCREEN_CHARACTERS, "another mail"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(StrToUtf8(c.account));
+        Player player;
+        ASSERT_TRUE(player.Sees("\"Account\""));
+        player.Types(c.account);
+        player.Presses(EvtKeyTab);
+        player.Types(u"secret77");
+        player.Presses(EvtKeyEnter);
+        if (*c.code) {
+            EXPECT_TRUE(player.Sees("\"Code\""));
+            player.Types(c.code);
+        }
+        for (const std::string& text : c.clicks)
+            player.Clicks(text);
+        EXPECT_TRUE(player.net.Until([&] {
+            return player.Screen() == c.screen && player.net.Log().find(c.said) != std::string::npos;
+        })) << player.Screen() << "\n" << player.net.Log() << Drawn();
+        EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.Sees("\"Forgotten password\""));
+    }
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include "Tests/Net/Conn/NetStage.h"
+
+#include <string>
+
+// Sits before the client's screens, with the practice servers on the other end: reads what is drawn, clicks on texts
+// and types.
+class Player {
+public:
+    Player();
+
+    bool Sees(const std::string& text);             // within ten seconds
+    void Clicks(const std::string& text);           // the last one that is drawn with it
+    void Types(std::u16string_view text);
+    void Presses(u32 key);
+    u32  Screen();                                  // UiScreenKind
+    std::string Reads(const char16_t* coded);       // inside the context
+
+    NetStage net;
+};

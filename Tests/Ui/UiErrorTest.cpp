@@ -1,0 +1,64 @@
+#include "Ui/UiError.h"
+#include "Tests/Ui/Player.h"
+
+#include <cstring>
+
+namespace {
+
+struct Shown {
+    std::string text;
+    u32 code;
+};
+template <typename Record>
+Shown Show(Player& player, u32 event, const Record& record) {
+    Shown shown;
+    player.net.Do([&] {
+        const UiErrorText error = UiErrorGetText(event, &record);
+        shown.code = error.code;
+        shown.text = player.Reads(error.text);
+    });
+    return shown;
+}
+
+}  // namespace
+
+TEST(UiError, SaysWhatTheServerMeant) {
+    Player player;
+    const HostAddress address = {2, 0x8D17, 0x0100007F, {}};         // 127.0.0.1, port 6029
+    GcLoginResult login = {};
+    const struct {
+        u32 result, minutes, reason;
+        bool hasAddress;
+        const char* text;
+    } logins[] = {
+        {6, 0, 0, false, "The server does not know this account or password."},
+        {6, 0, 0, true, "The server does not know this account or password. 127.0.0.1:6029"},
+        {8, 0, 0, false, "This account belongs to the region Europe. Please ask support."},
+        {8, 0, 0, true, "This account belongs to the region Europe, and the server 127.0.0.1:6029 does not take it. "
+                        "Please ask support."},
+        {21, 0, 0, false, "There is no account called ann@practice."},
+        {45, 0, 4, false, "This account is suspended."},
+        {45, 1, 4, false, "This account is suspended for 1 more hours."},
+        {45, 61, 4, false, "This account is suspended for 2 more hours."},
+        {45, 525'540, 4, false, "This account is suspended for 8,759 more hours."},
+        {45, 525'541, 4, false, "This account is closed."},
+        {45, ~0u, 99, false, "This account is closed."},
+        {9999, 0, 0, false, "Something went wrong."},
+    };
+    for (const auto& c : logins) {
+        login = {.result = c.result, .accountName = u"ann@practice", .address = c.hasAddress ? address : HostAddress{},
+                 .region = 2, .suspensionMinutes = c.minutes, .suspensionReason = c.reason};
+        const Shown shown = Show(player, GcEventLogin, login);
+        EXPECT_EQ(shown.text, c.text);
+        EXPECT_EQ(shown.code, c.result);
+    }
+    login = {.result = 6, .portalStatus = {5, 7, 9, 0xFFFF}};
+    EXPECT_EQ(Show(player, GcEventLogin, login).text,
+              "The server does not know this account or password.\n\n[5:7:9:-1]");
+
+    // The store's reasons: 1050 is none.
+    EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");
+    EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
+    EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "81472");
+    EXPECT_EQ(Show(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text, "The name Ada is taken.");
+}
