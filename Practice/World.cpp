@@ -218,7 +218,7 @@ TArray<u8> WriteProps(u32 variant) {
 }
 
 // One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
-TArray<u8> WriteEnvironment() {
+TArray<u8> WriteEnvironment(f32 waterLevel) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
     TArray<u8> out;
     MsWrite(out, u32(0x92991030));
@@ -270,11 +270,11 @@ TArray<u8> WriteEnvironment() {
     table(6, [&] {
         bytes({1});
         MsWrite(out, u32(7));
-        MsWrite(out, -2000.0f);                   // no water anywhere
-        for (f32 value : {1.f, 1.f, 1.f, 1.f, 1.f, 1.f, 0.5f, 0.f, 0.5f})
+        MsWrite(out, waterLevel);
+        for (f32 value : {1.f, 1.f, 1.f, 1.f, 1.f, 1.f, 0.5f, 0.6f, 0.4f})
             MsWrite(out, value);
-        MsWrite(out, u32(0xC080B0D0));
-        MsWrite(out, u32(0x60808080));
+        MsWrite(out, u32(0xE0C0D8E8));
+        MsWrite(out, u32(0x60305060));
         MsWrite(out, NO_FILE);
         MsWrite(out, NO_FILE);
     });
@@ -291,7 +291,9 @@ TArray<u8> WriteEnvironment() {
     return out;
 }
 
-std::vector<u8> WriteMap(u32 variant) {
+constexpr f32 NO_WATER = -2000;                   // far below the ground
+
+std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     constexpr u32 HEADER = 0, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, FILES = 0x01000000;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -311,7 +313,7 @@ std::vector<u8> WriteMap(u32 variant) {
     add(PARAMETERS, WriteParams());
     add(PROPS, WriteProps(variant));
     addFiles(PROPS, FIR, MODELS_END);
-    add(ENVIRONMENT, WriteEnvironment());
+    add(ENVIRONMENT, WriteEnvironment(waterLevel));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
     TArray<u8> out;
     RiffWrite(riff.get(), out);
@@ -321,6 +323,7 @@ std::vector<u8> WriteMap(u32 variant) {
 } // namespace
 
 std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED); }
+std::vector<u8> WorldWriteFlooded(f32 level) { return WriteMap(MAP_BLOATED, level); }
 
 void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPictures(files);

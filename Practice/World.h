@@ -5,5 +5,6 @@
 constexpr u32 WORLD_MAP = 266036;
 constexpr f32 WORLD_GROUND = -100;                // up is negative
 void ContentAddWorld(std::vector<ContentFile>& files);
-// The map as it would be shipped, for tests: the client has to bloat it.
+// For tests: the map as it would be shipped, which the client has to bloat, and the map under water
 std::vector<u8> WorldWriteShipped();
+std::vector<u8> WorldWriteFlooded(f32 level);

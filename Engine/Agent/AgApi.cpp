@@ -4,7 +4,6 @@
 #include "Engine/Agent/AgContext.h"
 #include "Engine/Map/MapQuery.h"
 
-#include <ranges>
 
 static const bool s_isRegistered = [] {
     PropRegisterDestroyer(PropAgents, [](void* context) { delete static_cast<AgContext*>(context); });
@@ -162,7 +161,7 @@ void AgSetMapBounds(const Rect& map) {
     const AgCells grid{cell(bounds.left), cell(bounds.top), cell(bounds.right) + 1, cell(bounds.bottom) + 1};
     context.server.map.SetGrid(grid);
     context.client.map.SetGrid(grid);
-    for (AgSlot& slot : context.agents | std::views::values) {
+    for (auto& [id, slot] : context.agents) {
         slot.server->EnterMap();
         slot.client->EnterMap();
     }
@@ -178,9 +177,9 @@ void AgTick(s32 elapsedMs) {
 
 void AgRemoveAll(bool deliver) {
     AgContext& context = AgContext::Get();
-    for (AgSlot& slot : context.agents | std::views::values | std::views::reverse) {
-        slot.server->Remove();
-        slot.client->Remove();
+    for (auto at = context.agents.rbegin(); at != context.agents.rend(); ++at) {
+        at->second.server->Remove();
+        at->second.client->Remove();
     }
     if (deliver)
         context.Deliver();

@@ -4,7 +4,6 @@
 #include "Engine/Agent/AgContext.h"
 #include "Net/Conn/GameMsg.h"
 
-#include <ranges>
 
 namespace {
 
@@ -57,7 +56,7 @@ void AgOnSetTime(u32 time) {
     context.silentMs = 0;
     context.client.timer.Rebase(time);
     context.server.timer.Rebase(time);
-    for (AgSlot& slot : context.agents | std::views::values) {
+    for (auto& [id, slot] : context.agents) {
         slot.history = {};
         context.track.Observe(*slot.server);
     }

@@ -4,7 +4,6 @@
 #include "Engine/Map/MapQuery.h"
 #include "Net/Conn/AgMsg.h"
 
-#include <ranges>
 
 namespace {
 
@@ -145,7 +144,7 @@ bool AgTrack::IsConfirmed(AgSlot& slot, const CAgent& agent) const {
 }
 
 void AgTrack::ResyncAll() {
-    for (AgSlot& slot : AgContext::Get().agents | std::views::values) {
+    for (auto& [id, slot] : AgContext::Get().agents) {
         if (!slot.client || slot.client->IsRemoved())
             continue;
         if (slot.history.isUnconfirmed)
@@ -158,7 +157,7 @@ void AgTrack::Reconcile() {
     constexpr s32 longAgo = 3333;
     AgContext& context = AgContext::Get();
     const u32 now = context.client.timer.Now();
-    for (AgSlot& slot : context.agents | std::views::values) {
+    for (auto& [id, slot] : context.agents) {
         if (slot.history.nodes.empty() || slot.client->IsRemoved())
             continue;
         if (!slot.history.isUnconfirmed)

@@ -126,6 +126,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
 
     EnvUpdate(*map.env, seconds, target, direction);
     const EnvSettings& settings = EnvGetSettings(*map.env);
+    map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
     const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye, -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
@@ -188,6 +189,8 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     GrTransPush(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
     EnvCollectModels(*map.env, map.eye, sky);
+    if (map.isWaterVisible)
+        map.water->CollectModels(sky);
     GrModelsCaptureView(u32(sky.size()), sky.data());
     MapUseLightZone(MAP_LIGHTS_SUN);
     GrModelsUseCurrentLightZone(u32(sky.size()), sky.data());
@@ -197,7 +200,40 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     return {map.isWaterVisible, EnvGetSettings(*map.env).fog.color | 0xFF000000};
 }
 
-void MapRenderReflection(const std::vector<HGrModel>&, f32) {}
+void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
+    enum Level : u32 { NOTHING, TERRAIN, THINGS, EVERYTHING };
+    MapRecord& map = *MapGetCurrent();
+    if (!map.isWaterVisible || !map.water->WantsReflection())
+        return;
+    constexpr Vec3 up{0, 0, -1};
+    const f32 height = map.water->Height();
+    const EnvSettings& settings = EnvGetSettings(*map.env);
+    const auto shows = [&](u32 flag, u32 level) {
+        return s_reflections == EVERYTHING || (s_reflections >= level && settings.water.reflectionFlags & flag);
+    };
+    std::vector<HGrModel> models, sky;
+    GrTransPush(GR_TRANS_VIEW);
+    MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
+    const auto mirrored = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
+    ModelPushView();
+    ModelViewChanged(mirrored(map.eye), Vec3{map.direction.x, map.direction.y, -map.direction.z});
+    if (shows(ENV_REFLECT_AGENTS, THINGS))
+        models = agents;
+    if (shows(ENV_REFLECT_PROPS, THINGS))
+        PropsRenderReflection(*map.props, seconds, map.frame, models);
+    if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
+        TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
+    map.occluders->Apply(mirrored(map.eye));
+    GrModelsCaptureView(u32(models.size()), models.data());
+
+    MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
+    EnvCollectModels(*map.env, map.eye, sky);
+    GrModelsCaptureView(u32(sky.size()), sky.data());
+    models.insert(models.end(), sky.begin(), sky.end());
+    map.water->RenderReflection(models, settings.fog.color | 0xFF000000);
+    ModelPopView();
+    GrTransPop(GR_TRANS_VIEW, 1);
+}
 
 void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture picture) {
     MapRecord& map = *MapGetCurrent();

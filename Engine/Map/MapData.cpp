@@ -103,6 +103,7 @@ const MapChunkDesc CHUNKS[] = {
      true},
     {7, "Mission", Nothing, [](MapRecord& map, const Chunk& chunk) { return map.mission.Import(chunk.data); }, nullptr,
      false},
+    {6, "Water", Create<&MapRecord::water>, Import<&MapRecord::water>, nullptr, false},
     {8, "Path", [](MapRecord& map) { map.path = PathCreate(map.params.guid); },
      [](MapRecord& map, const Chunk& chunk) {
          map.path = PathImport(map.params.guid, chunk.data, chunk.progress);

@@ -7,6 +7,7 @@
 #include "Engine/Map/MapMission.h"
 #include "Engine/Map/MapParams.h"
 #include "Engine/Map/MapVis.h"
+#include "Engine/Map/MapWater.h"
 #include "Engine/Map/Occluders.h"
 #include "Engine/Map/PrApi.h"
 #include "Engine/Path/PathApi.h"
@@ -30,6 +31,7 @@ struct MapRecord {
     std::unique_ptr<CubeMap>     cubeMap;
     TrnPtr     terrain;
     MapMission mission;
+    std::unique_ptr<WaterSurface> water;
     PathPtr    path;
     EnvPtr     env;
     std::unique_ptr<Locations>   locations;

@@ -215,7 +215,7 @@ bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fractio
     return true;
 }
 
-f32 MapGetWaterHeight() { return -EnvGetSettings(*MapGetCurrent()->env).water.level; }
+f32 MapGetWaterHeight() { return MapGetCurrent()->water->Height(); }
 u32 MapGetWaterKind() { return EnvGetSettings(*MapGetCurrent()->env).water.kind; }
 
 MapLight MapGetLight(u32 kind) {

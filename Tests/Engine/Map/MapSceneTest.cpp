@@ -37,6 +37,7 @@ protected:
         GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
         MapUpdateView(eye, target, seconds, up, direction);
         ModelViewChanged(eye, direction);
+        MapRenderReflection({}, seconds);
         std::vector<HGrModel> models;
         const MapFog fog = MapDraw(models, nullptr, seconds);
         Begin(fog.color);
@@ -97,6 +98,15 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     for (size_t i = 0; i < pixels.size(); ++i)
         others += !Near(pixels[i] & 0xFFFFFF, ready[i] & 0xFFFFFF);
     EXPECT_LT(others, pixels.size() / 50) << "the clouds have moved on, nothing else";
+}
+
+TEST_F(MapScene, WaterMirrorsWhatStandsInIt) {
+    Store(1, WorldWriteFlooded(125));
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show({0, -620, -290}, {0, 180, -140}, "Water");
+    EXPECT_NEAR(MapGetWaterHeight(), -125, 4);
+    const auto blue = [&](f32 x, f32 y) { return int(At(x, y) & 0xFF); };
+    EXPECT_GT(blue(-0.1f, -0.38f), blue(-0.57f, -0.38f) + 10) << "the sky in the water, and a tree before it";
 }
 
 TEST_F(MapScene, OverlaysLieOnTheGround) {

@@ -1,0 +1,282 @@
+#include "Engine/Map/MapWater.h"
+#include "Engine/Dx9/Dx9Shader.h"
+#include "Engine/Dx9/Dx9ShaderGen.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrGeo.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrMatWrite.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Services/MsChunk.h"
+#include "Host/Direct3D/D3DTypes.h"
+
+#include <bit>
+#include <numbers>
+
+namespace {
+
+constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
+constexpr f32 RADIUS = 33941;
+constexpr u32 RINGS = 16, CORNERS = 24;
+
+// Textures, and the model's texture transforms in the order of the shader's coordinates
+enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
+enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
+
+// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it, and
+// through both the ground below. The sun glitters where the ripples mirror it.
+constexpr char SHADER[] = R"(ps_2_0
+    def c5, 1, 1.7, 0.5, 2
+    dcl t0.xy
+    dcl t1
+    dcl t2.xy
+    dcl t3.xyz
+    dcl_2d s0
+    dcl_2d s1
+    dcl_2d s2
+    mul r1.xy, t2, c5.y
+    texld r0, t2, s0
+    texld r1, r1, s0
+    add r0, r0, r1
+    sub r0, r0, c5.x
+    rcp r2.w, t1.w
+    mul r2.xy, t1, r2.w
+    mad r2.xy, r0, c0.x, r2
+    texld r2, r2, s1
+    dp3 r3.w, t3, t3
+    rsq r3.w, r3.w
+    mul r4.x, r3.w, c0.z
+    mad r4.x, r4.x, c0.y, c5.x
+    rcp r4.x, r4.x
+    mul r4.x, r4.x, r4.x
+    mul r4.x, r4.x, r4.x
+    mul r4.x, r4.x, r4.x
+    mul r4.x, r4.x, c1.w
+    mul r5.xyz, t3, r3.w
+    mad r5.xy, r0, c0.w, r5
+    dp3_sat r5.x, r5, c3
+    pow r5.x, r5.x, c4.w
+    texld r6, t0, s2
+    mul r6, r6, c2
+    mul r2.xyz, r2, c1
+    sub r7.x, c5.x, r6.w
+    mul r7.y, r7.x, r4.x
+    mul r8.xyz, r6, r6.w
+    mad r8.xyz, r2, r7.y, r8
+    mad r8.xyz, r5.x, c4, r8
+    add r8.w, r6.w, r7.y
+    mov oC0, r8
+)";
+
+struct Constants {
+    u32 shape = GrMatConstGetId("waterShape");    // how far ripples shift the picture, fresnel, eye above it, glitter
+    u32 absorption = GrMatConstGetId("waterAbsorption");
+    u32 pattern = GrMatConstGetId("waterPattern");
+    u32 sun = GrMatConstGetId("waterSun");        // where it is mirrored, seen from the eye
+    u32 specular = GrMatConstGetId("waterSpecularColor");       // with its sharpness
+};
+const Constants& Ids() {
+    static const Constants ids;
+    return ids;
+}
+
+HandlePtr<HGrGeoset> BuildDisc() {
+    struct Vertex { Vec3 position, normal; };
+    constexpr Vec3 up{0, 0, -1};
+    std::vector<Vertex> vertices = {{{}, up}};
+    for (u32 ring = 1; ring < RINGS; ++ring)      // finer near the eye
+        for (u32 i = 0; i < CORNERS; ++i) {
+            const f32 part = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
+            vertices.push_back({{std::cos(angle) * part * part * RADIUS, std::sin(angle) * part * part * RADIUS, 0}, up});
+        }
+    std::vector<u16> indices;
+    for (u32 i = 1; i < CORNERS; ++i)
+        for (u32 index : {0u, i + 1, i})
+            indices.push_back(u16(index));
+    for (u32 ring = 0; ring + 2 < RINGS; ++ring)
+        for (u32 i = 0; i + 1 < CORNERS; ++i) {
+            const u32 a = 1 + CORNERS * ring + i, b = a + 1, c = a + CORNERS, e = b + CORNERS;
+            for (u32 index : {a, b, e, a, e, c})
+                indices.push_back(u16(index));
+        }
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL, vertices.data(),
+                                               u32(indices.size()), indices.data(), 0));
+}
+
+// Ripples, for environments that name none: slopes in red and green, the same at opposite edges
+HandlePtr<HGrTexture> BuildBumps() {
+    constexpr u32 SIZE = 128;
+    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{3, 1, 1}, {-2, 4, 0.8f}, {5, -3, 0.6f}, {1, -7, 0.5f}, {8, 5, 0.35f},
+                                                         {-9, 6, 0.3f}, {11, -2, 0.25f}};
+    std::vector<u32> pixels;
+    for (u32 y = 0; y < SIZE; ++y)
+        for (u32 x = 0; x < SIZE; ++x) {
+            Vec2 slope;
+            for (const auto& wave : WAVES) {
+                const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / SIZE;
+                slope += Vec2{f32(wave.x), f32(wave.y)} * (std::cos(phase + f32(wave.x)) * wave.height);
+            }
+            const auto byte = [](f32 value) { return u32(std::clamp(127.5f + value * 9, 0.0f, 255.0f)); };
+            pixels.push_back(0xFF000080 | byte(slope.x) << 16 | byte(slope.y) << 8);
+        }
+    const u8* level = reinterpret_cast<const u8*>(pixels.data());
+    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {SIZE, SIZE}, 1, 0));
+}
+
+HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
+    constexpr u32 SORT_CODE = 5, TRANSLUCENT = 0x80, CAMERA_VECTORS = 0x40;
+    const auto stage = [](u32 texture, u32 address) {
+        return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
+                                         {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
+                                         {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
+    };
+    constexpr u32 PLACE = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
+    GrMatWritePass pass;
+    pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
+    pass.words = {PLACE | DX9_TEX_TRANSFORM_3D, PLACE | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
+                  PLACE | DX9_TEX_TRANSFORM_3D, PLACE | DX9_TEX_THREE};
+    pass.flags = DX9_PASS_TRANSFORMS;
+    pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
+    pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    pass.pixel = {SHADER, {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
+                           {"waterSpecularColor", 4, 1}}};
+    GrMatWriteDesc desc;
+    desc.textureCount = TEXTURES;
+    desc.transformCount = TRANSFORMS;
+    desc.sortOrder = SORT_CODE;
+    desc.flags = TRANSLUCENT | CAMERA_VECTORS;
+    // Without shaders just the pattern
+    desc.layers = {{.op = 7, .texArray = GR_TEXARRAY_CAMERA_POSITION, .transform = TO_PATTERN, .texture = BASE}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURES, textures, TRANSFORMS, transforms, 0));
+}
+
+void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
+    const f32 value[] = {f32(color >> 16 & 0xFF) * strength / 255, f32(color >> 8 & 0xFF) * strength / 255,
+                         f32(color & 0xFF) * strength / 255, alpha};
+    GrDevSetConstant(nullptr, id, value);
+}
+
+} // namespace
+
+// The chunk: u32 1, u8 whether it mirrors finely. An empty one means that it does.
+bool WaterSurface::Import(std::span<const u8> data) {
+    MsReader reader(data);
+    m_isFine = data.empty() || (reader.Get<u32>() == 1 && reader.Get<u8>() != 0);
+    return true;
+}
+
+// As large as the screen lets it be
+void WaterSurface::PrepareReflection() {
+    constexpr u32 MOST_WIDTH = 1024, MOST_HEIGHT = 512, SLIMMEST = 8;
+    const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH), height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
+    GrPointU size{};
+    if (width >= 2 && height >= 2) {
+        size = {std::min(std::bit_floor(width), MOST_WIDTH), std::min(std::bit_floor(height), MOST_HEIGHT)};
+        if (!m_isFine)
+            size = {std::max(size.x / 2, 1u), std::max(size.y / 2, 1u)};
+        size.y = std::min(size.y, size.x);
+        size.x = std::min(size.x, SLIMMEST * size.y);
+    }
+    if (size.x == m_reflectionSize.x && size.y == m_reflectionSize.y)
+        return;
+    m_reflectionSize = size;
+    m_reflection.reset(size.x ? GrTextureCreateRenderTarget({size.x, size.y}, 0) : nullptr);
+    m_model.reset();
+}
+
+void WaterSurface::Build(const EnvWaterPart& water) {
+    m_baseName = water.baseTexture;
+    m_bumpName = water.bumpTexture;
+    m_base.reset(m_baseName.empty() ? GrTextureCreateSolidDefault(0xFF000000) : GrTextureCreateFromFile(m_baseName.c_str(), 0));
+    m_bumps = m_bumpName.empty() ? BuildBumps() : HandlePtr<HGrTexture>(GrTextureCreateFromFile(m_bumpName.c_str(), 0));
+    const HGrTexture textures[] = {m_bumps.get(), m_reflection ? m_reflection.get() : m_base.get(), m_base.get()};
+    const HandlePtr<HGrMaterial> material = BuildMaterial(textures);
+    const HandlePtr<HGrGeoset> disc = BuildDisc();
+    const HGrGeoset geoset = disc.get();
+    const HGrMaterial handle = material.get();
+    m_model.reset(GrModelCreate(1, &geoset, &handle, nullptr, nullptr));
+    GrModelSetLayer(m_model.get(), GR_LAYER_WATER);
+}
+
+void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind) {
+    GrTransPush(GR_TRANS_WORLD);
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
+    GrModelSetTransform(m_model.get(), 0);
+    GrTransPop(GR_TRANS_WORLD, 1);
+
+    // The pattern goes with the wind, the ripples against it.
+    m_patternOffset += wind * (seconds * water.patternScrollSpeed * 0.01f);
+    m_rippleOffset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
+    GrTransPush(GR_TRANS_TEXTURE);
+    const auto lay = [&](u32 slot, const Vec2& offset, f32 scale) {
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {offset.x, offset.y, 0});
+        GrTransScale(GR_TRANS_TEXTURE, scale);
+        GrTransApplyTexGen(GR_TRANS_TEXTURE);
+        GrModelSetTexTransform(m_model.get(), slot);
+    };
+    lay(TO_PATTERN, m_patternOffset, water.patternScale * 0.00025f);
+    lay(TO_RIPPLES, m_rippleOffset, water.detailScale * 0.0005f);
+    // The mirrored view stands on its head, like the picture in the texture.
+    const Vec2 scale = GrTransGetProjectionScale();
+    GrTransIdentity(GR_TRANS_TEXTURE);
+    GrTransMapRect(GR_TRANS_TEXTURE, {-scale.x, -scale.y, scale.x, scale.y}, {0, 0, 1, 1}, 1);
+    GrModelSetTexTransform(m_model.get(), TO_REFLECTION);
+    GrTransPop(GR_TRANS_TEXTURE, 1);
+}
+
+void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection,
+                          const Vec2& wind) {
+    const EnvWaterPart& water = settings.water;
+    constexpr struct { f32 seconds, height; } SWELL[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
+    m_time += seconds;
+    f32 swell = 0;
+    for (const auto& wave : SWELL)
+        swell += wave.height * f32(std::sin(f64(TURN) * std::fmod(m_time / wave.seconds, 1.0)));
+    m_height = 2 * water.waveHeight * swell - water.level;
+
+    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;
+    m_isVisible = absorption || pattern;
+    m_mirrors = absorption && pattern != 0xFF;
+    if (!m_isVisible)
+        return;
+    PrepareReflection();
+    if (!m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName)
+        Build(water);
+    SetTransforms(water, seconds, wind);
+
+    // Where the water mirrors the sun, in the space of the eye
+    Vec3 sun = {-sunDirection.x, -sunDirection.y, sunDirection.z};
+    GrTransTransformVectors(GR_TRANS_VIEW, false, 1, &sun);
+    const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0.15f};
+    const f32 glitter[] = {sun.x, sun.y, sun.z, 0};
+    GrDevSetConstant(nullptr, Ids().shape, shape);
+    GrDevSetConstant(nullptr, Ids().sun, glitter);
+    SetColorConstant(Ids().absorption, water.absorption, f32(std::clamp(absorption, 1u, 254u)) / 255);
+    SetColorConstant(Ids().pattern, water.pattern, f32(pattern) / 255);
+    SetColorConstant(Ids().specular, settings.light.sunColor, 4 / std::max(water.spotSize * water.spotSize, 0.001f),
+                     water.specularStrength * settings.light.sunIntensity);
+}
+
+void WaterSurface::RenderReflection(const std::vector<HGrModel>& models, GrColor background) {
+    const GrPlane above = {0, 0, -1, m_height + 1};
+    GrDevSetRenderTarget(nullptr, m_reflection.get(), true);
+    GrDevSetViewport(nullptr, {0, 0, 1, 1});
+    GrDevSetClipPlanes(nullptr, 1, &above);
+    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, background);
+    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+    GrDevSetClipPlanes(nullptr, 0, nullptr);
+    GrDevSetRenderTarget(nullptr, nullptr, true);
+}
+
+void WaterSurface::CollectModels(std::vector<HGrModel>& models) {
+    if (m_isVisible && m_model)
+        models.push_back(m_model.get());
+}

@@ -1,0 +1,33 @@
+#pragma once
+#include "Engine/Env/EnvApi.h"
+
+// The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands above
+// it: before a frame is drawn, the mirrored view goes into a picture.
+class WaterSurface {
+public:
+    bool Import(std::span<const u8> data);
+
+    // For the current view
+    void Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection, const Vec2& wind);
+    f32  Height() const { return m_height; }
+    bool WantsReflection() const { return m_reflection && m_isVisible && m_mirrors; }
+    void RenderReflection(const std::vector<HGrModel>& models, GrColor background);
+    // In the view that goes along with the eye
+    void CollectModels(std::vector<HGrModel>& models);
+
+private:
+    void PrepareReflection();
+    void Build(const EnvWaterPart& water);
+    void SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind);
+
+    bool m_isFine = false;                        // mirrors in twice as many pixels
+    f32  m_height = 0;
+    f64  m_time = 0;
+    bool m_isVisible = false, m_mirrors = false;
+    Vec2 m_patternOffset, m_rippleOffset;
+
+    std::u16string m_baseName, m_bumpName;        // with which it was built
+    HandlePtr<HGrTexture> m_base, m_bumps, m_reflection;
+    GrPointU m_reflectionSize{};
+    HandlePtr<HGrModel> m_model;
+};
