@@ -122,6 +122,16 @@ const MapChunkDesc CHUNKS[] = {
     {10, "Locations", Create<&MapRecord::locations>, Import<&MapRecord::locations>,
      [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return Result(LocBloat(chunk.data, out)); }, false},
     {15, "Light", Create<&MapRecord::lights>, Import<&MapRecord::lights>, nullptr, false},
+    {17, "Sight", Create<&MapRecord::sight>, Import<&MapRecord::sight>,
+     [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
+         std::vector<PropSummary> things;
+         PropsGetSummaries(*map.props, things);
+         bool isComplete = true;
+         return !StBloat(map.params.rect, chunk.data, things, out, isComplete) ? MapBloat::Failed
+                : isComplete                                                   ? MapBloat::Done
+                                                                               : MapBloat::Passing;
+     },
+     false},
     // Without it more is drawn, but nothing is wrong.
     {20, "VisData", Nothing,
      [](MapRecord& map, const Chunk& chunk) {

@@ -10,6 +10,7 @@
 #include "Engine/Map/MapWater.h"
 #include "Engine/Map/Occluders.h"
 #include "Engine/Map/PrApi.h"
+#include "Engine/Map/StApi.h"
 #include "Engine/Path/PathApi.h"
 #include "Engine/Terrain/TrnApi.h"
 
@@ -36,6 +37,7 @@ struct MapRecord {
     EnvPtr     env;
     std::unique_ptr<Locations>   locations;
     std::unique_ptr<MapLightSet> lights;
+    std::unique_ptr<Sight>       sight;
     std::unique_ptr<MapVisData>  visData;         // may be null
     std::unique_ptr<Occluders>   occluders;
 

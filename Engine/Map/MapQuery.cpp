@@ -204,15 +204,17 @@ bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& p
     return hit;
 }
 
-bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32) {
+bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32 radius) {
     constexpr u32 GROUND = 0x10;
     MapRecord* map = MapGetCurrent();
-    f32 hit = 1;
-    if (!map || from == to || !(mask & GROUND) || !TrnIntersectSegment(*map->terrain, from, to, hit))
+    if (!map || from == to)
         return false;
+    f32 nearest = map->sight->TestSegment(from, to, mask, radius), ground;
+    if (mask & GROUND && TrnIntersectSegment(*map->terrain, from, to, ground))
+        nearest = std::min(nearest, ground);
     if (fraction)
-        *fraction = hit;
-    return true;
+        *fraction = nearest;
+    return nearest < 1;
 }
 
 f32 MapGetWaterHeight() { return MapGetCurrent()->water->Height(); }
