@@ -4,6 +4,7 @@
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <csignal>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -74,8 +75,10 @@ public:
                 size = pread(memory, copy, std::min(end - begin, room), off_t(begin));
                 if (size <= ssize_t(overlap))
                     return;
-                for (size_t at = 0; at + overlap < size_t(size); ++at)
-                    count += IsAt(copy + at);
+                const u8* last = copy + size - overlap;
+                const u8 first = u8(~m_turned[0]);
+                for (const u8* at = copy; (at = static_cast<const u8*>(std::memchr(at, first, size_t(last - at)))); ++at)
+                    count += IsAt(at);
             }
         };
         std::ifstream maps("/proc/self/maps");
