@@ -8,8 +8,10 @@
 namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
-constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852;
-constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024;
+constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852, TOWER = 301016,
+              LANTERNS = 301026;
+constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,
+              LIGHT_PICTURE = 940'025;
 constexpr u32 STAGE_LOCATION = 36543;
 constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 
@@ -92,6 +94,34 @@ ModelMesh MakeTrees() {
     return mesh;
 }
 
+// A ruin on a hill
+ModelMesh MakeTower() {
+    constexpr Vec2 at{-900, 1150};
+    const Vec3 foot{at.x, at.y, GroundAt(at)};
+    ModelMesh mesh;
+    ShapeAddRound(mesh, 0, {{foot + Vec3{-6, 4, -420}, 88, 84}, {foot + Vec3{0, 0, -400}, 104, 104},
+                            {foot + Vec3{0, 0, -340}, 104, 104}, {foot + Vec3{0, 0, -330}, 84, 84},
+                            {foot + Vec3{0, 0, 30}, 100, 100}}, {0, 0, 6, 8}, 12, 0);
+    return mesh;
+}
+
+// Posts around the stage, or the lights on them
+ModelMesh MakeLanterns(bool lights) {
+    ModelMesh mesh;
+    mesh.material = lights;
+    for (u32 i = 0; i < 5; ++i) {
+        const f32 angle = TURN * f32(i) / 5 + 0.3f;
+        const Vec3 foot{92 * std::cos(angle), 92 * std::sin(angle), 0};
+        if (lights)
+            ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -47}, 1, 1}, {foot + Vec3{0, 0, -45}, 3, 3},
+                                    {foot + Vec3{0, 0, -39}, 3, 3}, {foot + Vec3{0, 0, -38}, 1, 1}}, {}, 8, 0);
+        else
+            ShapeAddRound(mesh, 0, {{foot + Vec3{0, 0, -38}, 3.5f, 3.5f}, {foot + Vec3{0, 0, -36}, 1.2f, 1.2f},
+                                    {foot + Vec3{0, 0, 2}, 2, 2}}, {0.55f, 0, 0.95f, 1}, 8, 0);
+    }
+    return mesh;
+}
+
 // Seen from inside: its corners go round the other way.
 ModelMesh MakeSky() {
     constexpr f32 RADIUS = 20'000;
@@ -142,11 +172,11 @@ std::vector<u8> DrawSky() {
 
 void ContentAddScenery(std::vector<ContentFile>& files) {
     CRandomLcg random(3);
-    files.push_back({{GRASS_PICTURE}, DrawTile(256, 0x5C6C38, [&](f32 u, f32 v) {
+    files.push_back({{GRASS_PICTURE}, DrawTile(256, 0xA4BC66, [&](f32 u, f32 v) {
         const f32 patches = std::sin(TURN * (2 * u + v)) * std::cos(TURN * (3 * v - u));
         return 0.95f + 0.05f * patches + 0.35f * (random.NextFloat() - 0.5f);
     })});
-    files.push_back({{STONE_PICTURE}, DrawTile(64, 0x88847C, [&](f32 u, f32 v) {
+    files.push_back({{STONE_PICTURE}, DrawTile(64, 0xECE2D0, [&](f32 u, f32 v) {
         const bool isJoint = std::fmod(v * 4, 1.f) < 0.08f || std::fmod(u * 3 + std::floor(v * 4) / 2, 1.f) < 0.06f;
         return (isJoint ? 0.6f : 1.0f) + 0.2f * (random.NextFloat() - 0.5f);
     })});
@@ -154,7 +184,7 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     ArtCanvas tree(64, 64);
     for (u32 y = 0; y < tree.height; ++y)
         for (u32 x = 0; x < tree.width; ++x) {
-            const ArtColor c = ArtRgb(x < tree.width / 2 ? 0x34502C : 0x5A4230);
+            const ArtColor c = ArtRgb(x < tree.width / 2 ? 0x6AA056 : 0xA88060);
             const f32 light = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
             tree.pixels[y * tree.width + x] = {c.r * light, c.g * light, c.b * light, 1};
         }
@@ -169,6 +199,15 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWrite(trees), 2});
+    ModelFile tower = Still(EDGE, 500);
+    tower.meshes = {MakeTower()};
+    tower.materials = {{STONE_PICTURE}};
+    files.push_back({{TOWER}, ModelWrite(tower), 2});
+    files.push_back({{LIGHT_PICTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
+    ModelFile lanterns = Still(120, 50);
+    lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
+    lanterns.materials = {{TREE_PICTURE}, {.texture = LIGHT_PICTURE, .isLit = false}};
+    files.push_back({{LANTERNS}, ModelWrite(lanterns), 2});
     ModelFile sky = Still(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};

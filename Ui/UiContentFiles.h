@@ -10,6 +10,12 @@ enum UiContentFile : u32 {
     UI_FILE_LOGO_CHT = 164309,                    // 512 x 256
     UI_FILE_NEWS_PANEL = 192406,                  // 128 x 128
     UI_FILE_LOGO_CHS = 199311,                    // 512 x 256
+    UI_FILE_SCENE_TREES_SHADERS = 300851,         // models of the place behind the screens before the game
+    UI_FILE_SCENE_TREES = 300852,
+    UI_FILE_SCENE_LAND = 301007,
+    UI_FILE_SCENE_EXTRA_1 = 301016,
+    UI_FILE_SCENE_EXTRA_2 = 301026,
+    UI_FILE_SCENE_SKY = 301069,
     UI_FILE_MODEL_EFFECTS = 206255,
 
     UI_FILE_CONTROL_ART = 900'001,                // 16 x 16 cells for every control

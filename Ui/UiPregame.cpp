@@ -1,16 +1,16 @@
 #include "Ui/UiPregame.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Pregame/ActFrLogin.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtlInstance.h"
+#include "Ui/UiPregameScene.h"
 #include "Ui/UiServices.h"
 
-namespace {
+#include <optional>
 
-constexpr GrColor GROUND = 0xFF231511;
+namespace {
 
 class CPregame : public CUiCtl {
 public:
@@ -19,6 +19,9 @@ public:
         s_exists = true;
         constexpr u32 fadeMs = 500;
         SndStopAll(fadeMs);
+        m_scene.emplace(frame);
+        FrameRegisterMessage(frame, FRAME_MSG_DRAW);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, 0);
         FrameRegisterMessage(frame, UI_EVENT_CANCELLED);
         FrameRegisterMessage(frame, UI_EVENT_LEAVE_TO_LOGIN);
         if (param)
@@ -28,7 +31,10 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_STATUS, DnStatProc, {}, u"DnStat"), 1);
         FrameApplyForm(frame, u"UiPregame");
     }
-    void OnDestroy() override { s_exists = false; }
+    void OnDestroy() override {
+        m_scene.reset();
+        s_exists = false;
+    }
 
     void OnEnable(bool enabled) override {
         for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child;
@@ -36,11 +42,12 @@ public:
             FrameEnable(child, enabled);
     }
 
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!(content.layers & 1))
-            return;
-        HandlePtr<HGrMaterial> ground(GrMaterialCreateSolidDefault(GROUND));
-        FrameAddImageQuad(frame, content.client, ground.get(), {1, 1}, {0, 0}, 0);
+    void OnRender(f32 seconds) override { m_scene->Update(seconds); }
+    void OnCustomRender(const FrameSelfDrawMsg& draw) override { m_scene->Draw(draw.seconds); }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { m_scene->Frame(); }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (UiApiGetScreenKind() != UI_SCREEN_STORE && mouse.held == 1u << mouse.button)
+            FrameCaptureMouseButton(mouse.button);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -50,6 +57,22 @@ public:
             OnSelect(notify);
     }
 
+    // The right button turns, the middle one moves the camera to and fro.
+    intptr_t OnMouseRelative(FrameArg a, FrameArg) {
+        constexpr f32 perUnit = -0.75f;
+        const auto& mouse = a.Ref<const FrameMouseMsg>();
+        if (mouse.held & 1u << EvtButtonRight)
+            m_scene->Turn(mouse.x, mouse.y);
+        else if (mouse.held & 1u << EvtButtonMiddle)
+            m_scene->Zoom(mouse.y * perUnit);
+        return 0;
+    }
+    intptr_t OnMouseWheel(FrameArg a, FrameArg) {
+        constexpr f32 perStep = -0.114583336f;
+        if (UiApiGetScreenKind() != UI_SCREEN_STORE)
+            m_scene->Zoom(f32(s32(a.Ref<const FrameMouseMsg>().button)) * perStep);
+        return 0;
+    }
     intptr_t GetPage(FrameArg, FrameArg b) {
         const bool isClosing = Child(CHILD_LOGIN) && FrameIsDestroying(Child(CHILD_LOGIN));
         return CtlAnswer(b, Child(CHILD_SELECT)                ? UI_SCREEN_CHARACTERS
@@ -91,6 +114,7 @@ public:
         return 0;
     }
     static constexpr UiMessage<CPregame> MESSAGES[] = {
+        {FRAME_MSG_MOUSE_RELATIVE, &CPregame::OnMouseRelative}, {FRAME_MSG_MOUSE_WHEEL, &CPregame::OnMouseWheel},
         {UI_PREGAME_GET_PAGE, &CPregame::GetPage},       {UI_PREGAME_SUBMIT, &CPregame::Submit},
         {UI_PREGAME_LOGGED_IN, &CPregame::OnLoggedIn},   {UI_PREGAME_RELOAD, &CPregame::Reload},
         {UI_PREGAME_SHOW_PAGE, &CPregame::ShowPage},     {UI_EVENT_CANCELLED, &CPregame::OnCancelled},
@@ -100,13 +124,16 @@ public:
 private:
     enum : u32 { CHILD_LOGIN, CHILD_SELECT, CHILD_CREATION, CHILD_STATUS };
     static inline bool s_exists = false;
+    std::optional<UiPregameScene> m_scene;
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 
     void OpenLogin() {
+        m_scene->SetMode(UiPregameScene::AROUND);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOGIN, ActFrLoginProc);
     }
     void OpenSelect() {
+        m_scene->SetMode(UiPregameScene::STAGE);
         FrameBroadcastMessage(UI_EVENT_CHARACTERS_SHOWN);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECT, UiChSelectProc);
     }
@@ -139,4 +166,10 @@ private:
 
 }  // namespace
 
-intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPregame>(msg, a, b); }
+intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
+        return 0;
+    }
+    return UiCtlInstance<CPregame>(msg, a, b);
+}

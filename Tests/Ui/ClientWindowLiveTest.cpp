@@ -93,10 +93,10 @@ private:
     pid_t m_pid = 0;
 };
 
-// How many pixels of the screen differ from a kept picture by more than 4 %. Waits until it is none, 20 seconds at
-// most; the last picture stays beside the test program, to look at and, when the change is meant, to be kept instead.
-// `without` is a part that is not looked at: "left,top right,bottom".
-u32 Differences(const std::string& name, const std::string& without = "0,0 0,0") {
+// How many pixels in a part of the screen differ from a kept picture by more than 8 %, which is what shines through a
+// dialog. Waits until it is none, 20 seconds at most; the last picture stays beside the test program, to look at and,
+// when the change is meant, to be kept instead. The part is given as "width x height + left + top".
+u32 Differences(const std::string& name, const std::string& part) {
     const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string kept = build.parent_path().string() + "/Tests/Ui/" + name + ".png";
     const std::string folder = build.string() + "/pictures/";
@@ -104,9 +104,8 @@ u32 Differences(const std::string& name, const std::string& without = "0,0 0,0")
     const std::string seen = folder + "client-" + name + ".png";
     u32 different = ~0u;
     for (int tries = 0; tries < 25 && different; ++tries) {
-        Ask("import -window root " + seen);
-        Ask("mogrify -fill black -draw 'rectangle " + without + "' " + seen);
-        const std::string answer = Ask("compare -metric AE -fuzz 4% " + seen + " " + kept + " null:");
+        Ask("import -window root -crop " + part + " +repage " + seen);
+        const std::string answer = Ask("compare -metric AE -fuzz 8% " + seen + " " + kept + " null:");
         different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u
                                                                          : u32(std::strtod(answer.c_str(), nullptr));
         if (different)
@@ -124,7 +123,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     ClientProcess client({"-windowed", "-nosound"}, [&](const TestFolder& folder) {
         servers = std::make_unique<Servers>(folder);
     });
-    EXPECT_EQ(Differences("Login", "60,200 484,616"), 0u);          // the news are others each week
+    EXPECT_EQ(Differences("Login", "424x452+542+168"), 0u);
     Ask("xdotool mousemove 750 232 click 1");
     Ask("xdotool type player@practice");
     Ask("xdotool key Tab");
@@ -132,7 +131,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Ask("xdotool key Return");
     EXPECT_TRUE(servers->Hear("\"Ada Practice\""));
     Ask("xdotool mousemove 10 10");
-    EXPECT_EQ(Differences("Characters"), 0u);
+    EXPECT_EQ(Differences("Characters", "396x308+314+226"), 0u);
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
 }

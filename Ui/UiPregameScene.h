@@ -1,0 +1,42 @@
+#pragma once
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/Frame/Frame.h"
+#include "Engine/Graphics/GrTypes.h"
+#include "Engine/Model/MdlApi.h"
+
+// The place behind the screens before the game: a landscape with a stage, lit by an evening sun, and a camera that
+// circles the stage. Up is negative z.
+class UiPregameScene {
+public:
+    enum Mode : u32 {
+        AROUND,                                   // the login: the camera turns by itself
+        STAGE_WIDE, STAGE_NEAR,                   // a character is being made
+        STAGE,                                    // one is being chosen
+    };
+
+    explicit UiPregameScene(HFrame frame);
+    ~UiPregameScene();
+
+    void SetMode(Mode mode);
+    void Turn(f32 dx, f32 dy);                    // by the pointer, as far as the mode allows
+    void Zoom(f32 distance);
+    void Update(f32 seconds);
+    void Draw(f32 seconds);
+    void Frame();                                 // the window has another shape
+
+private:
+    struct Camera { Vec3 eye, target; };
+    Camera GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const;
+    void SetView(const Camera& camera) const;
+    f32  GetVisibleHeight() const;
+
+    const HFrame m_frame;
+    Mode m_mode = AROUND;
+    HandlePtr<HGrLight> m_sun;
+    HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_extras[2];
+    Vec3 m_stage;
+    f32  m_windClock = 0;
+
+    SmoothedValue<f32> m_yaw, m_pitch, m_distance, m_fieldOfView;
+    SmoothedValue<Vec2> m_lookAt;                 // beside the stage, and above it
+};
