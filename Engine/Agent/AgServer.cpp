@@ -35,9 +35,12 @@ void Deliver() { AgContext::Get().Deliver(); }
 
 void AgOnTick(u32 elapsedMs) {
     constexpr s32 farAhead = -10'000, farBehind = 1'000;
+    constexpr u32 leap = 60'000;
     if (s32(elapsedMs) < 0)
         return GameMsgRefuse(__func__, elapsedMs, "Time doesn't go back");
     AgContext& context = AgContext::Get();
+    if (elapsedMs > leap)                       // nobody has lived through it
+        return AgOnSetTime(context.server.timer.Now() + elapsedMs);
     context.server.timer.Run(elapsedMs, Deliver);
     context.silentMs = 0;
     const auto lag = [&] { return s32(context.server.timer.Now() - context.client.timer.Now()); };
@@ -90,7 +93,7 @@ void AgOnRemove(u32 agent) {
 void AgOnEvent(u32 agent, u32 value) {
     AgContext& context = AgContext::Get();
     if (agent == 0)
-        return AgRemoveAll(false);
+        return AgRemoveAll(true);
     context.Post(AG_NOTICE_EVENT, agent, value);
     context.Deliver();
 }

@@ -1,6 +1,9 @@
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/ChCliContext.h"
+#include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObserve.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Const/ConstAttrib.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
 
@@ -338,13 +341,37 @@ TEST_F(Characters, PointsTitlesAndScoresAreCounted) {
     EXPECT_TRUE(std::ranges::equal(column, List{8, 11, 14}));
 }
 
+// Whatever the server has said, the windows can show it and the player can go on.
 TEST_F(Characters, NoMessageEndsTheClient) {
     CRandom random(TestSeed());
-    for (u32 round = 0; round < 20; ++round) {
+    const auto any = [&random](u32 count) { return random.NextU32() % count; };
+    for (u32 round = 0; round < 60; ++round) {
         Enter();
-        for (u32 i = 0; i < 1000; ++i)
-            Wire().SendAnything(random.NextU32() % 4 ? CharMsgTables : AgMsgTables, random);
-        Pass(100);
+        for (u32 agent = 2; agent < 6; ++agent)
+            PlaceCreature(agent, any(3), random.NextU32());
+        for (u32 i = 0; i < 1000; ++i) {
+            Wire().SendAnything(any(4) ? CharMsgTables : AgMsgTables, random);
+            const u32 agent = any(6);
+            if (CharacterObject::Find(agent)) {
+                CharCliGetAgentName(agent);
+                CharCliGetAgentLevel(agent);
+                CharCliGetAgentModelWord(agent);
+                CharCliAgentMatchesTarget(any(17), agent);
+                CharCliGetAgentBundle(agent);
+            }
+            if (CharCliAttribHasAgent(agent)) {
+                CharCliAttribRaise(agent, any(ATTRIBUTE_COUNT));
+                CharCliAttribLower(agent, any(ATTRIBUTE_COUNT));
+            }
+            switch (any(8)) {
+            case 0: CharCliUseSkill(OWN, any(8), agent, false); break;
+            case 1: CharCliSkillbarMoveSlot(agent, any(8), any(8)); break;
+            case 2: CharCliWalkTo({f32(any(8192)), f32(any(8192)), 0}); break;
+            case 3: CharCliMoveDirection({1, 0}, s32(any(3)) - 1, 500, s32(any(3)) - 1, true); break;
+            case 4: CharCliTurn(f32(any(3)) - 1); break;
+            case 5: Wire().Send(31, any(100)), AgTick(s32(any(100))); break;
+            }
+        }
         AgRemoveAll(true);
         CharCliReset();
     }
