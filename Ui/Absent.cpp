@@ -23,16 +23,6 @@ static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-ABSENT void SndSetWindow(HostWindow*) {}
-ABSENT void SndSetChannelVolume(u32, f32) {}
-ABSENT void SndSetQualityLevel(u32) {}
-ABSENT void SndSetHardwareAccel(bool) {}
-ABSENT void SndSetEaxEnabled(bool) {}
-ABSENT void SndSetGlobalFocus(bool) {}
-ABSENT void SndPlay(const char16_t*, u32) {}
-ABSENT void SndStopAll(u32) {}
-ABSENT void SndUpdate() {}
-
 ABSENT void AgentViewSetShadowPref(u32) {}
 ABSENT void AgentViewSetCamera(f32, f32) {}
 ABSENT void AgentViewHideAll(bool) {}

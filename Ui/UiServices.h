@@ -1,22 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Engine/Sound/Snd.h"
 #include "Host/HostNet.h"
 #include "Host/HostWindow.h"
 
 // What the shell asks of modules that are still being built. Each line moves to its module's own header with the
 // module.
-
-// Sound
-enum SndChannel : u32 { SND_BACKGROUND, SND_EFFECT, SND_UI, SND_MUSIC, SND_DIALOG };
-void SndSetWindow(HostWindow* window);
-void SndSetChannelVolume(u32 channel, f32 volume);
-void SndSetQualityLevel(u32 level);
-void SndSetHardwareAccel(bool on);
-void SndSetEaxEnabled(bool on);
-void SndSetGlobalFocus(bool on);
-void SndPlay(const char16_t* file, u32 flags);
-void SndStopAll(u32 fadeMs);
-void SndUpdate();
 
 // The world
 void AgentViewSetShadowPref(u32 level);

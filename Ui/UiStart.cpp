@@ -70,8 +70,7 @@ void ApplySound(const MainCliStartRecord& start) {
     setVolume(SND_EFFECT, start.volumeEffect);
     setVolume(SND_DIALOG, start.volumeDialog);
     setVolume(SND_UI, start.volumeUi);
-    const s32 quality = s32(start.soundQuality);
-    SndSetQualityLevel(quality <= 0 ? 0 : quality <= 3 ? u32(quality) : 4);
+    SndSetQualityLevel(s32(start.soundQuality));
     SndSetHardwareAccel(start.soundHardware3d != 0);
     SndSetEaxEnabled(start.soundEax != 0);
     SndSetGlobalFocus(start.soundGlobalFocus != 0);
@@ -119,7 +118,6 @@ bool UiStart(const MainCliStartRecord& start) {
     UiLanguageStart();
     StartTexts();
     FrameSetTextSize(PrGetEnum(PrEnumUiScale));
-    SndSetWindow(GrDevGetWindow(device.get()));
     device.reset();                               // the frame engine keeps it from here on
 
     if (ParamGetFlag(ParamNoUi)) {
@@ -154,7 +152,6 @@ void UiStop() {
         CtlClearFrameArt();
         DlgMsgSetIconList(nullptr);
         EvtRemoveHandler(EvtTypeNotice0, OnDeviceLost);
-        SndSetWindow(nullptr);
         if (std::exchange(s_hasPostProcess, false))
             PostProcManagerShutdown();
         ImpostorSystemShutdown();

@@ -55,13 +55,6 @@ ABSENT void DiagRunDialog(const char16_t*) {}
 ABSENT bool UiStart(const MainCliStartRecord&) { return true; }
 ABSENT void UiStop() {}
 ABSENT void UiCreateRoot() {}
-ABSENT void SndSetDeviceChoice(u32) {}
-ABSENT void SndSetParam(u32, u32) {}
-ABSENT void SndSetCategoryFile(u32) {}
-ABSENT void SndLoadEnvironmentFile(u32) {}
-ABSENT void SndInit(u32) {}
-ABSENT void SndShutdown() {}
-ABSENT void SndSetAppActive(bool) {}
 
 // One context that gets its start and, after the quit, its shutdown.
 namespace {

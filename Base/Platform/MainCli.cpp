@@ -10,6 +10,7 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
@@ -21,6 +22,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
@@ -183,8 +185,8 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
         return;
 
     ChooseSoundOutput();
-    SndSetCategoryFile(soundCategoryFile);
-    SndLoadEnvironmentFile(soundEnvironmentFile);
+    SndSetCategoryFile(FileIdToName(soundCategoryFile));
+    SndLoadEnvironmentFile(FileIdToName(soundEnvironmentFile));
     SndInit(0);
     UiCreateRoot();
     if (ParamGetFlag(ParamLodFull)) {

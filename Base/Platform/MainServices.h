@@ -20,10 +20,3 @@ bool UiStart(const MainCliStartRecord& record);
 void UiStop();
 void UiCreateRoot();
 
-void SndSetDeviceChoice(u32 choice);
-void SndSetParam(u32 key, u32 value);
-void SndSetCategoryFile(u32 fileId);
-void SndLoadEnvironmentFile(u32 fileId);
-void SndInit(u32 seed);
-void SndShutdown();
-void SndSetAppActive(bool active);

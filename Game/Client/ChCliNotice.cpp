@@ -278,7 +278,7 @@ void CharCliOnMsg169(MapPoint point, u32 file) {
         HandleCloseSafe(sounds.front());                // it plays to its end
         sounds.erase(sounds.begin());
     }
-    const f32 position[] = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
+    const Vec3 position = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
     sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
 }
 void CharCliOnMsg170(u32 agent, u32 file) {

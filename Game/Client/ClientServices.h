@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Handle.h"
+#include "Engine/Sound/Snd.h"
 
 // What the character and account clients ask of the clients that are still being built. Each line moves to its module's
 // own header with the module.
@@ -40,11 +41,6 @@ u32  ItCliGetEquippedItem(u32 inventory, u32 slot, bool* isShown);
 // The texts of a PvP upgrade, null where there is none.
 void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32 modifierCount, const u32* modifiers, const char16_t** name,
                              const char16_t** description);
-
-// Sound
-using HSound = THandle<class CSound>*;
-HSound SndPlayAt(const char16_t* file, u32 flags, const f32 (&position)[3], f32 range);
-void SndStop(HSound sound, u32 fadeMs);
 
 // The file cache
 void DnRequestFiles(u32 count, const u32* files, u32 flags);
