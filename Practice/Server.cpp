@@ -40,9 +40,13 @@ struct Server::State {
         while (!isOver) {
             links.remove_if([](const ServerLink& link) { return link.IsOver(); });
             waits = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
-            for (const ServerLink& link : links)
+            int ms = -1;
+            for (const ServerLink& link : links) {
                 waits.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
-            poll(waits.data(), waits.size(), -1);
+                if (const int next = link.MsToNext(); next >= 0)
+                    ms = ms < 0 ? next : std::min(ms, next);
+            }
+            poll(waits.data(), waits.size(), ms);
             if (waits[0].revents)
                 RunTask();
             size_t i = 2;
@@ -52,6 +56,7 @@ struct Server::State {
                     link.OnReadable();
                 if (events & POLLOUT)
                     link.OnWritable();
+                link.RunDue();
             }
             if (waits[1].revents)
                 Accept();

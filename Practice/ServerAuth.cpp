@@ -57,6 +57,22 @@ void SendAccount(ServerLink& link, u32 serial) {
               Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, renamesUsed);
 }
 
+GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
+    const auto found = std::ranges::find_if(account.characters, [=](const GcCharacterRecord& character) {
+        return StrCompareNW(character.name, name) == 0;
+    });
+    return found == account.characters.end() ? nullptr : &*found;
+}
+
+// An account's first character plays when there is none of that name.
+void Choose(ServerLink& link, const char16_t* name) {
+    ServerAccount& account = AccountOf(link);
+    if (const GcCharacterRecord* character = Find(account, name))
+        link.world.player = *character;
+    else if (!account.characters.empty())
+        link.world.player = account.characters.front();
+}
+
 void OnLogin(ServerLink& link, const u32* record) {
     const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
     link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
@@ -71,16 +87,10 @@ void OnLogin(ServerLink& link, const u32* record) {
         link.Send(34, serial, cells);
     }
     link.Send(22, serial, account.preferences.size(), account.preferences.data());
+    Choose(link, characterName);
     for (const GcCharacterRecord& character : account.characters)
         link.Send(7, serial, character.key, character.refusal, character.name, character.size, character.data);
     Finish(link, serial);
-}
-
-GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
-    const auto found = std::ranges::find_if(account.characters, [=](const GcCharacterRecord& character) {
-        return StrCompareNW(character.name, name) == 0;
-    });
-    return found == account.characters.end() ? nullptr : &*found;
 }
 
 void OnCreate(ServerLink& link, const u32* record) {
@@ -156,6 +166,7 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthLogin.MsgCode:
         return OnLogin(link, record);
     case AuthPlayCharacter.MsgCode:
+        Choose(link, std::get<1>(AuthPlayCharacter.Take(record)));
         SendAccount(link, record[1]);
         return Finish(link, record[1]);
     case AuthCreateCharacter.MsgCode:

@@ -1,16 +1,103 @@
-#include "Net/Conn/GameMsg.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstSkill.h"
+#include "Net/Conn/CharMsg.h"
+#include "Net/Conn/CommMsg.h"
+#include "Net/Conn/MsMsg.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
-// The game server: hosts one map.
+// The game server: hosts one map, with the player's character and nobody else.
 
 namespace {
 
 constexpr u32 MAP = 796, MAP_FILE = 266036;
 constexpr u32 PLAYER = 1;                       // the client's own player number
+constexpr u32 AGENT = 1, GROUP = 1;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 constexpr u32 LEAVE = 9;
+
+// A text as it stands, in the words of a coded one.
+std::u16string Literal(const char16_t* text) {
+    std::u16string coded = u"\x108\x107";
+    for (; *text; ++text) {
+        if (*text == '[' || *text == ']' || *text == '\\')
+            coded += '\\';
+        coded += *text;
+    }
+    return coded + u'\x1';
+}
+
+void Tick(ServerLink& link) {
+    static constexpr u32 ms = 250;
+    link.Later(ms, [&link] {
+        link.Send(31, ms);
+        Tick(link);
+    });
+}
+
+// The client has loaded the map: who it is there, and what that character can do.
+void EnterWorld(ServerLink& link) {
+    constexpr u32 character = 1, collidesAndTurns = 5, start = 1000, forward = 1;
+    constexpr f32 none = 0, speed = 288, radius = 24, groupRadius = 12;
+    const GcCharacterRecord& player = link.world.player;
+    const char16_t* name = *player.name ? player.name : u"Nobody";
+    u32 appearance, bits;
+    std::memcpy(&appearance, player.data + 8, 4);
+    std::memcpy(&bits, player.data + 28, 4);
+    const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, appearance));
+    const u32 level = std::max(1u, bits >> 4 & 0x1F);
+
+    link.Send(32, start);
+    link.Send(243, GROUP);
+    link.Send(176, Literal(name).c_str());
+    link.Send(88, PLAYER, name);
+    link.Send(89, PLAYER, AGENT, appearance, 0, 0, 0, name);
+    link.Send(33, AGENT, CHAR_DEFINITION_PLAYER + PLAYER, character, collidesAndTurns, ENTRY_X, ENTRY_Y, 0, none, 1.0f,
+              forward, speed, 1.0f, radius, GROUP, groupRadius, 0, 0, start, 0, none, none, ENTRY_X, ENTRY_Y, 0, 0, ENTRY_X,
+              ENTRY_Y, 0);
+    link.Send(184, AGENT, profession, 0, 0);
+    const struct { u32 property, value; } properties[] = {{36, level}, {41, 25}, {42, 480}};
+    for (const auto [property, value] : properties)
+        link.Send(160, property, AGENT, value);
+    link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
+    constexpr u32 skills[8] = {1, 100}, copies[8] = {}, learnt[] = {1 << 1, 0, 0, 1 << (100 - 96)};
+    link.Send(219, AGENT, std::size(skills), skills, std::size(copies), copies, 1);
+    link.Send(220, std::size(learnt), learnt);
+    constexpr u32 isYou = 1, isReady = 2;
+    link.Send(35, AGENT, isYou | isReady);
+    Tick(link);
+}
+
+// Everybody who can hear a line is the player himself.
+void OnChat(ServerLink& link, const u32* record) {
+    static constexpr struct { char16_t mark; u32 channel; } channels[] = {{'!', 3},  {'%', 0},  {'@', 9},
+                                                                          {'#', 11}, {'$', 12}, {'"', 14}};
+    constexpr size_t longest = 121;
+    const auto [text, target] = CommMsgSend105.Take(record);
+    const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
+    if (channel == std::end(channels))
+        return;
+    const std::u16string coded = Literal(text + 1);
+    for (size_t i = 0; i < coded.size(); i += longest)
+        link.Send(93, coded.substr(i, longest).c_str());
+    link.Send(97, PLAYER, channel->channel);
+}
+
+void UseSkill(ServerLink& link, u32 skill, u32 copy) {
+    if (skill >= SKILL_COUNT)
+        return;
+    const SkillRecord& rules = ConstSkillGet(skill);
+    const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
+    link.Send(104, AGENT, skill, copy);
+    link.Send(227, AGENT, skill, copy);
+    link.Later(activationMs, [=, &link] {
+        link.Send(105, AGENT);
+        link.Send(230, AGENT, skill, copy, recharge);
+    });
+    link.Later(activationMs + recharge * 1000, [=, &link] { link.Send(231, AGENT, skill, copy); });
+}
 
 }  // namespace
 
@@ -22,6 +109,26 @@ void ServerGameGreet(ServerLink& link) {
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
-    if (record[0] == LEAVE)
-        link.Close();
+    switch (record[0]) {
+    case LEAVE: return link.Close();
+    case MsMsgSend141.MsgCode: return EnterWorld(link);
+    case CommMsgSend105.MsgCode: return OnChat(link, record);
+    case CharMsgSend76.MsgCode: {
+        const auto [skill, copy, target, announce] = CharMsgSend76.Take(record);
+        return UseSkill(link, skill, copy);
+    }
+    case CharMsgSend68.MsgCode: {                       // to a place
+        const auto [place] = CharMsgSend68.Take(record);
+        return link.Send(42, AGENT, place.x, place.y, place.plane, place.plane);
+    }
+    case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
+        const auto [from, way] = CharMsgSend67.Take(record);
+        return link.Send(42, AGENT, from.x + way.x, from.y + way.y, from.plane, from.plane);
+    }
+    case CharMsgSend77.MsgCode: return link.Send(41, AGENT);
+    case CharMsgSend70.MsgCode: {
+        const auto [angle, rate] = CharMsgSend70.Take(record);
+        return link.Send(47, AGENT, angle, rate);
+    }
+    }
 }

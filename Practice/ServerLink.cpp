@@ -189,4 +189,20 @@ void ServerLink::SendArgs(std::span<const MsgArg> words) {
     SendRaw(bytes.data(), u32(bytes.size()));
 }
 
+void ServerLink::Later(u32 ms, std::function<void()> what) {
+    m_later.emplace(std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), std::move(what));
+}
+
+int ServerLink::MsToNext() const {
+    if (m_later.empty())
+        return -1;
+    const auto left = m_later.begin()->first - std::chrono::steady_clock::now();
+    return std::max(0, int(std::chrono::ceil<std::chrono::milliseconds>(left).count()));
+}
+
+void ServerLink::RunDue() {
+    while (!m_isClosing && MsToNext() == 0)
+        m_later.extract(m_later.begin()).mapped()();
+}
+
 void ServerLink::SendRaw(const void* data, u32 size) { m_unsent.append(static_cast<const char*>(data), size); }

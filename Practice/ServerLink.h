@@ -3,6 +3,9 @@
 #include "Net/Msg/MsgTable.h"
 #include "Practice/Server.h"
 
+#include <chrono>
+#include <map>
+
 // One connection to the practice servers. What the client says first tells which of them it wants.
 
 enum class ServerKind { Unknown, File, Auth, Game };
@@ -29,6 +32,9 @@ public:
         SendArgs(words);
     }
     void SendArgs(std::span<const MsgArg> words);
+    void Later(u32 ms, std::function<void()> what);     // unless the connection has ended by then
+    int  MsToNext() const;                              // as poll takes it: -1 when nothing waits
+    void RunDue();
     void SendRaw(const void* data, u32 size);           // past the cipher
     void Close() { m_isClosing = true; }                // when everything is sent
     void Reset();                                       // at once, with an error for the client
@@ -51,6 +57,7 @@ private:
     ServerKind m_kind = ServerKind::Unknown;
     bool m_isClosing = false, m_isOver = false;
     std::string m_received, m_unsent;
+    std::multimap<std::chrono::steady_clock::time_point, std::function<void()>> m_later;
     bool m_isEnciphered = false;
     Rc4 m_fromClient, m_toClient;
     MsgProtocol* m_protocol = nullptr;

@@ -22,6 +22,13 @@ constexpr Name NAMES[] = {
     {"auth", '>', 9, "game server"},        {"auth", '>', 17, "account"},          {"auth", '>', 22, "preferences"},
     {"auth", '>', 23, "chat filter"},       {"auth", '>', 26, "district counts"},
     {"game", '<', 9, "leave"},              {"game", '<', 11, "frame time"},       {"game", '<', 141, "map is loaded"},
+    {"game", '<', 67, "walk along"},        {"game", '<', 68, "walk to"},          {"game", '<', 70, "turn"},
+    {"game", '<', 76, "use skill"},         {"game", '<', 77, "stop"},             {"game", '<', 105, "chat"},
+    {"game", '>', 31, "time passes"},       {"game", '>', 32, "time"},             {"game", '>', 33, "agent"},
+    {"game", '>', 35, "agent event"},       {"game", '>', 42, "agent walks"},      {"game", '>', 89, "player"},
+    {"game", '>', 93, "text"},              {"game", '>', 97, "text of player"},   {"game", '>', 104, "skill begins"},
+    {"game", '>', 105, "skill ends"},       {"game", '>', 160, "property"},        {"game", '>', 219, "skill bar"},
+    {"game", '>', 227, "skill was taken"},  {"game", '>', 230, "skill recharges"}, {"game", '>', 231, "skill is ready"},
     {"game", '>', 11, "end"},               {"game", '>', 12, "frame time?"},      {"game", '>', 13, "latency"},
     {"game", '>', 371, "instance flags"},   {"game", '>', 407, "load map"},        {"game", '>', 411, "instance"},
 };

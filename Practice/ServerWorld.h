@@ -17,6 +17,7 @@ struct ServerAccount {
 
 struct ServerWorld {
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
+    GcCharacterRecord player = {};                      // the character that was chosen last
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.
