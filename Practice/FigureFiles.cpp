@@ -148,7 +148,7 @@ void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const
     model.materials = {{textureId}};
     model.pictureFrom = 2500;
     files.push_back({{textureId}, FigureDrawAll(style)});
-    files.push_back({{fileId}, ModelWrite(model), 2});
+    files.push_back({{fileId}, ModelWritePacked(model)});
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-// Writes model files in the form that the client reads without expanding them (stream 2).
+// Writes model files: packed, as servers deliver them (stream 0 of a file), or as the client expands them (stream 2).
 
 struct ModelVertex {
     Vec3 position;
@@ -48,9 +48,11 @@ struct ModelFile {
     std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
     std::vector<ModelSequence> sequences;         // by id
     std::vector<ModelLocation> locations;
+    std::vector<u32> animations;    // files with further sequences for the same bones; only in packed files
     bool isForParts = false;
     u32  signature = 1;                           // of the skeleton that parts fit
     f32  radius = 24, height = 72;
     f32  pictureFrom = 0;                         // how far away a picture stands in for it; 0: nowhere
 };
 std::vector<u8> ModelWrite(const ModelFile& model);
+std::vector<u8> ModelWritePacked(const ModelFile& model);

@@ -194,22 +194,22 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     ground.meshes = {MakeGround(), MakeStones()};
     ground.materials = {{GRASS_PICTURE}, {STONE_PICTURE}};
     ground.locations = {{STAGE_LOCATION, {0, 0, -0.4f}, 0}};
-    files.push_back({{GROUND}, ModelWrite(ground), 2});
+    files.push_back({{GROUND}, ModelWritePacked(ground)});
     ModelFile trees = Still(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
-    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWrite(trees), 2});
+    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
     ModelFile tower = Still(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_PICTURE}};
-    files.push_back({{TOWER}, ModelWrite(tower), 2});
+    files.push_back({{TOWER}, ModelWritePacked(tower)});
     files.push_back({{LIGHT_PICTURE}, DrawTile(8, 0xFFDC96, [](f32, f32) { return 1.f; })});
     ModelFile lanterns = Still(120, 50);
     lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
     lanterns.materials = {{TREE_PICTURE}, {.texture = LIGHT_PICTURE, .isLit = false}};
-    files.push_back({{LANTERNS}, ModelWrite(lanterns), 2});
+    files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
     ModelFile sky = Still(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};
-    files.push_back({{SKY}, ModelWrite(sky), 2});
+    files.push_back({{SKY}, ModelWritePacked(sky)});
 }

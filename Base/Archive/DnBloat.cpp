@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Graphics/GrImage.h"
+#include "Engine/Model/MdlBloat.h"
 
 #include <cstring>
 
@@ -37,10 +38,11 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, 
         if (!GrImageBloat(size, data, out, reinterpret_cast<AtexBloatState**>(state)))
             return false;
         break;
-    // Maps, models and terrain textures are expanded by whoever loads them first.
-    case DnBloatMap:
     case DnBloatModel:
     case DnBloatModel5:
+        return MdlBloat(versionId, size, data);
+    // Maps and terrain textures are expanded by whoever loads them first.
+    case DnBloatMap:
     case DnBloatTable:
     case DnBloatPlain:
     case DnBloatSound:

@@ -62,9 +62,7 @@ HGrGeoset MeshOf(CModel& model, u32 mesh) {
 
 HFile ModelOpenCollision(const char16_t* name, u32* error) {
     u32 reason = 0;
-    const u32 id = FileNameToId(name);
-    HFile file = id ? FileOpenInArchive(nullptr, id, MDL_STREAM_COLLISION, ExeFileLoad, &reason)
-                    : FileOpen(name, ExeFileLoad | ExeFileShared, &reason);
+    HFile file = MdlOpenStream(name, MDL_STREAM_COLLISION, &reason);
     if (!file)
         LogPrintf(LOG_ERROR, "Model: collision data for model file '%S' could not be opened (%u)", MdlShowName(name),
                   reason);

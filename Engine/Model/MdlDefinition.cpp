@@ -1,32 +1,14 @@
+#include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Model/MdlReader.h"
 
 #include <algorithm>
 #include <cmath>
 
-// Chunk 4001, everything of a model that moves: the header below, then the sections in the order in which
+// Chunk 4001, everything of a model that moves: MdlDefinitionHeader, then the sections in the order in which
 // MdlReadDefinition reads them, back to back. Bytes behind the last one don't matter.
 
 namespace {
-
-struct Header {
-    u32 version, unused4;
-    u32 flags;
-    u32 signature, visSignature;
-    u32 vectors, sequences;
-    u32 kindFlags;
-    f32 impostorDistance;
-    u32 attachLocation;
-    f32 fileScale;
-    u32 bones, endWord;
-    u32 locations, visTracks;
-    u16 events, modelEvents;
-    u32 soundEvents, sounds;
-    u32 texAnims, unused76;
-    u16 colorTracks, deformers;
-    u8  sizeTracks, floatTracks, byteTracks, vectorTracks;
-};
-static_assert(sizeof(Header) == 88);
 
 constexpr u32 MAX_VIS_GROUPS = 32;
 constexpr u32 MAX_BONE_LEVELS = 30;               // of the renderer's transform stack
@@ -56,9 +38,9 @@ public:
     MdlResult Run() {
         if (m_in.Left() == 0)
             return MDL_OK;
-        if (m_in.Left() < sizeof(Header))
+        if (m_in.Left() < sizeof(MdlDefinitionHeader))
             return m_in.Left() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
-        m_head = m_in.Get<Header>();
+        m_head = m_in.Get<MdlDefinitionHeader>();
         if (m_head.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
         m_out.signature = m_head.signature;
@@ -67,9 +49,9 @@ public:
         m_out.attachLocation = m_head.attachLocation;
         m_out.fileScale = m_head.fileScale;
         m_out.skeleton.endWord = m_head.endWord;
-        if (m_head.flags & 0x1)
+        if (m_head.flags & MDL_SECTION_FOR_PARTS)
             m_out.flags |= MDL_DEF_FOR_PARTS;
-        if (m_head.flags & 0x6)
+        if (m_head.flags & MDL_SECTION_IMPOSTOR)
             m_out.flags |= MDL_DEF_IMPOSTOR;
 
         constexpr struct { bool (Loader::*read)(); MdlResult failure; } SECTIONS[] = {
@@ -248,7 +230,7 @@ private:
 
     MdlReader m_in;
     MdlDefinitionFile& m_out;
-    Header m_head{};
+    MdlDefinitionHeader m_head{};
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "Engine/Graphics/GrStage.h"
+#include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlFvf.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Model/MdlReader.h"
@@ -8,32 +9,12 @@
 #include <cmath>
 #include <numeric>
 
-// Chunk 4000, everything of a model that is drawn: the header below, then the sections in the order in which
+// Chunk 4000, everything of a model that is drawn: MdlGeometryHeader, then the sections in the order in which
 // MdlReadGeometry reads them, back to back up to the chunk's end. Most lists are stored as one array for each field.
 
 namespace {
 
-struct Header {
-    u32 version, unused4;
-    u32 sections;
-    u32 signature, visSignature, unused20;
-    u8  materials, programs;
-    u16 constants;
-    u8  stages, programStages;
-    u16 params;
-    u32 blitLayout;                               // not 0: every stage has a blit byte
-    u32 classFlags;
-    f32 reduction[2];
-    u8  lights, streaks, streakSegments, unused51;
-    u32 particleBytes, emitters, sources, planes;
-    u32 geosets, visGroups;
-    u16 collisionMeshes, secondMeshes, lightAnimations, lightning;
-};
-static_assert(sizeof(Header) == 84);
-
-enum : u32 { SECTION_CLOTHS = 0x20, SECTION_LIGHTNING = 0x80 };
-constexpr u32 MAX_BLIT_LAYOUT = 7, MAX_STAGE_COUNT = 127, MAX_GEOSETS = 254, MAX_LIGHTS = 4, MAX_VIS_GROUPS = 32,
-              BAD_KIND = 8;
+constexpr u32 MAX_VIS_GROUPS = 32, BAD_KIND = 8;
 constexpr u32 MAX_CLOTH_DOUBLE_SIDED = 32768;     // both sides together have 16-bit indices
 constexpr f32 SHORTEST_SPRING = 0.001f;
 
@@ -60,9 +41,9 @@ public:
     MdlResult Run() {
         if (m_in.Left() == 0)
             return MDL_OK;
-        if (m_in.Left() < sizeof(Header))
+        if (m_in.Left() < sizeof(MdlGeometryHeader))
             return m_in.Left() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
-        m_head = m_in.Get<Header>();
+        m_head = m_in.Get<MdlGeometryHeader>();
         if (m_head.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
         m_out.signature = m_head.signature;
@@ -98,7 +79,7 @@ public:
 private:
     bool Lights() {
         m_out.lights = m_in.GetMany<MdlLight>(m_head.lights);
-        return m_head.lights <= MAX_LIGHTS;
+        return m_head.lights <= MDL_MAX_LIGHTS;
     }
 
     bool LightAnimations() {
@@ -120,7 +101,7 @@ private:
     }
 
     bool Materials() {
-        if (m_head.materials == 255 || m_head.stages > MAX_STAGE_COUNT || m_head.blitLayout > MAX_BLIT_LAYOUT)
+        if (m_head.materials == 255 || m_head.stages > MDL_MAX_STAGE_COUNT || m_head.blitLayout > MDL_MAX_BLIT_LAYOUT)
             return false;
         u32 stages = 0;
         for (u32 i = 0; i < m_head.materials; ++i) {
@@ -230,7 +211,7 @@ private:
     }
 
     bool Cloths() {
-        if (!(m_head.sections & SECTION_CLOTHS))
+        if (!(m_head.sections & MDL_SECTION_CLOTHS))
             return true;
         m_in.Skip(4);                             // size of the section
         const u32 count = m_in.Get<u32>();
@@ -314,7 +295,7 @@ private:
     }
 
     bool Lightning() {
-        if (!(m_head.sections & SECTION_LIGHTNING))
+        if (!(m_head.sections & MDL_SECTION_LIGHTNING))
             return true;
         m_out.lightning = m_in.GetMany<MdlLightning>(m_head.lightning);
         u64 sources = 0, targets = 0;
@@ -332,7 +313,7 @@ private:
         for (u32 i = 0; i < m_head.geosets && !m_in.HasFailed(); ++i)
             if (!Geoset(m_out.geosets.emplace_back()))
                 return false;
-        return m_head.geosets <= MAX_GEOSETS;
+        return m_head.geosets <= MDL_MAX_GEOSETS;
     }
 
     bool Geoset(MdlGeoset& g) {
@@ -512,7 +493,7 @@ private:
 
     MdlReader m_in;
     MdlGeometryContent& m_out;
-    Header m_head{};
+    MdlGeometryHeader m_head{};
 };
 
 }  // namespace

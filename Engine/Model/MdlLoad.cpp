@@ -2,9 +2,10 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
-#include "Base/rtl/Riff.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlBloat.h"
+#include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlTexInt.h"
 
@@ -127,34 +128,6 @@ std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
 
 namespace {
 
-struct LoadedData {
-    explicit LoadedData(HFile from) : file(from), data(static_cast<u8*>(FileLoad(from, &size))) {}
-    ~LoadedData() { FileFreeLoaded(file, data); }
-    LoadedData(const LoadedData&) = delete;
-    LoadedData& operator=(const LoadedData&) = delete;
-
-    HFile file;
-    u32   size = 0;
-    u8*   data;
-};
-
-class Chunk {
-public:
-    Chunk(HRiff riff, u32 id) : m_riff(riff), m_id(id), m_data(RiffLockChunk(riff, id, &m_size)) {}
-    ~Chunk() {
-        if (m_data)
-            RiffUnlockChunk(m_riff, m_id);
-    }
-    Chunk(const Chunk&) = delete;
-    Chunk& operator=(const Chunk&) = delete;
-    std::span<const u8> Bytes() const { return m_data ? std::span(m_data, m_size) : std::span<const u8>(); }
-
-private:
-    HRiff m_riff;
-    u32   m_id, m_size = 0;
-    const u8* m_data;
-};
-
 void LogFailure(const std::u16string& name, u32 result) {
     LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
 }
@@ -173,12 +146,16 @@ MdlResult LoadAnimations(ModelDefinition& definition) {
     return MDL_OK;
 }
 
+MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
+    out.soundNames = MdlReadNames(MdlChunkData(riff, MDL_SOUNDS).Bytes());
+    out.animationNames = MdlReadNames(MdlChunkData(riff, MDL_ANIMATIONS).Bytes());
+    out.effectNames = MdlReadNames(MdlChunkData(riff, MDL_EFFECTS).Bytes());
+    return MdlReadDefinition(MdlChunkData(riff, MDL_DEFINITION).Bytes(), out);
+}
+
 MdlResult LoadDefinition(ModelDefinition& definition, HRiff riff) {
     auto file = std::make_shared<MdlDefinitionFile>();
-    file->soundNames = MdlReadNames(Chunk(riff, MDL_SOUNDS).Bytes());
-    file->animationNames = MdlReadNames(Chunk(riff, MDL_ANIMATIONS).Bytes());
-    file->effectNames = MdlReadNames(Chunk(riff, MDL_EFFECTS).Bytes());
-    MdlResult result = MdlReadDefinition(Chunk(riff, MDL_DEFINITION).Bytes(), *file);
+    MdlResult result = ReadDefinitionFile(riff, *file);
     if (result != MDL_OK) {
         LogFailure(definition.name, result);
         return result;
@@ -197,9 +174,9 @@ MdlResult LoadDefinition(ModelDefinition& definition, HRiff riff) {
 
 MdlResult LoadGeometry(ModelGeometry& geometry, HRiff riff) {
     MdlGeometryContent& content = geometry;
-    content.textureNames = MdlReadNames(Chunk(riff, MDL_TEXTURES).Bytes());
-    content.programNames = MdlReadNames(Chunk(riff, MDL_PROGRAMS).Bytes());
-    const MdlResult result = MdlReadGeometry(Chunk(riff, MDL_GEOMETRY).Bytes(), content);
+    content.textureNames = MdlReadNames(MdlChunkData(riff, MDL_TEXTURES).Bytes());
+    content.programNames = MdlReadNames(MdlChunkData(riff, MDL_PROGRAMS).Bytes());
+    const MdlResult result = MdlReadGeometry(MdlChunkData(riff, MDL_GEOMETRY).Bytes(), content);
     if (result != MDL_OK) {
         LogFailure(geometry.name, result);
         content = {};
@@ -208,6 +185,43 @@ MdlResult LoadGeometry(ModelGeometry& geometry, HRiff riff) {
         content.flags |= MDL_GEO_FROM_DISK;
     return result;
 }
+
+// False when there is nothing to expand.
+bool Expand(u32 fileId) {
+    const HandlePtr<HFile> packed(fileId ? FileOpenInArchive(nullptr, fileId, MDL_STREAM_PACKED, ExeFileLoad)
+                                         : nullptr);
+    if (!packed)
+        return false;
+    const MdlFileData data(packed.get());
+    if (data.size)
+        MdlBloat(fileId, data.size, data.data);
+    return data.size != 0;
+}
+
+// A file's stream of expanded chunks
+class ExpandedFile {
+public:
+    explicit ExpandedFile(const char16_t* name) {
+        u32 error = 0;
+        m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
+        if (!m_file) {
+            LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
+            return;
+        }
+        m_data.emplace(m_file.get());
+        const u8 version = RiffGetVersion(m_data->size, m_data->data);
+        if (version == 2 || version == 5)
+            m_riff.reset(RiffOpen(RiffInPlace, m_data->size, m_data->data));
+        else
+            LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", MdlShowName(name));
+    }
+    HRiff Riff() const { return m_riff.get(); }
+
+private:
+    HandlePtr<HFile> m_file;
+    std::optional<MdlFileData> m_data;
+    HandlePtr<HRiff> m_riff;
+};
 
 // A picture is no gain over a few triangles, or over something flat.
 bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& definition) {
@@ -240,37 +254,39 @@ MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     if (!needsGeometry && !needsDefinition)
         return out;
 
-    HandlePtr<HFile> file(MdlOpenBloated(name, ExeFileLoad));
-    if (!file)
-        return out;
-    auto data = std::make_unique<LoadedData>(file.get());
-    const u8 version = RiffGetVersion(data->size, data->data);
-    if (version != 2 && version != 5) {
-        LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", MdlShowName(name));
-        return out;
+    auto file = std::make_unique<ExpandedFile>(name);
+    if (file->Riff() && needsDefinition && LoadDefinition(*out.definition, file->Riff()) != MDL_OK) {
+        // An older version of the program may have expanded it.
+        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
+        file.reset();
+        const bool isNew = Expand(FileNameToId(name));
+        file = std::make_unique<ExpandedFile>(name);
+        if (isNew && file->Riff())
+            LoadDefinition(*out.definition, file->Riff());
     }
-    HandlePtr<HRiff> riff(RiffOpen(RiffInPlace | RiffWritable, data->size, data->data));
-    if (needsDefinition)
-        LoadDefinition(*out.definition, riff.get());
-    if (needsGeometry)
-        LoadGeometry(*out.geometry, riff.get());
+    if (file->Riff() && needsGeometry)
+        LoadGeometry(*out.geometry, file->Riff());
     if (needsGeometry && needsDefinition && !out.geometry->geosets.empty() &&
         !IsWorthAnImpostor(*out.geometry, *out.definition))
         out.definition->flags &= ~MDL_DEF_IMPOSTOR;
     return out;
 }
 
-HFile MdlOpenBloated(const char16_t* name, u32 openFlags) {
-    u32 error = 0;
+bool MdlReadAnimationFile(const char16_t* name, MdlDefinitionFile& out) {
+    const ExpandedFile file(name);
+    return file.Riff() && ReadDefinitionFile(file.Riff(), out) == MDL_OK && !out.sequences.empty();
+}
+
+HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {
     const u32 id = FileNameToId(name);
-    HFile file = id ? FileOpenInArchive(nullptr, id, MDL_STREAM_BLOATED_MODEL, openFlags, &error)
-                    : FileOpen(name, openFlags, &error);
-    if (!file && !(openFlags & ExeFileWrite))
-        LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
-    return file;
+    if (!id)
+        return FileOpen(name, ExeFileLoad | ExeFileShared, error);
+    HFile file = FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
+    return file || !Expand(id) ? file : FileOpenInArchive(nullptr, id, stream, ExeFileLoad, error);
 }
 
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags) {
-    const bool isThere = FileArchiveHasStream(nullptr, fileId, stream);
+    const bool isThere = FileArchiveHasStream(nullptr, fileId, stream) ||
+                         (MdlBloatUiImages(fileId) && FileArchiveHasStream(nullptr, fileId, stream));
     return isThere ? GrTextureCreateFromFile(FileIdToNameEx(fileId, stream), textureFlags) : nullptr;
 }

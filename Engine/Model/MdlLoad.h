@@ -90,7 +90,22 @@ enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
-HFile MdlOpenBloated(const char16_t* name, u32 openFlags);
+// What another file can take from a model: all but its own animation files.
+bool MdlReadAnimationFile(const char16_t* name, MdlDefinitionFile& out);
+
+// Expands the file when the stream isn't there yet.
+HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error);
+
+struct MdlFileData {
+    explicit MdlFileData(HFile from) : file(from), data(static_cast<u8*>(FileLoad(from, &size))) {}
+    ~MdlFileData() { FileFreeLoaded(file, data); }
+    MdlFileData(const MdlFileData&) = delete;
+    MdlFileData& operator=(const MdlFileData&) = delete;
+
+    HFile file;
+    u32   size = 0;
+    u8*   data;
+};
 
 // The picture of a model for the interface, or the mask of its coloured parts; null: it has none.
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags);

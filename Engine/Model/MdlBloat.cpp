@@ -1,0 +1,217 @@
+#include "Engine/Model/MdlBloat.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Model/MdlDecomp.h"
+#include "Engine/Model/MdlLoad.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace {
+
+constexpr u8 COLLISION_CONTAINER = 2, CONTAINER_WITH_IMAGES = 5;
+constexpr u32 RECORD = 16;                        // of all collision chunks
+
+std::recursive_mutex s_lock;                      // an animation file may have to be expanded first
+std::vector<u32> s_underWay;
+
+// Tells files apart in bug reports.
+u32 Checksum(std::span<const u8> data) {
+    u32 sum = 0xA20B56F5;
+    for (u8 byte : data)
+        sum = (u32(byte) * 4 ^ byte ^ sum) << 1;
+    return sum;
+}
+
+void WriteStream(u32 fileId, u8 stream, std::span<const u8> data) {
+    const HandlePtr<HFile> file(FileOpenInArchive(nullptr, fileId, stream, ExeFileWrite));
+    if (file)
+        FileWrite(file.get(), data.data(), u32(data.size()));
+}
+void WriteStream(u32 fileId, u8 stream, HRiff riff) {
+    TArray<u8> bytes;
+    RiffWrite(riff, bytes);
+    WriteStream(fileId, stream, std::span<const u8>(bytes.data(), bytes.size()));
+}
+
+bool WriteImages(u32 fileId, HRiff packed) {
+    constexpr struct { MdlChunk chunk; MdlStream stream; } IMAGES[] = {
+        {MDL_UI_IMAGE, MDL_STREAM_UI_IMAGE}, {MDL_UI_IMAGE2, MDL_STREAM_UI_IMAGE2}};
+    for (const auto& image : IMAGES) {
+        const MdlChunkData chunk(packed, image.chunk);
+        if (chunk.Bytes().empty())
+            return image.chunk != MDL_UI_IMAGE;   // the second one is only there with the first
+        MdlReader in(chunk.Bytes());
+        const u32 first = in.Get<u32>();
+        in.Skip(4);
+        const u32 third = in.Get<u32>(), offset = in.Get<u32>();
+        const bool hasHeader = first == 1 && third == 1 && offset >= 16 && offset <= chunk.Bytes().size();
+        WriteStream(fileId, image.stream, chunk.Bytes().subspan(hasHeader ? offset : 0));
+    }
+    return true;
+}
+
+// ---- Parts that are only copied; all begin with a version number ----
+
+bool CopyAll(std::span<const u8> packed, MdlWriter& out) {
+    out.PutBytes(packed);
+    return MdlReader(packed).Get<u32>() == 1;
+}
+bool CopyNames(std::span<const u8> packed, MdlWriter& out) {
+    MdlReader in(packed);
+    const bool isKnown = in.Get<u32>() == 1;
+    out.PutBytes(in.Take(in.Left()));
+    return isKnown;
+}
+bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
+    MdlReader in(packed);
+    const u32 version = in.Get<u32>(), count = in.Get<u32>();
+    if (in.HasFailed())
+        return true;
+    out.Put(version);
+    out.Put(count);
+    out.PutBytes(in.Take(u64(count) * RECORD));
+    return !in.HasFailed() && version == 2;
+}
+bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
+    MdlReader in(packed);
+    const u32 version = in.Get<u32>(), count = in.Get<u32>();
+    for (u32 i = 0; i < count && !in.HasFailed(); ++i) {
+        in.Skip(4);
+        in.Skip(u64(in.Get<u32>()) * RECORD);
+    }
+    out.PutBytes(packed.first(packed.size() - in.Left()));
+    return !in.HasFailed() && version == 1 && count;
+}
+
+// ---- One file ----
+
+class Bloater {
+public:
+    Bloater(u32 fileId, u32 version, HRiff packed)
+        : m_fileId(fileId), m_name(FileIdToName(fileId)), m_packed(packed), m_model(RiffCreate(version)),
+          m_collision(RiffCreate(COLLISION_CONTAINER)) {}
+
+    bool Run() {
+        ReadHeaders();
+        HRiff model = m_model.get(), collision = m_collision.get();
+        Expand(MDL_PACKED_GEOMETRY, model, MDL_GEOMETRY, MdlExpandGeometry, m_geometry.classFlags);
+        Expand(MDL_PACKED_TEXTURES, model, MDL_TEXTURES, CopyNames);
+        Expand(MDL_PACKED_SOUNDS, model, MDL_SOUNDS, CopyNames);
+        Expand(MDL_PACKED_PROGRAMS, model, MDL_PROGRAMS, CopyNames);
+        Expand(MDL_PACKED_EFFECTS, model, MDL_EFFECTS, CopyNames);
+        Expand(MDL_PACKED_EXTRA, model, MDL_EXTRA, CopyAll);
+
+        MdlWriter listed;
+        CopyNames(MdlChunkData(m_packed, MDL_PACKED_ANIMATIONS).Bytes(), listed);
+        MdlAnimationList animations = MdlReadNames(listed.bytes);
+        Expand(MDL_PACKED_DEFINITION, model, MDL_DEFINITION, [&](std::span<const u8> packed, MdlWriter& out) {
+            return MdlExpandDefinition(packed, m_name, animations, out);
+        }, m_definition.kindFlags);
+        if (!animations.empty())
+            WriteAnimations(animations);
+
+        MdlWriter header;
+        for (u32 value : {1u, m_geometry.classFlags, m_definition.kindFlags})
+            header.Put(value);
+        PutChunk(collision, MDL_COLLISION_HEADER, header);
+        Expand(MDL_PACKED_OUTLINES, collision, MDL_OUTLINES, CopyOutlines);
+        if (!m_vectors.empty()) {
+            MdlWriter bounds;
+            bounds.Put(1u);
+            bounds.Put(u32(m_vectors.size() / RECORD));
+            bounds.PutBytes(m_vectors);
+            PutChunk(collision, MDL_BOUNDS, bounds);
+        }
+        Expand(MDL_PACKED_SHAPES, collision, MDL_SHAPES, CopyShapes);
+
+        WriteStream(m_fileId, MDL_STREAM_BLOATED_MODEL, model);
+        WriteStream(m_fileId, MDL_STREAM_COLLISION, collision);
+        return m_isGood;
+    }
+
+private:
+    void ReadHeaders() {
+        const MdlChunkData geometry(m_packed, MDL_PACKED_GEOMETRY), definition(m_packed, MDL_PACKED_DEFINITION);
+        if (geometry.Bytes().size() >= MDL_PACKED_GEOMETRY_HEADER)
+            std::memcpy(&m_geometry, geometry.Bytes().data(), MDL_PACKED_GEOMETRY_HEADER);
+        MdlReader in(definition.Bytes());
+        const auto header = in.Take(MDL_PACKED_DEFINITION_HEADER);
+        if (in.HasFailed())
+            return;
+        std::memcpy(&m_definition, header.data(), header.size());
+        const auto vectors = in.Take(u64(m_definition.vectors) * RECORD);
+        m_vectors.assign(vectors.begin(), vectors.end());
+    }
+
+    void PutChunk(HRiff riff, MdlChunk id, const MdlWriter& content) {
+        RiffBeginChunkWrite(riff, id).AddMany(content.bytes.data(), content.bytes.size());
+        RiffEndChunkWrite(riff, id);
+    }
+
+    // A damaged part costs only itself.
+    template <typename Convert>
+    void Expand(MdlChunk from, HRiff riff, MdlChunk to, Convert convert, u32 flags = 0) {
+        const MdlChunkData packed(m_packed, from);
+        if (packed.Bytes().size() <= sizeof(u32))
+            return;
+        MdlWriter out;
+        if (convert(packed.Bytes(), out)) {
+            PutChunk(riff, to, out);
+            return;
+        }
+        LogPrintf(LOG_ERROR, "Model Decomp failed on '%S' chunk %u size %u flags %x", MdlShowName(m_name.c_str()),
+                  u32(from), u32(packed.Bytes().size()), flags);
+        LogPrintf(LOG_ERROR, "checksum %x", Checksum(packed.Bytes()));
+        m_isGood = false;
+    }
+
+    void WriteAnimations(const MdlAnimationList& animations) {
+        MdlWriter out;
+        out.Put(u32(animations.size()));
+        for (const std::u16string& name : animations)
+            out.PutBytes({reinterpret_cast<const u8*>(name.c_str()), (name.size() + 1) * sizeof(char16_t)});
+        PutChunk(m_model.get(), MDL_ANIMATIONS, out);
+    }
+
+    const u32 m_fileId;
+    const std::u16string m_name;
+    const HRiff m_packed;
+    const HandlePtr<HRiff> m_model, m_collision;
+    MdlGeometryHeader m_geometry{};
+    MdlDefinitionHeader m_definition{};
+    std::vector<u8> m_vectors;
+    bool m_isGood = true;
+};
+
+}  // namespace
+
+bool MdlBloat(u32 fileId, u32 size, const void* data) {
+    const u32 version = RiffGetVersion(size, data);
+    if ((version != 2 && version != CONTAINER_WITH_IMAGES) || !FileHasDefaultArchive())
+        return true;                              // nothing to expand, or no place for it
+    const std::lock_guard lock(s_lock);
+    if (std::ranges::find(s_underWay, fileId) != s_underWay.end())
+        return false;                             // it wants animations from a file that wants its own
+    s_underWay.push_back(fileId);
+    const HandlePtr<HRiff> packed(RiffOpen(RiffInPlace, size, data));
+    const bool isGood = Bloater(fileId, version, packed.get()).Run();
+    if (version == CONTAINER_WITH_IMAGES)
+        WriteImages(fileId, packed.get());
+    s_underWay.pop_back();
+    return isGood;
+}
+
+bool MdlBloatUiImages(u32 fileId) {
+    const HandlePtr<HFile> file(FileOpenInArchive(nullptr, fileId, MDL_STREAM_PACKED, ExeFileLoad));
+    if (!file)
+        return false;
+    const MdlFileData data(file.get());
+    if (data.size == 0) {
+        LogPrintf(LOG_ERROR, "IMdlDecompUnpackUiImpostor: unable to lock file %x", fileId);
+        return false;
+    }
+    const HandlePtr<HRiff> packed(RiffGetVersion(data.size, data.data) ? RiffOpen(RiffInPlace, data.size, data.data)
+                                                                       : nullptr);
+    return packed && WriteImages(fileId, packed.get());
+}

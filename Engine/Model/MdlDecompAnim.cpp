@@ -1,0 +1,386 @@
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Model/MdlDecomp.h"
+#include "Engine/Model/MdlLoad.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+constexpr u32 MAX_SEQUENCES = 65535, MAX_EVENT = 255, MAX_FILES = 255;
+constexpr u32 WHILE_THERE = 0xD3BDF2C9,
+              NO_SEQUENCE = 0x10000;    // for sounds that belong to the model, not to a sequence
+
+// Sections that pass through, in the order of the expanded chunk. Events and sequences stand behind the second mark,
+// sounds behind the third.
+enum Section : u32 {
+    LOCATIONS, BONES, VIS_TRACKS, DEFORMERS, TEX_ANIMS, COLOR_TRACKS, SIZE_TRACKS, FLOAT_TRACKS, BYTE_TRACKS,
+    VECTOR_TRACKS, MODEL_EVENTS, SECTIONS,
+};
+
+struct Event { s32 time; u8 value; };
+struct Sequences {
+    std::vector<MdlSequence> list;                // by id
+    std::vector<Event> events;
+};
+
+struct SoundEvent {
+    u32 sequence;
+    s32 time;
+    u32 sound;
+    s32 param;
+    s16 position[3];
+};
+
+class Expander {
+public:
+    Expander(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations)
+        : m_in(packed), m_name(name), m_animations(animations) {}
+
+    bool Run(MdlWriter& out) {
+        const auto head = m_in.Take(MDL_PACKED_DEFINITION_HEADER);
+        if (m_in.HasFailed())
+            return false;
+        std::memcpy(&m_head, head.data(), head.size());
+        const auto vectors = m_in.Take(u64(m_head.vectors) * 16);
+        if (!ReadSections())
+            return false;
+        AddAnimationFiles();
+        PlaceSounds();
+
+        m_head.events = u16(m_sequences.events.size());
+        m_head.sequences = u32(m_sequences.list.size());
+        m_head.soundEvents = u32(m_soundEvents.size());
+        m_head.sounds = u32(m_sounds.size() / SOUND_RECORD);
+        out.Put(m_head);
+        out.PutBytes(vectors);
+        for (u32 i = 0; i < SECTIONS; ++i) {
+            out.PutBytes(m_sections[i].bytes);
+            if (i == VIS_TRACKS)
+                WriteSequences(out);
+            if (i == DEFORMERS)
+                WriteSounds(out);
+        }
+        return true;
+    }
+
+private:
+    // ---- The packed file ----
+
+    bool ReadSections() {
+        constexpr struct { u32 flag; void (Expander::*read)(); } ORDER[] = {
+            {MDL_SECTION_LOCATIONS, &Expander::Locations},
+            {MDL_SECTION_BONES, &Expander::Bones},
+            {MDL_SECTION_EVENTS, &Expander::Events},
+            {0, &Expander::ReadSequences},
+            {MDL_SECTION_DEFORMERS, &Expander::Deformers},
+            {MDL_SECTION_SOUNDS, &Expander::Sounds},
+            {MDL_SECTION_COLOR_TRACKS, &Expander::ColorTracks},
+            {MDL_SECTION_TEX_ANIMS, &Expander::TexAnims},
+            {MDL_SECTION_FLOAT_TRACKS, &Expander::FloatTracks},
+            {MDL_SECTION_BYTE_TRACKS, &Expander::ByteTracks},
+            {MDL_SECTION_VECTOR_TRACKS, &Expander::VectorTracks},
+            {MDL_SECTION_MODEL_EVENTS, &Expander::ModelEvents},
+            {MDL_SECTION_VIS_TRACKS, &Expander::VisTracks},
+            {MDL_SECTION_SIZE_TRACKS, &Expander::SizeTracks},
+        };
+        for (const auto& section : ORDER)
+            if (!section.flag || m_head.flags & section.flag)
+                (this->*section.read)();
+        return !m_in.HasFailed() && m_in.Left() == 0;
+    }
+
+    void Copy(Section section, u64 size) { m_sections[section].PutBytes(m_in.Take(size)); }
+    u32 CopyWord(Section section) {
+        const u32 value = m_in.Get<u32>();
+        m_sections[section].Put(value);
+        return value;
+    }
+    // How many records follow; the expanded header has that number.
+    template <typename Count>
+    u32 TakeCount(Count& out) {
+        const u32 count = m_in.Get<u32>();
+        out = Count(count);
+        if (out != count)
+            m_in.Fail();
+        return count;
+    }
+    template <typename Count, typename CopyRecord>
+    void CopyMany(Count& out, CopyRecord copy) {
+        for (u32 left = TakeCount(out); left > 0 && !m_in.HasFailed(); --left)
+            copy();
+    }
+    template <typename Count>
+    void CopyTracks(Section section, Count& count, u32 valueSize) {
+        CopyMany(count, [&] {
+            Copy(section, 4);
+            Copy(section, u64(CopyWord(section)) * (sizeof(s32) + valueSize));
+        });
+    }
+
+    void Locations() { Copy(LOCATIONS, u64(TakeCount(m_head.locations)) * sizeof(MdlLocation)); }
+
+    void Bones() {
+        const u32 count = TakeCount(m_head.bones);
+        m_head.endWord = m_in.Get<u32>();
+        MdlWriter keys;
+        for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
+            Copy(BONES, 16);
+            u16 counts[3];
+            for (u16& keyCount : counts)
+                keyCount = m_in.Get<u16>();
+            keys.Put(counts);
+            CopyVectors(keys, counts[0]);
+            keys.PutMany(MdlReadPackedTimes(m_in, counts[1]));
+            keys.PutMany(MdlReadPackedRotations(m_in, counts[1]));
+            CopyVectors(keys, counts[2]);
+        }
+        m_sections[BONES].PutBytes(keys.bytes);
+    }
+    void CopyVectors(MdlWriter& out, u32 count) {
+        out.PutMany(MdlReadPackedTimes(m_in, count));
+        out.PutBytes(m_in.Take(u64(count) * sizeof(Vec3)));
+    }
+
+    void TexAnims() {
+        const u32 count = TakeCount(m_head.texAnims);
+        m_head.texAnimWord = m_in.Get<u32>();
+        MdlWriter keys;
+        for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
+            Copy(TEX_ANIMS, 20);
+            const u16 positions = m_in.Get<u16>(), scales = m_in.Get<u16>();
+            keys.Put(positions);
+            keys.Put(scales);
+            CopyVectors(keys, positions);
+            CopyVectors(keys, scales);
+        }
+        m_sections[TEX_ANIMS].PutBytes(keys.bytes);
+    }
+
+    void Events() {
+        const u32 count = TakeCount(m_head.events);
+        const auto times = m_in.GetMany<s32>(count);
+        const auto values = m_in.GetMany<u8>(count);
+        for (u32 i = 0; i < values.size(); ++i)
+            m_sequences.events.push_back({times[i], values[i]});
+    }
+
+    void ReadSequences() {
+        for (u32 i = 0; i < m_head.sequences && !m_in.HasFailed(); ++i) {
+            MdlSequence s{};
+            s.id = m_in.Get<u32>();
+            s.start = m_in.Get<s32>();
+            s.end = m_in.Get<s32>();
+            s.firstEvent = m_in.Get<u8>();
+            const u32 endEvent = m_in.Get<u8>();
+            s.eventCount = endEvent - s.firstEvent;
+            s.data = m_in.Get<u32>();
+            s.loopStart = m_in.Get<s32>();
+            if (endEvent < s.firstEvent || endEvent > m_sequences.events.size())
+                m_in.Fail();
+            m_sequences.list.push_back(s);
+        }
+    }
+
+    void Deformers() {
+        CopyMany(m_head.deformers, [&] {
+            Copy(DEFORMERS, 12);
+            Copy(DEFORMERS, u64(CopyWord(DEFORMERS)) * sizeof(u32));
+        });
+    }
+    void ColorTracks() { CopyTracks(COLOR_TRACKS, m_head.colorTracks, sizeof(Color32)); }
+    void SizeTracks() { CopyTracks(SIZE_TRACKS, m_head.sizeTracks, sizeof(f32)); }
+    void FloatTracks() { CopyTracks(FLOAT_TRACKS, m_head.floatTracks, sizeof(f32)); }
+    void ByteTracks() { CopyTracks(BYTE_TRACKS, m_head.byteTracks, sizeof(u8)); }
+    void VectorTracks() { CopyTracks(VECTOR_TRACKS, m_head.vectorTracks, sizeof(Vec4)); }
+
+    void VisTracks() {
+        CopyMany(m_head.visTracks, [&] {
+            Copy(VIS_TRACKS, 4);
+            Copy(VIS_TRACKS, 4 + u64(CopyWord(VIS_TRACKS)) * sizeof(s32));
+        });
+    }
+
+    void ModelEvents() {
+        const u32 count = TakeCount(m_head.modelEvents);
+        Copy(MODEL_EVENTS, u64(count) * sizeof(s32));
+        const auto kinds = m_in.GetMany<u8>(count), effects = m_in.GetMany<u8>(count);
+        for (u32 i = 0; i < effects.size(); ++i)
+            for (u32 value : {kinds[i], effects[i]})
+                m_sections[MODEL_EVENTS].Put(value);
+    }
+
+    void Sounds() {
+        constexpr u32 IS_WIDE = 0x10000;
+        const u32 word = m_in.Get<u32>(), sounds = m_in.Get<u32>();
+        for (u32 left = word & 0xFFFF; left > 0 && !m_in.HasFailed(); --left) {
+            SoundEvent e{};
+            e.time = m_in.Get<s32>();
+            const u32 sequence = m_in.Get<u32>(), variant = word & IS_WIDE ? m_in.Get<u16>() : m_in.Get<u8>();
+            e.sound = m_in.Get<u8>();
+            e.param = m_in.Get<s32>();
+            for (s16& coordinate : e.position)
+                coordinate = m_in.Get<s16>();
+            m_soundEvents.push_back(e);
+            m_soundKeys.push_back({sequence, variant});
+        }
+        const auto records = m_in.Take(u64(sounds) * SOUND_RECORD);
+        m_sounds.assign(records.begin(), records.end());
+    }
+
+    // ---- Sequences of other files ----
+
+    void AddAnimationFiles() {
+        const MdlAnimationList listed = std::exchange(m_animations, {});
+        std::vector<Sequences> files;
+        for (const std::u16string& name : listed)
+            AddAnimationFile(name, files);
+        if (files.empty())
+            return;
+
+        struct Entry { const MdlSequence* sequence; const Sequences* file; u32 number; };
+        std::vector<Entry> entries;
+        auto add = [&](const Sequences& file, u32 number) {
+            for (const MdlSequence& sequence : file.list)
+                if (sequence.animation == 0)
+                    entries.push_back({&sequence, &file, number});
+        };
+        const Sequences own = std::exchange(m_sequences, {});
+        add(own, 0);
+        for (u32 i = 0; i < files.size(); ++i)
+            add(files[i], i + 1);
+        // The first file that has a sequence gives it.
+        auto id = [](const Entry& entry) { return entry.sequence->id; };
+        std::ranges::stable_sort(entries, {}, id);
+        entries.erase(std::ranges::unique(entries, {}, id).begin(), entries.end());
+        if (entries.size() > MAX_SEQUENCES) {
+            LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
+            entries.resize(MAX_SEQUENCES);
+        }
+
+        std::vector<Event>& events = m_sequences.events;
+        for (const Entry& entry : entries) {
+            MdlSequence s = *entry.sequence;
+            const auto from = entry.file->events.begin() + s.firstEvent;
+            if (events.size() + s.eventCount > MAX_EVENT) {
+                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", MdlShowName(m_name.c_str()),
+                          s.id);
+                s.eventCount = 0;
+            }
+            s.animation = entry.number;
+            s.firstEvent = u32(events.size());
+            events.insert(events.end(), from, from + s.eventCount);
+            m_sequences.list.push_back(s);
+        }
+    }
+
+    void AddAnimationFile(const std::u16string& name, std::vector<Sequences>& files) {
+        if (std::ranges::find(m_animations, name) != m_animations.end())
+            return;
+        MdlDefinitionFile file;
+        const char* problem = nullptr;
+        if (!FileNameToId(name.c_str()) || !MdlReadAnimationFile(name.c_str(), file))
+            problem = "Parse error";
+        else if (file.signature != m_head.signature)
+            problem = "Model signatures differ";
+        else if (file.boneKeys.size() != m_head.bones)
+            problem = "Animation counts differ";
+        else if (file.visSignature != m_head.visSignature)
+            problem = "Vis signatures differ";
+        else if (name == m_name || std::ranges::find(file.animationNames, m_name) != file.animationNames.end())
+            problem = "It takes its own animations from the model";
+        else if (files.size() == MAX_FILES)
+            problem = "Too many animation files";
+        if (problem) {
+            LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
+            LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
+            return;
+        }
+
+        m_animations.push_back(name);
+        Sequences& sequences = files.emplace_back();
+        sequences.list = file.sequences;
+        for (const ModelSequenceEvent& event : file.events)
+            sequences.events.push_back({s32(std::lround(event.seconds * MDL_TICKS_PER_SECOND)), u8(event.value)});
+        for (const std::u16string& further : file.animationNames)
+            AddAnimationFile(further, files);
+    }
+
+    // ---- The expanded file ----
+
+    void WriteSequences(MdlWriter& out) const {
+        for (const Event& event : m_sequences.events)
+            out.Put(event.time);
+        for (const Event& event : m_sequences.events)
+            out.Put(event.value);
+        for (const MdlSequence& s : m_sequences.list) {
+            out.Put(u8(s.animation));
+            out.Put(s.id);
+            out.Put(s.start);
+            out.Put(s.end);
+            out.Put(u8(s.firstEvent));
+            out.Put(u8(s.firstEvent + s.eventCount));
+            out.Put(s.loopStart);
+            out.Put(s.data);
+        }
+    }
+
+    // In the packed file they name their sequence by its id and, where several have that one, its place among them.
+    void PlaceSounds() {
+        std::vector<SoundEvent> placed;
+        for (u32 i = 0; i < m_soundEvents.size(); ++i) {
+            SoundEvent e = m_soundEvents[i];
+            const auto [id, variant] = m_soundKeys[i];
+            const auto& list = m_sequences.list;
+            const size_t at =
+                size_t(std::ranges::lower_bound(list, id, {}, &MdlSequence::id) - list.begin()) + variant;
+            if (at < list.size() && list[at].id == id) {
+                e.sequence = u32(at);
+            } else if (id == WHILE_THERE) {
+                e.sequence = NO_SEQUENCE;
+                e.time = 0;
+            } else {
+                LogPrintf(LOG_ERROR, "Model (%S): Sound effect missing sequence %u:%u", MdlShowName(m_name.c_str()),
+                          id, variant);
+                continue;
+            }
+            placed.push_back(e);
+        }
+        std::ranges::stable_sort(placed, {}, [](const SoundEvent& e) { return std::pair(e.sequence, e.time); });
+        m_soundEvents = std::move(placed);
+    }
+
+    void WriteSounds(MdlWriter& out) const {
+        for (const SoundEvent& e : m_soundEvents)
+            out.Put(e.sequence);
+        for (const SoundEvent& e : m_soundEvents) {
+            out.Put(e.time);
+            out.Put(e.sound);
+            out.Put(e.param);
+            out.Put(e.position);
+        }
+        out.PutBytes(m_sounds);
+    }
+
+    static constexpr u32 SOUND_RECORD = 12;
+
+    MdlReader m_in;
+    const std::u16string& m_name;
+    MdlAnimationList& m_animations;
+    MdlDefinitionHeader m_head{};
+    MdlWriter m_sections[SECTIONS];
+    Sequences m_sequences;
+    std::vector<SoundEvent> m_soundEvents;
+    struct SoundKey { u32 sequence, variant; };
+    std::vector<SoundKey> m_soundKeys;
+    std::vector<u8> m_sounds;
+};
+
+}  // namespace
+
+bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
+                         MdlWriter& out) {
+    return Expander(packed, name, animations).Run(out);
+}

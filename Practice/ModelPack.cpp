@@ -1,0 +1,165 @@
+#include "Engine/Model/MdlChunks.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Practice/ModelFileInt.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr u32 CONTAINER_VERSION = 2;
+constexpr f32 SECOND_LEVEL = 0.2f, THIRD_LEVEL = 0.6f;         // what their reduction may cost
+
+struct Run { u32 value, length; };
+template <typename Values>
+std::vector<Run> FindRuns(const Values& values) {
+    std::vector<Run> runs;
+    for (u32 value : values) {
+        if (runs.empty() || runs.back().value != value)
+            runs.push_back({value, 0});
+        ++runs.back().length;
+    }
+    return runs;
+}
+
+void PutVector(ModelChunkWriter& out, const Vec3& v) {
+    auto scale = [](f32 value, f32 range) {
+        return u16(std::lround((std::clamp(value, -1.0f, 1.0f) + 1) / 2 * range));
+    };
+    out.Put(scale(v.x, 65535));
+    out.Put(u16(scale(v.y, 32767) | (v.z < 0 ? 0x8000 : 0)));
+}
+
+// Each coordinate is a whole number, stored for a run of vertices, and a fraction.
+void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
+    std::vector<Run> runs[2];
+    for (u32 axis = 0; axis < 2; ++axis) {
+        std::vector<u32> whole;
+        for (const ModelVertex& vertex : mesh.vertices)
+            whole.push_back(u32(s32(std::floor(axis ? vertex.texture.y : vertex.texture.x))));
+        runs[axis] = FindRuns(whole);
+    }
+    for (const auto& list : runs)
+        out.Put(u16(list.size()));
+    for (const auto& list : runs)
+        for (const Run& run : list)
+            out.Put(u16(run.length));
+    for (const auto& list : runs)
+        for (const Run& run : list)
+            out.Put(u16(run.value));
+    for (const ModelVertex& vertex : mesh.vertices)
+        for (f32 value : {vertex.texture.x, vertex.texture.y})
+            out.Put(u16(std::lround((value - std::floor(value)) * 65535)));
+}
+
+void PackGeometry(HRiff riff, const ModelFile& model) {
+    const u32 materials = u32(model.materials.size());
+    ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
+    out.Words(MDL_FORMAT_VERSION, 0, MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS, model.signature, model.signature, 0,
+              materials, materials, 1, 0);
+    out.Put(SECOND_LEVEL);
+    out.Put(THIRD_LEVEL);
+    ModelWriteMaterials(out, model);
+
+    out.Words(model.meshes.size());
+    for (const ModelMesh& mesh : model.meshes) {
+        std::vector<u32> bones;
+        for (const ModelVertex& vertex : mesh.vertices)
+            bones.push_back(vertex.bone);
+        const std::vector<Run> groups = FindRuns(bones);
+        out.Words(0, mesh.material, mesh.indices.size(), mesh.vertices.size(), 1, groups.size(), groups.size(), 0);
+        for (u16 index : mesh.indices)
+            out.Put(index);
+        for (const ModelVertex& vertex : mesh.vertices)
+            out.Put(vertex.position);
+        for (const ModelVertex& vertex : mesh.vertices)
+            PutVector(out, vertex.normal);
+        PutTexCoords(out, mesh);
+        for (const Run& group : groups)
+            out.Put(u16(group.length));
+        for (size_t i = 0; i < groups.size(); ++i)
+            out.Put(u8(1));
+        for (const Run& group : groups)
+            out.Put(u8(group.value));
+    }
+}
+
+// The difference of a value from the expected one: 6 bits and the sign, then 7 bits for each byte
+void PutDifference(ModelChunkWriter& out, u32 size, bool mark) {
+    out.Put(u8((size & 0x3F) | (mark ? 0x40 : 0) | (size > 0x3F ? 0x80 : 0)));
+    for (size >>= 6; size; size >>= 7)
+        out.Put(u8((size & 0x7F) | (size > 0x7F ? 0x80 : 0)));
+}
+void PutTimes(ModelChunkWriter& out, const std::vector<u32>& times) {
+    u32 last = 0, before = 0;
+    for (u32 time : times) {
+        const s32 difference = s32(time - (2 * last - before));
+        PutDifference(out, u32(std::abs(difference)), difference >= 0);
+        before = std::exchange(last, time);
+    }
+}
+
+// Angles around x, y and z, of which each turns a whole circle
+std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
+    const auto& [x, y, z, w] = q;
+    const f32 angles[] = {std::atan2(2 * (y * z + x * w), 1 - 2 * (x * x + y * y)),
+                          std::asin(std::clamp(2 * (y * w - x * z), -1.0f, 1.0f)),
+                          std::atan2(2 * (x * y + z * w), 1 - 2 * (y * y + z * z))};
+    std::array<u16, 3> words;
+    for (u32 i = 0; i < 3; ++i)
+        words[i] = u16(std::lround((angles[i] / std::numbers::pi_v<f32> + 1) / 2 * 65535));
+    return words;
+}
+
+void PackDefinition(HRiff riff, const ModelFile& model) {
+    const ModelSkeleton skeleton(model);
+    ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
+    ModelWriteDefinitionHeader(out, model, MDL_SECTION_LOCATIONS | MDL_SECTION_BONES);
+    out.Words(0);
+    out.Put(Vec3{model.radius, model.height, 0});
+    out.Words(model.locations.size());
+    ModelWriteLocations(out, model);
+    out.Words(model.bones.size(), skeleton.words.back());
+    for (u32 bone = 0; bone < model.bones.size(); ++bone) {
+        const ModelKeys keys(model, bone);
+        out.Put(model.bones[bone].pivot);
+        out.Words(skeleton.words[bone]);
+        for (size_t count : {keys.times.size(), keys.times.size(), size_t(0)})
+            out.Put(u16(count));
+        PutTimes(out, keys.times);
+        for (const Vec3& move : keys.moves)
+            out.Put(move);
+        PutTimes(out, keys.times);
+        std::array<u16, 3> last{};
+        for (const ModelQuaternion& turn : keys.turns) {
+            const std::array<u16, 3> words = ToAngles(turn);
+            for (u32 i = 0; i < 3; ++i)
+                PutDifference(out, u32(std::abs(words[i] - last[i])), words[i] < last[i]);
+            last = words;
+        }
+    }
+    const std::vector<ModelSpan> spans = ModelTimeLine(model);
+    for (u32 i = 0; i < spans.size(); ++i) {
+        out.Words(model.sequences[i].id, spans[i].start, spans[i].end);
+        out.Put(u16(0));                          // events
+        out.Words(0, 0);
+    }
+}
+
+}  // namespace
+
+std::vector<u8> ModelWritePacked(const ModelFile& model) {
+    const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
+    if (!model.meshes.empty()) {
+        PackGeometry(riff.get(), model);
+        ModelWriteNames(riff.get(), MDL_PACKED_TEXTURES, ModelTextureFiles(model));
+    }
+    if (!model.bones.empty())
+        PackDefinition(riff.get(), model);
+    if (!model.animations.empty())
+        ModelWriteNames(riff.get(), MDL_PACKED_ANIMATIONS, model.animations);
+    TArray<u8> bytes;
+    RiffWrite(riff.get(), bytes);
+    return {bytes.begin(), bytes.end()};
+}

@@ -1,0 +1,223 @@
+#include "Engine/Model/MdlBloat.h"
+#include "Engine/Model/MdlCollide.h"
+#include "Engine/Model/MdlDecomp.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/Figure.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 TEXTURE = 1000, EXPANDED = 1001, PACKED = 1002, ANIMATION = 1003, OTHER_ANIMATION = 1004;
+
+ModelFile MakeFigure() {
+    ModelFile figure;
+    figure.materials = {{TEXTURE}};
+    FigureAddSkeleton(figure);
+    for (FigurePart part : FIGURE_PARTS)
+        for (ModelMesh& mesh : FigureMakePart(part, {}, true))
+            figure.meshes.push_back(std::move(mesh));
+    return figure;
+}
+
+class MdlBloatArchive : public testing::Test {
+protected:
+    void Open(const std::vector<ContentFile>& files) {
+        const std::u16string path = folder.Path(u"Packed.dat");
+        ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
+        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+        FileSetDefaultArchive(archive.get());
+    }
+    void TearDown() override { MdlPurgeAll(); }
+
+    TestFolder folder;
+    HandlePtr<HArchive> archive;
+};
+
+}  // namespace
+
+TEST_F(MdlBloatArchive, APackedFileHoldsTheSameModel) {
+    const ModelFile figure = MakeFigure();
+    Open({{{EXPANDED}, ModelWrite(figure), 2}, {{PACKED}, ModelWritePacked(figure)}});
+    const MdlLoaded expected = MdlLoadModelFile(FileIdToName(EXPANDED), MDL_WANT_BOTH);
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+
+    ASSERT_EQ(loaded.geometry->geosets.size(), expected.geometry->geosets.size());
+    for (u32 i = 0; i < loaded.geometry->geosets.size(); ++i) {
+        const MdlGeoset &a = expected.geometry->geosets[i], &b = loaded.geometry->geosets[i];
+        EXPECT_EQ(a.indices[0], b.indices[0]);
+        ASSERT_EQ(a.vertices.size(), b.vertices.size());
+        ModelVertex x, y;
+        for (u32 at = 0; at < a.vertices.size(); at += sizeof(x)) {
+            std::memcpy(static_cast<void*>(&x), &a.vertices[at], sizeof(x));
+            std::memcpy(static_cast<void*>(&y), &b.vertices[at], sizeof(y));
+            EXPECT_EQ(x.position, y.position);
+            EXPECT_EQ(a.groupBones[x.bone], b.groupBones[y.bone]);
+            EXPECT_LT(Vec3Length(x.normal - y.normal), 0.01f);
+            EXPECT_LT(Vec2Length(x.texture - y.texture), 0.0001f);
+        }
+    }
+    const MdlDefinitionFile &a = *expected.definition->file, &b = *loaded.definition->file;
+    ASSERT_EQ(a.boneKeys.size(), b.boneKeys.size());
+    for (u32 i = 0; i < a.boneKeys.size(); ++i) {
+        EXPECT_EQ(a.boneKeys[i].position.times, b.boneKeys[i].position.times);
+        EXPECT_EQ(a.boneKeys[i].position.values, b.boneKeys[i].position.values);
+        ASSERT_EQ(a.boneKeys[i].rotation.times, b.boneKeys[i].rotation.times);
+        for (u32 k = 0; k < a.boneKeys[i].rotation.values.size(); ++k) {
+            const MdlRotation &p = a.boneKeys[i].rotation.values[k], &q = b.boneKeys[i].rotation.values[k];
+            EXPECT_NEAR(std::fabs(p.x * q.x + p.y * q.y + p.z * q.z + p.w * q.w), 1, 0.0001f) << i << " " << k;
+        }
+    }
+    ASSERT_EQ(a.sequences.size(), b.sequences.size());
+    EXPECT_EQ(a.sequences[1].id, b.sequences[1].id);
+    EXPECT_EQ(a.sequences[1].end, b.sequences[1].end);
+    EXPECT_EQ(a.skeleton.locations.size(), b.skeleton.locations.size());
+}
+
+TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
+    Open({{{PACKED}, ModelWritePacked(MakeFigure())}});
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+    for (const MdlGeoset& geoset : loaded.geometry->geosets) {
+        EXPECT_LT(geoset.indices[1].size(), geoset.indices[0].size());
+        EXPECT_LT(geoset.indices[2].size(), geoset.indices[1].size() * 2 / 3);
+        EXPECT_GT(geoset.indices[2].size(), 30u);
+    }
+}
+
+// A bone that does nothing, for so long
+static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u32 bones = 1) {
+    ModelFile model;
+    model.bones.resize(bones);
+    for (const auto& [id, seconds] : sequences)
+        model.sequences.push_back({id, seconds, {}});
+    return model;
+}
+
+TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
+    ModelFile model = MakeMover({{7, 1}, {20, 1}});
+    model.animations = {ANIMATION, PACKED, OTHER_ANIMATION, 5555};
+    ModelFile other = MakeMover({{9, 5}, {11, 5}});
+    other.animations = {PACKED};                  // which wants to have it in turn
+    Open({{{PACKED}, ModelWritePacked(model)},
+          {{ANIMATION}, ModelWritePacked(MakeMover({{7, 3}, {9, 3}, {30, 3}}))},
+          {{OTHER_ANIMATION}, ModelWritePacked(other)},
+          {{EXPANDED}, ModelWrite(MakeMover({{50, 1}}, 2)), 2}});
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+    struct Found { u32 id, animation; s32 length; bool operator==(const Found&) const = default; };
+    std::vector<Found> found;
+    for (const MdlSequence& s : loaded.definition->file->sequences)
+        found.push_back({s.id, s.animation, (s.end - s.start) / MDL_TICKS_PER_SECOND});
+    EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
+    EXPECT_EQ(loaded.definition->animations.size(), 2u);
+}
+
+TEST_F(MdlBloatArchive, ADamagedPartCostsOnlyItself) {
+    std::vector<u8> packed = ModelWritePacked(MakeFigure());
+    const HandlePtr<HRiff> riff(RiffOpen(RiffWritable, u32(packed.size()), packed.data()));
+    u32 size = 0;
+    const u8* data = RiffLockChunk(riff.get(), MDL_PACKED_DEFINITION, &size);
+    const std::vector<u8> cut(data, data + size - 1);
+    RiffUnlockChunk(riff.get(), MDL_PACKED_DEFINITION);
+    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_PACKED_DEFINITION);
+    chunk.Clear();
+    chunk.AddMany(cut.data(), cut.size());
+    RiffEndChunkWrite(riff.get(), MDL_PACKED_DEFINITION);
+    TArray<u8> damaged;
+    RiffWrite(riff.get(), damaged);
+
+    Open({});
+    EXPECT_FALSE(MdlBloat(PACKED, damaged.Count(), damaged.Data()));
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+    EXPECT_EQ(loaded.geometry->geosets.size(), MakeFigure().meshes.size());
+    EXPECT_FALSE(loaded.definition->HasSequences());
+}
+
+TEST(MdlDecompKeys, TimesGoOnAtTheirPace) {
+    struct { std::vector<u8> bytes; std::vector<u32> times; } cases[] = {
+        {{0x00, 0x4A, 0x00, 0x00}, {0, 10, 20, 30}},
+        {{0x4A, 0x45, 0x05}, {10, 25, 35}},
+        {{0xC1, 0x01}, {65}},
+        {{0xC0, 0x80, 0x80, 0x80, 0x1F}, {0xF8000000}},
+        {{0xC0, 0x80, 0x80, 0x80, 0x20}, {}},     // more than 32 bits
+        {{0xC0, 0x80}, {}},
+        {{0x4A, 0x0B}, {}},                       // back in time
+    };
+    for (const auto& c : cases) {
+        MdlReader in(c.bytes);
+        const std::vector<u32> times = MdlReadPackedTimes(in, c.times.empty() ? 2 : u32(c.times.size()));
+        EXPECT_EQ(times, c.times);
+        EXPECT_EQ(in.HasFailed(), c.times.empty());
+    }
+}
+
+namespace {
+
+// A square of two triangles that hangs from its first corners
+struct ClothCase {
+    u8  bend = 0;
+    u16 locked = 2;
+    u8  texSets = 1, iterations = 3;
+    std::vector<Vec3> corners{{0, 0, 0}, {10, 0, 0}, {10, 0, 10}, {0, 0, 10}};
+    std::vector<u16> indices{0, 1, 2, 0, 2, 3};
+
+    bool Expand(std::vector<std::pair<u16, u16>>& springs) const {
+        MdlWriter packed;
+        for (u32 value : {1u, 1u, 0u})            // groups, their bones, material
+            packed.Put(value);
+        packed.Put(u8(0));
+        packed.Put(1.0f);
+        for (u8 value : {iterations, bend, texSets})
+            packed.Put(value);
+        packed.Put(u16(corners.size()));
+        packed.Put(u32(indices.size()));
+        packed.Put(locked);
+        packed.Put(u8(0));
+        packed.Put(u16(0));
+        packed.Put(1u);
+        packed.Put(0u);
+        packed.PutMany(std::vector<u32>(locked));
+        for (const Vec3& corner : corners) {
+            packed.Put(corner);
+            packed.Put(Vec2{corner.x, corner.z});
+        }
+        packed.PutMany(indices);
+
+        MdlWriter out;
+        MdlReader in(packed.bytes);
+        if (!MdlExpandCloths(in, 1, out))
+            return false;
+        MdlReader record(out.bytes);
+        record.Skip(36);
+        const u32 count = record.Get<u16>();
+        record.Skip(46 - 38 + 8 + 4 * locked + 20 * corners.size() + 2 * indices.size());
+        for (u32 i = 0; i < count; ++i) {
+            const u16 first = record.Get<u16>();
+            springs.emplace_back(first, record.Get<u16>());
+        }
+        return !record.HasFailed();
+    }
+};
+
+}  // namespace
+
+TEST(MdlDecompCloth, SpringsAlongEdgesAndAcrossThem) {
+    using Springs = std::vector<std::pair<u16, u16>>;
+    const struct { ClothCase cloth; bool isGood; Springs springs; } cases[] = {
+        {{}, true, {{1, 2}, {0, 2}, {2, 3}, {0, 3}}},
+        {{.bend = 1}, true, {{1, 2}, {0, 2}, {1, 3}, {2, 3}, {0, 3}}},
+        {{.locked = 4}, true, {}},
+        {{.locked = 5}, false, {}},
+        {{.texSets = 0}, false, {}},
+        {{.iterations = 32}, false, {}},
+        {{.indices = {0, 1, 2, 0, 2}}, false, {}},
+        {{.indices = {0, 1, 4}}, false, {}},
+        {{.corners = {{0, 0, 0}, {10, 0, 0}, {10, 0, 0}, {0, 0, 10}}}, true, {{0, 2}, {2, 3}, {0, 3}}},
+    };
+    for (const auto& c : cases) {
+        Springs springs;
+        EXPECT_EQ(c.cloth.Expand(springs), c.isGood) << &c - cases;
+        EXPECT_EQ(springs, c.springs) << &c - cases;
+    }
+}
