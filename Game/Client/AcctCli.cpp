@@ -1,0 +1,233 @@
+#include "Game/Client/AcctCli.h"
+
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Time.h"
+#include "Game/Client/AcctCliServer.h"
+#include "Game/Client/ClientServices.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Net/Conn/GameMsg.h"
+
+#include <map>
+#include <vector>
+
+namespace {
+
+// Each is announced when so many seconds are left.
+constexpr u32 REMINDERS[] = {2700, 1800, 600, 300, 60, 30};
+
+struct Promotion {
+    u32 id;
+    u32 seconds = 0;                                // it lasts
+    u32 end = 0, finalEnd = 0;                      // TimeGetSeconds; the first once it runs
+    u32 announced = 0;                              // a bit for each reminder
+};
+
+struct UpgradeSet {
+    TBitArray upgrades;
+    std::map<u32, std::vector<u32>> modifiers;      // of each of them
+};
+
+struct AcctContext {
+    std::map<u32, AcctFeature> features;
+    std::vector<Promotion> promotions;              // the first runs, the others wait
+    TBitArray skills;
+    UpgradeSet unlocked, coming;                    // the second while a whole list arrives
+    bool isUpgradeListReceived = false;
+
+    static AcctContext& Get() {
+        auto* context = static_cast<AcctContext*>(PropGet(PropAccountClient));
+        if (!context) {
+            context = new AcctContext;
+            PropSet(PropAccountClient, context);
+        }
+        return *context;
+    }
+};
+
+const bool s_isRegistered = [] {
+    PropRegisterDestroyer(PropAccountClient, [](void* context) { delete static_cast<AcctContext*>(context); });
+    return true;
+}();
+
+u32 Left(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
+
+Promotion* FindPromotion(u32 id) {
+    std::vector<Promotion>& promotions = AcctContext::Get().promotions;
+    const auto found = std::ranges::find(promotions, id, &Promotion::id);
+    return found == promotions.end() ? nullptr : &*found;
+}
+
+u32 SecondsLeft(const Promotion& promotion, u32 now) {
+    const bool isRunning = &promotion == AcctContext::Get().promotions.data();
+    return std::min(Left(promotion.finalEnd, now), isRunning ? Left(promotion.end, now) : promotion.seconds);
+}
+
+bool IsUpgrade(const char* operation, u32 upgrade) {
+    if (upgrade < PVP_UPGRADES)
+        return true;
+    GameMsgRefuse(operation, upgrade, "Unknown upgrade");
+    return false;
+}
+
+void Add(UpgradeSet& set, u32 upgrade, MsgRowList<u32> modifiers) {
+    std::vector<u32> words;
+    for (const auto [word] : modifiers)
+        words.push_back(word);
+    set.upgrades.Set(upgrade);
+    set.modifiers[upgrade] = std::move(words);
+}
+
+}  // namespace
+
+// What the server says
+
+void AcctCliOnFeature(u32 feature, u32 total, u32 used) {
+    ClientTell(UI_MSG_ACCOUNT_FEATURE_CHANGED, AcctContext::Get().features[feature] = {feature, total, used});
+}
+
+void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
+    std::vector<Promotion>& promotions = AcctContext::Get().promotions;
+    Promotion* promotion = FindPromotion(id);
+    if (!promotion)
+        promotion = &promotions.emplace_back(Promotion{id});
+    const u32 now = TimeGetSeconds();
+    *promotion = {id, seconds, now + seconds, now + finalSeconds};
+    const u32 left = SecondsLeft(*promotion, now);
+    for (u32 i = 0; i < std::size(REMINDERS); ++i)
+        promotion->announced |= u32(left < REMINDERS[i]) << i;
+    if (promotion == promotions.data())
+        ClientTell(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, left, finalSeconds, promotion->finalEnd});
+}
+
+void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
+    Promotion* promotion = FindPromotion(id);
+    if (!promotion)
+        return;
+    const u32 now = TimeGetSeconds();
+    if (s32(now + seconds - promotion->end) < 0) {
+        promotion->seconds = seconds;
+        promotion->end = now + seconds;
+    }
+    const u32 left = SecondsLeft(*promotion, now);
+    u32 due = 0;
+    for (u32 i = 0; i < std::size(REMINDERS); ++i)
+        due |= u32(left < REMINDERS[i]) << i;
+    due &= ~std::exchange(promotion->announced, promotion->announced | due);
+    for (; due; due &= due - 1)
+        ClientTell(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, left});
+}
+
+void AcctCliOnPromotionRemoved(u32 id) {
+    std::vector<Promotion>& promotions = AcctContext::Get().promotions;
+    const Promotion* promotion = FindPromotion(id);
+    if (!promotion)
+        return;
+    const bool wasRunning = promotion == promotions.data();
+    promotions.erase(promotions.begin() + (promotion - promotions.data()));
+    ClientTell(UI_MSG_PROMOTION_ENDED, PromotionMsg{id});
+    if (!wasRunning || promotions.empty())
+        return;
+    Promotion& next = promotions.front();
+    const u32 now = TimeGetSeconds();
+    next.end = now + next.seconds;
+    ClientTell(UI_MSG_PROMOTION_STARTED,
+               PromotionMsg{next.id, next.seconds, Left(next.finalEnd, now), next.finalEnd});
+}
+
+void AcctCliOnText(const char16_t* text) { ClientTell(UI_MSG_ACCOUNT_TEXT, text); }
+
+// Which heroes are unlocked only the windows' notices tell.
+void AcctCliOnHeroUnlocked(u32 hero, u32 value, u32 lookA, u32 lookB, u32 isQuiet) {
+    if (!isQuiet)
+        ClientTell(UI_MSG_HERO_UNLOCKED, HeroUnlockedMsg{hero, value, {lookA, lookB}});
+}
+void AcctCliOnHeroLocked(u32 hero) { ClientTell(UI_MSG_HERO_LOCKED, hero); }
+void AcctCliOnHeroes(std::span<const u32>) { ClientTell(UI_MSG_HEROES_CHANGED); }
+
+void AcctCliOnUpgradeUnlocked(u32 upgrade, u32 isQuiet, MsgRowList<u32> modifiers) {
+    if (!IsUpgrade(__func__, upgrade))
+        return;
+    Add(AcctContext::Get().unlocked, upgrade, modifiers);
+    if (isQuiet)
+        return;
+    constexpr u32 asNotice = 1;
+    const auto [name, description] = AcctCliDescribeUpgrade(upgrade, asNotice);
+    ClientTell(UI_MSG_UPGRADE_UNLOCKED,
+               UpgradeUnlockedMsg{upgrade, name, description, ConstItemPvpGetMod(upgrade).modelFile});
+}
+
+void AcctCliOnUpgradeLocked(u32 upgrade) {
+    UpgradeSet& unlocked = AcctContext::Get().unlocked;
+    if (!unlocked.modifiers.erase(upgrade))
+        return;
+    unlocked.upgrades.Set(upgrade, false);
+    ClientTell(UI_MSG_UPGRADE_LOCKED, upgrade);
+}
+
+void AcctCliOnUpgradeOfList(u32 upgrade, MsgRowList<u32> modifiers) {
+    if (IsUpgrade(__func__, upgrade))
+        Add(AcctContext::Get().coming, upgrade, modifiers);
+}
+
+void AcctCliOnUpgradeListEnd() {
+    AcctContext& context = AcctContext::Get();
+    std::swap(context.unlocked, context.coming);
+    context.coming = {};
+    context.isUpgradeListReceived = true;
+    ClientTell(UI_MSG_UPGRADES_CHANGED);
+}
+
+void AcctCliOnSkillUnlocked(u32 skill, u32 isQuiet) {
+    AcctContext::Get().skills.Set(skill);
+    if (!isQuiet)
+        ClientTell(UI_MSG_SKILL_UNLOCKED, skill);
+}
+void AcctCliOnSkillLocked(u32 skill) {
+    AcctContext::Get().skills.Set(skill, false);
+    ClientTell(UI_MSG_SKILL_LOCKED, skill);
+}
+void AcctCliOnSkills(std::span<const u32> words) {
+    AcctContext::Get().skills.SetBytes(words.data(), words.size_bytes());
+    ClientTell(UI_MSG_SKILLS_CHANGED);
+}
+
+// What the windows ask
+
+u32 AcctCliGetFeatureTotal(u32 feature) {
+    const auto& features = AcctContext::Get().features;
+    const auto found = features.find(feature);
+    return found == features.end() ? 0 : found->second.total;
+}
+
+u32 AcctCliGetFeatureAvailable(u32 feature) {
+    const u32 total = AcctCliGetFeatureTotal(feature);
+    return total ? total - std::min(total, AcctContext::Get().features[feature].used) : 0;
+}
+
+u32 AcctCliGetPromotion() {
+    const std::vector<Promotion>& promotions = AcctContext::Get().promotions;
+    return promotions.empty() ? PROMOTION_NONE : promotions.front().id;
+}
+
+const TBitArray& AcctCliGetUnlockedUpgrades() { return AcctContext::Get().unlocked.upgrades; }
+const TBitArray& AcctCliGetUnlockedSkills() { return AcctContext::Get().skills; }
+bool AcctCliIsUpgradeListReceived() { return AcctContext::Get().isUpgradeListReceived; }
+
+UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags) {
+    const auto& unlocked = AcctContext::Get().unlocked.modifiers;
+    const auto found = unlocked.find(upgrade);
+    const std::span<const u32> modifiers =
+        found == unlocked.end() ? ConstItemPvpGetMod(upgrade).modifiers : std::span(found->second);
+    UpgradeTexts texts;
+    ItCliDescribePvpUpgrade(upgrade, flags, u32(modifiers.size()), modifiers.data(), &texts.name, &texts.description);
+    return texts;
+}
+
+void AcctCliGameEnter() {}
+void AcctCliGameLeave() {
+    AcctContext& context = AcctContext::Get();
+    context.features.clear();
+    context.promotions.clear();
+    context.coming = {};
+}

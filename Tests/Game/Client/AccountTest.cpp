@@ -1,0 +1,101 @@
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctTemplate.h"
+#include "Tests/Game/Client/ClientStage.h"
+#include "Tests/Seed.h"
+
+using Account = ClientStage;
+
+TEST_F(Account, FeaturesAndUnlocksFollowTheServer) {
+    using List = std::vector<u32>;
+    Watch(UI_MSG_ACCOUNT_FEATURE_CHANGED, "feature", "uuu");
+    Watch(UI_MSG_UPGRADE_LOCKED, "no upgrade", "=");
+    Watch(UI_MSG_SKILL_UNLOCKED, "skill", "=");
+    EXPECT_EQ(Send(16, 5u, 4u, 1u), "feature 5 4 1");
+    EXPECT_EQ(AcctCliGetFeatureAvailable(5), 3u);
+    Send(16, 5u, 4u, 9u);
+    EXPECT_EQ(AcctCliGetFeatureAvailable(5), 0u);
+    EXPECT_EQ(AcctCliGetFeatureTotal(6), 0u);
+
+    EXPECT_EQ(Send(29, 100u, 0u), "skill 100");
+    EXPECT_EQ(Send(29, 101u, 1u), "");
+    EXPECT_TRUE(AcctCliGetUnlockedSkills().Get(101));
+    Send(30, List{2});
+    EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(101));
+
+    // A whole list counts once it is there.
+    Wire().Send(27, 12u, 2u, 7u, 8u);
+    EXPECT_FALSE(AcctCliGetUnlockedUpgrades().Get(12));
+    Wire().Send(28);
+    EXPECT_TRUE(AcctCliGetUnlockedUpgrades().Get(12));
+    EXPECT_EQ(Send(18, 12u), "no upgrade 12");
+    EXPECT_EQ(Send(18, 12u), "");
+
+    CRandom random(TestSeed());
+    for (u32 i = 0; i < 10'000; ++i)
+        Wire().SendAnything(AcctMsgTables, random);
+}
+
+TEST_F(Account, PromotionsRunOneAfterTheOther) {
+    Watch(UI_MSG_PROMOTION_STARTED, "runs", "uuu");
+    Watch(UI_MSG_PROMOTION_REMINDER, "left", "uu");
+    Watch(UI_MSG_PROMOTION_ENDED, "over", "u");
+    EXPECT_EQ(AcctCliGetPromotion(), PROMOTION_NONE);
+    EXPECT_EQ(Send(21, 3u, 1000u, 5000u), "runs 3 1000 5000");
+    EXPECT_EQ(Send(21, 4u, 400u, 9000u), "");
+    EXPECT_EQ(Send(22, 3u, 550u), "left 3 550");
+    EXPECT_EQ(Send(22, 3u, 900u), "");                      // never longer
+    EXPECT_EQ(Send(22, 3u, 20u), "left 3 20; left 3 20; left 3 20");
+    EXPECT_EQ(Send(20, 3u), "over 3; runs 4 400 9000");
+    EXPECT_EQ(Send(20, 3u), "");
+    EXPECT_EQ(AcctCliGetPromotion(), 4u);
+}
+
+static std::string CodeOf(const auto& source, auto encode) {
+    TArray<char16_t> code;
+    encode(source, code);
+    return StrToUtf8(code.Data());
+}
+
+TEST(AccountTemplate, CodesAreReadAndWritten) {
+    SkillTemplate skills{.primary = 1};
+    EXPECT_EQ(CodeOf(skills, AcctTemplateEncodeSkill), "OQAAAAAAAAAAAAAA");
+    EXPECT_EQ(CodeOf(EquipmentTemplate(), AcctTemplateEncodeEquipment), "PkJA");
+
+    constexpr u32 strength = 17, axe = 18, deathMagic = 5;      // professions 1, 1 and 4
+    skills = {.primary = 1, .secondary = 4, .attributeCount = 3, .attributes = {strength, axe, deathMagic},
+              .ranks = {12, 0, 8}, .skills = {100, 1, 0, 1}};
+    TArray<char16_t> code;
+    AcctTemplateEncodeSkill(skills, code);
+    const std::u16string text = code.Data();
+    SkillTemplate read;
+    EXPECT_TRUE(AcctTemplateDecodeSkill((text + u"] and more").c_str(), read));
+    EXPECT_EQ(read, skills);
+    EXPECT_EQ(AcctTemplateDecode(text.c_str()), u32(TEMPLATE_SKILLS));
+
+    EquipmentTemplate equipment{.itemCount = 2, .items = {{.slot = 1, .item = 339, .color = 13},
+                                                          {.item = 1, .upgradeCount = 3, .upgrades = {1, 2, 389}}}};
+    AcctTemplateEncodeEquipment(equipment, code);
+    EquipmentTemplate readEquipment;
+    EXPECT_TRUE(AcctTemplateDecodeEquipment(code.Data(), readEquipment));
+    EXPECT_EQ(readEquipment, equipment);
+    EXPECT_EQ(AcctTemplateDecode(code.Data()), u32(TEMPLATE_EQUIPMENT));
+
+    // Cut short, of the other kind, or against a rule
+    EXPECT_FALSE(AcctTemplateDecodeSkill(text.substr(0, text.size() - 3).c_str(), read));
+    EXPECT_EQ(read, SkillTemplate());
+    EXPECT_FALSE(AcctTemplateDecodeSkill(code.Data(), read));
+    EXPECT_EQ(AcctTemplateDecode(u"hello"), u32(TEMPLATE_INVALID));
+    EXPECT_EQ(AcctTemplateDecode(u""), u32(TEMPLATE_INVALID));
+    SkillTemplate wrong = skills;
+    std::swap(wrong.primary, wrong.secondary);                  // only a primary profession 1 has strength
+    AcctTemplateEncodeSkill(wrong, code);
+    EXPECT_FALSE(AcctTemplateDecodeSkill(code.Data(), read));
+    equipment.items[0].color = 1;
+    AcctTemplateEncodeEquipment(equipment, code);
+    EXPECT_FALSE(AcctTemplateDecodeEquipment(code.Data(), readEquipment));
+
+    skills.attributeCount = 2;
+    skills.skills[0] = 0;
+    EXPECT_FALSE(AcctTemplateDropSecondaryIfIdle(skills));
+    EXPECT_EQ(skills.secondary, 0);
+}
