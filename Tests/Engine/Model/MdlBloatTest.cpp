@@ -108,7 +108,7 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     struct Found { u32 id, animation; s32 length; bool operator==(const Found&) const = default; };
     std::vector<Found> found;
     for (const MdlSequence& s : loaded.definition->file->sequences)
-        found.push_back({s.id, s.animation, (s.end - s.start) / MDL_TICKS_PER_SECOND});
+        found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
     EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
     EXPECT_EQ(loaded.definition->animations.size(), 2u);
 }
