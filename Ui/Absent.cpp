@@ -55,7 +55,6 @@ ABSENT void DnRequestTextFile(u32) {}
 ABSENT intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
 ABSENT intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
-ABSENT intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
 
 ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }

@@ -102,7 +102,9 @@ void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         if (FrameIsMouseOver(msg.frame))
             DrawGlow(msg.frame, part.rect, part.layer);
     } else if (part.part == CTL_BTN_PART_MARK) {
-        const u32 cell = !FrameIsEnabledInTree(msg.frame) ? (checked ? 4 : 5) : lit ? (checked ? 3 : 1) : (checked ? 2 : 0);
+        const u32 cell = !FrameIsEnabledInTree(msg.frame) ? (checked ? 4 : 5)
+                         : lit                            ? (checked ? 3 : 1)
+                                                          : (checked ? 2 : 0);
         s_checkMarks.Draw(msg.frame, part.rect, cell, part.layer);
     }
 }
@@ -140,7 +142,9 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MEASURE: {
         const intptr_t result = FrameDefaultProc(msg, a, b);
         f32& width = a.Ref<FrameMeasureMsg>().size->width;
-        width = std::max(width, msg.procFlags & UI_BUTTON_WIDE_100 ? 100.f : msg.procFlags & UI_BUTTON_WIDE_120 ? 120.f : 0.f);
+        width = std::max(width, msg.procFlags & UI_BUTTON_WIDE_100   ? 100.f
+                                : msg.procFlags & UI_BUTTON_WIDE_120 ? 120.f
+                                                                     : 0.f);
         return result;
     }
     case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE, FONT_SHADOW_SOFT); return 0;
@@ -186,8 +190,8 @@ intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part == PART_BACKGROUND)
-            s_expandArrows.Draw(msg.frame, part.rect, (IsChecked(msg.frame) ? 2 : 0) + (FrameIsMouseOver(msg.frame) ? 1 : 0),
-                                part.layer);
+            s_expandArrows.Draw(msg.frame, part.rect,
+                                (IsChecked(msg.frame) ? 2 : 0) + (FrameIsMouseOver(msg.frame) ? 1 : 0), part.layer);
         return 0;
     }
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {}; return 0;
@@ -342,6 +346,7 @@ intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             DrawBox(msg.frame, part.rect, UI_FILE_SLIDER_THUMB, part.layer, {16, 16});
         return 0;
     }
+    case CTL_SLIDER_QUERY_METRICS: a.Ref<CtlSliderMetrics>() = {8, 14, 20}; return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -443,7 +448,8 @@ static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_DRAW_PART: return 0;
     case FRAME_MSG_CONTENT_BUILT:
         if (a.Ref<FrameContentMsg>().layers & 1)
-            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, IsChecked(msg.frame) ? UI_FILE_TAB_CURRENT : UI_FILE_TAB, 0);
+            DrawBox(msg.frame, a.Ref<FrameContentMsg>().frame, IsChecked(msg.frame) ? UI_FILE_TAB_CURRENT : UI_FILE_TAB,
+                    0);
         break;
     case FRAME_MSG_GET_INSETS:
         b.Ref<FrameRect>() = IsChecked(msg.frame) ? FrameRect{16, 4, 16, 12} : FrameRect{16, 2, 16, 14};

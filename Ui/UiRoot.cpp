@@ -16,6 +16,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
+#include "Ui/UiOptions.h"
 #include "Ui/UiServices.h"
 
 #include <cmath>

@@ -45,7 +45,6 @@ intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
 // Asks whether the address may be opened, and opens it then.
 void UiAskOpenUrl(HFrame root, const char* address, bool isWiki);
-intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Before there is a device, or when it failed: a window of its own, with a link to the page of that number.
 void AlertShow(const char* message, u32 urlId);

@@ -66,7 +66,6 @@ struct {
     u32 models = 0;
     std::string lastLines;
     u32 lastModels = 0;
-    u32 settings[3][GR_SETTINGS] = {};
 } s_state;
 
 std::string Number(f32 value) {
@@ -114,13 +113,6 @@ HGrDevice GrDevCreate(u32, u32, HostWindow*) {
     return Make<HGrDevice>(new Device);
 }
 void GrDevSetDefault(HGrDevice) {}
-bool GrDevValidate(HGrDevice) { return true; }
-void GrDevSetProfile(HGrDevice, u32) {}
-u32 GrDevGetProfile(HGrDevice) { return GR_PROFILE_WINDOWED; }
-u32 GrDevGetProfileSetting(HGrDevice, u32 profile, u32 setting) { return s_state.settings[profile][setting]; }
-void GrDevSetProfileSetting(HGrDevice, u32 profile, u32 setting, u32 value) {
-    s_state.settings[profile][setting] = value;
-}
 bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32* caps, u32*) {
     constexpr u32 showsCursor = 0x40;
     *caps = showsCursor;

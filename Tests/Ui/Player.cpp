@@ -6,6 +6,8 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiGame.h"
+#include "Ui/UiOptions.h"
+#include "Ui/UiRoot.h"
 
 #include <sstream>
 
@@ -17,7 +19,9 @@ Player::Player() : net({.hasScreens = true}) {
         const auto files = ConstTextGetLanguageFiles(TextEnglish);
         TextSetLanguageFiles(TextEnglish, u32(files.size()), files.data());
         FrameLoadForms(FileIdToName(UI_FILE_FORMS));
-        FrameCreate(0, FRAME_STYLE_FILL, 0, UiGameProc, {}, u"Game");
+        HFrame root = FrameCreate(0, FRAME_STYLE_FILL, 0, FrameDefaultProc, {}, u"Root");
+        FrameSetPriority(FrameCreate(root, FRAME_STYLE_FILL, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
+        FrameAddProc(root, UiOptionsProc);
     });
 }
 

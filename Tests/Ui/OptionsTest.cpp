@@ -1,0 +1,45 @@
+#include "Base/Platform/Pr.h"
+#include "Tests/Stage/Screen.h"
+#include "Tests/Ui/Player.h"
+
+TEST(Options, EachPageChangesWhatItSays) {
+    Player player;
+    player.Clicks("\"Options\"");
+    EXPECT_TRUE(player.Sees("\"Language of the texts\""));
+    player.net.Do([] { PrSetFlag(57, 1); });
+    player.Clicks("\"Choose the next target in a fight\"");
+    player.net.Do([] { EXPECT_FALSE(PrGetFlag(57)); });
+
+    player.Clicks("\"Sound\"");
+    player.net.Do([] { PrSetInt(PrIntVolMusic, 10); });
+    player.Clicks("\"Defaults\"");
+    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 75); });
+}
+
+TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
+    const struct { bool works; const char* answer; u32 seconds, profile; } cases[] = {
+        {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
+        {true, "\"Take back\"", 0, GR_PROFILE_WINDOWED},
+        {true, nullptr, 15, GR_PROFILE_WINDOWED},
+        {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
+    };
+    for (const auto& c : cases) {
+        g_stageScreen = {};
+        Player player;
+        player.Clicks("\"Options\"");
+        player.Clicks("\"Graphics\"");
+        player.Clicks("\"Window\"");
+        EXPECT_FALSE(Draws("640x480"));
+        g_stageScreen.hasFullScreen = c.works;
+        player.Clicks("\"1024x768\"");
+        if (c.answer)
+            player.Clicks(c.answer);
+        for (u32 second = 0; second < c.seconds; ++second) {
+            EXPECT_EQ(g_stageScreen.profile, GR_PROFILE_FULL_SCREEN) << second;
+            player.net.Pass(1000);
+            player.net.Pass(1);
+        }
+        EXPECT_EQ(g_stageScreen.profile, c.profile) << Drawn();
+    }
+    g_stageScreen = {};
+}

@@ -1,0 +1,244 @@
+#include "Ui/DlgGraphics.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiServices.h"
+
+#include <algorithm>
+
+namespace {
+
+void SetDevice(u32 setting, u32 value) {
+    for (u32 profile : {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED})
+        GrDevSetProfileSetting(nullptr, profile, setting, value);
+}
+
+// The settings, each with what follows from it.
+void SetTerrain(s32 value) {
+    MapSetDetailSetting(MAP_DETAIL_TERRAIN, u32(value));
+    PrSetEnum(PrEnumTerrainQuality, value);
+}
+void SetReflections(s32 value) {
+    MapSetDetailSetting(MAP_DETAIL_REFLECTIONS, u32(value));
+    PrSetEnum(PrEnumReflections, value);
+}
+void SetTextures(s32 value) {
+    SetDevice(GR_SETTING_TEXTURE_DETAIL, u32(value));
+    PrSetInt(PrIntTextureLod, value);
+}
+void SetShadows(s32 value) {
+    AgentViewSetShadowPref(u32(value));
+    PrSetEnum(PrEnumShadowQuality, value);
+}
+void SetShaders(s32 value) {
+    SetDevice(GR_SETTING_SHADER_LEVEL, u32(value));
+    PrSetEnum(PrEnumShaderQuality, value);
+}
+void SetFiltering(bool on) {
+    SetDevice(GR_SETTING_ANISOTROPIC, on);
+    PrSetInt(PrIntTexFilterMode, on);
+}
+void SetPostProcess(bool on) {
+    if (on != (PrGetFlag(PrFlagPostProcess) != 0)) {
+        if (on)
+            PostProcManagerInit();
+        else
+            PostProcManagerShutdown();
+    }
+    PrSetFlag(PrFlagPostProcess, on);
+}
+void SetVerticalSync(bool on) {
+    SetDevice(GR_SETTING_VERTICAL_SYNC, on);
+    PrSetFlag(PrFlagVerticalSync, on);
+}
+void SetPlayerResolution(bool on) { PrSetFlag(PrFlagPlayerResolution, on); }
+void SetNoLod(bool on) {
+    MapSetDetailSetting(MAP_DETAIL_NO_LOD, on);
+    PrSetFlag(PrFlagNoLod, on);
+}
+
+struct Item { u32 text; s32 value; };
+constexpr Item s_terrain[] = {{1389, 1}, {1390, 2}, {1391, 3}},
+               s_reflections[] = {{1384, 0}, {1385, 1}, {1386, 2}, {1387, 3}},
+               s_textures[] = {{1407, 2}, {1408, 1}, {1409, 0}},
+               s_shadows[] = {{1401, 0}, {1402, 1}, {1403, 2}, {1404, 3}, {100274, 4}},
+               s_shaders[] = {{44169, 1}, {44170, 2}, {44171, 3}};
+struct List {
+    u32 id;
+    const char16_t *labelName, *name;
+    u32 label;
+    std::span<const Item> items;
+    void (*set)(s32 value);
+    s32 (*get)();
+};
+const List s_lists[] = {
+    {2, u"TxtTerrainQlty", u"CboTerrainQlty", 1388, s_terrain, SetTerrain,
+     [] { return std::clamp(PrGetEnum(PrEnumTerrainQuality), 1, 3); }},
+    {4, u"TxtReflectQlty", u"CboReflectQlty", 1383, s_reflections, SetReflections,
+     [] { return PrGetEnum(PrEnumReflections); }},
+    {6, u"TxtTextureQlty", u"CboTextureQlty", 1406, s_textures, SetTextures, [] { return PrGetInt(PrIntTextureLod); }},
+    {8, u"TxtShadowQlty", u"CboShadowQlty", 1400, s_shadows, SetShadows, [] { return PrGetEnum(PrEnumShadowQuality); }},
+    {10, u"TxtShaderQlty", u"CboShaderQlty", 44168, s_shaders, SetShaders,
+     [] { return PrGetEnum(PrEnumShaderQuality); }},
+};
+
+struct Check {
+    u32 id;
+    const char16_t* name;
+    u32 text;
+    void (*set)(bool on);
+    bool (*get)();
+};
+constexpr u32 POST_PROCESS = 14;
+const Check s_checks[] = {
+    {13, u"ChkForceFiltering", 73189, SetFiltering, [] { return PrGetInt(PrIntTexFilterMode) != 0; }},
+    {POST_PROCESS, u"ChkPostProcess", 1365, SetPostProcess, [] { return PrGetFlag(PrFlagPostProcess) != 0; }},
+    {15, u"ChkVsync", 1369, SetVerticalSync, [] { return PrGetFlag(PrFlagVerticalSync) != 0; }},
+    {16, u"ChkPlayerResolution", 94122, SetPlayerResolution, [] { return PrGetFlag(PrFlagPlayerResolution) != 0; }},
+    {17, u"ChkNoLod", 1376, SetNoLod, [] { return PrGetFlag(PrFlagNoLod) != 0; }},
+};
+
+// Gamma from 0.5 to 3.5, which the device takes as 16.16.
+constexpr f32 GAMMA_LOW = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
+s32 GammaToSlider(u32 gamma) {
+    const f32 value = gamma ? f32(gamma) / GAMMA_ONE : 1;
+    return std::clamp(s32((value - GAMMA_LOW) / GAMMA_RANGE * GAMMA_STEPS), 0, s32(GAMMA_STEPS));
+}
+u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f + GAMMA_LOW) * GAMMA_ONE); }
+
+class CDlgGraphics : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { HEADER = 1366, DETECT, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
+        constexpr u32 headerFont = 8;
+        constexpr CtlRange gammas = {0, s32(GAMMA_STEPS)};
+        FrameSetFont(FrameCreate(frame, 0, 0, CtlTextProc, TextEncodeId(HEADER), u"TxtHeader"), headerFont);
+        for (const List& list : s_lists) {
+            CreateLabel(list.id - 1, list.label, list.labelName);
+            HFrame drop = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
+            for (const Item& item : list.items)
+                CtlDropListAddItem(drop, TextEncodeId(item.text), item.value);
+        }
+        CreateLabel(CHILD_GAMMA - 1, GAMMA, u"TxtGamma");
+        FrameSendMessage(FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma"), CTL_SLIDER_SET_RANGE,
+                         &gammas);
+        for (const Check& check : s_checks)
+            FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
+        const bool isNine = GrDevGetDriverKind() == GR_DRIVER_DX9;
+        FrameEnable(Child(POST_PROCESS), isNine);
+        FrameCreate(frame, CTL_BTN_BACKGROUND, CHILD_DETECT, UiCtlBtnProc, TextEncodeId(DETECT), u"BtnAutoDetect");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_INTERFACE, CtlTextProc,
+                    TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isNine ? DIRECT3D_9 : DIRECT3D_8)}}),
+                    u"TxtInterface");
+        Refresh({}, {});
+        FrameApplyForm(frame, u"DlgGraphics");
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (!Change(notify))
+            return;
+        Refresh({}, {});
+        FrameNotifyParent(frame, DLG_GRAPHICS_NOTIFY_CHANGED);
+    }
+
+    intptr_t Refresh(FrameArg, FrameArg) {
+        for (const List& list : s_lists)
+            CtlDropListSelectValue(Child(list.id), list.get());
+        for (const Check& check : s_checks)
+            FrameSendMessage(Child(check.id), CTL_BTN_SET_CHECKED, check.get());
+        FrameSendMessage(Child(CHILD_GAMMA), CTL_SLIDER_SET_POS,
+                         GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
+        return 0;
+    }
+    static constexpr UiMessage<CDlgGraphics> MESSAGES[] = {{DLG_GRAPHICS_REFRESH, &CDlgGraphics::Refresh}};
+
+private:
+    enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+    void CreateLabel(u32 id, u32 text, const char16_t* name) {
+        constexpr GrColor color = 0xFFB8EAFF;
+        FrameSendMessage(FrameCreate(frame, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name),
+                         CTL_TEXT_SET_COLOR, &color);
+    }
+
+    bool Change(const FrameNotify& notify) {
+        for (const List& list : s_lists)
+            if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+                list.set(s32(CtlDropListGetValue(Child(list.id))));
+                return true;
+            }
+        for (const Check& check : s_checks)
+            if (check.id == notify.childId
+                && (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
+                check.set(notify.code == CTL_BTN_NOTIFY_CHECKED);
+                return true;
+            }
+        if (notify.childId == CHILD_GAMMA && notify.code == CTL_SLIDER_NOTIFY_MOVE)
+            SetGamma(notify.a.S32());
+        if (notify.childId != CHILD_DETECT || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return false;
+        Detect();
+        return true;
+    }
+    static void SetGamma(s32 slider) {
+        SetDevice(GR_SETTING_GAMMA, SliderToGamma(slider));
+        PrSetInt(PrIntFullscreenGamma, s32(SliderToGamma(slider)));
+    }
+    static void Detect() {
+        constexpr s32 gammaOne = 166;
+        PrDeviceDefaults best;
+        PrComputeDeviceDefaults(true, &best);
+        SetTerrain(best.terrainQuality);
+        SetReflections(best.reflections);
+        SetTextures(best.textureLod);
+        SetShadows(best.shadowQuality);
+        SetFiltering(best.extraEffects);
+        if (GrDevGetDriverKind() == GR_DRIVER_DX9)
+            SetPostProcess(best.postProcess);
+        SetVerticalSync(true);
+        SetPlayerResolution(false);
+        SetNoLod(false);
+        SetGamma(gammaOne);
+    }
+};
+
+}  // namespace
+
+intptr_t DlgGraphicsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgGraphics>(msg, a, b); }
+
+void DlgGraphicsSetLevel(u32 level) {
+    static constexpr struct {
+        s32 terrain, reflections, shaders, shadows, textures;
+        bool filtering, postProcess, players;
+    } levels[] = {
+        {1, 0, 1, 1, 1, false, false, false},
+        {2, 1, 2, 2, 0, false, false, false},
+        {3, 2, 3, 3, 0, false, true, false},
+        {3, 3, 3, 4, 0, true, true, true},
+    };
+    ASSERT(level < std::size(levels));
+    const auto& l = levels[level];
+    SetTerrain(l.terrain);
+    SetReflections(l.reflections);
+    SetShaders(l.shaders);
+    SetShadows(l.shadows);
+    SetTextures(l.textures);
+    SetFiltering(l.filtering);
+    SetPostProcess(l.postProcess);
+    SetPlayerResolution(l.players);
+}
+
+u32 DlgGraphicsGetLevel() {
+    if (PrGetEnum(PrEnumReflections) == 3 && PrGetEnum(PrEnumShadowQuality) == 4)
+        return 3;
+    const u32 level = u32(std::clamp(PrGetEnum(PrEnumTerrainQuality), 1, 3)) - 1;
+    return PrGetFlag(PrFlagPostProcess) ? std::max(level, 2u) : level;
+}

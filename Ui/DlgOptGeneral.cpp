@@ -1,0 +1,218 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/Lang.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiError.h"
+#include "Ui/UiLanguage.h"
+#include "Ui/UiOptions.h"
+#include "Ui/UiServices.h"
+
+// The page of languages and of how the game behaves. Each change counts at once.
+
+namespace {
+
+constexpr s32 KOREA = 1;                          // login region
+constexpr u32 AS_TEXT = 0xFFFF;                   // the voices speak the language of the texts
+
+struct Check {
+    u32 id;
+    const char16_t* name;
+    u32 text, flag;
+    bool isInverted = false;                      // ticked while the flag is clear
+};
+constexpr Check s_checks[] = {
+    {10, u"CheckShowKoreanRatings", 73953, 18},
+    {8, u"CheckMouseDisableWalk", 1393, 23, true},
+    {9, u"CheckMouseInvertVertical", 1394, 22},
+    {24, u"CheckWalkDoubleTap", 1415, 66},
+    {7, u"CheckMouseDisableAction", 1392, 21, true},
+    {20, u"CheckTargetEnableAutoForCombat", 73529, 57},
+    {21, u"CheckTargetEnableAutoForNonCombat", 73530, 58},
+    {22, u"CheckTargetHighlight", 1405, 59},
+    {25, u"CheckWindowDisableClose", 55111, 69},
+    {15, u"CheckSkillHotkeyDisableTip", 55110, 52},
+    {11, u"CheckSkillDescriptionUseConciseText", 76863, 50},
+    {12, u"CheckIgnoreNonFriendWhispers", 100269, 85},
+    {13, u"CheckChatTimestamps", 100271, 86},
+    {16, u"CheckInventoryCollapseBags", 100286, 87},
+    {17, u"CheckInventoryShowRarity", 100287, 88},
+    {18, u"CheckNameplatesShowOther", 1476, 89},
+    {19, u"CheckNameplatesShowTargets", 1478, 90},
+    {23, u"CheckTargetTagDistanceFadeEnable", 78225, 60, true},
+    {14, u"CheckSkillEffectDisableTip", 55297, 51},
+    {26, u"CheckFloaterSkillShowText", 56289, 17},
+};
+
+struct Slider {
+    u32 id;
+    const char16_t *labelName, *name;
+    u32 text;
+    CtlRange range;
+    u32 preference;
+};
+constexpr Slider s_sliders[] = {
+    {28, u"FloaterScaleLabel", u"FloaterScaleSlider", 31686, {0, 100}, PrIntFloaterScale},
+    {30, u"CameraFovLabel", u"CameraFovSlider", 100272, {50, 100}, PrIntCameraFov},
+    {32, u"CameraRotateLabel", u"CameraRotateSlider", 100273, {25, 175}, PrIntCameraRotationSpeed},
+};
+
+class COptGeneral : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
+        constexpr u32 headerFont = 8, levels = 3;
+        FrameSetFont(FrameCreate(frame, 0, 0, CtlTextProc, TextEncodeId(HEADER), u"HeaderText"), headerFont);
+        FrameCreate(frame, CTL_TEXT_MIDDLE, 1, CtlTextProc, TextEncodeId(TEXTS), u"LanguagesText");
+        FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, 3, CtlTextProc, TextEncodeId(VOICES), u"LanguagesAudioText");
+        FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, 5, CtlTextProc, TextEncodeId(FILTER), u"FilterText");
+        HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
+        for (u32 level = 0; level < levels; ++level)
+            CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);
+        FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levels - 1));
+        const s32 region = GcGetLoginRegion();
+        FrameEnable(filter, region != 5 && region != 6);
+
+        for (const Check& check : s_checks) {
+            if (&check == s_checks && region != KOREA)
+                continue;
+            HFrame box = FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text),
+                                     check.name);
+            FrameSendMessage(box, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
+        }
+        for (const Slider& slider : s_sliders) {
+            FrameCreate(frame, CTL_TEXT_MIDDLE, slider.id - 1, CtlTextProc, TextEncodeId(slider.text),
+                        slider.labelName);
+            HFrame bar = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
+            FrameSendMessage(bar, CTL_SLIDER_SET_RANGE, &slider.range);
+            FrameSendMessage(bar, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
+        }
+        AskForNames();
+        FillLists();
+        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+        FrameApplyForm(frame, u"Options-General");
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { FillLists(); }
+
+    void OnTextReady(const FrameTextMsg& text) override {
+        if (text.key - KEY >= LANG_COUNT)
+            return;
+        m_names[text.key - KEY] = text.text;
+        if (std::ranges::find(m_names, u"") != std::end(m_names))
+            return;
+        FrameEnable(Child(CHILD_TEXTS), true);
+        FrameEnable(Child(CHILD_VOICES), true);
+        FillLists();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+            switch (notify.childId) {
+            case CHILD_TEXTS: return ChooseTexts(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
+            case CHILD_VOICES: return ChooseVoices(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
+            case CHILD_FILTER: {
+                constexpr u32 filterChanged = 0x1000013C;
+                PrSetChatFilterLevel(notify.a.U32());
+                FrameBroadcastMessage(filterChanged, notify.a);
+                return;
+            }
+            }
+        }
+        for (const Check& check : s_checks)
+            if (check.id == notify.childId
+                && (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
+                PrSetFlag(check.flag, (notify.code == CTL_BTN_NOTIFY_CHECKED) != check.isInverted);
+        for (const Slider& slider : s_sliders)
+            if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {
+                PrSetInt(slider.preference, notify.a.S32());
+                AgentViewSetCamera(f32(PrGetInt(PrIntCameraFov)), f32(PrGetInt(PrIntCameraRotationSpeed)) * 0.01f);
+            }
+    }
+
+private:
+    enum : u32 { CHILD_TEXTS = 2, CHILD_VOICES = 4, CHILD_FILTER = 6, CHILD_REFUSED = 33 };
+    static constexpr uintptr_t KEY = 0x4C616E00;
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+
+    // Each language's name, as it calls itself
+    void AskForNames() {
+        const u32 current = TextGetLanguage();
+        for (u32 language = LANG_COUNT; language-- > 0;) {
+            TextSetLanguage(language);
+            FrameTextSetKeyed(frame, TextEncodeId(LangGetNameTextId(language)), KEY + language);
+        }
+        TextSetLanguage(current);
+    }
+
+    void FillLists() {
+        enum : u32 { BOTH_NAMES = 71289, SAME_AS_TEXT = 56291 };
+        for (u32 kind : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
+            HFrame list = Child(kind == UI_LANGUAGE_TEXT ? CHILD_TEXTS : CHILD_VOICES);
+            FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+            if (kind == UI_LANGUAGE_AUDIO)
+                CtlDropListAddItem(list, TextEncodeId(SAME_AS_TEXT), AS_TEXT);
+            for (u32 language = 0; language < LANG_COUNT; ++language) {
+                if (!UiLanguageIsAllowed(language, kind))
+                    continue;
+                const char16_t* name = TextEncodeId(LangGetNameTextId(language));
+                if (language != UiLanguageGetChosen(UI_LANGUAGE_TEXT) && !m_names[language].empty())
+                    name = TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, m_names[language].c_str()}});
+                CtlDropListAddItem(list, name, language);
+            }
+        }
+        Select();
+    }
+    void Select() {
+        CtlDropListSelectValue(Child(CHILD_TEXTS), UiLanguageGetChosen(UI_LANGUAGE_TEXT));
+        CtlDropListSelectValue(Child(CHILD_VOICES), PrGetFlag(PrFlagLanguageAudioMatchText)
+                                                        ? AS_TEXT : UiLanguageGetChosen(UI_LANGUAGE_AUDIO));
+    }
+
+    void ChooseTexts(u32 language) {
+        if (language == UiLanguageGetChosen(UI_LANGUAGE_TEXT))
+            return;
+        if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT))
+            return Refuse(language, UI_LANGUAGE_TEXT);
+        if (PrGetFlag(PrFlagLanguageAudioMatchText))
+            UiLanguageTrySet(language, UI_LANGUAGE_AUDIO);
+    }
+    void ChooseVoices(u32 choice) {
+        const bool matched = PrGetFlag(PrFlagLanguageAudioMatchText), matches = choice == AS_TEXT;
+        if (matched && matches)
+            return;
+        PrSetFlag(PrFlagLanguageAudioMatchText, matches);
+        const u32 language = matches ? UiLanguageGetChosen(UI_LANGUAGE_TEXT) : choice;
+        if (language == UiLanguageGetChosen(UI_LANGUAGE_AUDIO) || UiLanguageTrySet(language, UI_LANGUAGE_AUDIO))
+            return;
+        PrSetFlag(PrFlagLanguageAudioMatchText, matched);
+        Refuse(language, UI_LANGUAGE_AUDIO);
+    }
+    void Refuse(u32 language, u32 kind) {
+        enum : u32 { NOT_HERE = 1382, NOT_IN_STORE = 40930 };
+        UiLanguageReason reason;
+        UiLanguageIsAllowed(language, kind, &reason);
+        Select();
+        const char16_t* name = TextEncodeId(LangGetNameTextId(language));
+        if (reason == UiLanguageReason::NotHere || reason == UiLanguageReason::NotInStore)
+            UiMessageBoxCreate(
+                frame, CHILD_REFUSED,
+                TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? NOT_HERE : NOT_IN_STORE, {{TextCoded1, name}}));
+    }
+
+    std::u16string m_names[LANG_COUNT];
+};
+
+}  // namespace
+
+intptr_t DlgOptGeneralProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<COptGeneral>(msg, a, b);
+}

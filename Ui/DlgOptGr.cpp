@@ -1,0 +1,302 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstTxtEmb.h"
+#include "Ui/DlgGraphics.h"
+#include "Ui/DlgTimeout.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiOptions.h"
+#include "Ui/UiServices.h"
+#include "Ui/UiSkin.h"
+
+#include <algorithm>
+
+// The page of the window or screen mode and of the picture's quality. A mode that doesn't work is taken back, and so is
+// one that nobody confirms: the player may see nothing.
+
+namespace {
+
+struct Mode {
+    u32  profile;
+    bool isBorderless;                            // a window as large as the screen
+    u32  width, height;
+    std::vector<u32> rates;
+};
+struct Choice { s32 mode = 0, rate = 0, samples = 0; };           // places in the lists
+
+class COptGr : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395 };
+        constexpr u32 headerFont = 8;
+        constexpr CtlRange levels = {0, 3};
+        FrameSetFont(FrameCreate(frame, 0, 3, CtlTextProc, TextEncodeId(HEADER), u"TxtHeader"), headerFont);
+        CreateList(CHILD_MODE, u"DropResolution", RESOLUTION, u"TxtResolution");
+        CreateList(CHILD_RATE, u"DropRefresh", REFRESH, u"TxtRefresh");
+        CreateList(CHILD_SAMPLES, u"DropMultiSample", SAMPLES, u"TxtMultiSample");
+        CreateList(CHILD_SCALE, u"DropScale", SCALE, u"TxtScale");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, 10, CtlTextProc, TextEncodeId(QUALITY), u"TxtQualityLabel");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, 11, CtlTextProc, TextEncodeId(LOW), u"TxtQualityLow");
+        FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, 12, CtlTextProc, TextEncodeId(HIGH), u"TxtQualityHigh");
+        FrameSendMessage(FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality"), CTL_SLIDER_SET_RANGE,
+                         &levels);
+        FrameCreate(frame, 0, CHILD_ADVANCED, DlgGraphicsProc, {}, u"Advanced");
+
+        FillSamples();
+        FillScales();
+        FillModes();
+        m_good = GetCurrent();
+        Show(m_good);
+        ShowQuality();
+        FrameRegisterMessage(frame, FRAME_MSG_SCREEN_SIZE);
+        FrameApplyForm(frame, u"Options-Graphics");
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const bool isChosen = notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN;
+        switch (notify.childId) {
+        case CHILD_MODE:
+            if (isChosen) {
+                FillRates(notify.a.S32(), 0);
+                Change();
+            }
+            break;
+        case CHILD_RATE:
+        case CHILD_SAMPLES:
+            if (isChosen)
+                Change();
+            break;
+        case CHILD_SCALE:
+            if (isChosen) {
+                const s32 scale = s32(CtlDropListGetValue(Child(CHILD_SCALE)));
+                PrSetEnum(PrEnumUiScale, scale);
+                FrameSetTextSize(scale);
+            }
+            break;
+        case CHILD_QUALITY:
+            if (notify.code == CTL_SLIDER_NOTIFY_MOVE) {
+                DlgGraphicsSetLevel(notify.a.U32());
+                FrameSendMessage(Child(CHILD_ADVANCED), DLG_GRAPHICS_REFRESH);
+            }
+            break;
+        case CHILD_ADVANCED:
+            if (notify.code == DLG_GRAPHICS_NOTIFY_CHANGED)
+                ShowQuality();
+            break;
+        case CHILD_CONFIRM:
+            if (notify.code == DLG_MSG_NOTIFY_YES)
+                m_good = GetShown();
+            else if (notify.code == DLG_MSG_NOTIFY_NO)
+                Revert();
+            break;
+        }
+    }
+
+    intptr_t OnScreenSize(FrameArg, FrameArg) {
+        FillScales();
+        return 0;
+    }
+    static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize}};
+
+private:
+    enum : u32 {
+        CHILD_CONFIRM, CHILD_FAILED, CHILD_ADVANCED, CHILD_MODE = 5, CHILD_RATE = 7, CHILD_SAMPLES = 9,
+        CHILD_QUALITY = 13, CHILD_SCALE = 15,
+    };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+    s32 Selected(u32 list) const { return s32(FrameSendMessage(Child(list), CTL_DROP_LIST_GET_SELECTED)); }
+
+    void CreateList(u32 id, const char16_t* name, u32 label, const char16_t* labelName) {
+        FrameCreate(frame, CTL_TEXT_MIDDLE, id - 1, CtlTextProc, TextEncodeId(label), labelName);
+        FrameCreate(frame, 0, id, UiDropListProc, {}, name);
+    }
+
+    void FillSamples() {
+        constexpr struct { u32 level, capability, text; } samples[] = {
+            {0, 0, 1360}, {1, 1024, 1361}, {2, 2048, 1362}, {3, 4096, 1363}, {4, 8192, 100268}};
+        for (const auto& s : samples)
+            if (!s.capability || GrDevGetSetting(nullptr, GR_SETTING_CAPS) & s.capability)
+                CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncodeId(s.text), s.level);
+    }
+
+    void FillScales() {
+        constexpr struct { s32 scale; u32 text; } scales[] = {{-1, 1397}, {0, 1396}, {1, 1398}, {2, 1399}};
+        constexpr u32 smallWidth = 800, smallHeight = 600;
+        HFrame list = Child(CHILD_SCALE);
+        FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+        for (const auto& s : scales)
+            CtlDropListAddItem(list, TextEncodeId(s.text), s.scale);
+        CtlDropListSelectValue(list, FrameGetTextSize());
+        FrameEnable(list, GrDevGetSetting(nullptr, GR_SETTING_WIDTH) > smallWidth
+                              && GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
+    }
+
+    void FillModes() {
+        enum : u32 { WINDOW = 1351, SIZE = 1352, WHOLE_SCREEN_WINDOW = 100267 };
+        constexpr u32 leastBits = 24, leastWidth = 800, leastHeight = 600;
+        std::vector<Mode> sizes;
+        u32 width, height, bits, rate;
+        for (u32 i = 0; GrDevEnumModes(nullptr, i, &width, &height, &bits, &rate); ++i) {
+            if (bits < leastBits || width < leastWidth || height < leastHeight)
+                continue;
+            auto mode = std::ranges::find_if(sizes,
+                                             [&](const Mode& m) { return m.width == width && m.height == height; });
+            if (mode == sizes.end())
+                mode = sizes.insert(mode, {GR_PROFILE_FULL_SCREEN, false, width, height, {}});
+            if (std::ranges::find(mode->rates, rate) == mode->rates.end())
+                mode->rates.push_back(rate);
+        }
+        std::ranges::sort(sizes, {}, [](const Mode& m) { return std::pair(m.width, m.height); });
+        m_modes = {{GR_PROFILE_WINDOWED, false, 0, 0, {}}, {GR_PROFILE_WINDOWED, true, 0, 0, {}}};
+        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(WINDOW), 0);
+        CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(WHOLE_SCREEN_WINDOW), 1);
+        for (Mode& mode : sizes) {
+            std::ranges::sort(mode.rates);
+            const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
+            CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(SIZE, {{TextStr1, size.c_str()}}),
+                               s32(m_modes.size()));
+            m_modes.push_back(std::move(mode));
+        }
+    }
+
+    // Only a screen mode has them.
+    void FillRates(s32 mode, s32 selected) {
+        enum : u32 { RATE = 1354, USUAL_RATE = 1355 };
+        HFrame list = Child(CHILD_RATE);
+        FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+        const std::vector<u32>& rates = m_modes[size_t(mode)].rates;
+        for (u32 rate : rates)
+            CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(USUAL_RATE),
+                               rate);
+        FrameEnable(list, !rates.empty());
+        if (!rates.empty())
+            FrameSendMessage(list, CTL_DROP_LIST_SELECT, selected);
+    }
+
+    // What the device runs, as places in the lists; the first where there is none.
+    Choice GetCurrent() const {
+        auto find = [](const auto& list, const auto& is) {
+            const auto found = std::ranges::find_if(list, is);
+            return found == std::end(list) ? 0 : s32(found - std::begin(list));
+        };
+        const u32 profile = GrDevGetProfile(nullptr);
+        const bool isBorderless = GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS);
+        Choice current;
+        current.mode = find(m_modes, [&](const Mode& mode) {
+            return mode.profile == profile
+                   && (profile == GR_PROFILE_WINDOWED
+                           ? mode.isBorderless == isBorderless
+                           : mode.width == GrDevGetSetting(nullptr, GR_SETTING_WIDTH)
+                                 && mode.height == GrDevGetSetting(nullptr, GR_SETTING_HEIGHT));
+        });
+        current.rate = find(m_modes[size_t(current.mode)].rates,
+                            [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
+        for (s32 i = 0; i < FrameSendMessage(Child(CHILD_SAMPLES), CTL_DROP_LIST_GET_COUNT); ++i)
+            if (CtlDropListGetValue(Child(CHILD_SAMPLES), i) == GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS))
+                current.samples = i;
+        return current;
+    }
+    Choice GetShown() const {
+        return {Selected(CHILD_MODE), std::max(Selected(CHILD_RATE), 0), Selected(CHILD_SAMPLES)};
+    }
+    void Show(const Choice& choice) {
+        FrameSendMessage(Child(CHILD_MODE), CTL_DROP_LIST_SELECT, choice.mode);
+        FillRates(choice.mode, choice.rate);
+        FrameSendMessage(Child(CHILD_SAMPLES), CTL_DROP_LIST_SELECT, choice.samples);
+    }
+    void ShowQuality() { FrameSendMessage(Child(CHILD_QUALITY), CTL_SLIDER_SET_POS, DlgGraphicsGetLevel()); }
+
+    // Sets what differs. True when the player may see nothing now and has to confirm it.
+    bool Apply(const Choice& choice, bool& works) {
+        bool isRisky = false;
+        auto set = [](u32 profile, u32 setting, u32 value) {
+            const bool differs = GrDevGetProfileSetting(nullptr, profile, setting) != value;
+            if (differs)
+                GrDevSetProfileSetting(nullptr, profile, setting, value);
+            return differs;
+        };
+        const Mode& mode = m_modes[size_t(choice.mode)];
+        if (mode.profile == GR_PROFILE_FULL_SCREEN) {
+            const u32 rate = mode.rates[size_t(choice.rate)];
+            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, mode.width);
+            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
+            isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
+            PrSetInt(PrIntRefresh, s32(rate));
+        } else if (set(GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, mode.isBorderless)) {
+            PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
+        }
+        if (mode.profile != GrDevGetProfile(nullptr)) {
+            GrDevSetProfile(nullptr, mode.profile);
+            PrSetFlag(PrFlagWindowed, mode.profile == GR_PROFILE_WINDOWED);
+            isRisky |= mode.profile == GR_PROFILE_FULL_SCREEN;
+        }
+        const u32 samples = u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples));
+        if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != samples) {
+            set(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
+            if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
+                set(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
+            PrSetEnum(PrEnumMultiSample, s32(samples));
+        }
+        works = GrDevValidate(nullptr);
+        return isRisky;
+    }
+
+    void Change() {
+        bool works;
+        const bool isRisky = Apply(GetShown(), works);
+        if (!works)
+            Fail();
+        else if (isRisky)
+            Ask();
+        else
+            m_good = GetShown();
+    }
+    void Fail() {
+        enum : u32 { OK = 23, CANNOT_SHOW = 1356 };
+        if (!Revert())
+            return;
+        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, CHILD_FAILED, UiDlgFrameProc,
+                                 TextEncodeId(CANNOT_SHOW));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
+    }
+    void Ask() {
+        enum : u32 { TAKE_BACK = 30, KEEP_IT = 1373, KEEP = 1374 };
+        constexpr u32 seconds = 15;
+        if (HFrame old = Child(CHILD_CONFIRM))
+            FrameDestroy(old);
+        HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(KEEP_IT));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TAKE_BACK));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(KEEP));
+        DlgTimeoutStart(box, seconds);
+    }
+    // False when nothing works any more; the program ends then.
+    bool Revert() {
+        constexpr u32 cannotRevert = 60, page = 1;
+        Show(m_good);
+        bool works;
+        Apply(m_good, works);
+        if (!works) {
+            AlertShow(ConstTxtEmbGetText(cannotRevert), page);
+            EvtRequestQuit();
+        }
+        return works;
+    }
+
+    std::vector<Mode> m_modes;
+    Choice m_good;                                // the last one that worked and was wanted
+};
+
+}  // namespace
+
+intptr_t DlgOptGrProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptGr>(msg, a, b); }

@@ -1,0 +1,44 @@
+#include "Ui/DlgTimeout.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+class CTimeout : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
+
+    // The timer's number is the seconds that were left when it was set.
+    void OnTimer(const FrameTimerMsg& timer) override {
+        constexpr u32 withSeconds = 1416;
+        const u32 left = timer.id - std::min(u32(std::lround(timer.seconds)), timer.id);
+        FrameSendMessage(frame, DLG_MSG_SET_TEXT,
+                         TextEncodeIdArgs(withSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, left}}));
+        if (left)
+            return FrameSetTimer(frame, left, 1);
+        FrameNotifyParent(frame, DLG_MSG_NOTIFY_NO);
+        if (FrameIsValid(frame))
+            FrameDestroy(frame);
+    }
+
+private:
+    std::u16string m_text;
+};
+
+}  // namespace
+
+intptr_t DlgTimeoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = UiDlgFrameProc;
+        *a.Ref<FrameProcQuery>().style |= DLG_MSG_HAS_NO | DLG_MSG_HAS_YES;
+        return 0;
+    }
+    return UiCtlInstance<CTimeout>(msg, a, b);
+}
+
+void DlgTimeoutStart(HFrame dialog, u32 seconds) { FrameSetTimer(dialog, seconds, 0); }

@@ -1,0 +1,192 @@
+#include "Ui/UiOptions.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Controls/Margins.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstKey.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPregame.h"
+#include "Ui/UiRoot.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { COMMAND_EXIT = 135, COMMAND_OPTIONS = 141, COMMAND_CUSTOMISE = 193 };
+enum : u32 { CHILD_OPTIONS, CHILD_LEAVE };        // of the root
+enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };            // styles: no game; the last page
+constexpr u32 EVENT_LOADING = 0x1000010E, EVENT_CUSTOMISE = 0x10000173;
+
+enum : u32 { PAGE_GENERAL, PAGE_SOUND, PAGE_GRAPHICS, PAGE_KEYS, PAGE_CUSTOMISE, PAGE_COUNT };
+u32 s_page = PAGE_GENERAL;                        // that the player chose last
+
+class COptions : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 version = 1346;
+        const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
+        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_VERSION, CtlTextProc,
+                    TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}));
+        HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
+        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame;
+        } list[PAGE_COUNT] = {
+            {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
+            {38701, DlgOptGrProc, true, false},      {38699, nullptr, false, true},
+            {38698, nullptr, false, true},
+        };
+        for (u32 key = 0; key < PAGE_COUNT; ++key) {
+            const auto& page = list[key];
+            const bool isThere = page.procedure && !(page.inGame && FrameTestStyle(frame, OPTIONS_OUTSIDE));
+            const CtlContent items = {0, CtlFrameListProc, {}};
+            HFrame made = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0, key,
+                                     !isThere ? nullptr : page.scrolls ? UiViewProc : page.procedure,
+                                     page.scrolls ? FrameArg(&items) : FrameArg());
+            if (isThere && page.scrolls)
+                CtlFrameListAddItem(CtlViewGetContent(made), 0, 0, page.procedure);
+        }
+        const u32 first = FrameTestStyle(frame, OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
+        if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, first))
+            FrameSendMessage(pages, CTL_PAGE_SELECT, first);
+
+        PrWindowPlacement placement;
+        PrGetWindowPlacement(Placement(), &placement);
+        if ((placement.flags & ~PrPlacementShown) == STORED)
+            FrameSetAnchors(frame,
+                            {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, placement.a, placement.b, placement.c, placement.d});
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
+            return;
+        if (!FrameTestStyle(frame, OPTIONS_CUSTOMISE))
+            s_page = notify.a.U32();
+        FrameBroadcastMessage(EVENT_CUSTOMISE, notify.a.U32() == PAGE_CUSTOMISE);
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        if (!client.width || !client.height)
+            return;
+        FrameRect left = {0, 0, client.width, client.height};
+        constexpr u32 below = MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_VERSION), below, left);
+        MarginsShrink(MARGINS_BOTTOM, left, 4);
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+    }
+
+    intptr_t OnMoved(FrameArg, FrameArg) {
+        const FrameGeometry at = FrameGetGeometry(frame);
+        const f32 top = at.parentSize.height;
+        const u32 shown = PrIsWindowVisible(Placement()) ? u32(PrPlacementShown) : 0;
+        PrSetWindowPlacement(Placement(), {STORED | shown, at.position.x, top - at.position.y - at.size.height,
+                                           at.position.x + at.size.width, top - at.position.y});
+        return 0;
+    }
+    static constexpr UiMessage<COptions> MESSAGES[] = {{FRAME_MSG_MOVE_END, &COptions::OnMoved},
+                                                       {FRAME_MSG_SIZE_END, &COptions::OnMoved}};
+
+private:
+    enum : u32 { CHILD_VERSION, CHILD_PAGES };
+    static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
+
+    u32 Placement() const {
+        constexpr u32 inGame = 68, outside = 69;
+        return FrameTestStyle(frame, OPTIONS_OUTSIDE) ? outside : inGame;
+    }
+};
+intptr_t OptionsWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptions>(msg, a, b); }
+
+void Close(HFrame root, u32 child) {
+    if (HFrame frame = FrameGetChild(root, child))
+        FrameDestroy(frame);
+}
+
+// The same command closes it.
+void ToggleOptions(HFrame root, bool customise) {
+    const UiScreenKind screen = UiApiGetScreenKind();
+    const bool inGame = screen == UI_SCREEN_GAME;
+    if (screen == UI_SCREEN_LOADING || screen == UI_SCREEN_NONE || (customise && !inGame))
+        return;
+    if (FrameGetChild(root, CHILD_OPTIONS))
+        return Close(root, CHILD_OPTIONS);
+    constexpr u32 title = 1345;
+    HFrame window = FrameCreate(root,
+                                FRAME_STYLE_WINDOW
+                                    | (!inGame     ? u32(OPTIONS_OUTSIDE)
+                                       : customise ? u32(OPTIONS_CUSTOMISE)
+                                                   : 0),
+                                CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
+    FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
+    FrameSetTitle(window, TextEncodeId(title));
+    u32 iterator = 0, key;
+    if (FrameKeyMapFind(COMMAND_OPTIONS, &iterator, &key))
+        FrameSetHotkeyText(window, ConstKeyGetName(key));
+    FrameApplyForm(root, u"UiOptions");
+    FrameSetFocus(window);
+}
+
+// In the game "Yes" goes to the login screen, and there is a way to the other characters.
+void AskToLeave(HFrame root) {
+    const UiScreenKind screen = UiApiGetScreenKind();
+    if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING
+        || screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
+        return;
+    enum : u32 { NO = 26, YES = 25, ASK = 1145, TO_CHARACTERS = 58772 };
+    const bool inGame = screen == UI_SCREEN_GAME;
+    const u32 style = DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | DLG_MSG_ICON_1 | (inGame ? u32(DLG_MSG_HAS_CANCEL) : 0);
+    HFrame box = FrameCreate(root, style, CHILD_LEAVE, UiDlgFrameProc, TextEncodeId(ASK));
+    FrameAddProc(box, UiCtlDlgProc);
+    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
+    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(inGame ? TO_CHARACTERS : NO));
+    if (inGame)
+        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(NO));
+}
+
+void OnLeaveAnswer(HFrame root, u32 code) {
+    const bool toCharacters = code == DLG_MSG_NOTIFY_NO && UiApiGetScreenKind() == UI_SCREEN_GAME;
+    if (code != DLG_MSG_NOTIFY_YES && !toCharacters)
+        return;
+    Close(root, CHILD_OPTIONS);
+    const UiLeaveRequest request = {1, toCharacters};
+    FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &request);
+}
+
+void OnCommand(HFrame root, u32 command) {
+    switch (command) {
+    case COMMAND_EXIT: return AskToLeave(root);
+    case COMMAND_OPTIONS: return ToggleOptions(root, false);
+    case COMMAND_CUSTOMISE: return ToggleOptions(root, true);
+    }
+}
+
+}  // namespace
+
+intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE:
+        for (u32 command : {COMMAND_CUSTOMISE, COMMAND_OPTIONS, COMMAND_EXIT})
+            FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
+        for (u32 event : {EVENT_LOADING, UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
+            FrameRegisterMessage(msg.frame, event);
+        break;
+    case FRAME_MSG_KEY_DOWN: OnCommand(msg.frame, a.Ref<const FrameKeyMsg>().code); break;
+    case FRAME_MSG_CHILD_NOTIFY:
+        if (a.Ref<const FrameNotify>().childId == CHILD_LEAVE)
+            OnLeaveAnswer(msg.frame, a.Ref<const FrameNotify>().code);
+        break;
+    case EVENT_LOADING:
+        Close(msg.frame, CHILD_LEAVE);
+        Close(msg.frame, CHILD_OPTIONS);
+        break;
+    case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, COMMAND_EXIT); break;
+    case UI_EVENT_OPTIONS: OnCommand(msg.frame, COMMAND_OPTIONS); break;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// On top of the root: opens the options window and the question whether to leave.
+intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// The pages of the options window
+intptr_t DlgOptGeneralProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t DlgOptSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t DlgOptGrProc(const FrameMsg& msg, FrameArg a, FrameArg b);
