@@ -14,11 +14,9 @@
 // Levels inside the engine are hundredths of a decibel, from -10000 (silence) to 0 (full); those that a player sets go
 // from 0 to 1. Times are milliseconds.
 
-enum SndChannel : u32 { SND_BACKGROUND, SND_EFFECT, SND_UI, SND_MUSIC, SND_DIALOG };
-constexpr u32 SndChannelCount = 5;
-
-// Of a sound, together with its channel
+// Of a sound: one of the player's channels, and the rest.
 enum SndFlag : u32 {
+    SND_BACKGROUND, SND_EFFECT, SND_UI, SND_MUSIC, SND_DIALOG,
     SND_CHANNEL_MASK = 0xF,
     SND_LOOP = 0x10,
     SND_ONCE = 0x20,                    // not while the same file has a sound already
@@ -41,6 +39,7 @@ enum SndFlag : u32 {
     SND_STREAMED = 0x40000000,          // the last two are the engine's own
     SND_UNOWNED = 0x80000000,
 };
+constexpr u32 SndChannelCount = 5;
 
 // A value that changes over the time of a sound, in straight lines between its points.
 template <typename T>
@@ -70,7 +69,7 @@ private:
 };
 
 struct SndPlayRecord {
-    u32  flags = 0;                     // SndFlag and a SndChannel
+    u32  flags = 0;                     // SndFlag
     s32  baseVolume = 0, ownVolume = 0;
     f32  pan = 0;                       // -1 to 1
     f32  pitch = 1;                     // 0.2 to 2

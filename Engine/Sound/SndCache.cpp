@@ -1,0 +1,155 @@
+#include "Engine/Sound/SndCache.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Sound/SndInt.h"
+#include "Engine/Sound/SndScript.h"
+
+#include <set>
+
+namespace {
+
+constexpr u32 differentBuffers = SND_PAN | SND_PITCH | SND_SPACE;
+
+struct CacheState {
+    std::map<std::u16string, SndCachePtr> entries;
+    std::set<std::u16string>              missing;      // said so already
+    u64                                   budget = 0;
+};
+CacheState s_cache;
+
+}  // namespace
+
+SndData SndReadFile(HFile file) {
+    u32 size = 0;
+    void* loaded = FileLoad(file, &size);
+    const u8* bytes = static_cast<const u8*>(loaded);
+    SndData data = std::make_shared<const std::vector<u8>>(bytes, bytes + (bytes ? size : 0));
+    if (loaded)
+        FileFreeLoaded(file, loaded);
+    return data;
+}
+
+CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags)
+    : m_name(name), m_flags(flags), m_file(FileOpen(name, ExeFileLoad)) {
+    if (m_file)
+        return;
+    m_state = State::Gone;
+    if (s_cache.missing.insert(m_name).second)
+        LogPrintf(LOG_ERROR, "Sound '%s' not found", SndNameForLog(name));
+}
+
+// Loops, music and speech are waited for. Of the rest a burst may not flood the decoder.
+bool CSndCacheImp::MayDecode() const {
+    const u32 channel = m_flags & SND_CHANNEL_MASK;
+    if (m_flags & SND_LOOP || channel == SND_MUSIC || channel == SND_DIALOG)
+        return true;
+    return SndGetChannelVolume(channel) >= 0.01f && SndDecodeCount() < SndGetQuality().decodes;
+}
+
+CSndCacheImp::State CSndCacheImp::Load() {
+    if (!FileIsReady(m_file.get()))
+        return State::Loading;
+    const SndData data = SndReadFile(m_file.get());
+    m_file.reset();
+    if (data->empty())
+        return State::Gone;
+    if (RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion) {
+        m_script = SndScriptCompile(m_name.c_str(), *data);
+        m_bytes = u32(data->size());
+        return State::Script;
+    }
+    if (!MayDecode())
+        return State::Gone;
+    if (m_flags & SND_LOUDNESS)
+        m_loudness = std::make_shared<CSndLoudness>();
+    if (SndShouldStream(*data, m_flags)) {
+        m_data = data;
+        m_bytes = u32(data->size());
+        return State::Streaming;
+    }
+    m_decode = SndDecodeStart(data, m_flags, m_loudness);
+    return State::Decoding;
+}
+
+CSndCacheImp::State CSndCacheImp::Advance() {
+    if (m_state == State::Loading)
+        m_state = Load();
+    if (m_state == State::Decoding && m_decode->isDone) {
+        m_buffer = m_decode->voice;
+        m_format = m_decode->format;
+        m_bytes = m_decode->bytes;
+        m_decode.reset();
+        m_state = m_buffer ? State::Ready : State::Gone;
+    }
+    return m_state;
+}
+
+SndVoicePtr CSndCacheImp::MakeVoice() {
+    SndVoicePtr voice = m_buffer ? m_buffer->MakeVoice() : nullptr;
+    if (!voice) {
+        m_buffer.reset();
+        m_bytes = 0;
+        m_state = State::Gone;
+    }
+    return voice;
+}
+
+u64 SndCacheGetBudget(u32 physicalMb) {
+    const u64 mb = physicalMb < 272 ? 16 : physicalMb < 400 ? 32 : 64;
+    return mb << 20;
+}
+
+void SndCacheStart() {
+    MemStatus memory;
+    MemGetStatus(&memory);
+    s_cache.budget = SndCacheGetBudget(memory.physicalMb);
+}
+
+SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
+    std::u16string key = name;
+    if (!FileNameToId(name))
+        StrLowerW(key.data(), key.size() + 1);
+    key += char16_t(1 + (flags & differentBuffers));
+    SndCachePtr& entry = s_cache.entries[key];
+    // One that gave up may have better luck now: the file may be there, the burst over.
+    if (!entry || entry->GetState() == CSndCacheImp::State::Gone)
+        entry = std::make_shared<CSndCacheImp>(name, flags);
+    entry->idleSince = SndGetNow();
+    return entry;
+}
+
+void SndCacheUpdate(u64 streamBytes) {
+    u64 total = streamBytes;
+    std::vector<std::map<std::u16string, SndCachePtr>::iterator> idle;
+    for (auto at = s_cache.entries.begin(); at != s_cache.entries.end();) {
+        CSndCacheImp& entry = *at->second;
+        const bool isUsed = at->second.use_count() > 1;
+        if (entry.Advance() == CSndCacheImp::State::Gone && !isUsed) {
+            at = s_cache.entries.erase(at);
+            continue;
+        }
+        total += entry.Bytes();
+        if (isUsed)
+            entry.idleSince = SndGetNow();
+        else
+            idle.push_back(at);
+        ++at;
+    }
+    if (total < s_cache.budget)
+        return;
+    std::sort(idle.begin(), idle.end(),
+              [](auto a, auto b) { return TimeBefore(a->second->idleSince, b->second->idleSince); });
+    for (auto at : idle) {
+        if (total < s_cache.budget)
+            break;
+        total -= at->second->Bytes();
+        s_cache.entries.erase(at);
+    }
+}
+
+void SndCacheClear(bool keepScripts) {
+    std::erase_if(s_cache.entries, [&](const auto& item) { return !keepScripts || !item.second->Script(); });
+    if (!keepScripts)
+        s_cache.missing.clear();
+}

@@ -1,0 +1,144 @@
+#include "Base/Platform/EdError.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Sound/SndDev.h"
+
+// Both audible devices are the same mixer: the one that was meant for sound cards has reverb and a steeper pan.
+
+namespace {
+
+bool       s_isLoopback = false;
+HostAudio* s_audio = nullptr;           // of the device that is open
+
+class CHostVoice final : public CSndVoice {
+public:
+    CHostVoice(HostSound* sound, const SndDistanceModel& distance) : m_sound(sound), m_distance(distance) {}
+    ~CHostVoice() override { HostSoundRelease(m_sound); }
+
+    SndVoicePtr MakeVoice() override {
+        HostSound* voice = HostSoundVoice(m_sound);
+        return voice ? std::make_shared<CHostVoice>(voice, m_distance) : nullptr;
+    }
+    void Play(const SndPlayRecord& record, s32 gain, const SndFormat& format) override {
+        SetVolume(gain);
+        if (record.flags & SND_PAN)
+            SetPan(record.pan);
+        if (record.flags & SND_PITCH)
+            SetRate(u32(f32(format.rate) * record.pitch));
+        if (record.flags & SND_SPACE)
+            SetPosition(record);
+        HostSoundPlay(m_sound, (record.flags & (SND_LOOP | SND_TIMED | SND_STREAMED)) != 0);
+    }
+    void PlayOut() override { HostSoundPlayOut(m_sound); }
+    bool IsPlaying() override { return HostSoundIsPlaying(m_sound); }
+    u32  GetPosition() override { return HostSoundGetPosition(m_sound); }
+    bool Lock(u32 offset, u32 bytes, std::span<u8> (&parts)[2]) override {
+        void* data[2] = {};
+        u32 sizes[2] = {};
+        if (!HostSoundLock(m_sound, offset, bytes, data[0], sizes[0], data[1], sizes[1]))
+            return false;
+        for (u32 i = 0; i < 2; ++i)
+            parts[i] = {static_cast<u8*>(data[i]), sizes[i]};
+        return true;
+    }
+    void Unlock() override { HostSoundUnlock(m_sound); }
+    void SetVolume(s32 level) override {
+        ASSERT(level <= 0);
+        HostSoundSetVolume(m_sound, std::max(level, -10000));
+    }
+    void SetPan(f32 pan) override { HostSoundSetPan(m_sound, pan); }
+    void SetRate(u32 rate) override { HostSoundSetRate(m_sound, rate); }
+    void SetPosition(const SndPlayRecord& record) override {
+        const f32 position[] = {record.position.x, record.position.y, record.position.z};
+        const f32 range = record.flags & SND_RANGE ? record.range : m_distance.range;
+        HostSoundSetSpace(m_sound, position, range * m_distance.minimumFactor, range * m_distance.maximumFactor);
+    }
+    void SetEnvironment(const SndVoiceEnvironment& e) override {
+        HostSoundSetEnvironment(m_sound, e.direct, e.directHf, e.room, e.roomHf, e.occlusion);
+    }
+
+private:
+    HostSound*       m_sound;
+    SndDistanceModel m_distance;        // as it was when the samples came
+};
+
+class CHostDevice final : public CSndDevice {
+public:
+    explicit CHostDevice(bool isHardware) : m_isHardware(isHardware) {}
+
+    bool Open(bool stereo) override {
+        ASSERT(!s_audio);
+        HostAudioInfo info = {};
+        s_audio = HostAudioOpen({MixSamples(), stereo, !m_isHardware, s_isLoopback}, info);
+        if (!s_audio)
+            return false;
+        static bool s_isNoted = false;
+        if (!std::exchange(s_isNoted, true))
+            EdErrorAddNote("Sound Device Info",
+                           StrFormat("Name         = %s\r\n3D channels  = %u\r\n2D channels  = %u\r\nDevice count = %u\r\n",
+                                     info.name, info.voices3d, info.voices2d, info.devices).c_str());
+        m_info = info;
+        return true;
+    }
+    void Close() override {
+        if (s_audio)
+            HostAudioClose(std::exchange(s_audio, nullptr));
+        m_info = UNKNOWN;
+    }
+    bool HasFailed() override { return s_audio && HostAudioFailed(s_audio); }
+    SndVoicePtr CreateBuffer(u32 flags, const SndFormat& format, u32 bytes, const void* data) override {
+        u32 kind = flags & SND_STREAMED ? u32(HostSoundRing) : 0;
+        if (flags & SND_PAN)
+            kind |= HostSoundPan;
+        else if (flags & SND_SPACE)
+            kind |= HostSoundSpace;
+        HostSound* sound = HostSoundCreate(s_audio, kind, format.channels, format.rate, bytes, data);
+        return sound ? std::make_shared<CHostVoice>(sound, m_distance) : nullptr;
+    }
+    void SetDistanceModel(const SndDistanceModel& distance) override {
+        m_distance = distance;
+        HostAudioSetRolloff(s_audio, distance.rolloff);
+    }
+    void SetListener(const Vec3& position, const Vec3& facing) override {
+        const f32 from[] = {position.x, position.y, position.z}, to[] = {facing.x, facing.y, facing.z};
+        HostAudioSetListener(s_audio, from, to);
+    }
+    void SetEnvironment(const HostReverb& reverb) override {
+        if (m_isHardware)
+            HostAudioSetReverb(s_audio, reverb);
+    }
+    void Commit(u32) override { HostAudioCommit(s_audio); }
+
+private:
+    // How far the mixer runs ahead: late enough for slow machines, which choose a low quality.
+    static u32 MixSamples() {
+        constexpr u32 block = 1024, fewest = 4, most = 10;
+        const u32 quality = SndGetQualityLevel();
+        const u32 blocks = SndGetParam(SndNameId("winmm"))     ? most
+                           : SndGetParam(SndNameId("fastbuf")) ? fewest
+                           : quality <= 1                      ? 8
+                           : quality == 2                      ? 6
+                                                               : fewest;
+        return block * blocks;
+    }
+
+    const bool       m_isHardware;
+    SndDistanceModel m_distance;
+};
+
+}  // namespace
+
+CSndDevice& SndDevNone() {
+    static CSndDevice s_device;
+    return s_device;
+}
+CSndDevice& SndDevSoftware() {
+    static CHostDevice s_device(false);
+    return s_device;
+}
+CSndDevice& SndDevHardware() {
+    static CHostDevice s_device(true);
+    return s_device;
+}
+
+void SndDevSetLoopback(bool on) { s_isLoopback = on; }
+void SndDevRender(s16* stereo, u32 frames) { HostAudioRender(s_audio, stereo, frames); }

@@ -1,0 +1,197 @@
+#include "Engine/Sound/SndMusic.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Sound/SndCache.h"
+#include "Engine/Sound/SndFilter.h"
+#include "Engine/Sound/SndScript.h"
+
+#include <list>
+
+struct CMusicTrack {
+    enum class State { Waiting, Loading, Playing, Stopping, Over };
+
+    ~CMusicTrack();
+
+    State            state = State::Waiting;
+    std::u16string   name;
+    SndPlayRecord    record;
+    CMusicHandle*    handle = nullptr;
+    HandlePtr<HFile> file;
+    SndDecodedPtr    stream;
+    SndVoicePtr      voice;
+    s32              gain = 0;
+    u32              startMs = 0, stepMs = 0, stopMs = 0;
+};
+
+class CMusicHandle final : public CRefObject {
+public:
+    ~CMusicHandle() override;
+    CMusicTrack* track = nullptr;
+};
+
+namespace {
+
+using State = CMusicTrack::State;
+
+constexpr u32 handleKey = HandleKey("amus");
+std::list<CMusicTrack> s_tracks;        // the first one plays
+
+void SetGain(CMusicTrack& track) {
+    static const u32 s_category = SndNameId("music");
+    const s32 gain = SndGetGain(track.record, SndCategoryFind(s_category));
+    if (std::exchange(track.gain, gain) != gain && track.voice)
+        track.voice->SetVolume(gain);
+}
+
+void Stop(CMusicTrack& track) {
+    if (track.state == State::Stopping || track.state == State::Over)
+        return;
+    if (track.voice && track.voice->IsPlaying())
+        SndFadeStart(track.voice, track.record.duration, track.gain);
+    // What the stream is ahead covers the fade.
+    track.voice.reset();
+    track.state = std::exchange(track.stream, nullptr) ? State::Stopping : State::Over;
+    track.stopMs = SndGetNow();
+}
+
+State Open(CMusicTrack& track) {
+    u32 error = 0;
+    track.file.reset(FileOpen(track.name.c_str(), ExeFileLoad, &error));
+    if (track.file)
+        return State::Loading;
+    LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", SndNameForLog(track.name.c_str()), error);
+    return State::Over;
+}
+
+State Load(CMusicTrack& track) {
+    if (!track.stream) {
+        if (!FileIsReady(track.file.get()))
+            return State::Loading;
+        const SndData data = SndReadFile(track.file.get());
+        track.file.reset();
+        if (data->empty() || RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion)
+            return State::Over;
+        track.stream = SndDecodeStart(data, track.record.flags);
+    }
+    if (!track.stream->isDone)
+        return State::Loading;
+    track.voice = track.stream->voice;
+    if (!track.voice)
+        return State::Over;
+    SetGain(track);
+    track.startMs = track.stepMs = SndGetNow();
+    track.voice->Play(track.record, track.gain, track.stream->format);
+    return State::Playing;
+}
+
+void StepVolume(CMusicTrack& track) {
+    constexpr u32 interval = 50;
+    if (!(track.record.flags & SND_VOLUME_ENVELOPE) || SndGetNow() - track.stepMs < interval)
+        return;
+    track.stepMs = SndGetNow();
+    const u32 passed = SndGetNow() - track.startMs;
+    track.record.baseVolume = track.record.volumeEnvelope.At(passed);
+    if (track.record.volumeEnvelope.IsOver(passed))
+        track.record.flags &= ~u32(SND_VOLUME_ENVELOPE);
+    SetGain(track);
+}
+
+void Step(CMusicTrack& track) {
+    constexpr u32 pauseMs = 166;        // before the next one, so that the last of a quick series wins
+    switch (track.state) {
+    case State::Waiting: track.state = Open(track); break;
+    case State::Loading: track.state = Load(track); break;
+    case State::Playing:
+        StepVolume(track);
+        if (!track.voice->IsPlaying())
+            Stop(track);
+        break;
+    case State::Stopping:
+        if (SndGetNow() - track.stopMs >= pauseMs)
+            track.state = State::Over;
+        break;
+    case State::Over: break;
+    }
+}
+
+void DropWaiting() {
+    while (s_tracks.size() > 1)
+        s_tracks.pop_back();
+}
+
+}  // namespace
+
+CMusicTrack::~CMusicTrack() {
+    if (handle)
+        handle->track = nullptr;
+}
+
+CMusicHandle::~CMusicHandle() {
+    if (!track)
+        return;
+    track->handle = nullptr;
+    Stop(*track);
+}
+
+HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
+    ASSERT(!(record.flags & SND_NO_HANDLE));
+    auto* handle = new CMusicHandle;
+    const HMusic result = HandleCreate(handle, "HMusic", handleKey);
+    if (SndIsOff())
+        return result;
+    if (!s_tracks.empty() && !(s_tracks.front().record.flags & SND_FINISH_MUSIC))
+        Stop(s_tracks.front());
+    CMusicTrack& track = s_tracks.emplace_back();
+    track.name = name;
+    track.record = record;
+    track.record.flags = (record.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC | SND_STREAMED | SND_HAS_CATEGORY;
+    if (track.record.flags & SND_VOLUME_ENVELOPE)
+        track.record.baseVolume = track.record.volumeEnvelope.At(0);
+    track.handle = handle;
+    handle->track = &track;
+    return result;
+}
+
+void SndMusicSetVolume(HMusic music, f32 volume) {
+    if (CMusicTrack* track = HandleGet(music, handleKey)->track) {
+        track->record.ownVolume = SndLinearToMb(volume);
+        SetGain(*track);
+    }
+}
+
+bool SndMusicIsPlaying(HMusic music) { return HandleGet(music, handleKey)->track != nullptr; }
+
+bool SndMusicIsLoading() {
+    return !s_tracks.empty() && (s_tracks.front().state == State::Waiting || s_tracks.front().state == State::Loading);
+}
+
+void SndMusicStop() {
+    DropWaiting();
+    if (!s_tracks.empty())
+        Stop(s_tracks.front());
+}
+
+void SndMusicFade(u32 ms) {
+    constexpr u32 longest = 3500;       // as much as the stream is ahead
+    if (!s_tracks.empty())
+        s_tracks.front().record.duration = std::min(ms, longest);
+    SndMusicStop();
+}
+
+void SndMusicUpdate() {
+    if (s_tracks.empty())
+        return;
+    Step(s_tracks.front());
+    if (s_tracks.front().state != State::Over)
+        return;
+    s_tracks.pop_front();
+    while (s_tracks.size() > 1)
+        s_tracks.pop_front();
+}
+
+void SndMusicSetGain() {
+    if (!s_tracks.empty())
+        SetGain(s_tracks.front());
+}
+
+void SndMusicClear() { s_tracks.clear(); }

@@ -1,0 +1,408 @@
+#include "Engine/Sound/SndScript.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Sound/SndFilter.h"
+
+#include <cstring>
+
+// Every mistake of a script ends it; what it plays already goes on.
+
+namespace {
+
+enum Op : u8 {
+    OP_GET_LOCAL, OP_SET_LOCAL, OP_PUSH, OP_POP, OP_ADD, OP_SUBTRACT, OP_LESS, OP_JUMP_ZERO, OP_JUMP_NOT_ZERO, OP_JUMP,
+    OP_END, OP_WAIT, OP_RANDOM, OP_PLAY, OP_PAN, OP_VOLUME, OP_PITCH, OP_MODE, OP_DROP_CHANNEL, OP_DURATION,
+    OP_VOLUME_POINT, OP_PAN_POINT, OP_PITCH_POINT, OP_LEVEL, OP_CATEGORY, OP_GET_MUSIC_STATE, OP_PLAY_MUSIC, OP_WAIT_QUIET,
+    OP_EQUAL, OP_PRESET, OP_HAS_MUSIC, OP_STOP_MUSIC, OP_SET_MUSIC_STATE, OP_IS_CLASS2, OP_GET_MUSIC_FLAGS,
+    OP_TEST_MUSIC_FLAG, OP_LOUDNESS, OP_CALL, OP_FADE_MUSIC, OP_RANDOM_OTHER, OP_NOT_EQUAL, OP_FADE_CHANNEL, OP_FADE_ECHO,
+    OP_RANGE, OP_SET_VARIABLE, OP_GET_VARIABLE, OP_SET_PARAM, OP_GET_PARAM,
+};
+
+constexpr s32 silence = -10000;
+constexpr u32 spaceFlags[] = {0, SND_SPACE | SND_RANGE, SND_SPACE | SND_RANGE | SND_MOVES};     // by positional mode
+
+CRandomLcg s_random(1);
+
+std::vector<u8> ReadChunk(HRiff riff, u32 id) {
+    u32 size = 0;
+    const u8* data = RiffLockChunk(riff, id, &size);
+    if (!data)
+        return {};
+    std::vector<u8> bytes(data, data + size);
+    RiffUnlockChunk(riff, id);
+    return bytes;
+}
+
+}  // namespace
+
+void SndScriptSeed(u32 seed) { s_random.Seed(seed); }
+
+std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t* name, const std::vector<u8>& data) {
+    auto script = std::make_shared<SndScriptCode>();
+    HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(data.size()), data.data()));
+    if (riff) {
+        const std::vector<u8> names = ReadChunk(riff.get(), 1);
+        std::u16string text(names.size() / 2, 0);
+        std::memcpy(text.data(), names.data(), text.size() * 2);
+        for (size_t at = 0; at < text.size(); at += script->names.back().size() + 1)
+            script->names.push_back(text.substr(at, std::min(text.find(u'\0', at), text.size()) - at));
+        script->code = ReadChunk(riff.get(), 2);
+    }
+    script->code.push_back(OP_END);
+    if (!FileNameToId(name)) {
+        const std::u16string_view path = name;
+        script->folder = path.substr(0, path.find_last_of(u"\\/") + 1);
+        if (script->folder.empty())
+            script->folder = u"./";
+    }
+    return script;
+}
+
+CSndScript::CSndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRecord& owner)
+    : m_code(std::move(code)),
+      m_baseFlags((owner.flags & (SND_UNOWNED | SND_LOUDNESS | SND_FINISH_MUSIC | SND_CLASS2)) | SND_EFFECT) {
+    m_record.flags = m_baseFlags;
+    m_record.position = owner.position;
+    m_record.range = owner.range;
+}
+
+s32 CSndScript::Pop() {
+    if (!m_depth) {
+        m_hasEnded = true;
+        return m_stack[0];
+    }
+    return m_stack[--m_depth];
+}
+
+s32 CSndScript::PopIn(s32 least, s32 most) {
+    const s32 value = Pop();
+    if (value >= least && value <= most)
+        return value;
+    m_hasEnded = true;
+    return least;
+}
+
+f32 CSndScript::PopPart(f32 least, f32 most) {
+    return f32(PopIn(s32(std::lround(least * 100)), s32(std::lround(most * 100)))) * 0.01f;
+}
+
+void CSndScript::Push(s32 value) {
+    if (m_depth < std::size(m_stack))
+        m_stack[m_depth++] = value;
+    else
+        m_hasEnded = true;
+}
+
+s32& CSndScript::Top() {
+    m_hasEnded |= !m_depth;
+    return m_stack[m_depth ? m_depth - 1 : 0];
+}
+
+s32& CSndScript::Local() {
+    const u32 index = u32(Operand(1));
+    m_hasEnded |= index >= std::size(m_locals);
+    return m_locals[index < std::size(m_locals) ? index : 0];
+}
+
+s32 CSndScript::Operand(u32 bytes) {
+    if (m_code->code.size() - m_at < bytes) {
+        m_hasEnded = true;
+        return 0;
+    }
+    u32 value = 0;
+    for (u32 i = 0; i < bytes; ++i)
+        value |= u32(m_code->code[m_at++]) << 8 * i;
+    return s32(value);
+}
+
+s32 CSndScript::Random(s32 a, s32 b) {
+    const u32 low = u32(std::min(a, b)), span = u32(std::max(a, b)) - low;
+    return s32(span == ~0u ? s_random.NextU32() : low + s_random.NextRange(0, span));
+}
+
+// Empty for a mistake. A script of the archive names files of the archive only: it came from outside.
+std::u16string CSndScript::PopName() {
+    const u32 index = u32(Pop());
+    if (index >= m_code->names.size()) {
+        m_hasEnded = true;
+        return {};
+    }
+    const std::u16string& name = m_code->names[index];
+    if (FileNameToId(name.c_str()))
+        return name;
+    return m_code->folder.empty() ? std::u16string() : m_code->folder + name;
+}
+
+void CSndScript::PlayMusic() {
+    const std::u16string name = PopName();
+    if (m_music)
+        HandleClose(std::exchange(m_music, nullptr));
+    if (!name.empty())
+        m_music = SndMusicPlay(name.c_str(), m_record);
+}
+
+void CSndScript::Play() {
+    if ((m_record.flags & SND_CHANNEL_MASK) == SND_MUSIC) {
+        m_record.flags |= SND_FILE_MUSIC;
+        PlayMusic();
+    } else {
+        if (!std::exchange(m_hasMode, true))
+            m_record.flags |= spaceFlags[SndCategoryFind(m_record.category).positionalMode];
+        const std::u16string name = PopName();
+        if (!name.empty())
+            if (HSound sound = SndPlayEx(name.c_str(), m_record))
+                m_sounds.push_back(sound);
+    }
+    m_record.flags = m_baseFlags;
+    m_record.volumeEnvelope = {};
+    m_record.pitchEnvelope = m_record.panEnvelope = {};
+}
+
+// The milliseconds to wait, 0: go on.
+u32 CSndScript::Step() {
+    constexpr u32 quietMs = 500, longestWait = 300'000;
+    SndPlayRecord& next = m_record;
+    const size_t start = m_at;
+    switch (Operand(1)) {
+    case OP_GET_LOCAL: Push(Local()); break;
+    case OP_SET_LOCAL: {
+        s32& local = Local();
+        local = Top();
+        break;
+    }
+    case OP_PUSH: Push(Operand(4)); break;
+    case OP_POP: Pop(); break;
+    case OP_ADD: {
+        const u32 value = u32(Pop());
+        Top() = s32(u32(Top()) + value);
+        break;
+    }
+    case OP_SUBTRACT: {
+        const u32 value = u32(Pop());
+        Top() = s32(u32(Top()) - value);
+        break;
+    }
+    case OP_LESS: {
+        const s32 value = Pop();
+        Top() = Top() < value;
+        break;
+    }
+    case OP_EQUAL: {
+        const s32 value = Pop();
+        Top() = Top() == value;
+        break;
+    }
+    case OP_NOT_EQUAL: {
+        const s32 value = Pop();
+        Top() = Top() != value;
+        break;
+    }
+    case OP_JUMP_ZERO:
+    case OP_JUMP_NOT_ZERO: {
+        const size_t target = u32(Operand(2));
+        if ((Pop() == 0) == (m_code->code[start] == OP_JUMP_ZERO))
+            m_at = target;
+        break;
+    }
+    case OP_JUMP: m_at = u32(Operand(2)); break;
+    case OP_END: m_hasEnded = true; break;
+    case OP_WAIT: return u32(PopIn(1, longestWait));
+    case OP_WAIT_QUIET:
+        if (!IsPlaying())
+            break;
+        m_at = start;
+        return quietMs;
+    case OP_RANDOM: {
+        const s32 a = Pop(), b = Pop();
+        Push(Random(a, b));
+        break;
+    }
+    case OP_RANDOM_OTHER: {
+        const s32 a = Pop(), b = Pop(), other = Pop();
+        const s64 low = std::min(a, b), high = std::max(a, b);
+        s64 value = Random(a, b);
+        if (value == other) {
+            value += Random(1, s32(std::clamp<s64>(high - low - 1, 1, INT32_MAX)));
+            if (value > high)
+                value += low - high - 1;
+        }
+        Push(s32(value));
+        break;
+    }
+    case OP_PLAY: Play(); break;
+    case OP_PLAY_MUSIC: {
+        const s32 file = Pop();
+        for (u32 i = 0; i < 3; ++i)
+            Pop();                      // for a library that composes
+        next.flags = (next.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC;
+        Push(file);
+        PlayMusic();
+        break;
+    }
+    case OP_PAN:
+        next.pan = PopPart(-1, 1);
+        next.flags |= SND_PAN;
+        break;
+    case OP_VOLUME:
+        next.baseVolume = SndLinearToMb(PopPart(0, 1));
+        next.flags |= SND_BASE_VOLUME;
+        break;
+    case OP_LEVEL:
+        next.baseVolume = PopIn(silence, 0);
+        next.flags |= SND_BASE_VOLUME;
+        break;
+    case OP_PITCH:
+        next.pitch = PopPart(0.2f, 2);
+        next.flags |= SND_PITCH;
+        break;
+    case OP_MODE: {
+        const u32 mode = u32(Pop());
+        if (mode < std::size(spaceFlags) && !(next.flags & SND_PAN))
+            next.flags |= spaceFlags[mode];
+        break;
+    }
+    case OP_DROP_CHANNEL: PopIn(0, SndChannelCount - 1); break;
+    case OP_DURATION:
+        next.duration = u32(Pop());
+        if (next.duration)
+            next.flags |= SND_TIMED;
+        else if (!(m_baseFlags & SND_UNOWNED))
+            next.flags |= SND_LOOP;
+        break;
+    case OP_VOLUME_POINT: {
+        const s32 level = PopIn(silence, 0);
+        next.volumeEnvelope.Add(level, u32(Pop()));
+        next.flags |= SND_VOLUME_ENVELOPE | SND_BASE_VOLUME;
+        break;
+    }
+    case OP_PAN_POINT: {
+        const f32 pan = PopPart(-1, 1);
+        next.panEnvelope.Add(pan, u32(Pop()));
+        next.flags |= SND_PAN_ENVELOPE | SND_PAN;
+        break;
+    }
+    case OP_PITCH_POINT: {
+        const f32 pitch = PopPart(0.2f, 2);
+        next.pitchEnvelope.Add(pitch, u32(Pop()));
+        next.flags |= SND_PITCH_ENVELOPE | SND_PITCH;
+        break;
+    }
+    case OP_CATEGORY:
+        next.category = u32(Pop());
+        next.flags &= ~u32(SND_CHANNEL_MASK);
+        next.flags |= SND_HAS_CATEGORY | SndCategoryFind(next.category).soundType;
+        break;
+    case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); break;         // feet
+    case OP_LOUDNESS: next.flags |= SND_LOUDNESS; break;
+    case OP_IS_CLASS2: Push(s32(next.flags & SND_CLASS2)); break;
+    case OP_PRESET: {
+        const u32 preset = u32(Pop());
+        if (preset < SndEnvironmentCount())
+            m_preset = preset;
+        break;
+    }
+    case OP_HAS_MUSIC: Push(m_music && SndMusicIsPlaying(m_music)); break;
+    case OP_STOP_MUSIC: SndMusicStop(); break;
+    case OP_FADE_MUSIC: SndMusicFade(u32(std::max(Pop(), 0))); break;
+    case OP_GET_MUSIC_STATE: Push(s32(SndGetMusicState())); break;
+    case OP_SET_MUSIC_STATE: SndSetMusicState(u32(Pop()), 0); break;
+    case OP_GET_MUSIC_FLAGS: Push(s32(SndGetParam(SndNameId("evtparm")))); break;
+    case OP_TEST_MUSIC_FLAG: Push(s32(1u << (Pop() & 31) & SndGetParam(SndNameId("evtparm")))); break;
+    case OP_CALL: SndFireScriptCallback(u32(Pop())); break;
+    case OP_FADE_CHANNEL: {
+        const u32 channel = u32(PopIn(0, SndChannelCount - 1));
+        const f32 level = PopPart(0, 1);
+        SndFadeChannelVolume(channel, u32(std::max(Pop(), 0)), level);
+        break;
+    }
+    case OP_FADE_ECHO: {
+        const f32 level = PopPart(0, 1);
+        SndEnvironmentFade(u32(std::max(Pop(), 0)), level);
+        break;
+    }
+    case OP_SET_VARIABLE: {
+        const u32 key = u32(Pop());
+        m_variables[key] = u32(Pop());
+        break;
+    }
+    case OP_GET_VARIABLE: {
+        const auto at = m_variables.find(u32(Pop()));
+        Push(at != m_variables.end() ? s32(at->second) : 0);
+        break;
+    }
+    case OP_SET_PARAM: {
+        const u32 key = u32(Pop());
+        SndSetParam(key, u32(Pop()));
+        break;
+    }
+    case OP_GET_PARAM: Push(s32(SndGetParam(u32(Pop())))); break;
+    default: m_hasEnded = true;
+    }
+    return 0;
+}
+
+u32 CSndScript::Run() {
+    constexpr u32 mostSteps = 499, restMs = 100;
+    CloseFinished();
+    for (u32 i = 0; i < mostSteps && !m_hasEnded; ++i) {
+        if (m_at >= m_code->code.size())
+            break;
+        if (const u32 wait = Step())
+            return wait;
+    }
+    m_hasEnded = true;
+    return IsPlaying() ? restMs : 0;
+}
+
+void CSndScript::CloseFinished() {
+    std::erase_if(m_sounds, [](HSound sound) {
+        const bool isOver = !SndIsPlaying(sound);
+        if (isOver)
+            HandleClose(sound);
+        return isOver;
+    });
+    if (m_music && !SndMusicIsPlaying(m_music))
+        HandleClose(std::exchange(m_music, nullptr));
+}
+
+void CSndScript::Reset() {
+    for (HSound sound : std::exchange(m_sounds, {}))
+        HandleClose(sound);
+    if (m_music)
+        HandleClose(std::exchange(m_music, nullptr));
+    m_depth = 0;
+}
+
+void CSndScript::End() {
+    m_hasEnded = true;
+    Reset();
+}
+
+void CSndScript::Stop(u32 fadeMs) {
+    for (HSound sound : m_sounds)
+        SndStop(sound, fadeMs);
+    End();
+}
+
+void CSndScript::Move(const Vec3& position) {
+    m_record.position = position;
+    for (HSound sound : m_sounds)
+        SndSetPosition(sound, position);
+}
+
+void CSndScript::SetVolume(f32 volume) {
+    for (HSound sound : m_sounds)
+        SndSetVolume(sound, volume);
+    if (m_music)
+        SndMusicSetVolume(m_music, volume);
+}
+
+f32 CSndScript::GetLoudness() const {
+    for (HSound sound : m_sounds)
+        if (const f32 loudness = SndGetLoudness(sound))
+            return loudness;
+    return 0;
+}

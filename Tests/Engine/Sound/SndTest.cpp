@@ -1,0 +1,328 @@
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Riff.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Sound/SndCache.h"
+#include "Engine/Sound/SndDev.h"
+#include "Engine/Sound/SndFilter.h"
+#include "Engine/Sound/SndScript.h"
+#include "Engine/Sound/SndSound.h"
+#include "Host/HostThread.h"
+#include "Tests/Host/Mp3Tones.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 kRate = 44100;
+constexpr f64 kLevel = 16384;           // of the tones
+constexpr s32 kNoise = 2;               // the mixer's own
+
+struct Heard { s32 left = 0, right = 0; };
+
+std::string Bytes(std::span<const u8> data) { return {data.begin(), data.end()}; }
+
+// A tag that decoders pass over makes any file a long one.
+std::string MakeLong(std::string mp3) {
+    const u32 size = 0x41000;
+    std::string tag = {'I', 'D', '3', 4, 0, 0};
+    for (u32 shift : {21, 14, 7, 0})
+        tag += char(size >> shift & 0x7F);
+    return tag + std::string(size, '\0') + mp3;
+}
+
+std::string Repeat(const std::string& text, u32 count) {
+    std::string all;
+    while (count--)
+        all += text;
+    return all;
+}
+
+std::string Script(std::u16string_view names, const std::vector<u8>& code) {
+    HandlePtr<HRiff> riff(RiffCreate(SndScriptVersion));
+    auto write = [&](u32 id, const void* data, size_t size) {
+        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), id);
+        for (size_t i = 0; i < size; ++i)
+            chunk.Add(static_cast<const u8*>(data)[i]);
+        RiffEndChunkWrite(riff.get(), id);
+    };
+    write(1, names.data(), names.size() * 2);
+    write(2, code.data(), code.size());
+    TArray<u8> file;
+    RiffWrite(riff.get(), file);
+    return {reinterpret_cast<const char*>(&file[0]), file.Count()};
+}
+
+class Snd : public testing::Test {
+protected:
+    void SetUp() override {
+        PropSetThreadTable(table = PropTableCreate(PropEmpty));
+        TimeSetSimulated(1000, 1);
+        TimeUseSimulatedClock();
+        folder.Write("mono.mp3", Bytes(kMp3Tone22));
+        folder.Write("stereo.mp3", Bytes(kMp3Tone44));
+        SndDevSetLoopback(true);
+        SndResetOptions();
+        for (u32 channel = 0; channel < SndChannelCount; ++channel)
+            SndSetChannelVolume(channel, 1);
+        SndSetCategoryFile(nullptr);
+        SndInit(1);
+        ASSERT_FALSE(SndIsOff());
+    }
+    void TearDown() override {
+        SndShutdown();
+        SndSetDeviceChoice(SND_OUTPUT_AUTO);
+        SndDevSetLoopback(false);
+        TimeUseRealClock();
+        PropSetThreadTable(nullptr);
+        PropTableDestroy(table);
+    }
+
+    std::u16string Name(std::u16string_view file) const { return folder.Path(file); }
+
+    // Time for the decoder, none for the sounds.
+    void Decode() {
+        for (u32 i = 0; i < 2000; ++i) {
+            SndUpdate();
+            if (!SndSoundsCount().waiting && !SndMusicIsLoading())
+                return;
+            HostSleep(2);
+        }
+        FAIL() << "A sound that waits for ever";
+    }
+
+    // The loudest sample of the time that passes.
+    Heard Listen(u32 ms) {
+        Heard heard;
+        for (u32 passed = 0; passed < ms; passed += 10) {
+            TimeAdvanceSimulated(10);
+            SndUpdate();
+            s16 samples[kRate / 100][2];
+            SndDevRender(samples[0], kRate / 100);
+            for (const auto& sample : samples) {
+                heard.left = std::max(heard.left, std::abs(s32(sample[0])));
+                heard.right = std::max(heard.right, std::abs(s32(sample[1])));
+            }
+        }
+        return heard;
+    }
+
+    TestFolder folder;
+    PropTable* table = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Snd, AFileIsHeardAtItsLevelAndForItsTime) {
+    struct { const char16_t* file; u32 flags; f32 channelVolume, volume; f64 level; } cases[] = {
+        {u"mono.mp3", SND_UI, 1, 1, kLevel},          {u"stereo.mp3", SND_UI, 1, 1, kLevel},
+        {u"mono.mp3", SND_EFFECT, 0.5f, 1, kLevel / 2}, {u"mono.mp3", SND_DIALOG, 0.5f, 0.5f, kLevel / 4},
+        {u"mono.mp3", SND_DIALOG, 0, 1, 0},
+    };
+    for (const auto& c : cases) {
+        SndSetChannelVolume(c.flags, c.channelVolume);
+        const HSound sound = SndPlay(Name(c.file).c_str(), c.flags);
+        SndSetVolume(sound, c.volume);
+        Decode();
+        EXPECT_TRUE(SndIsPlaying(sound));
+        Listen(50);                     // past the encoder's silence
+        const Heard heard = Listen(50);
+        EXPECT_NEAR(heard.left, c.level, c.level * 0.1 + 2) << c.flags;
+        EXPECT_NEAR(heard.right, heard.left, 20);
+        Listen(200);
+        EXPECT_FALSE(SndIsPlaying(sound));
+        EXPECT_LE(Listen(50).left, kNoise);
+        HandleClose(sound);
+    }
+}
+
+TEST_F(Snd, AHandleOwnsALoopButNotASoundThatEnds) {
+    for (bool loops : {false, true}) {
+        const HSound sound = SndPlay(Name(u"mono.mp3").c_str(), SND_UI | (loops ? u32(SND_LOOP) : 0));
+        Decode();
+        Listen(50);
+        HandleClose(sound);
+        Listen(10);
+        EXPECT_NEAR(Listen(20).left, loops ? 0 : kLevel, kLevel * 0.1);
+        Listen(200);
+    }
+}
+
+TEST_F(Snd, AStoppedSoundFades) {
+    const HSound sound = SndPlay(Name(u"mono.mp3").c_str(), SND_UI | SND_LOOP);
+    Decode();
+    Listen(300);
+    SndStop(sound, 300);
+    EXPECT_FALSE(SndIsPlaying(sound));
+    HostSleep(150);
+    EXPECT_GT(Listen(150).left, 100);
+    HostSleep(400);                     // the fade keeps the decoder's time
+    Listen(20);
+    EXPECT_LE(Listen(150).left, kNoise);
+    HandleClose(sound);
+}
+
+TEST_F(Snd, LoopsInSpaceAreHeardFromNearby) {
+    struct { Vec3 position; f32 range; f64 left, right; } cases[] = {
+        {{0, 100, 0}, 0, 1, 1}, {{100'000'000, 0, 0}, 0, 0, 0}, {{0, 20'000, 0}, 100, 0, 0}, {{300, 0, 0}, 0, 0, 1}};
+    for (const auto& c : cases) {
+        const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_LOOP | SND_MOVES, c.position, c.range);
+        Decode();
+        Listen(100);
+        Heard heard = Listen(200);
+        EXPECT_EQ(heard.right > 3000, c.right != 0) << c.position.x << ' ' << heard.right;
+        EXPECT_EQ(heard.left > 3000, c.left != 0) << c.position.x << ' ' << heard.left;
+        SndSetPosition(sound, {0, 30, 0});
+        Listen(100);
+        heard = Listen(200);
+        EXPECT_GT(heard.left, 3000) << c.position.x;
+        SndSetPosition(sound, {NAN, 0, 0});
+        EXPECT_GT(Listen(200).left, 3000);
+        HandleClose(sound);
+        Listen(50);
+    }
+}
+
+TEST_F(Snd, OfManyLoopsOnlyTheNearestOfACategoryAreHeard) {
+    std::vector<HSound> sounds;
+    for (u32 i = 0; i < 20; ++i)
+        sounds.push_back(SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_LOOP, {f32(i * 10), 100, 0}, 0));
+    Decode();
+    Listen(50);
+    const u32 heard = SndGetStat(SND_STAT_SOUNDS);
+    EXPECT_GE(heard, 8u);
+    EXPECT_LE(heard, 12u);
+    for (HSound sound : sounds)
+        HandleClose(sound);
+}
+
+TEST_F(Snd, ALongFileIsStreamedToItsEnd) {
+    struct { u32 copies, ms; } cases[] = {{1, 100}, {50, 7500}};
+    for (const auto& c : cases) {
+        folder.Write("long.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), c.copies)));
+        const HSound sound = SndPlay(Name(u"long.mp3").c_str(), SND_UI);
+        Decode();
+        EXPECT_EQ(SndGetStat(SND_STAT_STREAMS), 1u);
+        u32 heardMs = 0, passed = 0;
+        for (; SndIsPlaying(sound) && passed < 20'000; passed += 50) {
+            heardMs += Listen(50).left > kLevel / 2 ? 50 : 0;
+            if (passed % 1000 == 0)
+                HostSleep(200);         // the decoder looks six times in a second
+        }
+        EXPECT_GE(heardMs, c.ms - 50) << c.copies;
+        EXPECT_LE(heardMs, c.ms * 5 / 4 + 100);
+        EXPECT_LT(passed, 15'000u);
+        HandleClose(sound);
+        SndReinit();                    // forgets the file
+    }
+}
+
+TEST_F(Snd, AFileThatIsNoSoundEndsAtOnce) {
+    folder.Write("noise.mp3", std::string(5000, '\x11'));
+    folder.Write("longnoise.mp3", std::string(0x50000, '\x11'));
+    folder.Write("empty.mp3", "");
+    for (const char16_t* file : {u"noise.mp3", u"longnoise.mp3", u"empty.mp3", u"missing.mp3"}) {
+        for (u32 flags : {0u, u32(SND_LOOP)}) {
+            const HSound sound = SndPlay(Name(file).c_str(), SND_UI | flags);
+            Decode();
+            Listen(20);
+            EXPECT_FALSE(SndIsPlaying(sound)) << flags;
+            HandleClose(sound);
+        }
+    }
+}
+
+TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
+    folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 20)));
+    SndPlayRecord record;
+    const HMusic first = SndMusicPlay(Name(u"low.mp3").c_str(), record);
+    Decode();
+    EXPECT_GT(Listen(300).left, kLevel / 2);
+    const HMusic second = SndMusicPlay(Name(u"low.mp3").c_str(), record);
+    const HMusic third = SndMusicPlay(Name(u"low.mp3").c_str(), record);
+    Listen(200);
+    Decode();
+    EXPECT_FALSE(SndMusicIsPlaying(first));
+    EXPECT_FALSE(SndMusicIsPlaying(second));
+    EXPECT_TRUE(SndMusicIsPlaying(third));
+    EXPECT_GT(Listen(300).left, kLevel / 2);
+    HandleClose(third);
+    HostSleep(100);
+    Listen(50);
+    EXPECT_LE(Listen(100).left, kNoise);
+    HandleClose(first);
+    HandleClose(second);
+}
+
+TEST_F(Snd, AScriptPlaysAndWaits) {
+    // play the first name; wait 500 ms; play it again
+    const std::vector<u8> code = {2, 0, 0, 0, 0, 13, 2, 0xF4, 1, 0, 0, 11, 2, 0, 0, 0, 0, 13, 10};
+    folder.Write("twice.snd", Script(std::u16string_view(u"mono.mp3\0", 9), code));
+    const HSound sound = SndPlay(Name(u"twice.snd").c_str(), SND_EFFECT);
+    Decode();
+    std::string heard;
+    for (u32 i = 0; i < 8; ++i) {
+        heard += Listen(100).left > 3000 ? 'x' : '.';
+        Decode();
+    }
+    EXPECT_EQ(heard.substr(2, 3), "...") << heard;
+    EXPECT_EQ(std::count(heard.begin(), heard.begin() + 3, 'x') > 0, true) << heard;
+    EXPECT_EQ(std::count(heard.begin() + 4, heard.end(), 'x') > 0, true) << heard;
+    Listen(500);
+    EXPECT_FALSE(SndIsPlaying(sound));
+    HandleClose(sound);
+}
+
+TEST_F(Snd, AScriptThatPlaysItselfEnds) {
+    folder.Write("self.snd", Script(std::u16string_view(u"self.snd\0", 9), {2, 0, 0, 0, 0, 13, 10}));
+    const HSound sound = SndPlay(Name(u"self.snd").c_str(), SND_EFFECT);
+    Decode();
+    Listen(3000);
+    EXPECT_FALSE(SndIsPlaying(sound));
+    HandleClose(sound);
+}
+
+TEST_F(Snd, WithoutAnOutputTimePassesAllTheSame) {
+    SndShutdown();
+    SndSetDeviceChoice(SND_OUTPUT_MUTE);
+    SndSetCategoryFile(nullptr);
+    SndInit(1);
+    const HSound sound = SndPlay(Name(u"mono.mp3").c_str(), SND_UI);
+    Decode();
+    EXPECT_TRUE(SndIsPlaying(sound));
+    for (u32 i = 0; i < 20; ++i) {
+        TimeAdvanceSimulated(20);
+        SndUpdate();
+    }
+    EXPECT_FALSE(SndIsPlaying(sound));
+    HandleClose(sound);
+}
+
+TEST_F(Snd, CategoriesLimitAndLowerTheirSounds) {
+    folder.Write("categories.ini", "[default]\r\nVolume=-602\r\nMinSounds=1\r\nMaxSounds=2\r\nSoundType=99\r\n");
+    SndSetCategoryFile(Name(u"categories.ini").c_str());
+    std::vector<HSound> sounds;
+    for (u32 i = 0; i < 3; ++i)
+        sounds.push_back(SndPlay(Name(u"mono.mp3").c_str(), SND_UI));
+    Decode();
+    EXPECT_TRUE(SndIsPlaying(sounds[0]) && SndIsPlaying(sounds[1]));
+    EXPECT_FALSE(SndIsPlaying(sounds[2]));
+    Listen(50);
+    EXPECT_NEAR(Listen(50).left, kLevel, kLevel * 0.1);      // two at half the level
+    for (HSound sound : sounds)
+        HandleClose(sound);
+}
+
+TEST(SndValues, AreThoseOfTheFiles) {
+    EXPECT_EQ(SndNameId("default"), 0xD2FA8D3F);
+    EXPECT_EQ(SndNameId("music"), 0x300A2B5Bu);
+    EXPECT_EQ(SndNameId("winmm"), 0x30311CD0u);
+    EXPECT_EQ(SndLinearToMb(0.009f), -10000);
+    EXPECT_EQ(SndLinearToMb(0.5f), -602);
+    EXPECT_EQ(SndLinearToMb(1), 0);
+    EXPECT_EQ(SndCacheGetBudget(256), 16u << 20);
+    EXPECT_EQ(SndCacheGetBudget(300), 32u << 20);
+    EXPECT_EQ(SndCacheGetBudget(512), 64u << 20);
+}
