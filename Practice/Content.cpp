@@ -5,6 +5,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
 #include "Practice/Scenery.h"
+#include "Practice/SoundFiles.h"
 #include "Practice/World.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
@@ -98,6 +99,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
         {{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x181818}})});
     ContentAddTexts(files, dataFolder);
     AddArt(files);
+    ContentAddSounds(files, dataFolder + "/Sounds");
     const std::vector<u8> capitals = Read(dataFolder + "/Fonts/52-0.glyphs");
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, Read(dataFolder + "/News.ini")});

@@ -4,8 +4,10 @@
 // Content files that the program names itself, by their numbers in the archive.
 enum UiContentFile : u32 {
     UI_FILE_FORMS = 96337,
+    UI_FILE_SCENE_SOUND = 96693,                  // heard when the screens before the game begin
     UI_FILE_RATING = 106033,                      // 256 x 128: Korea's rating of the game and its reason
     UI_FILE_LOGO = 134737,                        // 512 x 128
+    UI_FILE_SCENE_MUSIC = 134812,
     UI_FILE_QUESTION_ICONS = 144535,              // 256 x 64: three of 64 x 64
     UI_FILE_LOGO_CHT = 164309,                    // 512 x 256
     UI_FILE_NEWS_PANEL = 192406,                  // 128 x 128

@@ -1,9 +1,11 @@
 #include "Ui/UiPregame.h"
+#include "Base/rtl/File.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Pregame/ActFrLogin.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiContentFiles.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiPregameScene.h"
 #include "Ui/UiServices.h"
@@ -30,10 +32,17 @@ public:
             OpenSelect();
         FrameSetPriority(FrameCreate(frame, 0, CHILD_STATUS, DnStatProc, {}, u"DnStat"), 1);
         FrameApplyForm(frame, u"UiPregame");
+        SndPlay(FileIdToName(UI_FILE_SCENE_SOUND), SND_EFFECT | SND_NO_HANDLE);
+        PlayMusic();
     }
     void OnDestroy() override {
         m_scene.reset();
         s_exists = false;
+    }
+
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_MUSIC)
+            PlayMusic();
     }
 
     void OnEnable(bool enabled) override {
@@ -123,11 +132,20 @@ public:
 
 private:
     enum : u32 { CHILD_LOGIN, CHILD_SELECT, CHILD_CREATION, CHILD_STATUS };
+    static constexpr u32 TIMER_MUSIC = 2;
     static inline bool s_exists = false;
     std::optional<UiPregameScene> m_scene;
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 
+    // It may still have to be fetched.
+    void PlayMusic() {
+        constexpr f32 retrySeconds = 1;
+        if (FileArchiveHasName(nullptr, FileIdToName(UI_FILE_SCENE_MUSIC)))
+            SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);
+        else
+            FrameSetTimer(frame, TIMER_MUSIC, retrySeconds);
+    }
     void OpenLogin() {
         m_scene->SetMode(UiPregameScene::AROUND);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOGIN, ActFrLoginProc);

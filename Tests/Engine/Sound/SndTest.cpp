@@ -1,5 +1,4 @@
 #include "Base/Platform/Prop.h"
-#include "Base/rtl/Riff.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Sound/SndCache.h"
 #include "Engine/Sound/SndDev.h"
@@ -7,6 +6,7 @@
 #include "Engine/Sound/SndScript.h"
 #include "Engine/Sound/SndSound.h"
 #include "Host/HostThread.h"
+#include "Practice/SoundFiles.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -41,18 +41,7 @@ std::string Repeat(const std::string& text, u32 count) {
 }
 
 std::string Script(std::u16string_view names, const std::vector<u8>& code) {
-    HandlePtr<HRiff> riff(RiffCreate(SndScriptVersion));
-    auto write = [&](u32 id, const void* data, size_t size) {
-        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), id);
-        for (size_t i = 0; i < size; ++i)
-            chunk.Add(static_cast<const u8*>(data)[i]);
-        RiffEndChunkWrite(riff.get(), id);
-    };
-    write(1, names.data(), names.size() * 2);
-    write(2, code.data(), code.size());
-    TArray<u8> file;
-    RiffWrite(riff.get(), file);
-    return {reinterpret_cast<const char*>(&file[0]), file.Count()};
+    return Bytes(SoundScriptWrite(names, code));
 }
 
 class Snd : public testing::Test {

@@ -1,0 +1,61 @@
+#include "Practice/SoundFiles.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Riff.h"
+#include "Engine/Sound/SndScript.h"
+#include "Ui/UiContentFiles.h"
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+namespace {
+
+std::vector<u8> Read(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw std::runtime_error("cannot read " + path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The evening's music comes again and again, after a pause.
+std::vector<u8> WriteMusic(u32 file) {
+    const u32 music = SndNameId("music");
+    constexpr u8 push = 2, jump = 9, wait = 11, play = 13, category = 24, waitUntilQuiet = 27;
+    const u8 code[] = {push, u8(music), u8(music >> 8), u8(music >> 16), u8(music >> 24), category,
+                       push, 0,         0,              0,               0,               play,
+                       waitUntilQuiet,
+                       push, 0x40,      0x1F,           0,               0,               wait,        // 8,000 ms
+                       jump, 0,         0};
+    const std::u16string name = FileIdToName(file).text;
+    return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
+}
+
+}  // namespace
+
+std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> code) {
+    HandlePtr<HRiff> riff(RiffCreate(SndScriptVersion));
+    auto write = [&](u32 id, const void* data, size_t size) {
+        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), id);
+        for (size_t i = 0; i < size; ++i)
+            chunk.Add(static_cast<const u8*>(data)[i]);
+        RiffEndChunkWrite(riff.get(), id);
+    };
+    write(1, names.data(), names.size() * sizeof(char16_t));
+    write(2, code.data(), code.size());
+    TArray<u8> file;
+    RiffWrite(riff.get(), file);
+    return {&file[0], &file[0] + file.Count()};
+}
+
+void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder) {
+    constexpr u32 categories = 175192, places = 175191, evening = 900'901;
+    files.push_back({{categories}, Read(folder + "/Categories.ini")});
+    files.push_back({{places}, Read(folder + "/Places.ini")});
+    files.push_back({{UI_FILE_SCENE_SOUND}, Read(folder + "/Bell.mp3")});
+    files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(evening)});
+    files.push_back({{evening}, Read(folder + "/Evening.mp3")});
+    // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
+    files.push_back({{175322, 175326, 175328, 134907, 144759, 144773, 50466, 63533, 122702}, Read(folder + "/Click.mp3")});
+    files.push_back({{175330}, Read(folder + "/Page.mp3")});
+}
