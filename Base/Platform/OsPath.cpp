@@ -200,6 +200,19 @@ bool OsDeleteFile(const char16_t* path) {
     return HostPathDelete(path);
 }
 
+bool OsWriteFile(const char16_t* path, const void* data, u32 size) {
+    ASSERT(path && (data || !size));
+    const u16string beside = u16string(path) + u".new";
+    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace);
+    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
+    HostFileClose(file);
+    if (isWritten && HostPathMove(beside.c_str(), path, true))
+        return true;
+    if (file)
+        HostPathDelete(beside.c_str());
+    return false;
+}
+
 template <typename Visit>
 static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
     HostFind* find = HostFindOpen(pattern.c_str());

@@ -3,6 +3,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Game/Client/AcctCliServer.h"
+#include "Game/Client/AcctTemplateStore.h"
 #include "Game/Client/ClientServices.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Const/ConstItemPvp.h"
@@ -34,6 +35,7 @@ struct AcctContext {
     TBitArray skills;
     UpgradeSet unlocked, coming;                    // the second while a whole list arrives
     bool isUpgradeListReceived = false;
+    AcctTemplateStore templates;
 
     static AcctContext& Get() {
         auto* context = static_cast<AcctContext*>(PropGet(PropAccountClient));
@@ -79,6 +81,8 @@ void Add(UpgradeSet& set, u32 upgrade, MsgRowList<u32> modifiers) {
 }
 
 }  // namespace
+
+AcctTemplateStore& AcctTemplateStore::Get() { return AcctContext::Get().templates; }
 
 // What the server says
 

@@ -1,4 +1,6 @@
+#include "Base/Platform/OsPath.h"
 #include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/AcctTemplate.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
@@ -98,4 +100,55 @@ TEST(AccountTemplate, CodesAreReadAndWritten) {
     skills.skills[0] = 0;
     EXPECT_FALSE(AcctTemplateDropSecondaryIfIdle(skills));
     EXPECT_EQ(skills.secondary, 0);
+}
+
+TEST_F(Account, TemplatesAreFilesInFolders) {
+    Watch(UI_MSG_TEMPLATE_ADDED, "added", "=");
+    Watch(UI_MSG_TEMPLATE_CHANGED, "changed", "=");
+    Watch(UI_MSG_TEMPLATE_REMOVED, "removed", "=");
+    const SkillTemplate skills{.primary = 1, .skills = {1}};
+    const auto names = [](const char16_t* folder) {
+        std::string all;
+        for (u32 id = 0; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, folder, id);)
+            all += StrToUtf8(AcctCliTemplateGetName(id)) + ";";
+        return all;
+    };
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u" ? ..", skills), u32(TEMPLATE_BAD_NAME));
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"  ..my.build?  ", skills), u32(TEMPLATE_OK));
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"\\PvP\\..\\..\\Healer", skills), u32(TEMPLATE_OK));
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Old\\PvP\\Other", skills), u32(TEMPLATE_OK));
+    EXPECT_EQ(Heard(), "added 1; added 2; added 3");
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"MyBuild", skills), u32(TEMPLATE_OK));
+    EXPECT_EQ(Heard(), "changed 1");
+
+    // The same from the disk
+    AcctCliTemplateForget(TEMPLATE_SKILLS);
+    EXPECT_EQ(names(u""), "");
+    AcctCliTemplateList(TEMPLATE_SKILLS);
+    EXPECT_EQ(names(u"\\"), "mybuild;");
+    EXPECT_EQ(names(u"pvp\\"), "Healer;");
+    u32 healer = 0, other = 0, folder = 0;
+    ASSERT_TRUE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\PvP\\", healer));
+    ASSERT_TRUE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\Old\\PvP\\", other));
+    EXPECT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\Old\\", folder));
+    EXPECT_STREQ(StrToUtf8(AcctCliTemplateGetFolderName(folder)).c_str(), "\\Old\\PvP");
+
+    // One that was never read keeps its content under another name, and nothing is written over.
+    EXPECT_EQ(AcctCliTemplateRename(healer, u"MYBUILD"), u32(TEMPLATE_FILE_FAILED));
+    EXPECT_EQ(AcctCliTemplateRename(healer, u"Monk"), u32(TEMPLATE_OK));
+    u32 id = 0;
+    for (; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id) && StrCompareNW(AcctCliTemplateGetName(id), u"Monk");) {
+    }
+    ASSERT_NE(id, 0u);
+    SkillTemplate read;
+    EXPECT_EQ(AcctCliTemplateLoadSkill(id, read), u32(TEMPLATE_OK));
+    EXPECT_EQ(read, skills);
+    char16_t path[TEMPLATE_PATH_SIZE];
+    AcctCliTemplateGetFolderPath(TEMPLATE_SKILLS, path);
+    const std::u16string file = std::u16string(path) + u"\\Old\\PvP\\Other.txt";
+    EXPECT_TRUE(OsWriteFile(file.c_str(), "?", 1));
+    EXPECT_EQ(AcctCliTemplateLoadSkill(other, read), u32(TEMPLATE_BAD_CODE));
+    for (u32 next = 0; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", next); next = 0)
+        EXPECT_EQ(AcctCliTemplateDelete(next), u32(TEMPLATE_OK));
+    EXPECT_EQ(AcctCliTemplateDelete(other), u32(TEMPLATE_OK));
 }

@@ -1,0 +1,244 @@
+#include "Game/Client/AcctCliTemplate.h"
+
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Str.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctTemplateStore.h"
+#include "Game/Client/ClientTell.h"
+#include "Host/HostFile.h"
+
+#include <algorithm>
+
+namespace {
+
+using Template = AcctTemplateStore::Template;
+
+constexpr std::u16string_view EXTENSION = u".txt";
+constexpr size_t LONGEST_NAME = 259;
+
+AcctTemplateStore& Store() { return AcctTemplateStore::Get(); }
+
+template <typename Records>
+auto& Get(Records& records, u32 id) {
+    const auto found = records.find(id);
+    ASSERT(found != records.end());
+    return found->second;
+}
+
+template <typename Records>
+u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
+    for (const auto& [id, record] : records) {
+        if (record.kind == kind && StrCompareNIW(record.name.c_str(), name.c_str()) == 0)
+            return id;
+    }
+    return 0;
+}
+
+// A name that every file system takes and that stays inside the folder; empty when nothing is left.
+std::u16string Clean(std::u16string_view name) {
+    constexpr std::u16string_view neverUsed = u".*:/<>|\"?";
+    const auto isBlank = [](char16_t c) { return c <= u' '; };
+    std::u16string clean;
+    for (char16_t c : name) {
+        const bool isAtStart = clean.empty() || clean.back() == u'\\';
+        if (c < u' ' || neverUsed.find(c) != neverUsed.npos || (isAtStart && (isBlank(c) || c == u'\\')))
+            continue;
+        if (clean.empty())
+            clean += u'\\';
+        if (clean.size() > LONGEST_NAME)
+            break;
+        clean += c;
+    }
+    while (!clean.empty() && (isBlank(clean.back()) || clean.back() == u'\\'))
+        clean.pop_back();
+    return clean;
+}
+
+std::u16string FolderOf(u32 kind) {
+    char16_t path[TEMPLATE_PATH_SIZE];
+    AcctCliTemplateGetFolderPath(kind, path);
+    return path;
+}
+std::u16string FileOf(const AcctTemplateStore::Folder& of) {
+    return FolderOf(of.kind).append(of.name).append(EXTENSION);
+}
+
+// The next one directly in the folder.
+template <typename Records>
+bool Next(const Records& records, u32 kind, const char16_t* folder, u32& id) {
+    ASSERT(kind < TEMPLATE_KINDS);
+    const std::u16string parent = Clean(folder ? folder : u"") + u"\\";
+    for (auto record = records.upper_bound(id); record != records.end(); ++record) {
+        const std::u16string& name = record->second.name;
+        if (record->second.kind == kind && StrCompareNIW(name.c_str(), parent.c_str(), parent.size()) == 0 &&
+            name.find(u'\\', parent.size()) == name.npos) {
+            id = record->first;
+            return true;
+        }
+    }
+    id = 0;
+    return false;
+}
+
+// Calls it with the names of the files or folders, below the folder of the kind.
+template <typename F>
+void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 what, F&& add) {
+    const std::u16string folder = FolderOf(kind);
+    std::vector<PathFindEntry> entries;
+    PathFindFiles(entries, (folder + u"\\").append(pattern).c_str(), what | PathFindDeep);
+    for (const PathFindEntry& entry : entries) {
+        std::u16string_view name = std::u16string_view(entry.path).substr(folder.size());
+        if (what == PathFindFile)
+            name.remove_suffix(EXTENSION.size());
+        if (std::u16string clean = Clean(name); !clean.empty())
+            add(std::move(clean));
+    }
+}
+
+u32 Load(u32 id) {
+    constexpr u32 longestCode = 1024;
+    Template& entry = Get(Store().templates, id);
+    if (entry.isLoaded)
+        return TEMPLATE_OK;
+    HostFile* file = HostFileOpen(FileOf(entry).c_str(), HostFileRead | HostFileShareRead);
+    if (!file)
+        return TEMPLATE_FILE_FAILED;
+    char text[longestCode];
+    const u32 size = HostFileReadAt(file, 0, text, longestCode);
+    HostFileClose(file);
+    std::u16string code;
+    for (char c : std::string_view(text, size))
+        code += char16_t(u8(c));
+    entry.isLoaded = entry.kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code.c_str(), entry.skills)
+                                                   : AcctTemplateDecodeEquipment(code.c_str(), entry.equipment);
+    return entry.isLoaded ? TEMPLATE_OK : TEMPLATE_BAD_CODE;
+}
+
+u32 Save(Template entry, const char16_t* name, bool replace) {
+    ASSERT(name);
+    entry.name = Clean(name);
+    entry.isLoaded = true;
+    if (entry.name.empty())
+        return TEMPLATE_BAD_NAME;
+    TArray<char16_t> code;
+    if (entry.kind == TEMPLATE_SKILLS)
+        AcctTemplateEncodeSkill(entry.skills, code);
+    else
+        AcctTemplateEncodeEquipment(entry.equipment, code);
+    const std::string text = StrToUtf8(code.Data());
+    const std::u16string path = FileOf(entry);
+    if (path.size() >= OsPathMax || (!replace && OsPathIsFile(path.c_str())) ||
+        OsCreateDirectoryPath(path.c_str(), OsPathWhole | OsPathIsOfFile) != OsPathOk ||
+        !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
+        return TEMPLATE_FILE_FAILED;
+
+    AcctTemplateStore& store = Store();
+    const u32 known = FindByName(store.templates, entry.kind, entry.name);
+    const u32 id = known ? known : ++store.lastId;
+    store.templates[id] = std::move(entry);
+    ClientTell(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
+    return TEMPLATE_OK;
+}
+
+}  // namespace
+
+void AcctCliTemplateGetFolderPath(u32 kind, char16_t (&path)[TEMPLATE_PATH_SIZE]) {
+    static constexpr const char16_t* folders[] = {u"\\Templates\\Skills", u"\\Templates\\Equipment"};
+    ASSERT(kind < TEMPLATE_KINDS);
+    InGetDocumentsFolder(path, TEMPLATE_PATH_SIZE);
+    size_t size = StrLenW(path);
+    while (size && path[size - 1] == u'\\')
+        path[--size] = 0;
+    StrAppendW(path, folders[kind], TEMPLATE_PATH_SIZE);
+}
+
+void AcctCliTemplateList(u32 kind) {
+    ASSERT(kind < TEMPLATE_KINDS);
+    AcctTemplateStore& store = Store();
+    if (std::exchange(store.isListed[kind], true))
+        return;
+    ForEachOnDisk(kind, u"*", PathFindFolder, [&](std::u16string name) {
+        if (!FindByName(store.folders, kind, name))
+            store.folders[++store.lastId] = {kind, std::move(name)};
+    });
+    ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name) {
+        if (!FindByName(store.templates, kind, name))
+            store.templates[++store.lastId] = {{kind, std::move(name)}, false, {}, {}};
+    });
+    ClientTell(UI_MSG_TEMPLATE_KIND_LOADED, kind);
+}
+
+bool AcctCliTemplateIsListed(u32 kind) {
+    ASSERT(kind < TEMPLATE_KINDS);
+    return Store().isListed[kind];
+}
+
+void AcctCliTemplateForget(u32 kind) {
+    ASSERT(kind < TEMPLATE_KINDS);
+    AcctTemplateStore& store = Store();
+    store.isListed[kind] = false;
+    std::erase_if(store.folders, [=](const auto& folder) { return folder.second.kind == kind; });
+    std::vector<u32> gone;
+    for (const auto& [id, entry] : store.templates) {
+        if (entry.kind == kind)
+            gone.push_back(id);
+    }
+    for (u32 id : gone) {
+        store.templates.erase(id);
+        ClientTell(UI_MSG_TEMPLATE_REMOVED, id);
+    }
+}
+
+bool AcctCliTemplateNextFolder(u32 kind, const char16_t* folder, u32& id) {
+    return Next(Store().folders, kind, folder, id);
+}
+bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id) {
+    return Next(Store().templates, kind, folder, id);
+}
+
+const char16_t* AcctCliTemplateGetFolderName(u32 folderId) { return Get(Store().folders, folderId).name.c_str(); }
+const char16_t* AcctCliTemplateGetName(u32 id) {
+    const std::u16string& name = Get(Store().templates, id).name;
+    return name.c_str() + name.rfind(u'\\') + 1;
+}
+u32 AcctCliTemplateGetStorage(u32 id) {
+    Get(Store().templates, id);
+    return 0;
+}
+u32 AcctCliTemplateGetKind(u32 id) { return Get(Store().templates, id).kind; }
+
+u32 AcctCliTemplateLoadSkill(u32 id, SkillTemplate& out) {
+    ASSERT(AcctCliTemplateGetKind(id) == TEMPLATE_SKILLS);
+    const u32 result = Load(id);
+    out = result == TEMPLATE_OK ? Get(Store().templates, id).skills : SkillTemplate();
+    return result;
+}
+u32 AcctCliTemplateLoadEquipment(u32 id, EquipmentTemplate& out) {
+    ASSERT(AcctCliTemplateGetKind(id) == TEMPLATE_EQUIPMENT);
+    const u32 result = Load(id);
+    out = result == TEMPLATE_OK ? Get(Store().templates, id).equipment : EquipmentTemplate();
+    return result;
+}
+
+u32 AcctCliTemplateSaveSkill(const char16_t* name, const SkillTemplate& source) {
+    return Save({{TEMPLATE_SKILLS, {}}, true, source, {}}, name, true);
+}
+u32 AcctCliTemplateSaveEquipment(const char16_t* name, const EquipmentTemplate& source) {
+    return Save({{TEMPLATE_EQUIPMENT, {}}, true, {}, source}, name, true);
+}
+
+u32 AcctCliTemplateRename(u32 id, const char16_t* name) {
+    u32 result = Load(id);
+    if (result == TEMPLATE_OK)
+        result = Save(Get(Store().templates, id), name, false);
+    return result == TEMPLATE_OK ? AcctCliTemplateDelete(id) : result;
+}
+
+u32 AcctCliTemplateDelete(u32 id) {
+    if (!OsDeleteFile(FileOf(Get(Store().templates, id)).c_str()))
+        return TEMPLATE_FILE_FAILED;
+    Store().templates.erase(id);
+    ClientTell(UI_MSG_TEMPLATE_REMOVED, id);
+    return TEMPLATE_OK;
+}
