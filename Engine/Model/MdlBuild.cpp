@@ -253,6 +253,8 @@ void CModel::Build() {
         if (light.rangeEnd != 0)
             GrLightSetRange(lights.back().get(), light.rangeStart, light.rangeEnd);
     }
+    if (overlayKind)
+        MakeDebugOverlay();
     FireCreationEvent();
 }
 

@@ -16,11 +16,8 @@ enum ModelOverlay : u32 {
     MODEL_OVERLAY_WALLS,
     MODEL_OVERLAY_SHAPES_AND_WALLS,
     MODEL_OVERLAY_OUTLINES,
-    MODEL_OVERLAY_NORMALS,
-    MODEL_OVERLAY_BONES,              // colours by the number of bones that move a vertex
-    MODEL_OVERLAY_SIZE,
+    MODEL_OVERLAY_SIZE = 7,
     MODEL_OVERLAY_SECOND_SIZE,
     MODEL_OVERLAY_ORIGIN,
-    MODEL_OVERLAY_MARKERS,
 };
 bool ModelSetDebugOverlay(HModel model, u32 overlay);           // whether there is such an overlay

@@ -71,6 +71,7 @@ public:
     // MdlBuild.cpp
     void Build();
     void DropRenderObjects();
+    void MakeDebugOverlay();                      // MdlDebug.cpp
 
     // MdlApi.cpp
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);

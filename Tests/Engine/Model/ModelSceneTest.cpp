@@ -1,4 +1,5 @@
 #include "Base/rtl/File.h"
+#include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlImpostor.h"
@@ -247,4 +248,28 @@ TEST_F(ModelScene, PicturesOfOtherSidesMakeRoom) {
     Take("Crowd");
     models.clear();
     ImpostorSystemShutdown();
+}
+
+TEST_F(ModelScene, DebugDisplays) {
+    HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    Show(model.get(), 0, "Plain");
+    const std::vector<u32> plain = pixels;
+    ModelSetMaterialMode(model.get(), MODEL_MATERIALS_PART_COUNT);      // more than 5
+    Show(model.get(), 0, "Part-Count");
+    EXPECT_EQ(At(0, 0.2f) & 0xFF, 0u);
+    EXPECT_GT(At(0, 0.2f) >> 8 & 0xFF, 0x80u);
+    ModelSetMaterialMode(model.get(), MODEL_MATERIALS_MIP_LEVELS);
+    Show(model.get(), 0, "Mip-Levels");
+    EXPECT_NE(pixels, plain);
+    ModelSetMaterialMode(model.get(), MODEL_MATERIALS_NORMAL);
+    Show(model.get(), 0, "Plain");
+    EXPECT_EQ(pixels, plain);
+
+    EXPECT_TRUE(ModelSetDebugOverlay(model.get(), MODEL_OVERLAY_SIZE));
+    Show(model.get(), 0, "Size");
+    EXPECT_NE(pixels, plain);
+    EXPECT_TRUE(ModelSetDebugOverlay(model.get(), MODEL_OVERLAY_SHAPES)) << "it has none";
+    EXPECT_FALSE(ModelSetDebugOverlay(model.get(), MODEL_OVERLAY_NONE));
+    Show(model.get(), 0, "Plain");
+    EXPECT_EQ(pixels, plain);
 }
