@@ -4,20 +4,36 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 class ServerLink;
+struct FcHeader;
 
 // The servers of the practice world: a file server, an auth server and a game server behind one port of this machine,
 // as the client expects them. They run on a thread of their own.
 
+// A content file for clients whose archive lacks it. Its version is never below its file id.
+struct ServerFile {
+    u32 fileId, versionId;
+    std::vector<u8>  bytes;
+    std::vector<u32> dependencies = {};                 // file ids
+};
+
 struct ServerOptions {
     u16 port = 0;                                       // 0: any free one
+
+    // What the file server has. The list of the files is a file itself; its version changes with it. The practice
+    // archive holds version 0x01000001, which is empty.
+    std::vector<ServerFile> files = {};
+    u32 listVersion = 0x01000001;
+    u32 build = 379662;                                 // the newest program, with that version among the files
 
     // One line for each message that comes and goes. Called on the server's thread.
     std::function<void(const std::string& line)> log;
 
-    // For tests. Sees every message before it is answered; true: there is no other answer.
+    // For tests. They see every message before it is answered; true: there is no other answer.
     std::function<bool(ServerLink& link, const u32* record)> answer;
+    std::function<bool(ServerLink& link, const FcHeader* message)> answerFile;
     u32  piece = 0;                                     // not 0: all that is sent leaves in pieces of so many bytes
 };
 

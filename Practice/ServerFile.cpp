@@ -1,41 +1,138 @@
+#include "Base/Archive/FcProtocol.h"
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Format.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
 
+#include <algorithm>
 #include <cstring>
 
-// The file server. Everything that the client needs lies in its archive already, so it only tells which versions are
-// the newest. A message begins with a sequence number, its type and its whole length.
+// The file server: it tells which versions are the newest, and sends what the client asks for.
 
 namespace {
 
-enum Type : u8 { HELLO = 0, VERSIONS = 2, FLUSH = 15 };
-constexpr u32 BUILD = 379662;                   // the client's own: there is no newer one
-constexpr u32 LIST_VERSION = 0x01000001;        // of the dependency list
+const char* NameOf(u8 type) {
+    switch (type) {
+    case FC_HELLO: return "hello";
+    case FC_VERSIONS: return "versions";
+    case FC_REQUEST: return "request";
+    case FC_FILE: return "file";
+    case FC_DATA: return "data";
+    case FC_ACKNOWLEDGE: return "acknowledge";
+    case FC_KEEP_ALIVE: return "heartbeat";
+    case FC_FLUSH: return "flush";
+    case FC_WINDOW: return "window";
+    }
+    return "";
+}
 
-struct Header {
-    u8  sequence;
-    Type type;
-    u16 size;
-};
+void Log(const ServerLink& link, char direction, const FcHeader* message) {
+    if (!link.Options().log)
+        return;
+    std::string fields;
+    const u32 size = message->size - u32(sizeof *message);
+    if (message->type == FC_DATA)
+        fields = StrFormat("<%u bytes>", size);
+    else
+        for (u32 i = 0; i < size / 4; ++i) {
+            u32 word;
+            std::memcpy(&word, reinterpret_cast<const u8*>(message + 1) + i * 4, 4);
+            fields += StrFormat(i ? ", %u" : "%u", word);
+        }
+    link.Options().log(ServerDescribe("file", direction, message->type, NameOf(message->type), fields));
+}
+
+template <typename T>
+void Send(ServerLink& link, const T& message) {
+    Log(link, '>', &message.header);
+    link.SendRaw(&message, sizeof message);
+}
+
+// In the form that the client reads: see Base/Archive/FcDep.h.
+std::vector<u8> MakeList(std::span<const ServerFile> files) {
+    std::vector<u32> words = {0};
+    for (const ServerFile& file : files) {
+        words.insert(words.end(), {file.versionId, file.fileId});
+        words.insert(words.end(), file.dependencies.begin(), file.dependencies.end());
+        words.push_back(0);
+    }
+    const auto* bytes = reinterpret_cast<const u8*>(words.data());
+    return {bytes, bytes + words.size() * 4};
+}
+
+void SendVersion(ServerLink& link, u8 sequence, u32 versionId) {
+    const ServerOptions& options = link.Options();
+    if (versionId == options.listVersion) {
+        const std::vector<u8> list = MakeList(options.files);
+        return ServerFileSend(link, sequence, versionId, list, ServerFileChecksum(versionId, list));
+    }
+    const auto found = std::ranges::find(options.files, versionId, &ServerFile::versionId);
+    if (found == options.files.end())
+        return link.Close();                                // there is no way to say that it doesn't exist
+    ServerFileSend(link, sequence, versionId, found->bytes, ServerFileChecksum(versionId, found->bytes));
+}
+
+void Answer(ServerLink& link, const FcHeader* message) {
+    const ServerOptions& options = link.Options();
+    const u8 sequence = message->sequence;
+    switch (message->type) {
+    case FC_HELLO:
+        return Send(link, FcVersionsMessage{{sequence, FC_VERSIONS, sizeof(FcVersionsMessage)}, 0, options.listVersion,
+                                            options.build, {}, options.build});
+    case FC_REQUEST:
+        for (u32 at = sizeof *message; at + 8 <= message->size; at += 8) {
+            u32 versionId;                                  // behind it stands a base; the file is always sent whole
+            std::memcpy(&versionId, reinterpret_cast<const u8*>(message) + at, 4);
+            SendVersion(link, sequence, versionId);
+        }
+        return;
+    case FC_FLUSH: {
+        const struct { FcHeader header; u32 versionId; } answer = {{sequence, FC_FLUSH, sizeof answer}, 0};
+        return Send(link, answer);
+    }
+    default:
+        return;
+    }
+}
 
 }  // namespace
 
 void ServerFileAnswer(ServerLink& link, std::string& received) {
-    Header header;
+    FcHeader header;
     while (received.size() >= sizeof header) {
         std::memcpy(&header, received.data(), sizeof header);
         if (header.size < sizeof header)
             return link.Close();
         if (received.size() < header.size)
             return;
+        const std::vector<u8> bytes(received.begin(), received.begin() + header.size);
         received.erase(0, header.size);
-        if (header.type == HELLO) {
-            const struct { Header header; u32 words[7]; } answer = {
-                {header.sequence, VERSIONS, sizeof answer}, {0, LIST_VERSION, BUILD, 0, 0, 0, BUILD}};
-            link.SendRaw(&answer, sizeof answer);
-        } else if (header.type == FLUSH) {
-            const struct { Header header; u32 word; } answer = {{header.sequence, FLUSH, sizeof answer}, 0};
-            link.SendRaw(&answer, sizeof answer);
-        }
+        const auto* message = reinterpret_cast<const FcHeader*>(bytes.data());
+        Log(link, '<', message);
+        if (!link.Options().answerFile || !link.Options().answerFile(link, message))
+            Answer(link, message);
+    }
+}
+
+u32 ServerFileChecksum(u32 versionId, std::span<const u8> bytes) {
+    return Crc32(Crc32(0, bytes.data(), bytes.size()), &versionId, sizeof versionId);
+}
+
+void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
+                    u32 sentBytes) {
+    std::vector<u8> packed(bytes.size());
+    u32 size;
+    CmpCompress(packed.data(), &size, bytes.data(), u32(bytes.size()), nullptr, 0, 0);
+    Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), size, checksum});
+    constexpr u32 most = FcLongestMessage - sizeof(FcHeader);
+    for (u32 at = 0, end = std::min(size, sentBytes); at < end;) {
+        const u32 count = std::min(most, end - at);
+        const FcHeader header = {sequence, FC_DATA, u16(sizeof header + count)};
+        Log(link, '>', &header);
+        link.SendRaw(&header, sizeof header);
+        link.SendRaw(packed.data() + at, count);
+        at += count;
     }
 }

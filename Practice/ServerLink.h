@@ -19,6 +19,7 @@ public:
     ~ServerLink();
 
     ServerKind Kind() const { return m_kind; }
+    const ServerOptions& Options() const { return m_options; }
     int  Socket() const { return m_socket; }
     bool IsOver() const { return m_isOver || (m_isClosing && m_unsent.empty()); }
     bool HasOutput() const { return !m_unsent.empty(); }

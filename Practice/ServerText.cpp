@@ -121,5 +121,9 @@ std::string ServerDescribeMessage(const char* server, char direction, const MsgF
     const bool isSecret = direction == '<' && std::string_view(server) == "auth" &&
         std::ranges::count(SECRET_CODES, code);
     const std::string fields = isSecret ? "..." : Describer(record + 1).Fields(format.Fields());
+    return ServerDescribe(server, direction, code, name, fields);
+}
+
+std::string ServerDescribe(const char* server, char direction, u32 code, const char* name, const std::string& fields) {
     return StrFormat("%s %c %3u %-20s%s", server, std::string(1, direction).c_str(), code, name, fields.c_str());
 }

@@ -2,6 +2,7 @@
 #include "Net/Conn/GcAccount.h"
 
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -28,3 +29,7 @@ void ServerGameAnswer(ServerLink& link, const u32* record);
 
 // Takes the complete messages of the file protocol off the front.
 void ServerFileAnswer(ServerLink& link, std::string& received);
+// Announces these bytes as a file and sends them, packed, or only the first ones of them.
+void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
+                    u32 sentBytes = ~0u);
+u32  ServerFileChecksum(u32 versionId, std::span<const u8> bytes);

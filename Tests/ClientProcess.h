@@ -1,6 +1,7 @@
 #pragma once
 #include "Host/HostClock.h"
 #include "Host/HostThread.h"
+#include "Practice/Key.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <csignal>
@@ -9,33 +10,32 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The client itself, started from a folder of its own. `prepare` may change the folder before.
+// The client itself, started from a folder of its own, as an installed program.
 class ClientProcess {
 public:
-    explicit ClientProcess(std::vector<std::string> arguments,
-                           const std::function<void(const TestFolder& folder)>& prepare = [](const auto&) {}) {
+    enum World { Nothing, Installed, WithServers };
+
+    explicit ClientProcess(std::vector<std::string> arguments, World world = WithServers) {
         const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        std::filesystem::copy_file(built / "Tv", folder.native + "/Tv");
-        std::filesystem::copy_file(built / "Practice.dat", folder.native + "/Tv.dat");
-        prepare(folder);
-        m_pid = fork();
-        if (m_pid)
-            return;
-        const int output = open((folder.native + "/output").c_str(), O_CREAT | O_WRONLY, 0600);
-        dup2(output, STDERR_FILENO);
-        std::string program = folder.native + "/Tv";
-        std::vector<char*> argv = {program.data()};
-        for (std::string& argument : arguments)
-            argv.push_back(argument.data());
-        argv.push_back(nullptr);
-        execv(program.c_str(), argv.data());
-        _exit(99);
+        const std::string program = folder.native + "/Tv";
+        std::filesystem::copy_file(built / "Tv", program);
+        std::filesystem::copy_file(built / "Practice.dat", program + ".dat");
+        if (world != Nothing)
+            folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + Escaped(program) +
+                                                 "\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+        if (world == WithServers) {
+            m_server = Start({built.string() + "/PracticeServer", "0", program + ".dat"}, STDOUT_FILENO, "server");
+            ServersSay("listening");
+        }
+        arguments.insert(arguments.begin(), program);
+        m_pid = Start(std::move(arguments), STDERR_FILENO, "output");
     }
     ~ClientProcess() {
-        if (m_pid) {
-            kill(m_pid, SIGKILL);
-            waitpid(m_pid, nullptr, 0);
-        }
+        for (pid_t process : {m_pid, m_server})
+            if (process) {
+                kill(process, SIGKILL);
+                waitpid(process, nullptr, 0);
+            }
     }
 
     bool IsAsleep() const {
@@ -48,6 +48,14 @@ public:
         return tasks.find("W9xWorker") != std::string::npos;
     }
     void Signal(int signal) { kill(m_pid, signal); }
+
+    // Waits until the servers have written this, 20 seconds at most.
+    bool ServersSay(const std::string& text) const {
+        for (u32 ms = 0; ms < 20'000; ++ms, HostSleep(1))
+            if (folder.Read("server").find(text) != std::string::npos)
+                return true;
+        return false;
+    }
 
     // Its exit code, -1 when a signal or this test ended it.
     int Wait() {
@@ -64,5 +72,26 @@ public:
     const TestFolder folder;
 
 private:
-    pid_t m_pid;
+    // As the settings hold a path.
+    static std::string Escaped(const std::string& path) {
+        std::string text;
+        for (char c : path)
+            text += c == '/' ? std::string("\\\\") : std::string(1, c);
+        return text;
+    }
+
+    pid_t Start(std::vector<std::string> arguments, int stream, const char* outputName) const {
+        const pid_t process = fork();
+        if (process)
+            return process;
+        dup2(open((folder.native + "/" + outputName).c_str(), O_CREAT | O_WRONLY, 0600), stream);
+        std::vector<char*> argv;
+        for (std::string& argument : arguments)
+            argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        execv(argv[0], argv.data());
+        _exit(99);
+    }
+
+    pid_t m_pid = 0, m_server = 0;
 };

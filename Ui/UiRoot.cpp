@@ -1,4 +1,5 @@
 #include "Ui/UiRoot.h"
+#include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
@@ -175,7 +176,7 @@ void TearDown() {
 
 // Once for each picture: what runs beside the windows.
 void OnPreDraw(f32 seconds) {
-    DnTick(seconds);
+    DnUpdate();
     TextTick(u32(std::lround(seconds * 1000)));
     TextTrimTempBuffers();
     GcFlushOutput();

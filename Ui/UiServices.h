@@ -36,8 +36,6 @@ void FriendListStart();
 void FriendListStop();
 void FriendCliClear();
 void FriendSetStatus(u32 status);
-void DnTick(f32 seconds);                                       // downloads in the background
-void DnRequestTextFile(u32 fileId);
 
 // Other windows
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is

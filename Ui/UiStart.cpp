@@ -1,4 +1,5 @@
 #include "Ui/UiStart.h"
+#include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
@@ -43,7 +44,8 @@ void OnDeviceLost(const EvtDispatchInfo&, const void*) {
 }
 
 void StartTexts() {
-    TextSetLoadCallback(DnRequestTextFile, ConstTextStringsPerFile);
+    constexpr auto request = [](u32 fileId) { DnRequestFiles(1, &fileId, DN_HIGH | DN_ONLY_NAMED); };
+    TextSetLoadCallback(request, ConstTextStringsPerFile);
     for (u32 language = 0; language < TextLanguages; ++language) {
         auto files = ConstTextGetLanguageFiles(language);
         if (!files.empty())

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace {
@@ -21,6 +22,7 @@ struct Table {
     std::vector<Entry> entries;
     std::vector<u32> dependencies;
     std::unordered_map<u32, u32> byFile;
+    std::unordered_set<u32> versions;
     u32 sorts = 0;
 
     Entry* Find(u32 fileId) {
@@ -34,6 +36,13 @@ Table s_table;
 
 // Under these ids the client keeps what is its own: its port, its id, the preferences and the auth server's texts.
 static bool IsOwnFile(u32 id) { return id <= 3 || id == 10; }
+
+// A version counts up from the file's id, and the archive needs the highest bit for itself.
+static bool CanBeFetched(const FcVersion& file) {
+    constexpr u32 highest = 0x7FFFFFFF;
+    return !IsOwnFile(file.fileId) && !IsOwnFile(file.versionId) && file.fileId <= file.versionId &&
+           file.versionId <= highest;
+}
 
 // add(version, dependencies, count) gets every entry.
 template <typename Add>
@@ -56,10 +65,10 @@ static FcDepError Parse(u32 size, const void* data, Add add) {
         for (end = at; end < words.size() && words[end]; ++end) {}
         if (end == words.size())
             return FcDepUnterminated;
-        if (IsOwnFile(version.fileId) || IsOwnFile(version.versionId))
-            LogPrintf(LOG_ERROR, "FcDep: %#x:%#x can't be fetched", version.versionId, version.fileId);
-        else
+        if (CanBeFetched(version))
             add(version, &words[at], u32(end - at));
+        else
+            LogPrintf(LOG_ERROR, "FcDep: %#x:%#x can't be fetched", version.versionId, version.fileId);
     }
     return FcDepOk;
 }
@@ -67,10 +76,11 @@ static FcDepError Parse(u32 size, const void* data, Add add) {
 FcDepError FcDepParse(u32 size, const void* data) {
     const std::lock_guard locked(s_table.lock);
     return Parse(size, data, [](const FcVersion& version, const u32* dependencies, u32 count) {
-        if (!s_table.byFile.try_emplace(version.fileId, u32(s_table.entries.size())).second) {
-            LogPrintf(LOG_ERROR, "FcDep: %#x is listed twice", version.fileId);
+        if (s_table.byFile.contains(version.fileId) || !s_table.versions.insert(version.versionId).second) {
+            LogPrintf(LOG_ERROR, "FcDep: %#x:%#x is listed twice", version.versionId, version.fileId);
             return;
         }
+        s_table.byFile[version.fileId] = u32(s_table.entries.size());
         s_table.entries.push_back({version, u32(s_table.dependencies.size()), count});
         s_table.dependencies.insert(s_table.dependencies.end(), dependencies, dependencies + count);
     });
@@ -85,6 +95,7 @@ void FcDepClear() {
     s_table.entries.clear();
     s_table.dependencies.clear();
     s_table.byFile.clear();
+    s_table.versions.clear();
 }
 
 void FcDepListAll(TArray<FcVersion>& out) {

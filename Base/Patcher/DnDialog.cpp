@@ -1,5 +1,4 @@
 #include "Base/Patcher/DnDialog.h"
-#include "Base/Platform/MainServices.h"
 #include "Base/Platform/OsStr.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/EvtOs.h"
@@ -17,19 +16,12 @@ constexpr u32 TITLE = 27, OK = 13;                // built-in texts
 HostRect Inset(const HostRect& r, s32 by) { return {r.left + by, r.top + by, r.right - by, r.bottom - by}; }
 bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; }
 
-// The game's name above everything else, on the ground that all of these windows have.
-void AddGround(std::vector<DnControl>& out) {
-    out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
-    out.push_back({DnControl::Text, {28, 50, 488, 186}, DN_WHITE, DnGetText(TITLE),
-                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD | DN_TEXT_22});
-}
-
 class ErrorDialog final : public DnDialog {
 public:
     explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TITLE).c_str()) {
         constexpr DnColor night = {128, 64, 64, 240};
         std::vector<DnControl> list;
-        AddGround(list);
+        DnAddGround(list);
         list.push_back({DnControl::Fill, {28, 154, 484, 290}, night});
         list.push_back({DnControl::Frame, {28, 154, 484, 290}});
         list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
@@ -46,7 +38,7 @@ public:
         enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };
         constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
         std::vector<DnControl> list;
-        AddGround(list);
+        DnAddGround(list);
         list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
         list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
         list.push_back({DnControl::Frame, {54, 204, 466, 228}});
@@ -310,6 +302,12 @@ std::u16string DnToWide(const char* text) {
 
 std::u16string DnGetText(u32 id) {
     return DnToWide(ConstTxtEmbGetText(id));
+}
+
+void DnAddGround(std::vector<DnControl>& out) {
+    out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
+    out.push_back({DnControl::Text, {28, 50, 488, 186}, DN_WHITE, DnGetText(TITLE),
+                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD | DN_TEXT_22});
 }
 
 void DnErrorDialog(const char16_t* text) {

@@ -79,4 +79,11 @@ private:
 std::u16string DnGetText(u32 id);
 std::u16string DnToWide(const char* text);
 
+// The game's name above everything else, on the ground that all of these windows have.
+void DnAddGround(std::vector<DnControl>& out);
+
 void DnErrorDialog(const char16_t* text);
+
+// The program runs from another place than the one it is installed at.
+enum class DnChoice { Run, Reinstall, Uninstall, Closed };
+DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);

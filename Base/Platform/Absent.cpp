@@ -33,23 +33,6 @@
 
 ABSENT u32  GrDevGetProfile(HGrDevice) { return 0; }
 
-ABSENT void DnEnable(bool) {}
-// The archive beside the program, as it is: nobody looks for newer content.
-static HArchive s_archive = nullptr;
-ABSENT bool DnStartup() {
-    char16_t path[OsPathMax];
-    OsGetExePath(path, OsPathMax);
-    PathSetExt(path, path, u".dat", OsPathMax);
-    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite);
-    if (s_archive)
-        FileSetDefaultArchive(s_archive);
-    else
-        LogPrintf(LOG_ERROR, "Cannot open the archive %s", path);
-    return s_archive != nullptr;
-}
-ABSENT bool DnRun(bool, bool, bool, bool) { return true; }
-ABSENT void DnSplashClose() {}
-ABSENT void DnShutdown() { HandleCloseSafe(std::exchange(s_archive, nullptr)); }
 ABSENT const char16_t* DiagGetLogName() { return u"NetworkDiag.log"; }
 ABSENT void DiagRunDialog(const char16_t*) {}
 ABSENT bool UiStart(const MainCliStartRecord&) { return true; }

@@ -273,6 +273,19 @@ void InSetChapter(u32 chapter) {
     WriteRecords([&](HostKey* key) { OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1"); });
 }
 
+u32 InGetTriedBuild() {
+    u32 build;
+    HostKey* key = OpenRecord();
+    const bool isThere = OsRegGetInt(key, u"Tried build", build);
+    OsRegCloseKey(key);
+    return isThere ? build : 0;
+}
+
+void InSetTriedBuild(u32 build) {
+    if (build != InGetTriedBuild())
+        WriteRecords([&](HostKey* key) { OsRegSetInt(key, u"Tried build", build); });
+}
+
 void InGetCdValue(char16_t* out, u32 n) {
     HostKey* key = OpenRecord();
     OsRegGetString(key, u"CD", n, out);

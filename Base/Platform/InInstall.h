@@ -12,6 +12,8 @@ bool InGetInstallPath(char16_t* out, u32 n);            // the installed program
 s32  InGetTerritory();                                  // -1: none
 void InSetTerritory(u32 territory);
 void InSetChapter(u32 chapter);                         // of a set of discs: installed
+u32  InGetTriedBuild();                                 // that was installed last and hasn't proved itself; 0: none
+void InSetTriedBuild(u32 build);
 void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
 void InGetDocumentsFolder(char16_t* out, u32 n);        // for what the player keeps: pictures, templates, logs

@@ -1,5 +1,6 @@
 #include "Base/Platform/MainCli.h"
 #include "Base/Archive/FcPort.h"
+#include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeThread.h"
@@ -170,8 +171,12 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     if (InGetTerritory() < 0 || InGetTerritory() > lastTerritory)
         InSetTerritory(u32(PrGetInt(PrIntTerritory)));
 
-    const bool repair = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
-    if (!DnRun(!MainInstIsInstalledCopy(), ParamGetFlag(ParamImage), repair, ParamGetFlag(ParamFqdn))) {
+    DnRunOptions patcher;
+    patcher.installs = !MainInstIsInstalledCopy();
+    patcher.onlyDownloads = ParamGetFlag(ParamImage);
+    patcher.repairs = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
+    patcher.fullNames = ParamGetFlag(ParamFqdn);
+    if (!DnRun(patcher)) {
         EvtRequestQuit();
         return;
     }
@@ -181,8 +186,10 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     const bool hasUi = UiStart(record);
     WipePassword(record);
     ParamWipePassword();
-    if (!hasUi)
+    if (!hasUi) {
+        DnSplashClose();
         return;
+    }
 
     ChooseSoundOutput();
     SndSetCategoryFile(FileIdToName(soundCategoryFile));

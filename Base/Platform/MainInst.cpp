@@ -1,5 +1,6 @@
+#include "Base/Patcher/DnDialog.h"
 #include "Base/Platform/InInstall.h"
-#include "Base/Platform/MainServices.h"
+#include "Base/Platform/MainCli.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"

@@ -465,6 +465,8 @@ void EvtRequestQuit() {
     ExePollWake();
 }
 
+bool EvtIsQuitting() { return s_scheduler.quitting; }
+
 void EvtWakeNow(EvtContext* context) { EvtScheduleAt(context, TimeGetRealMs()); }
 
 void EvtScheduleAt(EvtContext* context, u32 realMs) {

@@ -164,6 +164,7 @@ bool EvtIsPlayback();
 void EvtSetMapId(u32 mapId);                        // shown in crash reports
 void EvtCloseContext();                             // ends after the events that are queued
 void EvtRequestQuit();                              // ends every context
+bool EvtIsQuitting();                               // for a procedure that takes long
 void EvtWakeNow(EvtContext* context);
 void EvtScheduleAt(EvtContext* context, u32 realMs);    // earlier, never later
 void EvtRescheduleAll(u32 realMs);

@@ -21,4 +21,3 @@ ABSENT u32  ItCliGetItemQuantity(u32) { return 1; }
 ABSENT u32  ItCliGetInventoryAgent() { return 0; }
 ABSENT u32  ItCliGetEquippedItem(u32, u32, bool*) { return 0; }
 ABSENT void ItCliDescribePvpUpgrade(u32, u32, u32, const u32*, const char16_t**, const char16_t**) {}
-ABSENT void DnRequestFiles(u32, const u32*, u32) {}

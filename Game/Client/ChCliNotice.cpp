@@ -1,3 +1,4 @@
+#include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
 #include "Engine/Agent/AgApi.h"
@@ -84,7 +85,6 @@ void CharCliOnMsg152(u32 rank, const char16_t* title) {
 }
 
 void CharCliOnMsg106(u32 file) {
-    constexpr u32 background = 20;
     if (!FileIsId(file))
         return GameMsgRefuse(__func__, file, "No file");
     std::vector<u32>& files = Context().files;
@@ -92,7 +92,7 @@ void CharCliOnMsg106(u32 file) {
     if (place != files.end() && *place == file)
         return;
     files.insert(place, file);
-    DnRequestFiles(1, &file, background);
+    DnRequestFiles(1, &file, DN_HIGH | DN_ONLY_NAMED);
 }
 
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind) {

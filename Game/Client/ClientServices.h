@@ -42,5 +42,3 @@ u32  ItCliGetEquippedItem(u32 inventory, u32 slot, bool* isShown);
 void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32 modifierCount, const u32* modifiers, const char16_t** name,
                              const char16_t** description);
 
-// The file cache
-void DnRequestFiles(u32 count, const u32* files, u32 flags);

@@ -1,4 +1,3 @@
-#include "Practice/Key.h"
 #include "Tests/ClientProcess.h"
 
 #include <gtest/gtest.h>
@@ -56,43 +55,6 @@ private:
     pid_t m_pid = 0;
 };
 
-// The practice servers as a process of their own, with a client's archive and settings made ready for them.
-class Servers {
-public:
-    explicit Servers(const TestFolder& folder) : m_log(folder.native + "/server.log") {
-        folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
-        const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path()
-                                              / "PracticeServer";
-        const std::string archive = folder.native + "/Tv.dat";
-        m_pid = fork();
-        if (!m_pid) {
-            dup2(open(m_log.c_str(), O_CREAT | O_WRONLY, 0600), STDOUT_FILENO);
-            execl(program.c_str(), "PracticeServer", "0", archive.c_str(), nullptr);
-            _exit(99);
-        }
-        EXPECT_TRUE(Hear("listening"));
-    }
-    ~Servers() {
-        kill(m_pid, SIGTERM);
-        waitpid(m_pid, nullptr, 0);
-    }
-
-    // Waits until the servers have written this, 20 seconds at most.
-    bool Hear(const std::string& text) const {
-        for (u32 tries = 0; tries < 200; ++tries) {
-            std::ifstream file(m_log);
-            if (std::string(std::istreambuf_iterator<char>(file), {}).find(text) != std::string::npos)
-                return true;
-            HostSleep(100);
-        }
-        return false;
-    }
-
-private:
-    const std::string m_log;
-    pid_t m_pid = 0;
-};
-
 // How many pixels in a part of the screen differ from a kept picture by more than 8 %, which is what shines through a
 // dialog. Waits until it is none, 20 seconds at most; the last picture stays beside the test program, to look at and,
 // when the change is meant, to be kept instead. The part is given as "width x height + left + top".
@@ -119,17 +81,14 @@ u32 Differences(const std::string& name, const std::string& part) {
 TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Desktop desktop;
     Ask("xdotool mousemove 10 10");
-    std::unique_ptr<Servers> servers;
-    ClientProcess client({"-windowed", "-nosound"}, [&](const TestFolder& folder) {
-        servers = std::make_unique<Servers>(folder);
-    });
+    ClientProcess client({"-windowed", "-nosound"});
     EXPECT_EQ(Differences("Login", "424x452+542+168"), 0u);
     Ask("xdotool mousemove 750 232 click 1");
     Ask("xdotool type player@practice");
     Ask("xdotool key Tab");
     Ask("xdotool type secret77");
     Ask("xdotool key Return");
-    EXPECT_TRUE(servers->Hear("\"Ada Practice\""));
+    EXPECT_TRUE(client.ServersSay("\"Ada Practice\""));
     Ask("xdotool mousemove 10 10");
     EXPECT_EQ(Differences("Characters", "396x308+314+226"), 0u);
     client.Signal(SIGTERM);

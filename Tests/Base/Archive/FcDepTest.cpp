@@ -28,6 +28,7 @@ TEST(FcDep, ReadsWholeEntriesOnly) {
         {{0, 70, 11, 0}, 0, FcDepOk, 1},
         {{0, 70, 11, 0, 80, 12, 11, 0}, 0, FcDepOk, 2},
         {{0, 70, 3, 0, 70, 10, 0, 2, 11, 0}, 0, FcDepOk, 0},         // the client's own files
+        {{0, 70, 71, 0, 0x80000047, 71, 0, 70, 11, 0}, 0, FcDepOk, 1},  // ids that the archive can't keep apart
         {{0}, 1, FcDepTooShort, 0},
         {{0, 70, 11, 0, 8, 2}, 1, FcDepTooShort, 1},
         {{0, 70, 11, 0, 8, 2}, 7, FcDepTooShort, 1},

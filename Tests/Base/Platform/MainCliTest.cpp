@@ -15,7 +15,7 @@ TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
         {{"-exit", "-fps", "\xFF\xFE%s%n", "\"-noui\""}, "invalid value"},
     };
     for (const auto& c : cases) {
-        ClientProcess client(c.arguments);
+        ClientProcess client(c.arguments, ClientProcess::Nothing);
         EXPECT_EQ(client.Wait(), 0) << c.message;
         const std::string output = client.folder.Read("output");
         EXPECT_NE(output.find(c.message), std::string::npos) << output;
@@ -35,12 +35,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         client.Signal(signal);
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
         EXPECT_LT(HostClockCounter() - start, 3'000'000'000u);
-        std::string output = client.folder.Read("output");
-        // There is no server to talk to, and no key for what logs in.
-        for (const std::string line : {"Retrying auth server connection\n", "The login library has no good signature\n"})
-            if (const size_t at = output.find(line); at != std::string::npos)
-                output.erase(at, line.size());
-        EXPECT_EQ(output, "");
+        EXPECT_EQ(client.folder.Read("output"), "");
     }
 }
 

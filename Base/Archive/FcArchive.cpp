@@ -1,0 +1,377 @@
+#include "Base/Archive/DnBloat.h"
+#include "Base/Archive/FcCache.h"
+#include "Base/Archive/FcProtocol.h"
+#include "Base/Platform/ExeTimer.h"
+#include "Base/Platform/Prop.h"
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <optional>
+#include <unordered_map>
+
+// Brings what has arrived into the archive: unpacked, checked, and in the form in which the client reads it.
+//
+// A finished file has two ids there, its file id and its version id, which is never the smaller one. When a newer version
+// is wanted, the ids of the old one get the highest bit: nobody opens it any more, but the new one may come as a patch of
+// it. Until a file is finished it may lie under its version id as it came, in a stream of its own and with a trailer.
+
+namespace {
+
+constexpr u32 RETIRED = 0x8000'0000;
+constexpr u8  CONTENT = 0, AS_IT_CAME = 255;    // streams
+constexpr u32 FIRST_SWEPT = 8'192;              // smaller ids are never withdrawn
+
+struct Trailer {
+    u32 checksum;
+    u32 size;
+    u32 storedSize;                             // 0: the data is unpacked
+};
+
+struct File {
+    FcVersion id;
+    u32 baseId;
+    Trailer trailer;
+    std::vector<u8> data;                       // none while it lies in the archive
+    void* conversion = nullptr;                 // under way
+    TArray<u8> converted;
+    bool needsContext = false;
+    bool isHeavy = false;
+    bool isBusy = false;                        // somebody works on it, without the lock
+    std::pair<u32, u32> place = {};             // in the queue
+};
+
+struct Store {
+    ArchiveFile* archive = nullptr;
+    PropTable* context = nullptr;
+    FcMode mode;
+    ExeTimer* worker = nullptr;
+    std::unordered_map<u32, File> files;        // by version
+    std::map<std::pair<u32, u32>, File*> queue; // the most urgent first, then in the order of their arrival
+    u32 arrivals = 0;
+};
+Store& s = *new Store;
+
+u32 PriorityOf(const File& file) { return FcPriorities - 1 - file.place.first; }
+
+void Enqueue(File& file, u32 priority) {
+    file.place = {FcPriorities - 1 - priority, ++s.arrivals};
+    s.queue[file.place] = &file;
+    ExeTimerSetTime(s.worker, 0);
+}
+
+void Remove(File& file) {
+    s.queue.erase(file.place);
+    s.files.erase(file.id.versionId);
+}
+
+// A stream of the archive, read whole.
+class Content {
+public:
+    Content(u32 id, u8 stream) {
+        if (ExeFileStreamOpen(s.archive, id, stream, ExeFileLoad, &m_stream) && m_stream)
+            m_data = ExeFileStreamGetData(m_stream, &m_size);
+    }
+    ~Content() {
+        if (m_data)
+            ExeFileDataRelease(m_data);
+        ExeFileStreamRelease(&m_stream);
+    }
+    Content(const Content&) = delete;
+    Content& operator=(const Content&) = delete;
+
+    const u8* Data() const { return static_cast<const u8*>(m_data); }
+    u32 Size() const { return m_size; }
+
+private:
+    ArchiveStream* m_stream = nullptr;
+    void* m_data = nullptr;
+    u32 m_size = 0;
+};
+
+void Write(u32 id, u8 stream, std::span<const u8> bytes, u32 flags) {
+    ArchiveStream* held = nullptr;
+    ExeFileStreamWrite(s.archive, id, stream, bytes.data(), u32(bytes.size()), flags, &held);
+    ExeFileStreamRelease(&held);
+}
+
+bool GetRange(u32 id, u32& smallest, u32& largest) { return ExeFileGetIdRange(s.archive, id, &smallest, &largest); }
+
+void Retire(u32 id) {
+    ExeFileLinkId(s.archive, id | RETIRED, id);
+    ExeFileDeleteId(s.archive, id);
+}
+
+// Withdraws what the archive has under this id of another version, and returns the version for which a patch will do.
+u32 WithdrawOld(const FcVersion& file, u32 id) {
+    u32 smallest, largest;
+    while (GetRange(id, smallest, largest)) {
+        const u32 first = smallest & ~RETIRED, last = largest & ~RETIRED;
+        if (first < file.fileId) {
+            ExeFileDeleteId(s.archive, smallest);
+        } else if (last > file.versionId) {
+            ExeFileDeleteId(s.archive, largest);
+        } else if (smallest != file.versionId && !(smallest & RETIRED)) {
+            Retire(smallest);
+            id = smallest | RETIRED;
+        } else if (!(largest & RETIRED)) {
+            return 0;                                   // only what came of the wanted version itself
+        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT)) {
+            ExeFileDeleteId(s.archive, largest);
+        } else {
+            return last < file.versionId ? last : 0;
+        }
+    }
+    return 0;
+}
+
+// The steps of one file, without the lock
+
+// As it came, so that the next run can go on with it.
+void Keep(File& file) {
+    std::vector<u8> bytes = std::move(file.data);
+    bytes.resize((bytes.size() + 3) & ~size_t(3));
+    const auto* trailer = reinterpret_cast<const u8*>(&file.trailer);
+    bytes.insert(bytes.end(), trailer, trailer + sizeof file.trailer);
+    Write(file.id.versionId, AS_IT_CAME, bytes, ExeFileStoreRaw);
+    file.data = {};
+}
+
+bool Load(File& file) {
+    const Content kept(file.id.versionId, AS_IT_CAME);
+    if (kept.Size() <= sizeof(Trailer))
+        return false;
+    const u32 room = kept.Size() - u32(sizeof(Trailer));
+    std::memcpy(&file.trailer, kept.Data() + room, sizeof(Trailer));
+    const u32 size = file.trailer.storedSize ? file.trailer.storedSize : file.trailer.size;
+    if (!size || size > room || file.trailer.size > FcLargestFile)
+        return false;
+    file.data.assign(kept.Data(), kept.Data() + size);
+    return true;
+}
+
+// Files that the new dependency list has no more go from the archive.
+void RemoveUnlisted(const Content& oldList, const std::vector<u8>& newList) {
+    TArray<FcVersion> before, now;
+    if (FcDepParsePairs(oldList.Size(), oldList.Data(), before) || FcDepParsePairs(u32(newList.size()), newList.data(), now))
+        return;
+    std::vector<u32> listed;
+    for (const FcVersion& file : now)
+        listed.push_back(file.fileId);
+    std::ranges::sort(listed);
+    for (const FcVersion& file : before)
+        if (!std::ranges::binary_search(listed, file.fileId))
+            for (u32 id : {file.versionId, file.fileId})
+                for (u32 bit : {0u, RETIRED})
+                    ExeFileDeleteId(s.archive, id | bit);
+}
+
+bool Unpack(File& file) {
+    if (!file.trailer.storedSize)
+        return true;
+    if (file.trailer.storedSize > file.trailer.size)
+        return false;
+    const Content base(file.baseId | RETIRED, CONTENT);
+    std::vector<u8> bytes(file.trailer.size);
+    if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(), base.Size()) ||
+        Crc32(Crc32(0, bytes.data(), bytes.size()), &file.id.versionId, 4) != file.trailer.checksum)
+        return false;
+    if (file.id.fileId == FcListFile && base.Size())
+        RemoveUnlisted(base, bytes);
+    file.data = std::move(bytes);
+    file.trailer.storedSize = 0;
+    return true;
+}
+
+// The form in which the client reads it. Done when nothing is left under way.
+bool Convert(File& file, bool inSteps) {
+    const u32 size = u32(file.data.size());
+    void** state = inSteps || file.conversion ? &file.conversion : nullptr;
+    do
+        if (!DnBloatConvert(file.id.versionId, size, file.data.data(), file.converted, state))
+            return false;
+    while (!inSteps && file.conversion);
+    return true;
+}
+
+void Publish(const File& file) {
+    const auto [versionId, fileId] = file.id;
+    const bool isConverted = !file.converted.IsEmpty();
+    ExeFileDeleteId(s.archive, versionId);
+    Write(versionId, CONTENT, isConverted ? std::span<const u8>(file.converted.Data(), file.converted.Count()) : file.data, 0);
+    for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
+        ExeFileDeleteId(s.archive, largest);
+    ExeFileLinkId(s.archive, fileId, versionId);
+}
+
+enum class Step { Kept, Waits, Corrupt, Finished };
+
+Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
+    if (!isUrgent) {
+        Keep(file);
+        return Step::Kept;
+    }
+    if (file.data.empty() && !Load(file))
+        return Step::Corrupt;
+    if (!Unpack(file))
+        return Step::Corrupt;
+    const u32 bits = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
+    file.needsContext = bits & 1;
+    file.isHeavy = bits & 2;
+    if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
+        return Step::Waits;
+    if (!Convert(file, mode.isThrottled))
+        return Step::Corrupt;
+    if (file.conversion)
+        return Step::Waits;
+    Publish(file);
+    return Step::Finished;
+}
+
+// The first file on which something can be done now.
+File* FindWork(bool isInContext) {
+    for (const auto& [place, file] : s.queue) {
+        const bool isUrgent = PriorityOf(*file) >= s.mode.lowestPriority;
+        if (!isUrgent && file->data.empty())
+            continue;
+        if (!file->isBusy && file->needsContext == isInContext && !(file->isHeavy && s.mode.isThrottled))
+            return file;
+    }
+    return nullptr;
+}
+
+// Nothing when there is no work.
+std::optional<Step> DoWork(bool isInContext) {
+    std::unique_lock lock(FcLock);
+    File* file = FindWork(isInContext);
+    if (!file)
+        return {};
+    const FcMode mode = s.mode;
+    const bool isUrgent = PriorityOf(*file) >= mode.lowestPriority;
+    file->isBusy = true;
+    lock.unlock();
+    const Step step = Work(*file, mode, isUrgent, isInContext);
+    lock.lock();
+    file->isBusy = false;
+    if (step == Step::Waits || step == Step::Kept)
+        return step;
+    const u32 versionId = file->id.versionId;
+    Remove(*file);
+    if (step == Step::Finished) {
+        FcOnStored(versionId);
+    } else {
+        ExeFileDeleteId(s.archive, versionId);
+        FcReportCorrupt(versionId);
+    }
+    return step;
+}
+
+s32 OnWorker(void*) {
+    if (!DoWork(false))
+        return ExeTimerNever;
+    const std::lock_guard guard(FcLock);
+    return s.mode.isThrottled ? 1 : 0;
+}
+
+}  // namespace
+
+void FcArchiveInit(HArchive archive) {
+    s.archive = FileGetBacking(archive);
+    s.context = PropGetThreadTable();
+    ExeTimerCreate(s.worker, OnWorker, ExeTimerNever, nullptr, nullptr);
+}
+
+void FcArchiveShutdown() {
+    ExeTimerDestroy(s.worker, ExeTimerWait);
+    for (auto& [versionId, file] : s.files) {
+        if (file.conversion)
+            Convert(file, false);                       // frees what it holds
+        if (!file.data.empty())
+            Keep(file);
+    }
+    s = {};
+}
+
+bool FcArchiveStep() {
+    ASSERT(PropGetThreadTable() == s.context);
+    return DoWork(true) == Step::Finished;
+}
+
+FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
+    *baseId = 0;
+    if (s.files.contains(file.versionId)) {
+        FcArchiveSetPriority(file.versionId, std::max(priority, PriorityOf(s.files.at(file.versionId))));
+        return FcHeld::Arrived;
+    }
+    u32 smallest, largest;
+    if (ExeFileStreamExists(s.archive, file.versionId, CONTENT) && GetRange(file.versionId, smallest, largest) &&
+        smallest == file.fileId && largest == file.versionId)
+        return FcHeld::Complete;
+    *baseId = WithdrawOld(file, file.fileId);
+    if (!*baseId)
+        *baseId = WithdrawOld(file, file.fileId | RETIRED);
+    if (!ExeFileStreamExists(s.archive, file.versionId, AS_IT_CAME))
+        return FcHeld::No;
+    File& kept = s.files[file.versionId] = {file, *baseId};
+    Enqueue(kept, priority);
+    return FcHeld::Arrived;
+}
+
+void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery) {
+    const Trailer trailer = {delivery.checksum, delivery.size, delivery.storedSize};
+    File& arrived = s.files[file.versionId] = {file, baseId, trailer, std::move(delivery.data)};
+    Enqueue(arrived, priority);
+}
+
+void FcArchiveSetPriority(u32 versionId, u32 priority) {
+    const auto found = s.files.find(versionId);
+    if (found == s.files.end() || PriorityOf(found->second) == priority)
+        return;
+    s.queue.erase(found->second.place);
+    Enqueue(found->second, priority);
+}
+
+void FcArchiveSetMode(const FcMode& mode) {
+    s.mode = mode;
+    ExeTimerSetTime(s.worker, 0);
+}
+
+void FcArchiveSweep() {
+    TArray<FcVersion> listed;
+    FcDepListAll(listed);
+    std::unordered_map<u32, u32> versions;
+    for (const FcVersion& file : listed)
+        versions[file.fileId] = file.versionId;
+    TArray<ArchiveStreamInfo> streams;
+    ExeFileListStreams(s.archive, streams);
+    ExeFileSetAutoCommit(s.archive, false);
+    for (const ArchiveStreamInfo& stream : streams) {
+        const u32 fileId = stream.smallestId;
+        if (fileId < FIRST_SWEPT || fileId & RETIRED || !ExeFileStreamExists(s.archive, fileId, stream.stream))
+            continue;
+        const auto found = versions.find(fileId);
+        if (found == versions.end() || found->second == stream.largestId)
+            continue;
+        Retire(fileId);
+        if (stream.largestId != fileId && !(stream.largestId & RETIRED))
+            Retire(stream.largestId);
+    }
+    ExeFileSetAutoCommit(s.archive, true);
+}
+
+FcDepError FcArchiveReadList(u32 versionId) {
+    FcDepError error;
+    {
+        const Content list(versionId, CONTENT);
+        error = FcDepParse(list.Size(), list.Data());
+    }
+    if (error) {
+        FcDepClear();
+        ExeFileDeleteId(s.archive, versionId);
+        ExeFileDeleteId(s.archive, FcListFile);
+    }
+    return error;
+}

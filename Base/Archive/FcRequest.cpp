@@ -1,0 +1,470 @@
+#include "Base/Archive/FcRequest.h"
+
+#include "Base/Archive/FcCache.h"
+#include "Base/Archive/FcProtocol.h"
+#include "Base/Platform/ExeTimer.h"
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Frame/Evt.h"
+
+#include <algorithm>
+#include <list>
+#include <memory>
+#include <unordered_map>
+
+namespace {
+
+constexpr u32 MAX_ASKED = 32;                   // files that the server may owe
+constexpr u32 FLUSH_MARK = 0;                   // among them, in place of a version
+constexpr u32 MAX_FAILURES = 3;                 // the second try gets the whole file, the third another server
+
+struct Group;
+
+// A version that somebody needs and the archive lacks.
+struct File {
+    enum State { Missing, Asked, Arrived };
+
+    FcVersion id;
+    u32   baseId = 0;
+    State state = Missing;
+    u32   failures = 0;
+    bool  isFinished = false;
+    std::vector<Group*> groups;                 // that wait for it
+};
+
+struct Group {
+    u32 id;
+    PropTable* owner;
+    EvtContext* context;
+    u32 priority;
+    u32 options;
+    std::vector<u32> fileIds;                   // as requested, until the dependency list is there
+    std::vector<std::shared_ptr<File>> files;   // also those that are done
+    size_t next = 0;                            // none before it is missing
+    size_t left = 0;
+};
+
+// Where the dependency list comes from and how far it is.
+struct List {
+    enum State { Unknown, Loading, Ready, Failed } state = Unknown;
+    u32 failures = 0;
+};
+
+struct Cache {
+    std::list<Group> groups;                    // the most urgent first, then the oldest
+    std::unordered_map<u32, std::shared_ptr<File>> files;       // by version
+    std::vector<u32> asked;                     // versions, in the order in which they will come
+    FcVersions versions = {};                   // what the first server said
+    bool hasServer = false;
+    bool hasRequests = false;                   // or had
+    List list;
+    ExeTimer* listTimer = nullptr;
+    FcProgress progress = {};
+};
+Cache& s = *new Cache;                          // threads may outlive static objects
+
+u32 CountAsked() { return u32(s.asked.size() - std::ranges::count(s.asked, FLUSH_MARK)); }
+
+void SetFinished(File& file, bool isDownloaded) {
+    if (std::exchange(file.isFinished, true))
+        return;
+    ++s.progress.finished;
+    s.progress.finishedWithoutDownload += !isDownloaded;
+}
+
+// Without groups that wait for it.
+void Remove(File& file) {
+    SetFinished(file, false);
+    ++s.progress.destroyed;
+    s.files.erase(file.id.versionId);
+}
+
+void Tell(const Group& group) {
+    if (!group.context)
+        return;
+    EvtSignal(group.context, group.id);
+    if (group.options & FcPostEvent)
+        EvtPost(group.context, 0, 0, &group.id, sizeof group.id);
+}
+
+void RemoveGroup(const Group* group) {
+    s.groups.remove_if([group](const Group& other) { return &other == group; });
+}
+
+// In the archive, or not to be had.
+void Done(File& file) {
+    const std::shared_ptr<File> kept = s.files.at(file.id.versionId);
+    const std::vector<Group*> groups = std::exchange(file.groups, {});
+    Remove(file);
+    for (Group* group : groups) {
+        if (--group->left)
+            continue;
+        Tell(*group);
+        RemoveGroup(group);
+    }
+}
+
+u32 HighestPriority(const File& file) {
+    u32 priority = 0;
+    for (const Group* group : file.groups)
+        priority = std::max(priority, group->priority);
+    return priority;
+}
+
+void Need(Group& group, const FcVersion& id) {
+    std::shared_ptr<File> file;
+    if (const auto found = s.files.find(id.versionId); found != s.files.end()) {
+        file = found->second;
+        if (file->state == File::Arrived && group.priority > HighestPriority(*file))
+            FcArchiveSetPriority(id.versionId, group.priority);
+    } else {
+        u32 baseId;
+        const FcHeld held = FcArchiveCheck(id, group.priority, &baseId);
+        if (held == FcHeld::Complete)
+            return;
+        file = s.files[id.versionId] = std::make_shared<File>(File{id, baseId});
+        ++s.progress.created;
+        if (held == FcHeld::Arrived) {
+            file->state = File::Arrived;
+            SetFinished(*file, false);
+        }
+    }
+    file->groups.push_back(&group);
+    group.files.push_back(std::move(file));
+    ++group.left;
+}
+
+// Finds out what the request comes to. False while that can't be told.
+bool Expand(Group& group) {
+    if (group.fileIds.empty() && !(group.options & FcEverything))
+        return true;
+    if (s.list.state != List::Ready)
+        return false;
+    TArray<FcVersion> files;
+    if (group.options & FcEverything)
+        FcDepListAll(files);
+    for (u32 fileId : group.fileIds)
+        files.Add({0, fileId});
+    FcDepSort(files, !(group.options & FcOnlyNamed));
+    group.fileIds.clear();
+    group.options &= ~u32(FcEverything);
+    group.files.reserve(files.Count());
+    for (const FcVersion& file : files)
+        Need(group, file);
+    return true;
+}
+
+// Asks the server for what is missing. A request is only begun when there is room for a full one.
+void Ask() {
+    if (!s.hasServer)
+        return;
+    std::vector<FcWanted> batch;
+    u32 count = CountAsked();
+    for (Group& group : s.groups) {
+        for (; group.next < group.files.size(); ++group.next) {
+            File& file = *group.files[group.next];
+            if (file.state != File::Missing || file.groups.empty())
+                continue;
+            if (count == MAX_ASKED || (batch.empty() && MAX_ASKED - count < FcFilesPerRequest))
+                break;
+            if (!count)
+                FcSrvSetBusy(true);
+            file.state = File::Asked;
+            s.asked.push_back(file.id.versionId);
+            ++count;
+            batch.push_back({file.id.versionId, file.baseId});
+            if (batch.size() == FcFilesPerRequest)
+                FcSrvSendRequest(std::exchange(batch, {}));
+        }
+    }
+    if (!batch.empty())
+        FcSrvSendRequest(batch);
+}
+
+void Pump() {
+    for (auto group = s.groups.begin(); group != s.groups.end();) {
+        Group& each = *group++;
+        if (Expand(each) && !each.left) {
+            Tell(each);
+            RemoveGroup(&each);
+        }
+    }
+    Ask();
+}
+
+void LookAgain() {
+    for (Group& group : s.groups)
+        group.next = 0;
+}
+
+// Places of s.asked whose files will not come.
+void TakeBack(size_t first, size_t end) {
+    const std::vector<u32> versions(s.asked.begin() + ptrdiff_t(first), s.asked.begin() + ptrdiff_t(end));
+    s.asked.erase(s.asked.begin() + ptrdiff_t(first), s.asked.begin() + ptrdiff_t(end));
+    for (u32 version : versions) {
+        if (version == FLUSH_MARK)
+            continue;
+        File& file = *s.files.at(version);
+        file.state = File::Missing;
+        if (file.groups.empty())
+            Remove(file);
+    }
+    LookAgain();
+    if (!CountAsked())
+        FcSrvSetBusy(false);
+}
+
+Group& AddGroup(u32 priority, u32 options, bool isFirst) {
+    auto place = s.groups.begin();
+    while (!isFirst && place != s.groups.end() && place->priority >= priority)
+        ++place;
+    return *s.groups.insert(place, Group{0, nullptr, nullptr, priority, options});
+}
+
+// The ids are counted for each context, so that a replay makes the same ones.
+void SetOwner(Group& group) {
+    group.owner = PropGetThreadTable();
+    group.context = group.owner ? EvtGetContext() : nullptr;
+    do
+        group.id = u32(reinterpret_cast<uintptr_t>(PropGet(PropFileCache))) + 1;
+    while (!group.id);
+    PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(group.id)));
+}
+
+std::list<Group>::iterator FindGroup(u32 id) {
+    return std::ranges::find_if(s.groups, [id, owner = PropGetThreadTable()](const Group& group) {
+        return id && group.id == id && group.owner == owner;
+    });
+}
+
+void Cancel(Group& group) {
+    for (const std::shared_ptr<File>& file : group.files) {
+        if (!std::erase(file->groups, &group))
+            continue;                                   // it is done
+        if (file->state == File::Arrived)
+            FcArchiveSetPriority(file->id.versionId, HighestPriority(*file));
+        if (file->groups.empty() && file->state != File::Asked)
+            Remove(*file);
+    }
+    RemoveGroup(&group);
+}
+
+void FlushIfIdle() {
+    if (!s.groups.empty() || !CountAsked())
+        return;
+    s.asked.push_back(FLUSH_MARK);
+    FcSrvSendFlush();
+}
+
+// The dependency list
+
+void LoadListWhenDue() {
+    if (s.list.state != List::Unknown || !s.versions.list || !s.hasRequests)
+        return;
+    s.list.state = List::Loading;
+    ExeTimerSetTime(s.listTimer, 0);
+}
+
+void ListFailed() {
+    if (++s.list.failures == MAX_FAILURES) {
+        LogPrintf(LOG_ERROR, "No usable list of the files could be fetched");
+        s.list.state = List::Failed;
+        return;
+    }
+    if (s.list.failures > 1)
+        FcSrvDropCurrent();
+    ExeTimerSetTime(s.listTimer, 0);
+}
+
+// Reads the list when the archive has it, else gets it first.
+s32 OnListTimer(void*) {
+    std::unique_lock lock(FcLock);
+    const FcVersion list = {s.versions.list, FcListFile};
+    u32 baseId;
+    if (FcArchiveCheck(list, FcPriorities - 1, &baseId) != FcHeld::Complete) {
+        Need(AddGroup(FcPriorities - 1, 0, true), list);
+        if (s.list.failures)
+            s.files.at(list.versionId)->baseId = 0;
+        Pump();
+        return ExeTimerNever;
+    }
+    lock.unlock();
+    const FcDepError error = FcArchiveReadList(list.versionId);
+    if (!error)
+        FcArchiveSweep();
+    lock.lock();
+    if (error) {
+        LogPrintf(LOG_ERROR, "File %#x:%#x corrupt (%u)", list.versionId, list.fileId, u32(error));
+        ListFailed();
+    } else {
+        s.list.state = List::Ready;
+        Pump();
+    }
+    return ExeTimerNever;
+}
+
+// Requests end with the context that made them.
+[[maybe_unused]] const bool s_registered = [] {
+    PropRegisterDestroyer(PropFileCache, [](void*) {
+        const std::lock_guard guard(FcLock);
+        for (auto group = s.groups.begin(); group != s.groups.end();)
+            if (Group& each = *group++; each.owner == PropGetThreadTable())
+                Cancel(each);
+        FlushIfIdle();
+    });
+    return true;
+}();
+
+}  // namespace
+
+// Calls of the servers and the store
+
+void FcSetServer(const FcVersions* versions) {
+    s.hasServer = versions != nullptr;
+    if (!versions)
+        return TakeBack(0, s.asked.size());
+    if (!s.versions.build)
+        s.versions = *versions;
+    LoadListWhenDue();
+    Pump();
+}
+
+bool FcDeliver(FcDelivery&& delivery) {
+    const auto found = s.files.find(delivery.versionId);
+    const auto asked = std::ranges::find(s.asked, delivery.versionId);
+    if (found == s.files.end() || asked == s.asked.end())
+        return false;
+    s.asked.erase(asked);
+    File& file = *found->second;
+    file.state = File::Arrived;
+    SetFinished(file, true);
+    FcArchiveDeliver(file.id, file.baseId, HighestPriority(file), std::move(delivery));
+    if (file.groups.empty())
+        Remove(file);                                   // kept all the same: somebody may need it again
+    if (!CountAsked())
+        FcSrvSetBusy(false);
+    Ask();
+    return true;
+}
+
+// The server answers with the file that it was sending when it heard of the flush. That one still comes whole; what was
+// asked for behind it doesn't.
+void FcOnServerFlush(u32 versionId) {
+    const auto mark = std::ranges::find(s.asked, FLUSH_MARK);
+    if (mark == s.asked.end())
+        return;
+    const auto last = std::find(s.asked.begin(), mark, versionId);
+    TakeBack(last == mark ? 0 : size_t(last - s.asked.begin()) + 1, size_t(mark - s.asked.begin()) + 1);
+    Ask();
+}
+
+void FcOnStored(u32 versionId) {
+    if (const auto found = s.files.find(versionId); found != s.files.end())
+        Done(*found->second);
+    if (versionId == s.versions.list && s.list.state == List::Loading)
+        ExeTimerSetTime(s.listTimer, 0);
+    Ask();
+}
+
+void FcReportCorrupt(u32 versionId) {
+    const auto found = s.files.find(versionId);
+    if (found == s.files.end())
+        return;
+    File& file = *found->second;
+    file.state = File::Missing;
+    file.baseId = 0;
+    const bool isList = versionId == s.versions.list;
+    if (++file.failures == MAX_FAILURES) {
+        LogPrintf(LOG_ERROR, "File %#x:%#x comes damaged from every server", versionId, file.id.fileId);
+        if (isList)
+            s.list.state = List::Failed;
+        Done(file);
+    } else {
+        LookAgain();
+        if (file.failures > 1)
+            FcSrvDropCurrent();
+    }
+    Ask();
+}
+
+// Calls of the program
+
+void FcInit(HArchive archive, bool fullNames) {
+    ExeTimerCreate(s.listTimer, OnListTimer, ExeTimerNever, nullptr, nullptr);
+    FcArchiveInit(archive);
+    FcSrvInit(fullNames);
+}
+
+void FcShutdown() {
+    if (!s.listTimer)
+        return;
+    FcSrvShutdown();
+    ExeTimerDestroy(s.listTimer, ExeTimerWait);
+    FcArchiveShutdown();
+    const std::lock_guard guard(FcLock);
+    s = {};
+    FcDepClear();
+}
+
+u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
+    ASSERT(priority < FcPriorities && std::ranges::find(fileIds, 0u) == fileIds.end());
+    const std::lock_guard guard(FcLock);
+    ASSERT(s.listTimer);
+    s.hasRequests = true;
+    LoadListWhenDue();
+    Group& group = AddGroup(priority, options, false);
+    group.fileIds.assign(fileIds.begin(), fileIds.end());
+    SetOwner(group);
+    const u32 id = group.id;
+    Pump();
+    return id;
+}
+
+u32 FcRequestUpdateFile() {
+    const std::lock_guard guard(FcLock);
+    ASSERT(s.versions.build);
+    Group& group = AddGroup(FcPriorities - 1, 0, true);
+    SetOwner(group);
+    const u32 id = group.id;
+    Need(group, {s.versions.build, FcUpdateFile});
+    Pump();
+    return id;
+}
+
+void FcCancelRequest(u32 request) {
+    const std::lock_guard guard(FcLock);
+    const auto group = FindGroup(request);
+    if (group == s.groups.end())
+        return;
+    Cancel(*group);
+    FlushIfIdle();
+}
+
+FcState FcGetRequestState(u32 request) {
+    const std::lock_guard guard(FcLock);
+    if (request ? FindGroup(request) == s.groups.end() : s.groups.empty())
+        return FcState::Done;
+    return s.list.state == List::Failed ? FcState::Failed : FcSrvGetState();
+}
+
+FcState FcGetServerState(u32* build) {
+    const std::lock_guard guard(FcLock);
+    *build = s.versions.build;
+    return *build ? FcState::Done : FcSrvGetState();
+}
+
+FcState FcGetProgress(FcProgress& out) {
+    const std::lock_guard guard(FcLock);
+    out = s.progress;
+    FcSrvGetTransfer(out);
+    out.isOpen = !s.versions.build || std::ranges::any_of(s.groups, [](const Group& group) {
+        return !group.fileIds.empty() || group.options & FcEverything;
+    });
+    return s.versions.build && s.groups.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
+}
+
+void FcSetMode(const FcMode& mode) {
+    const std::lock_guard guard(FcLock);
+    FcArchiveSetMode(mode);
+    FcSrvSetInteractive(mode.isInteractive);
+}

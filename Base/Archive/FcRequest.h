@@ -1,0 +1,58 @@
+#pragma once
+#include "Base/rtl/File.h"
+
+#include <span>
+
+// The file cache: makes content files available in the archive. Callers name what they need by file id. What the archive
+// lacks of that, and of the files it depends on, is fetched from the file servers, most urgent requests first.
+
+void FcInit(HArchive archive, bool fullNames);      // fullNames: no search domain is tried for the servers' names
+void FcShutdown();                                  // when no event context is left; what has arrived is kept
+
+enum class FcState : u32 {
+    Searching = 0,
+    Connecting = 1,
+    Connected = 2,
+    Done = 3,
+    Failed = 4,             // no server can be reached, or none has a usable list of the files
+};
+
+constexpr u32 FcPriorities = 3;                     // 2 is the highest
+enum FcOption : u32 {
+    FcPostEvent = 1,        // the context gets the request's id as a posted event with code 0 when it is done
+    FcOnlyNamed = 2,        // without what the files depend on
+    FcEverything = 4,       // all files that the servers know
+};
+// The request belongs to the event context that makes it, and goes with it. It is done when the archive holds all that
+// could be had of it: files that the servers don't know count as had. Ids are never 0.
+u32     FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options = 0);
+void    FcCancelRequest(u32 request);
+FcState FcGetRequestState(u32 request);             // 0: of all requests, also of other contexts
+
+// Done as soon as the newest program's number is known, which is also the file id of that program.
+FcState FcGetServerState(u32* build);
+u32     FcRequestUpdateFile();                      // the newest program; only when its number is known
+
+// Since the start. A version counts as created when somebody first needs it, as finished when it has arrived, and as
+// destroyed when it lies in the archive or nobody needs it any more.
+struct FcProgress {
+    u32 fileReceived, fileSize;                     // bytes of the file that is arriving; 0 without one
+    u32 finished;
+    u32 finishedWithoutDownload;
+    u32 destroyed;
+    u32 created;
+    u64 received;                                   // bytes
+    bool isOpen;                                    // more may be created for the requests that wait already
+};
+FcState FcGetProgress(FcProgress& out);             // Done: nothing is wanted
+
+struct FcMode {
+    u32  lowestPriority = 0;                        // what is less urgent is only kept as it arrives
+    bool isThrottled = false;                       // a game is running: work in small steps
+    bool isInteractive = false;                     // it plays over the same line
+};
+void FcSetMode(const FcMode& mode);
+
+// Files that can only be prepared in an event context: one step, in the context that called FcInit. True when a file was
+// finished.
+bool FcArchiveStep();

@@ -1,0 +1,94 @@
+#include "Base/Patcher/DnPatcher.h"
+
+#include "Base/Archive/FcRequest.h"
+#include "Base/Patcher/DnDialog.h"
+#include "Base/Patcher/DnRequest.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/OsInstance.h"
+#include "Base/Platform/OsPatch.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostDialog.h"
+
+#include <memory>
+
+namespace {
+
+enum : u32 { TEXT_REPAIRING = 7, TEXT_NO_ARCHIVE = 10, TEXT_ALREADY_RUNNING = 11, TEXT_TITLE = 27 };
+
+HArchive s_archive = nullptr;
+
+// The archive is being checked and repaired, which can take minutes.
+class RepairDialog final : public DnDialog {
+public:
+    RepairDialog() : DnDialog(DnGetText(TEXT_TITLE).c_str(), WIDTH, HEIGHT, false) {
+        std::vector<DnControl> list;
+        DnAddGround(list);
+        list.push_back({DnControl::Text, {80, 298, 404, 326}, DN_WHITE, DnGetText(TEXT_REPAIRING), DN_TEXT_22});
+        list.push_back({DnControl::FractionBar, {80, 330, 404, 334}, DN_WHITE, u"", 0, BAR});
+        AddControls(std::move(list));
+    }
+    void Show(u32 done, u32 total) {
+        SetValue(BAR, u32(u64(done) * DnProgress::FULL / total));
+        while (HostMessagePeek() && OsWindowPumpMessage(false)) {}
+        Idle();
+    }
+
+private:
+    static constexpr u32 BAR = 1;
+};
+std::unique_ptr<RepairDialog> s_repair;
+
+void OnProgress(u32 done, u32 total) {
+    if (done == total) {
+        s_repair.reset();
+    } else if (HostDialogMayShow()) {
+        if (!s_repair)
+            s_repair = std::make_unique<RepairDialog>();
+        s_repair->Show(done, total);
+    }
+}
+
+bool OpenArchive() {
+    constexpr u32 tries = 10, pauseMs = 500;        // an older copy of the program may be about to end
+    char16_t path[OsPathMax];
+    PathGetProgramDir(path, OsPathMax);
+    PathJoin(path, path, ProductGetShortName(), OsPathMax);
+    PathSetExt(path, path, u".dat", OsPathMax);
+    for (u32 i = 0; i < tries; ++i) {
+        s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite, nullptr, OnProgress);
+        s_repair.reset();
+        if (s_archive) {
+            FileSetDefaultArchive(s_archive);
+            return true;
+        }
+        ExeSleep(pauseMs);
+    }
+    DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), path).c_str());
+    return false;
+}
+
+}  // namespace
+
+bool DnStartup() {
+    OsPatchOnStart();
+    const OsInstance instance = OsSingleInstanceCheck(ProductGetName());
+    if (instance == OsInstance::OtherWithoutWindow)
+        DnErrorDialog(DnGetText(TEXT_ALREADY_RUNNING).c_str());
+    return instance == OsInstance::Only && OpenArchive();
+}
+
+void DnShutdown() {
+    DnSplashClose();
+    DnEnable(false);
+    FcShutdown();
+    HandleCloseSafe(std::exchange(s_archive, nullptr));
+}
+
+HArchive DnGetArchive() {
+    ASSERT(s_archive);
+    return s_archive;
+}
+
+void DnArchiveSetAutoFlush(bool on) { FileArchiveSetAutoFlush(DnGetArchive(), on); }

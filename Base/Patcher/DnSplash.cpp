@@ -1,0 +1,251 @@
+#include "Base/Archive/FcRequest.h"
+#include "Base/Patcher/DnDialog.h"
+#include "Base/Patcher/DnPatcher.h"
+#include "Base/Patcher/DnRequest.h"
+#include "Base/Platform/Deploy.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeTime.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPatch.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/Prop.h"
+#include "Base/Crypt/Signature.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/Evt.h"
+#include "Game/Const/ConstManifest.h"
+#include "Host/HostDialog.h"
+
+#include <memory>
+
+namespace {
+
+enum : u32 {
+    TEXT_NOT_CONNECTED = 8, TEXT_NOT_INSTALLED = 9, TEXT_OK = 13, TEXT_CONNECTING = 14, TEXT_MEGABYTES = 17,
+    TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
+    TEXT_FILES_LEFT = 23, TEXT_TITLE = 27,
+};
+constexpr u32 POLL_MS = 10;
+
+std::u16string Describe(const DnLoad& load) {
+    const u32 kilobytesPerSecond = (load.rate + 512) / 1'024;
+    const auto text = [](u32 id, auto... values) { return StrFormatW(DnGetText(id).c_str(), values...); };
+    switch (load.phase) {
+    case DnPhase::Connecting: return text(TEXT_CONNECTING);
+    case DnPhase::Downloading:
+        if (load.bytes < 1'024'000)
+            return text(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
+        return text(TEXT_MEGABYTES, u32(load.bytes / 1'024'000), u32(load.bytes / 102'400 % 10), kilobytesPerSecond);
+    case DnPhase::Decompressing: return text(TEXT_DECOMPRESSING);
+    case DnPhase::Loading: return text(TEXT_LOADING);
+    case DnPhase::Failed: return text(TEXT_FAILED);
+    }
+    return {};
+}
+
+class Splash final : public DnDialog {
+public:
+    Splash() : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
+        std::vector<DnControl> list;
+        DnAddGround(list);
+        list.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
+        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BLACK, u"", 0, BAR, DN_WHITE});
+        list.push_back({DnControl::Text, {28, 282, 484, 306}, DN_WHITE, u"", 0, FILES_LEFT});
+        AddControls(std::move(list));
+        BeginDraw();
+    }
+
+    void Show(const DnLoad& load) {
+        constexpr u32 pauseMs = 200;
+        const u32 nowMs = ExeTimeGetMs();
+        if (load == m_shown || (load.percent != 100 && nowMs - m_shownMs < pauseMs))
+            return;
+        m_shown = load;
+        m_shownMs = nowMs;
+        SetText(STATUS, Describe(load));
+        SetValue(BAR, load.percent);
+        SetText(FILES_LEFT, load.filesLeft <= 0 ? u"" : load.filesLeft == 1 ? DnGetText(TEXT_FILE_LEFT)
+                            : StrFormatW(DnGetText(TEXT_FILES_LEFT).c_str(), u32(load.filesLeft)));
+    }
+
+    // Until the player has read it.
+    void RunFailure(u32 textId) {
+        constexpr DnColor night = {128, 64, 64, 240};
+        ClearControls();
+        std::vector<DnControl> list;
+        DnAddGround(list);
+        list.push_back({DnControl::Fill, {28, 154, 484, 290}, night});
+        list.push_back({DnControl::Frame, {28, 154, 484, 290}});
+        list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
+        list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
+        AddControls(std::move(list));
+        while (!m_isRead && Pump())
+            ExeSleep(POLL_MS);
+    }
+
+    // False when the player has closed it.
+    bool Pump() {
+        while (IsOpen() && HostMessagePeek())
+            OsWindowPumpMessage(false);
+        if (IsOpen())
+            Idle();
+        return IsOpen() && !EvtIsQuitting();
+    }
+
+    void Activate(u32 id) override { m_isRead = id == OK; }
+
+private:
+    enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK };
+    DnLoad m_shown;
+    u32 m_shownMs = 0;
+    bool m_isRead = false;
+};
+// Belongs to the thread of the first event context. None when nobody would see it.
+std::unique_ptr<Splash> s_splash;
+bool s_isEnabled = false, s_isRunning = false;
+
+void ShowSplash() {
+    if (HostDialogMayShow())
+        s_splash = std::make_unique<Splash>();
+}
+
+bool Fail(u32 textId) {
+    if (s_splash)
+        s_splash->RunFailure(textId);
+    else
+        HostMessageBox(DnGetText(textId).c_str(), DnGetText(TEXT_TITLE).c_str(), true, false);
+    return false;
+}
+
+// Shows how far it is until the state is Done. False when it failed or the player doesn't want to wait, who knows then.
+template <typename GetState>
+bool Await(DnProgress& display, GetState getState) {
+    for (;;) {
+        FcArchiveStep();
+        const FcState state = getState();
+        if (state == FcState::Done)
+            return true;
+        if (state == FcState::Failed)
+            return Fail(TEXT_NOT_CONNECTED);
+        FcProgress progress;
+        FcGetProgress(progress);
+        const DnLoad load = display.Update(state, progress, false, ExeTimeGetMs());
+        if (s_splash)
+            s_splash->Show(load);
+        if (s_splash ? !s_splash->Pump() : EvtIsQuitting())
+            return false;
+        ExeSleep(POLL_MS);
+    }
+}
+
+bool CanReplaceProgram(const char16_t* program) {
+    char16_t probe[OsPathMax];
+    PathSetExt(probe, program, u".000", OsPathMax);
+    return OsPatchWriteFile(probe, nullptr, 0) && OsDeleteFile(probe);
+}
+
+// The program in the archive, without its signature. False when it can't be trusted.
+bool LoadProgram(u32 build, std::vector<u8>& image) {
+    const HandlePtr<HFile> file(FileOpenId(build, ExeFileLoad));
+    if (!file)
+        return false;
+    u32 size;
+    void* bytes = FileLoad(file.get(), &size);
+    image.resize(size ? CptVerifyImage(bytes, size, &build, DeployGet(Deploy::UpdateKey)) : 0);
+    MemCopy(image.data(), bytes, image.size());
+    FileFreeLoaded(file.get(), bytes);
+    return !image.empty();
+}
+
+// Fetched once more when what the archive has of it is of no use.
+bool FetchProgram(DnProgress& display, u32 build, std::vector<u8>& image) {
+    for (u32 tries = 0; tries < 2; ++tries) {
+        const u32 request = FcRequestUpdateFile();
+        if (!Await(display, [request] { return FcGetRequestState(request); }))
+            return false;
+        if (LoadProgram(build, image))
+            return true;
+        LogPrintf(LOG_ERROR, "The new program %u has no good signature", build);
+        FileArchiveDelete(nullptr, build);
+    }
+    return Fail(TEXT_NOT_CONNECTED);
+}
+
+// A program that was started as the newest one and still isn't would go on like that for ever.
+bool ReplaceProgram(DnProgress& display, u32 build) {
+    char16_t program[OsPathMax];
+    OsGetExePath(program, OsPathMax);
+    if (InGetTriedBuild() == build) {
+        LogPrintf(LOG_ERROR, "Build %u was installed, but this is %u", build, ConstManifestGetExeNumber());
+        InSetTriedBuild(0);
+        return Fail(TEXT_NOT_CONNECTED);
+    }
+    if (!CanReplaceProgram(program))
+        return Fail(TEXT_NOT_INSTALLED);
+    std::vector<u8> image;
+    if (!FetchProgram(display, build, image))
+        return false;
+    InSetTriedBuild(build);
+    OsPatchInstall(image.data(), u32(image.size()), nullptr, false);
+    return false;
+}
+
+bool BringUpToDate(const DnRunOptions& options) {
+    FcProgress now;
+    FcGetProgress(now);
+    DnProgress display(now, ExeTimeGetMs());
+    u32 build;
+    if (!Await(display, [&build] { return FcGetServerState(&build); }))
+        return false;
+    if (build != ConstManifestGetExeNumber())
+        return ReplaceProgram(display, build);
+    InSetTriedBuild(0);
+    if (options.repairs) {
+        s_splash.reset();
+        if (!DnCdromInstall())
+            return false;
+        ShowSplash();
+    }
+    constexpr u32 priority = FcPriorities - 1;
+    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, options.onlyDownloads ? u32(FcEverything) : 0);
+    if (!Await(display, [request] { return FcGetRequestState(request); }))
+        return false;
+    if (s_splash) {
+        DnLoad done;
+        done.phase = DnPhase::Loading;
+        done.percent = 100;
+        s_splash->Show(done);
+        s_splash->Pump();
+    }
+    return !options.onlyDownloads;
+}
+
+}  // namespace
+
+void DnEnable(bool on) {
+    s_isEnabled = on;
+    if (!on) {
+        s_isRunning = false;
+        DnForgetRequests();
+    }
+}
+
+bool DnIsEnabled() { return s_isRunning; }
+
+bool DnRun(const DnRunOptions& options) {
+    ASSERT(PropIsInteractive() && PropGetThreadTable());
+    if (!s_isEnabled)
+        return true;
+    FcInit(DnGetArchive(), options.fullNames);
+    s_isRunning = true;
+    DnSetMode(DnMode::Start);
+    ShowSplash();
+    const bool goesOn = BringUpToDate(options);
+    if (!goesOn)
+        DnSplashClose();
+    return goesOn;
+}
+
+void DnSplashClose() { s_splash.reset(); }

@@ -1,0 +1,43 @@
+#pragma once
+#include "Base/Archive/FcRequest.h"
+
+// How far a download is, for whoever shows it.
+
+enum class DnPhase : u32 { Connecting = 0, Downloading = 2, Decompressing = 3, Loading = 4, Failed = 5 };
+
+struct DnLoad {
+    DnPhase phase = DnPhase::Connecting;
+    u32 percent = 0;
+    u32 fraction = 0;                       // of 4,096; never goes back
+    u64 bytes = 0;
+    u32 rate = 0;                           // bytes per second
+    s32 filesLeft = -1;                     // -1: not known yet
+    bool operator==(const DnLoad&) const = default;
+};
+
+// Turns the file cache's counters into that. What happened before `baseline` doesn't count.
+class DnProgress {
+public:
+    static constexpr u32 FULL = 4'096;
+    DnProgress() = default;
+    DnProgress(const FcProgress& baseline, u32 nowMs);
+
+    // isOpen: more is going to be requested, so the sum can't be told yet.
+    DnLoad Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs);
+    u64 Received(const FcProgress& progress) const { return progress.received - m_baseline.received; }
+
+private:
+    void Estimate(const FcProgress& progress, u32 nowMs);
+    u32  Rate(u64 received, u32 nowMs);
+
+    FcProgress m_baseline;
+    u32 m_fraction = 0;
+    u32 m_updatedMs = 0;
+    u32 m_destroyed = 0;                    // at the last update
+    u32 m_credited = 0;                     // files that went so fast that they only needed to be looked at
+    u64 m_consumed = 0;                     // bytes that stand for the fraction so far
+
+    struct Sample { u64 bytes; u32 ms; };
+    Sample m_samples[8] = {};               // the newest one first
+    u32 m_sampleCount = 0;
+};

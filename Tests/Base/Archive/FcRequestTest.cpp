@@ -1,0 +1,221 @@
+#include "Base/Archive/FcPort.h"
+#include "Base/Archive/FcProtocol.h"
+#include "Base/Archive/FcRequest.h"
+#include "Host/HostThread.h"
+#include "Practice/Server.h"
+#include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 NEW_LIST = 0x01000002;
+
+// Text that packs well, or noise that doesn't.
+std::vector<u8> Bytes(u32 size, bool isNoise = false) {
+    std::vector<u8> bytes(size);
+    u32 seed = size;
+    for (u32 i = 0; i < size; ++i)
+        bytes[i] = u8(isNoise ? (seed = seed * 1'664'525 + 1'013'904'223) >> 24 : i / 7 % 50 + 'A');
+    return bytes;
+}
+
+// The file cache with an archive and a server of its own.
+class Cache {
+public:
+    explicit Cache(ServerOptions options) { SetServer(std::move(options)); }
+    ~Cache() { Stop(); }
+
+    void SetServer(ServerOptions options) {
+        Stop();
+        m_server = std::make_unique<Server>(WithLog(std::move(options)));
+        Start();
+    }
+    void Start() {
+        m_archive = FileOpenArchive(m_folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite);
+        FileSetDefaultArchive(m_archive);
+        FcStoreClientPort(m_server->Port());
+        FcInit(m_archive, false);
+        FcSetMode({1});
+    }
+    void Stop() {
+        if (!m_archive)
+            return;
+        FcShutdown();
+        HandleClose(std::exchange(m_archive, nullptr));
+    }
+
+    // True when it is done in time.
+    static bool Await(u32 request, u32 seconds = 10) {
+        for (u32 ms = 0; ms < seconds * 1'000; ++ms) {
+            if (FcGetRequestState(request) == FcState::Done)
+                return true;
+            HostSleep(1);
+        }
+        return false;
+    }
+    static bool Fetch(const std::vector<u32>& fileIds, u32 seconds = 10) {
+        return Await(FcRequestFiles(fileIds, 2), seconds);
+    }
+
+    static std::vector<u8> Read(u32 fileId) {
+        const HandlePtr<HFile> file(FileOpenId(fileId, ExeFileLoad));
+        if (!file)
+            return {};
+        u32 size;
+        auto* data = static_cast<const u8*>(FileLoad(file.get(), &size));
+        const std::vector<u8> bytes(data, data + size);
+        FileFreeLoaded(file.get(), const_cast<u8*>(data));
+        return bytes;
+    }
+
+    // What the client asked for since the last call, as the server's log has it.
+    std::string Requests() {
+        std::string requests;
+        m_server->Do([&] { requests = std::exchange(m_requests, {}); });
+        return requests;
+    }
+
+private:
+    ServerOptions WithLog(ServerOptions options) {
+        options.log = [this](const std::string& line) {
+            constexpr std::string_view start = "file <   3 request";
+            if (line.starts_with(start))
+                m_requests += line.substr(line.find_first_not_of(' ', start.size())) + "\n";
+        };
+        return options;
+    }
+
+    TestFolder m_folder;
+    std::string m_requests;
+    std::unique_ptr<Server> m_server;
+    HArchive m_archive = nullptr;
+};
+
+}  // namespace
+
+TEST(FcRequest, GetsWhatTheArchiveLacks) {
+    const std::vector<ServerFile> files = {
+        {20'001, 30'001, Bytes(100)},
+        {20'002, 30'002, Bytes(300'000), {20'003}},
+        {20'003, 30'003, Bytes(200'000, true)},
+        {20'004, 30'004, Bytes(1)},
+    };
+    Cache cache({.files = files, .listVersion = NEW_LIST});
+    ASSERT_TRUE(cache.Fetch({20'001, 20'002, 777}));
+    EXPECT_EQ(cache.Requests(), "16777218, 0\n30001, 0, 30003, 0, 30002, 0\n");
+    for (const ServerFile& file : files)
+        EXPECT_EQ(cache.Read(file.fileId), file.fileId == 20'004 ? std::vector<u8>() : file.bytes) << file.fileId;
+
+    // The next start needs nothing more.
+    cache.Stop();
+    cache.Start();
+    ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
+    EXPECT_EQ(cache.Requests(), "");
+    ASSERT_TRUE(cache.Await(FcRequestFiles({}, 1, FcEverything)));
+    EXPECT_EQ(cache.Requests(), "30004, 0\n");
+}
+
+TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
+    Cache cache({.files = {{20'001, 30'001, Bytes(5'000)}}, .listVersion = NEW_LIST});
+    const u32 file = 20'001;
+    const u32 request = FcRequestFiles({&file, 1}, 0);
+    FcProgress progress = {};
+    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
+        FcGetProgress(progress);
+    EXPECT_EQ(progress.finished, 2u);                       // the list and the file
+    EXPECT_NE(FcGetRequestState(request), FcState::Done);
+    EXPECT_EQ(cache.Read(file), std::vector<u8>());
+    cache.Requests();
+
+    cache.Stop();                                           // also when it has not been looked at yet
+    cache.Start();
+    ASSERT_TRUE(cache.Fetch({file}));
+    EXPECT_EQ(cache.Read(file), Bytes(5'000));
+    EXPECT_EQ(cache.Requests(), "");
+}
+
+TEST(FcRequest, ANewVersionTakesTheOldOnesPlace) {
+    ServerOptions options = {.files = {{20'001, 30'001, Bytes(100)}, {20'002, 30'002, Bytes(200)}}, .listVersion = NEW_LIST};
+    Cache cache(options);
+    ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
+    cache.Requests();
+    options.files = {{20'001, 40'001, Bytes(300)}};
+    ++options.listVersion;
+    cache.SetServer(options);
+    ASSERT_TRUE(cache.Fetch({20'001}));
+    // The old versions are offered to make patches of.
+    EXPECT_EQ(cache.Requests(), "16777219, 16777218\n40001, 30001\n");
+    EXPECT_EQ(cache.Read(20'001), Bytes(300));
+    EXPECT_EQ(cache.Read(20'002), std::vector<u8>());       // the servers have it no more
+    for (u32 old : {30'001u, 30'001u | 1u << 31, 20'001u | 1u << 31, 30'002u, 30'002u | 1u << 31})
+        EXPECT_FALSE(FileArchiveHasStream(nullptr, old, 0)) << old;
+}
+
+// What goes wrong the first time is asked for again.
+TEST(FcRequest, GoesOnAfterAFault) {
+    enum Fault { WRONG_CHECKSUM, NOT_PACKED_RIGHT, CUT };
+    struct { Fault fault; const char* requests; } cases[] = {
+        {WRONG_CHECKSUM, "30001, 0, 30002, 0\n30001, 0\n"},
+        {NOT_PACKED_RIGHT, "30001, 0, 30002, 0\n30001, 0\n"},
+        {CUT, "30001, 0, 30002, 0\n30001, 0, 30002, 0\n"},
+    };
+    for (const auto& c : cases) {
+        const ServerFile file = {20'001, 30'001, Bytes(100'000, true)}, other = {20'002, 30'002, Bytes(100)};
+        bool isFirst = true;
+        ServerOptions options = {.files = {file, other}, .listVersion = NEW_LIST};
+        options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            u32 version;
+            std::memcpy(&version, message + 1, 4);
+            if (message->type != FC_REQUEST || version != file.versionId || !std::exchange(isFirst, false))
+                return false;
+            std::vector<u8> bytes = file.bytes;
+            const u32 checksum = ServerFileChecksum(version, bytes);
+            if (c.fault == WRONG_CHECKSUM)
+                bytes[50'000] ^= 1;
+            if (c.fault == CUT) {
+                ServerFileSend(link, message->sequence, version, bytes, checksum, 40'000);
+                link.Close();
+                return true;
+            }
+            if (c.fault == NOT_PACKED_RIGHT)
+                bytes = Bytes(100'000);                     // other bytes, which are packed
+            ServerFileSend(link, message->sequence, version, bytes, checksum);
+            ServerFileSend(link, message->sequence, other.versionId, other.bytes,
+                           ServerFileChecksum(other.versionId, other.bytes));
+            return true;
+        };
+        Cache cache(options);
+        ASSERT_TRUE(cache.Fetch({}));
+        ASSERT_TRUE(cache.Fetch({20'001, 20'002}, 30)) << c.fault;
+        EXPECT_EQ(cache.Requests(), std::string("16777218, 0\n") + c.requests);
+        EXPECT_EQ(cache.Read(20'001), file.bytes) << c.fault;
+        EXPECT_EQ(cache.Read(20'002), other.bytes) << c.fault;
+    }
+}
+
+// A file that is always damaged holds up nobody for ever, and a client can't work without the list.
+TEST(FcRequest, GivesUpWhatIsDamagedEverywhere) {
+    for (const u32 damaged : {30'001u, NEW_LIST}) {
+        ServerOptions options = {.files = {{20'001, 30'001, Bytes(100)}}, .listVersion = NEW_LIST};
+        options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            u32 version;
+            std::memcpy(&version, message + 1, 4);
+            if (message->type != FC_REQUEST || version != damaged)
+                return false;
+            ServerFileSend(link, message->sequence, version, Bytes(100), 1);
+            return true;
+        };
+        Cache cache(options);
+        const u32 file = 20'001, request = FcRequestFiles({&file, 1}, 2);
+        FcState state = {};
+        for (u32 ms = 0; ms < 60'000 && state != FcState::Done && state != FcState::Failed; ++ms, HostSleep(1))
+            state = FcGetRequestState(request);
+        EXPECT_EQ(state, damaged == NEW_LIST ? FcState::Failed : FcState::Done);
+        EXPECT_EQ(cache.Read(file), std::vector<u8>());
+    }
+}
