@@ -41,4 +41,3 @@ u32  ItCliGetEquippedItem(u32 inventory, u32 slot, bool* isShown);
 // The texts of a PvP upgrade, null where there is none.
 void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32 modifierCount, const u32* modifiers, const char16_t** name,
                              const char16_t** description);
-
