@@ -1,5 +1,7 @@
 #include "Net/Conn/GdMsg.h"
 
+#include "Game/Client/ChCliServer.h"
+
 static std::u16string s_text;
 static constexpr size_t MAX_TEXT = 16384;       // far more than is ever shown
 
@@ -14,7 +16,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<266, MsgWord, u32, u32, u8, MsgText<32>>(),
     MsgIn<267, MsgWord>(),
     MsgIn<268, u32, MsgText<122>>(),
-    MsgIn<269, u8, MsgText<122>, u32, u16>(),
+    MsgIn<269, u8, MsgText<122>, u32, u16>::To<CharCliOnMsg126>,
     MsgIn<270, MsgText<122>>::To<GdMsgAddText>,
     MsgIn<271, u32>(),
     MsgIn<272, u32>(),
