@@ -22,6 +22,7 @@ public:
         constexpr u32 fadeMs = 500;
         SndStopAll(fadeMs);
         m_scene.emplace(frame);
+        FrameSetHideWithUi(frame, false);
         FrameRegisterMessage(frame, FRAME_MSG_DRAW);
         FrameSetMouseFlags(frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, 0);
         FrameRegisterMessage(frame, UI_EVENT_CANCELLED);

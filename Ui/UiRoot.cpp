@@ -18,6 +18,7 @@
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiScreen.h"
 #include "Ui/UiServices.h"
 
 #include <cmath>
@@ -119,8 +120,11 @@ void HideUi(bool hide) {
     AgentViewHideAll(hide);
 }
 
-void OnKeyDown(const FrameKeyMsg& key) {
-    if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
+void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
+    if (key.code == COMMAND_SCREENSHOT) {
+        UiScreenArm(!(key.modifiers & EvtModShift));
+        FrameRegisterMessage(root, FRAME_MSG_DRAW_END);
+    } else if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
         ShowPerformance(!s_root.showsPerformance);
     else if (key.code == KEY_HIDE_UI && key.modifiers == (EvtModControl | EvtModShift))
         HideUi(!s_root.uiHidden);
@@ -203,7 +207,11 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         SetUp(msg.frame);
         return 0;
     case FRAME_MSG_DESTROY: TearDown(); return 0;
-    case FRAME_MSG_KEY_DOWN: OnKeyDown(a.Ref<const FrameKeyMsg>()); return 0;
+    case FRAME_MSG_KEY_DOWN: OnKeyDown(msg.frame, a.Ref<const FrameKeyMsg>()); return 0;
+    case FRAME_MSG_DRAW_END:
+        UiScreenTake();
+        FrameUnregisterMessage(msg.frame, FRAME_MSG_DRAW_END);
+        return 0;
     case FRAME_MSG_KEY_UP:
         if (a.Ref<const FrameKeyMsg>().code == COMMAND_LANGUAGE_PEEK)
             UiLanguageClearOverrides();

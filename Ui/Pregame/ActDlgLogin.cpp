@@ -193,7 +193,7 @@ private:
         SndStopAll(fadeMs);
         char16_t folder[OsPathMax], log[OsPathMax];
         InGetDocumentsFolder(folder, OsPathMax);
-        OsCreateDirectoryPath(folder, 0);
+        OsCreateDirectoryPath(folder, OsPathWhole);
         PathJoin(log, folder, DiagGetLogName(), OsPathMax);
         DiagRunDialog(log);
     }
