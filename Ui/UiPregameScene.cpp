@@ -9,6 +9,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Model/MdlTex.h"
 #include "Ui/UiContentFiles.h"
 
@@ -129,7 +130,9 @@ void UiPregameScene::Draw(f32 seconds) {
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
     Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
-    ModelViewChanged(camera.eye, Vec3Normalize(camera.target - camera.eye));
+    const Vec3 direction = Vec3Normalize(camera.target - camera.eye);
+    ModelViewChanged(camera.eye, direction);
+    SndSetListener(camera.eye, direction);
 
     std::vector<HGrModel> models;
     auto render = [&](const HandlePtr<HModel>& model) {

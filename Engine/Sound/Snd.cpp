@@ -252,7 +252,7 @@ void SndUpdate() {
 
 void SndStopAll(u32 fadeMs) {
     SndSoundsStop(fadeMs);
-    SndMusicStop();
+    SndMusicFade(fadeMs);
 }
 
 void SndSetChannelVolume(u32 channel, f32 volume) {

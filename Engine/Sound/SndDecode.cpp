@@ -135,6 +135,7 @@ private:
     const u32       m_chunks = SndGetQuality().chunks;      // read by the thread that asks
 };
 
+// The voice belongs to whoever asked for it: it falls silent the moment it is let go.
 class CStreamDecode final : public CDecodeTask {
 public:
     using CDecodeTask::CDecodeTask;
@@ -144,20 +145,21 @@ public:
         const SndDecodedPtr result = m_result.lock();
         if (!result)
             return 0;
-        if (!m_voice)
+        if (!m_ring)
             return Start(*result) ? interval : 0;
-        const u32 position = m_voice->GetPosition();
-        if (m_hasEnded && m_voice->IsPlaying() && (!m_write || position < m_write)) {
+        CSndVoice& voice = *result->voice;
+        const u32 position = voice.GetPosition();
+        if (m_hasEnded && voice.IsPlaying() && (!m_write || position < m_write)) {
             // What is left lies ahead in one piece.
             if (m_write)
-                Write(m_ring - m_write);
-            m_voice->PlayOut();
+                Write(voice, m_ring - m_write);
+            voice.PlayOut();
             return 0;
         }
         constexpr u32 distance = 32;        // to what is being played
         const u32 frame = m_mp3.FrameBytes(), room = (position + m_ring - m_write) % m_ring;
         if (room > frame + distance)
-            Write((room - distance) / frame * frame);
+            Write(voice, (room - distance) / frame * frame);
         return interval;
     }
 
@@ -167,20 +169,20 @@ private:
         if (!m_mp3.Open())
             return Finish(result, nullptr, 0);
         m_ring = frames * m_mp3.FrameBytes();
-        m_voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), m_ring, nullptr);
-        if (!m_voice || !Write(m_ring))
+        const SndVoicePtr voice = SndGetDevice().CreateBuffer(m_flags, m_mp3.Format(), m_ring, nullptr);
+        if (!voice || !Write(*voice, m_ring))
             return Finish(result, nullptr, 0);
-        Finish(result, m_voice, m_ring);
+        Finish(result, voice, m_ring);
         return true;
     }
 
-    bool Write(u32 bytes) {
+    bool Write(CSndVoice& voice, u32 bytes) {
         std::span<u8> parts[2];
-        if (!m_voice->Lock(m_write, bytes, parts))
+        if (!voice.Lock(m_write, bytes, parts))
             return false;
         for (std::span<u8> part : parts)
             Fill(part);
-        m_voice->Unlock();
+        voice.Unlock();
         m_write = (m_write + bytes) % m_ring;
         return true;
     }
@@ -204,9 +206,8 @@ private:
         std::fill(part.begin(), part.end(), u8(0));
     }
 
-    SndVoicePtr m_voice;
-    u32         m_ring = 0, m_write = 0;
-    bool        m_hasEnded = false;
+    u32  m_ring = 0, m_write = 0;
+    bool m_hasEnded = false;
 };
 
 class CFade final : public CTask {

@@ -46,7 +46,7 @@ void SetGain(CMusicTrack& track) {
 void Stop(CMusicTrack& track) {
     if (track.state == State::Stopping || track.state == State::Over)
         return;
-    if (track.voice && track.voice->IsPlaying())
+    if (track.record.duration && track.voice && track.voice->IsPlaying())
         SndFadeStart(track.voice, track.record.duration, track.gain);
     // What the stream is ahead covers the fade.
     track.voice.reset();

@@ -6,6 +6,7 @@
 #include "Engine/Sound/SndScript.h"
 #include "Engine/Sound/SndSound.h"
 #include "Host/HostThread.h"
+#include "Practice/ContentArchive.h"
 #include "Practice/SoundFiles.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
@@ -98,7 +99,17 @@ protected:
         return heard;
     }
 
+    // The same for long times: the decoder, which looks six times in a second, gets some of its own.
+    s32 ListenOn(u32 passed, u32 ms) {
+        if (passed % 2000 == 0) {
+            HostSleep(200);
+            Decode();
+        }
+        return Listen(ms).left;
+    }
+
     TestFolder folder;
+    HandlePtr<HArchive> archive;
     PropTable* table = nullptr;
 };
 
@@ -195,11 +206,8 @@ TEST_F(Snd, ALongFileIsStreamedToItsEnd) {
         Decode();
         EXPECT_EQ(SndGetStat(SND_STAT_STREAMS), 1u);
         u32 heardMs = 0, passed = 0;
-        for (; SndIsPlaying(sound) && passed < 20'000; passed += 50) {
-            heardMs += Listen(50).left > kLevel / 2 ? 50 : 0;
-            if (passed % 1000 == 0)
-                HostSleep(200);         // the decoder looks six times in a second
-        }
+        for (; SndIsPlaying(sound) && passed < 20'000; passed += 50)
+            heardMs += ListenOn(passed, 50) > kLevel / 2 ? 50 : 0;
         EXPECT_GE(heardMs, c.ms - 50) << c.copies;
         EXPECT_LE(heardMs, c.ms * 5 / 4 + 100);
         EXPECT_LT(passed, 15'000u);
@@ -302,6 +310,50 @@ TEST_F(Snd, CategoriesLimitAndLowerTheirSounds) {
     EXPECT_NEAR(Listen(50).left, kLevel, kLevel * 0.1);      // two at half the level
     for (HSound sound : sounds)
         HandleClose(sound);
+}
+
+// What plays behind the screens before the game, and what their buttons play
+TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
+    std::vector<ContentFile> files;
+    ContentAddSounds(files, PRACTICE_DATA "/Sounds");
+    ASSERT_TRUE(ContentWriteArchive(Name(u"Sounds.dat").c_str(), files, nullptr));
+    archive.reset(FileOpenArchive(Name(u"Sounds.dat").c_str(), ExeFileLoad));
+    PropSetThreadTable(nullptr);        // as before the first event
+    FileSetDefaultArchive(archive.get());
+    PropSetThreadTable(table);
+    SndSetCategoryFile(FileIdToName(175192));
+    EXPECT_TRUE(SndLoadEnvironmentFile(FileIdToName(175191)));
+    EXPECT_EQ(SndEnvironmentCount(), 1u);
+
+    // How long it is heard, up to the first long silence
+    auto measure = [&] {
+        s32 loudest = 0;
+        u32 lastMs = 0;
+        for (u32 ms = 0; ms < lastMs + 1000; ms += 20) {
+            const s32 heard = ListenOn(ms, 20);
+            loudest = std::max(loudest, heard);
+            if (heard > 100)
+                lastMs = ms + 20;
+        }
+        return std::pair(loudest, lastMs);
+    };
+    struct { u32 file, flags, least, most; } cases[] = {
+        {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {134812, SND_MUSIC, 22'000, 27'000}};
+    for (const auto& c : cases) {
+        SndPlay(FileIdToName(c.file), c.flags | SND_NO_HANDLE);
+        const auto [loudest, ms] = measure();
+        EXPECT_GT(loudest, 12'000) << c.file;
+        EXPECT_LT(loudest, 32'000) << c.file;
+        EXPECT_GE(ms, c.least) << c.file;
+        EXPECT_LE(ms, c.most) << c.file;
+    }
+    u32 pause = 0;                      // then the music begins again
+    while (pause < 20'000 && ListenOn(pause, 100) < 5000)
+        pause += 100;
+    EXPECT_GT(pause, 5'000u);
+    EXPECT_LT(pause, 15'000u);
+    SndStopAll(0);
+    EXPECT_LE(Listen(1000).left, kNoise);
 }
 
 TEST(SndValues, AreThoseOfTheFiles) {
