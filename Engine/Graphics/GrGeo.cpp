@@ -170,6 +170,8 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, 
     return Wrap(geoset);
 }
 
+u32 GrGeosetGetVertexCount(HGrGeoset geoset) { return GrGeosetGet(geoset)->vertexSet->count; }
+
 HGrGeoset GrGeosetCreateShared(HGrGeoset handle, u32 indexCount, const u16* indices, u32 flags) {
     const CGrGeoset* from = GrGeosetGet(handle);
     auto* geoset = new CGrGeoset(from->vertexSet);

@@ -14,6 +14,7 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, 
                            const u32* matrixIndices, u32 flags);
 // Another index list over the same vertices, for a detail level.
 HGrGeoset GrGeosetCreateShared(HGrGeoset geoset, u32 indexCount, const u16* indices, u32 flags);
+u32  GrGeosetGetVertexCount(HGrGeoset geoset);
 // With `take` the array comes from MemAlloc and now belongs to the geoset.
 void GrGeosetSetIndices(HGrGeoset geoset, u32 indexCount, u16* indices, u32 vertexCount, bool take);
 

@@ -139,6 +139,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
                          EnvGetSunDirection(*map.env));
     TrnUpdateView(*map.terrain, eye, target, !map.hasView || visibility.hasChanged);
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
+    ZnUpdateView(*map.zones, *map.terrain, eye, target);
 
     map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
@@ -176,6 +177,7 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
 MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
+    ZnDraw(*map.zones, seconds, map.frame, models);
     if (map.drawsOverlays)
         MapOverlayDraw(map.overlays, seconds, models);
     TrnCollectModels(*map.terrain, TRN_MODELS_VIEW, models);
@@ -219,8 +221,10 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     ModelViewChanged(mirrored(map.eye), Vec3{map.direction.x, map.direction.y, -map.direction.z});
     if (shows(ENV_REFLECT_AGENTS, THINGS))
         models = agents;
-    if (shows(ENV_REFLECT_PROPS, THINGS))
+    if (shows(ENV_REFLECT_PROPS, THINGS)) {
         PropsRenderReflection(*map.props, seconds, map.frame, models);
+        ZnDrawReflection(*map.zones, seconds, map.frame, models);
+    }
     if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
         TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
     map.occluders->Apply(mirrored(map.eye));
@@ -281,6 +285,7 @@ void MapSetDetailSetting(u32 setting, u32 value) {
             break;
         EnvSetFogScale(on ? FULL_FOG_SCALE : 1);
         PropsSetDetailLevel(on ? 2 : 1);
+        ZnSetDetail(on ? 2 : 1);
         TrnSetRegionScale(on ? 2 : 1);
         TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, on ? FULL_LOD_FACTOR : 1);
         ModelForceFullDetail(on);
@@ -310,6 +315,7 @@ void MapEnterCinematicMode() {
     map.isCinematic = true;
     TrnSetUpdateMode(*map.terrain, 1);
     PropsSetFadeEnabled(*map.props, false);
+    ZnSetSeeThrough(*map.zones, false);
 }
 
 void MapLeaveCinematicMode() {
@@ -320,6 +326,7 @@ void MapLeaveCinematicMode() {
     TrnSetUpdateMode(*map.terrain, 0);
     TrnSetUpdatesEnabled(*map.terrain, true);
     PropsSetFadeEnabled(*map.props, true);
+    ZnSetSeeThrough(*map.zones, true);
 }
 
 void MapUseLightZone(u32 zone) { EnvLightZoneUse(*MapGetCurrent()->env, zone); }

@@ -80,6 +80,17 @@ const MapChunkDesc CHUNKS[] = {
          return !map.props ? MapBloat::Failed : isComplete ? MapBloat::Done : MapBloat::Passing;
      },
      true},
+    {3, "Zones", [](MapRecord& map) { map.zones = ZnCreate(map.params.rect); },
+     [](MapRecord& map, const Chunk& chunk) {
+         map.zones = ZnImport(map.params.rect, chunk.data, chunk.files);
+         return map.zones != nullptr;
+     },
+     [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
+         if (ZnBloat(map.params.rect, chunk.data, out))
+             map.zones = ZnImport(map.params.rect, {out.Data(), out.Count()}, chunk.files);
+         return Result(map.zones != nullptr);
+     },
+     true},
     // Only the work on where one can walk reads the outlines.
     {14, "Collision", Create<&MapRecord::collision>,
      [](MapRecord& map, const Chunk&) { return Create<&MapRecord::collision>(map), true; },
@@ -125,8 +136,13 @@ const MapChunkDesc CHUNKS[] = {
     {17, "Sight", Create<&MapRecord::sight>, Import<&MapRecord::sight>,
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          std::vector<PropSummary> things;
+         std::vector<ZnPlacement> plants;
          PropsGetSummaries(*map.props, things);
-         bool isComplete = true;
+         constexpr u32 SMALLEST_LEVEL = 1;
+         ZnCollectInstances(*map.zones, *map.terrain, SMALLEST_LEVEL, true, plants);
+         for (const ZnPlacement& plant : plants)
+             things.push_back({plant.file, plant.position, {0, 1, 0}, plant.up, plant.scale, u32(-1), 0});
+         bool isComplete = ZnIsComplete(*map.zones);
          return !StBloat(map.params.rect, chunk.data, things, out, isComplete) ? MapBloat::Failed
                 : isComplete                                                   ? MapBloat::Done
                                                                                : MapBloat::Passing;

@@ -11,6 +11,7 @@
 #include "Engine/Map/Occluders.h"
 #include "Engine/Map/PrApi.h"
 #include "Engine/Map/StApi.h"
+#include "Engine/Map/ZnApi.h"
 #include "Engine/Path/PathApi.h"
 #include "Engine/Terrain/TrnApi.h"
 
@@ -28,6 +29,7 @@ struct MapOverlayList {
 struct MapRecord {
     MapParams  params;
     PropsPtr   props;
+    ZonesPtr   zones;
     std::unique_ptr<Collision>   collision;
     std::unique_ptr<CubeMap>     cubeMap;
     TrnPtr     terrain;

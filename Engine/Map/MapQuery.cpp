@@ -155,7 +155,10 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
     constexpr struct { u32 classFlag, kind; } PROPS[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
-        const u32 kind = TrnQuerySurfaceKind(*map.terrain, ClampInto(map.params.rect, point.Flat())) & GROUND_MASK;
+        constexpr f32 CELL = 96;
+        const Vec2 at = ClampInto(map.params.rect, point.Flat());
+        const u32 column = MathRoundU((at.x - map.params.rect.left) / CELL), row = MathRoundU((map.params.rect.bottom - at.y) / CELL);
+        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, column, row) & GROUND_MASK;
         return kind ? kind : GROUND_DEFAULT;
     }
     const PathProp prop = PropOf(map, point);

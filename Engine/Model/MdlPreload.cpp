@@ -40,7 +40,7 @@ bool ModelPreload(const char16_t* name) {
     HandlePtr<HFile> file(FileOpenInArchive(nullptr, id, MDL_STREAM_BLOATED_MODEL, ExeFileLoad));
     if (!file)
         return true;
-    Entry& entry = s_entries.emplace_back(id, std::move(file), nullptr);
+    Entry& entry = s_entries.emplace_back(Entry{id, std::move(file), nullptr});
     entry.Finish();
     return entry.model != nullptr;
 }

@@ -84,10 +84,10 @@ ABSENT bool TrnQueryGeoQuad(TrnTerrain&, const Vec2 (&corners)[4], HandlePtr<HGr
     geoset.reset(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices, 6, INDICES, 0));
     return true;
 }
-ABSENT u32  TrnQuerySurfaceKind(TrnTerrain&, const Vec2&) { return 0; }
 ABSENT TrnCells TrnQueryCells(const TrnTerrain& terrain) {
     constexpr f32 CELL = 96;
     const Rect& rect = AsFlat(terrain).rect;
     return {u32((rect.right - rect.left) / CELL), u32((rect.bottom - rect.top) / CELL)};
 }
 ABSENT f32  TrnHeightAt(const TrnTerrain&, u32, u32) { return GROUND; }
+ABSENT u32  TrnMapSurfaceKindAt(const TrnTerrain&, u32, u32) { return 0; }

@@ -50,9 +50,8 @@ bool TrnIntersectSegment(TrnTerrain& terrain, const Vec3& from, const Vec3& to, 
 // The triangles under a disc or between four corners. They are made anew only when the key changes.
 bool TrnQueryGeoDisc(TrnTerrain& terrain, const Vec2& centre, f32 radius, HandlePtr<HGrGeoset>& geoset, u32& key);
 bool TrnQueryGeoQuad(TrnTerrain& terrain, const Vec2 (&corners)[4], HandlePtr<HGrGeoset>& geoset, u32& key);
-// The surface at the nearest vertex, or 0 off the grid
-u32  TrnQuerySurfaceKind(TrnTerrain& terrain, const Vec2& point);
-
 struct TrnCells { u32 columns, rows; };           // one vertex more either way
 TrnCells TrnQueryCells(const TrnTerrain& terrain);
 f32  TrnHeightAt(const TrnTerrain& terrain, u32 column, u32 row);
+// What lies on the ground: bits 2 to 5 tell how steps sound, 0x2 that nothing grows there, 0x40 that it is special.
+u32  TrnMapSurfaceKindAt(const TrnTerrain& terrain, u32 column, u32 row);

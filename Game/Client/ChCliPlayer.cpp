@@ -151,7 +151,7 @@ void CharCliSetPlayerGroupValue(u32 player, u32 value) {
 }
 
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
-    if (CharCliContext::Get().known.try_emplace(agent, team, definition).second)
+    if (CharCliContext::Get().known.emplace(agent, KnownCharacter{team, definition}).second)
         ForEachParty(team, [agent](PartyRecord* party) { PyCliPartyAddAgent(party, agent); });
 }
 

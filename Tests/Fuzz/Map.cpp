@@ -1,9 +1,21 @@
 #include "Engine/Env/EnvInt.h"
+#include "Base/rtl/File.h"
 #include "Engine/Map/MapData.h"
+#include "Tests/Host/TestFolder.h"
 
 // The chunks of a map, each alone, and a whole map that has to be bloated first. The first byte chooses.
 
+// Model files are looked for, and none is found.
+static bool OpenArchive() {
+    static const TestFolder folder;
+    static const std::u16string path = folder.Path(u"Empty.dat");
+    FileSetDefaultArchive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+    return FileHasDefaultArchive();
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    static const bool isOpen = OpenArchive();
+    ASSERT(isOpen);
     if (size == 0)
         return 0;
     constexpr Rect rect{-3072, -3072, 3072, 3072};
@@ -11,7 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     const std::span<const u8> body(data + 1, size - 1);
     MsProgress progress;
     TArray<u8> out;
-    switch (data[0] % 12) {
+    switch (data[0] % 14) {
     case 0: PropsImport(rect, body, names, true); break;
     case 1: {
         bool isComplete;
@@ -46,6 +58,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
             MapPathWrite(read, out);
         break;
     }
+    case 10: MapVisData().Import(rect, body); break;
+    case 11: Sight().Import(body); break;
     default: MapDataBloat(u"map", body, progress, out);
     }
     return 0;

@@ -1,0 +1,55 @@
+#include "Engine/Map/ZnInt.h"
+#include "Engine/Model/MdlCollide.h"
+
+namespace {
+
+constexpr f32 REACH[ZN_LEVELS] = {1920, 4416, 7296, 12288, 15360};
+constexpr f32 FINE_GROUND_COVER = 3840;
+constexpr f32 RADIUS_PER_CELL = 0.1f;             // a plant belongs to the first grid whose cells are ten times as wide
+constexpr u32 CLASS_NEVER_FADES = 0x40;
+
+} // namespace
+
+f32 ZnReach(u32 level, u32 detail) {
+    return f32(detail) * (level == 0 && detail >= 2 ? FINE_GROUND_COVER : REACH[level]);
+}
+
+u32 ZnDefLevelForRadius(f32 radius) {
+    u32 level = 0;
+    while (level + 1 < ZN_LEVELS && !(f32(1 << level) * ZN_CELL * RADIUS_PER_CELL > radius))
+        ++level;
+    return level;
+}
+
+f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
+    constexpr f32 WIDTH[] = {500, 1000, 2000};
+    const f32 reach = ZnReach(level, detail);
+    return std::max(reach - WIDTH[band < std::size(WIDTH) ? band : 1], std::floor(reach / 2));
+}
+
+ZnSingle& Zones::GetSingle(const std::u16string& name) {
+    constexpr u32 WHOLE = 0, BLOCKING = 1;
+    constexpr f32 DISTANCE_PER_SIZE = 5.2083335f * 1.3032253f, FARTHEST = 16000;
+    const auto [at, isNew] = singles.try_emplace(name);
+    ZnSingle& single = at->second;
+    const HandlePtr<HFile> file(isNew ? ModelOpenCollision(name.c_str()) : nullptr);
+    if (!file) {
+        isComplete &= !isNew;
+        return single;
+    }
+    ModelCollisionData data;
+    ModelReadCollisionData(file.get(), data);
+    for (const ModelBounds& bounds : data.bounds) {
+        const f32 a = bounds.size.radius, b = bounds.size.top;
+        if (bounds.index == WHOLE) {
+            if (single.radius == 0)
+                single.radius = b;
+            single.impostorDistance = std::clamp(std::max(2 * a, b) * DISTANCE_PER_SIZE, single.impostorDistance, FARTHEST);
+        } else if (bounds.index == BLOCKING) {
+            single.blockingRadius = a;
+            single.radius = b;
+        }
+    }
+    single.neverFades = data.classFlags & CLASS_NEVER_FADES;
+    return single;
+}
