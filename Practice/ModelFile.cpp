@@ -15,7 +15,7 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());        // with one texture each
     ModelChunkWriter out(riff, MDL_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
-    out.Words(materials, materials, 1);           // materials, their textures, and that those have slots
+    out.Words(materials, materials, ModelHasSlots(model));      // materials, their textures, and whether those have slots
     out.Zeros(32);
     out.Words(model.meshes.size(), 0, 0, 0);
     ModelWriteMaterials(out, model);
@@ -93,18 +93,28 @@ ModelQuaternion Quaternion(const Vec3& turn) {
 
 }  // namespace
 
+// Ground cover has none.
+bool ModelHasSlots(const ModelFile& model) {
+    return std::none_of(model.materials.begin(), model.materials.end(),
+                        [](const ModelMaterial& material) { return material.isGroundCover; });
+}
+
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8;
+    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8, ALPHA_TESTED = 0x20;
+    constexpr u8 BOTH_SIDES = 0x1, BLENDED_BY_ALPHA = 4;
     const u32 count = u32(model.materials.size());
-    for (u32 i = 0; i < count; ++i)
-        out.Put(std::array<u8, 8>{0, 0, 0, 0, 0, 0, 0, 1});
     for (const ModelMaterial& material : model.materials)
-        out.Put(u16(material.isLit ? MODULATED_BY_LIGHT : 0));
-    out.Zeros(count * 6);                         // coordinates, animation and operation
+        out.Put(std::array<u8, 8>{material.isGroundCover ? BOTH_SIDES : u8(0), 0, 0, 0, 0, 0, 0, 1});
+    for (const ModelMaterial& material : model.materials)
+        out.Put(u16(material.isGroundCover ? ALPHA_TESTED : material.isLit ? MODULATED_BY_LIGHT : 0));
+    out.Zeros(count * 5);                         // coordinates and animation
+    for (const ModelMaterial& material : model.materials)
+        out.Put(material.isGroundCover ? BLENDED_BY_ALPHA : u8(0));
     for (u32 i = 0; i < count; ++i)
         out.Put(u8(i));
     for (const ModelMaterial& material : model.materials)
-        out.Put(u8(material.slot));
+        if (ModelHasSlots(model))
+            out.Put(u8(material.slot));
 }
 
 void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {

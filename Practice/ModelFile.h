@@ -20,6 +20,7 @@ struct ModelMaterial {
     u32  texture;                                 // file number
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
     bool isLit = true;
+    bool isGroundCover = false;                   // blended by its alpha and seen from both sides; such a model has no other
 };
 
 struct ModelPose {

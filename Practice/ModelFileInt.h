@@ -31,6 +31,7 @@ private:
     TArray<u8>& m_out;
 };
 
+bool ModelHasSlots(const ModelFile& model);
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files);
 std::vector<u32> ModelTextureFiles(const ModelFile& model);

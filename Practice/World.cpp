@@ -17,8 +17,9 @@ constexpr f32 HALF = 3072;                        // of the map's side
 constexpr u16 NO_FILE = 0xFFFF;
 
 // Pictures and models of their own, in the order in which the map's chunks name them
-enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE };
+enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE };
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
+enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, PLANTS_END };
 
 // ---- Pictures ----
 
@@ -54,6 +55,20 @@ f32 Noise(f32 u, f32 v) {
     return sum / weight;
 }
 
+// Blades that grow from the lower edge; some end in a blossom
+std::vector<u8> DrawBlades(u32 color, u32 blossom) {
+    ArtCanvas canvas(64, 64);
+    CRandomLcg random(color);
+    for (u32 i = 0; i < 26; ++i) {
+        const f32 foot = 8 + 48 * random.NextFloat(), lean = 14 * (random.NextFloat() - 0.5f), tip = 6 + 26 * random.NextFloat();
+        const ArtColor c = ArtRgb(color), light = Mix(c, {1, 1, 0.7f, 1}, 0.25f * random.NextFloat());
+        canvas.Polygon(light, {{foot + lean, tip}, {foot + 2.2f, 66}, {foot - 2.2f, 66}});
+        if (blossom && i % 4 == 0)
+            canvas.Line(ArtRgb(blossom), {foot + lean, tip}, {foot + lean, tip}, 8);
+    }
+    return canvas.ToTga();
+}
+
 void AddPictures(std::vector<ContentFile>& files) {
     // From the zenith down to the horizon, where it has the colour of the fog
     files.push_back({{SKY_PICTURE}, Draw(16, 256, [](f32, f32 v) {
@@ -72,6 +87,8 @@ void AddPictures(std::vector<ContentFile>& files) {
         const f32 glow = std::max(1 - away, 0.f);
         return ArtRgb(0xFFF4D0, std::min(glow * glow * 0.8f + (away < 0.22f ? 1.f : 0.f), 1.f));
     })});
+    files.push_back({{GRASS_PICTURE}, DrawBlades(0x5C7A38, 0)});
+    files.push_back({{FLOWER_PICTURE}, DrawBlades(0x54743A, 0xE8D860)});
     // Columns: needles, leaves, bark, stone, plaster, roof, and two more
     constexpr u32 colors[8] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0, 0x9A5238, 0x4A3A2C, 0x3C6478};
     CRandomLcg random(5);
@@ -137,6 +154,37 @@ void AddModels(std::vector<ContentFile>& files) {
         ShapeAddRound(well, 0, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, Paint(DARK), 6, 0);
     ShapeAddRound(well, 0, {ring(132, 1), ring(96, 52), ring(94, 30)}, Paint(ROOF), 4, 0);
     AddModel(files, WELL, std::move(well), 55, 135);
+}
+
+// Two pictures that cross each other
+void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 width, f32 height) {
+    ModelMesh mesh;
+    for (const Vec2& way : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
+        const u16 first = u16(mesh.vertices.size());
+        for (f32 side : {-0.5f, 0.5f})
+            for (f32 up : {0.f, 1.f})
+                mesh.vertices.push_back({{way.x * side * width, way.y * side * width, -up * height}, 0, {0, 0, -1},
+                                         {side + 0.5f, 1 - up}});
+        for (u16 corner : {0, 1, 2, 2, 1, 3})
+            mesh.indices.push_back(u16(first + corner));
+    }
+    ModelFile model;
+    model.meshes.push_back(std::move(mesh));
+    model.materials = {{.texture = picture, .isGroundCover = true}};
+    model.bones = {{{0, 0, 0}}};
+    model.sequences = {{1, 1, {}}};
+    model.radius = width / 2;
+    model.height = height;
+    files.push_back({{id}, ModelWrite(model), 2});
+}
+
+void AddPlants(std::vector<ContentFile>& files) {
+    AddGroundCover(files, GRASS, GRASS_PICTURE, 44, 26);
+    AddGroundCover(files, FLOWERS, FLOWER_PICTURE, 40, 30);
+    ModelMesh bush;
+    for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
+        ShapeAddRound(bush, 0, {{at + Vec3{0, 0, -2}, 11, 11}, {at + Vec3{0, 0, 2}, 11, 11}}, Paint(LEAVES), 9, 3);
+    AddModel(files, BUSH, std::move(bush), 22, 28);
 }
 
 // ---- The map ----
@@ -217,6 +265,67 @@ TArray<u8> WriteProps(u32 variant) {
     return out;
 }
 
+// Grass and flowers on the green, and bushes up to the edge of the map
+TArray<u8> WriteZones(u32 variant) {
+    const bool isShipped = variant == MAP_STRIPPED;
+    constexpr u32 MEADOW = 1, WOOD = 2, MODELS[] = {2, 1};
+    TArray<u8> out;
+    MsWrite(out, u32(0x59220320));
+    isShipped ? MsWrite(out, u8(10)) : MsWrite(out, u32(10));
+    const auto part = [&](u32 form, u8 tag, auto write) {
+        const u32 length = MsChunkWriteTag(form, tag, out);
+        write();
+        if (form != MAP_STRIPPED)
+            MsChunkPatchLength(form, length, out);
+    };
+    part(variant, 1, [&] {
+        MsWrite(out, u32(2));
+        const auto layer = [&](u32 id, u32 models, f32 radius, f32 density, f32 spread, u8 noise) {
+            MsWrite(out, id);
+            if (isShipped)
+                MsWrite(out, char16_t(0));
+            for (u32 value : {1u, models, 0u})    // layers, models, narrow fade band
+                MsWrite(out, value);
+            for (f32 value : {radius, radius, density, spread})
+                MsWrite(out, value);
+            MsWrite(out, noise);
+            MsWrite(out, models);
+        };
+        layer(MEADOW, MODELS[0], 8, 1, 0, 1);
+        for (f32 weight : {0.8f, 1.f})
+            MsWrite(out, weight);
+        for (u32 i = 0; i < 2; ++i)
+            MsWrite(out, u32(0));
+        layer(WOOD, MODELS[1], 18, 0.25f, 0.4f, 2);
+        MsWrite(out, 1.f);
+        MsWrite(out, u32(0));
+    });
+    part(MAP_BLOATED, 2, [&] { MsWrite(out, u8(0)); });         // ground cover is found by its definition
+    part(variant, 3, [&] {
+        MsWrite(out, u32(2));
+        const auto zone = [&](u32 definition, u32 corners, f32 radius) {
+            MsWrite(out, definition);
+            MsWrite(out, u8(definition * 37));
+            constexpr u16 DEEP = 40'000;          // water level: far below
+            isShipped ? MsWrite(out, DEEP) : MsWrite(out, DEEP * (50'000.f / 65'536) - 25'000);
+            MsWrite(out, corners);
+            for (u32 i = 0; i < corners; ++i) {
+                const f32 angle = TURN * (f32(i) + 0.5f) / f32(corners);
+                MsWrite(out, Vec2{radius * std::cos(angle), radius * std::sin(angle)});
+            }
+            if (!isShipped)
+                for (u32 value : {0xFFFFFFFFu, 0u, 0u, 0u, 0u})
+                    MsWrite(out, value);
+        };
+        zone(MEADOW, 10, 1500);
+        zone(WOOD, 4, 4200);
+    });
+    if (!isShipped)
+        part(variant, 4, [] {});
+    part(MAP_BLOATED, 255, [] {});
+    return out;
+}
+
 // One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
 TArray<u8> WriteEnvironment(f32 waterLevel) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
@@ -294,7 +403,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
 constexpr f32 NO_WATER = -2000;                   // far below the ground
 
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, FILES = 0x01000000;
+    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, FILES = 0x01000000;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;
@@ -313,6 +422,8 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     add(PARAMETERS, WriteParams());
     add(PROPS, WriteProps(variant));
     addFiles(PROPS, FIR, MODELS_END);
+    add(ZONES, WriteZones(variant));
+    addFiles(ZONES, GRASS, PLANTS_END);
     add(ENVIRONMENT, WriteEnvironment(waterLevel));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
     TArray<u8> out;
@@ -328,5 +439,6 @@ std::vector<u8> WorldWriteFlooded(f32 level) { return WriteMap(MAP_BLOATED, leve
 void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPictures(files);
     AddModels(files);
+    AddPlants(files);
     files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});
 }

@@ -168,9 +168,22 @@ HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMateria
         size_t first = vertices.size();
         vertices.resize(first + set.count);
         ASSERT(vertices.size() <= 0x10000);
+        // With a blend index there are no matrices to apply; it is only taken along and dropped.
+        struct Indexed {
+            Vec3 position;
+            u32  index;
+            Vec3 normal;
+            f32  rest[6];
+        };
         std::vector<Vertex> source(set.count);
-        ConvertFvf(source.data(), 0, FULL, set.bytes.data(), set.word & ~FvfWord(GR_FVF_BLEND_INDEX), set.count,
-                   nullptr, false);
+        if (set.word & GR_FVF_BLEND_INDEX) {
+            std::vector<Indexed> indexed(set.count);
+            ConvertFvf(indexed.data(), 0, FULL | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count, nullptr, false);
+            for (u32 k = 0; k < set.count; ++k)
+                source[k] = {indexed[k].position, indexed[k].normal, indexed[k].rest[0], indexed[k].rest[1], 0, 0, 0, 0};
+        } else {
+            ConvertFvf(source.data(), 0, FULL, set.bytes.data(), set.word, set.count, nullptr, false);
+        }
         for (u32 k = 0; k < set.count; ++k) {
             Vertex v = source[k];
             f32 local = v.position.z;

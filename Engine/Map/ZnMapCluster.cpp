@@ -1,6 +1,7 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCluster.h"
 
@@ -69,7 +70,12 @@ void Zones::BuildCluster(s32 column, s32 row) {
             const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
             cluster.models.emplace_back(GrModelCreateMerged(u32(geosets.size()), geosets.data(), clusterMaterials[texture].get(),
                                                             placements.data(), uv.data(), 0));
-            GrModelSetLayer(cluster.models.back().get(), GR_LAYER_GROUND_COVER);
+            const HGrModel model = cluster.models.back().get();
+            GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
+            GrTransPush(GR_TRANS_WORLD);
+            GrTransIdentity(GR_TRANS_WORLD);
+            GrModelSetTransform(model, 0);
+            GrTransPop(GR_TRANS_WORLD, 1);
         }
     }
     if (cluster.models.empty())

@@ -23,7 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     const std::span<const u8> body(data + 1, size - 1);
     MsProgress progress;
     TArray<u8> out;
-    switch (data[0] % 14) {
+    switch (data[0] % 16) {
     case 0: PropsImport(rect, body, names, true); break;
     case 1: {
         bool isComplete;
@@ -60,6 +60,11 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     }
     case 10: MapVisData().Import(rect, body); break;
     case 11: Sight().Import(body); break;
+    case 12: ZnImport(rect, body, names); break;
+    case 13:
+        if (ZnBloat(rect, body, out))
+            ZnImport(rect, {out.Data(), out.Count()}, names);
+        break;
     default: MapDataBloat(u"map", body, progress, out);
     }
     return 0;
