@@ -1,7 +1,10 @@
 #pragma once
+#include "Base/Archive/FcPort.h"
+#include "Base/rtl/File.h"
 #include "Host/HostClock.h"
 #include "Host/HostThread.h"
 #include "Practice/Key.h"
+#include "Practice/Server.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <csignal>
@@ -10,32 +13,45 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The client itself, started from a folder of its own, as an installed program.
+// The client itself, started from a folder of its own.
 class ClientProcess {
 public:
-    enum World { Nothing, Installed, WithServers };
+    enum World {
+        Nothing,
+        Alone,                              // installed, but its servers are down
+        WithServers,
+    };
+    struct Setup {
+        World world = WithServers;
+        const Server* server = nullptr;     // of the test's own
+        std::string settings = {};          // more lines of the install record
+    };
 
-    explicit ClientProcess(std::vector<std::string> arguments, World world = WithServers) {
+    explicit ClientProcess(std::vector<std::string> arguments) : ClientProcess(std::move(arguments), Setup()) {}
+    ClientProcess(std::vector<std::string> arguments, const Setup& setup) {
         const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         const std::string program = folder.native + "/Tv";
         std::filesystem::copy_file(built / "Tv", program);
         std::filesystem::copy_file(built / "Practice.dat", program + ".dat");
-        if (world != Nothing)
+        if (setup.world != Nothing)
             folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + Escaped(program) +
-                                                 "\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
-        if (world == WithServers) {
+                                                 "\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n" + setup.settings);
+        if (setup.server) {
+            const HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
+            FileSetDefaultArchive(archive.get());
+            FcStoreClientPort(setup.server->Port());
+        } else if (setup.world != Nothing) {
             m_server = Start({built.string() + "/PracticeServer", "0", program + ".dat"}, STDOUT_FILENO, "server");
             ServersSay("listening");
+            if (setup.world == Alone)
+                End(m_server);
         }
         arguments.insert(arguments.begin(), program);
         m_pid = Start(std::move(arguments), STDERR_FILENO, "output");
     }
     ~ClientProcess() {
-        for (pid_t process : {m_pid, m_server})
-            if (process) {
-                kill(process, SIGKILL);
-                waitpid(process, nullptr, 0);
-            }
+        End(m_pid);
+        End(m_server);
     }
 
     bool IsAsleep() const {
@@ -58,10 +74,10 @@ public:
     }
 
     // Its exit code, -1 when a signal or this test ended it.
-    int Wait() {
+    int Wait(u32 longestMs = 10'000) {
         int status = 0;
         for (u32 ms = 0; waitpid(m_pid, &status, WNOHANG) == 0; ++ms) {
-            if (ms == 10'000)
+            if (ms == longestMs)
                 return -1;
             HostSleep(1);
         }
@@ -72,6 +88,13 @@ public:
     const TestFolder folder;
 
 private:
+    static void End(pid_t& process) {
+        if (!process)
+            return;
+        kill(process, SIGKILL);
+        waitpid(std::exchange(process, 0), nullptr, 0);
+    }
+
     // As the settings hold a path.
     static std::string Escaped(const std::string& path) {
         std::string text;

@@ -186,21 +186,26 @@ bool Unpack(File& file) {
     return true;
 }
 
-// The form in which the client reads it. Done when nothing is left under way.
-bool Convert(File& file, bool inSteps) {
-    const u32 size = u32(file.data.size());
+// The form in which the client reads it, of which a converter may write parts into streams of their own. Finished when
+// nothing is left under way. What can't be converted is stored as it came: its checksum was right, so that every server
+// would send the same.
+void Convert(File& file, bool inSteps) {
+    const auto [versionId, fileId] = file.id;
+    if (!file.conversion)
+        ExeFileDeleteId(s.archive, versionId);
     void** state = inSteps || file.conversion ? &file.conversion : nullptr;
-    do
-        if (!DnBloatConvert(file.id.versionId, size, file.data.data(), file.converted, state))
-            return false;
-    while (!inSteps && file.conversion);
-    return true;
+    do {
+        if (DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state))
+            continue;
+        LogPrintf(LOG_ERROR, "File %#x:%#x can't be expanded", versionId, fileId);
+        file.converted.Clear();
+        return;
+    } while (!inSteps && file.conversion);
 }
 
 void Publish(const File& file) {
     const auto [versionId, fileId] = file.id;
     const bool isConverted = !file.converted.IsEmpty();
-    ExeFileDeleteId(s.archive, versionId);
     Write(versionId, CONTENT, isConverted ? std::span<const u8>(file.converted.Data(), file.converted.Count()) : file.data, 0);
     for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
         ExeFileDeleteId(s.archive, largest);
@@ -223,8 +228,7 @@ Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
     file.isHeavy = bits & 2;
     if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
         return Step::Waits;
-    if (!Convert(file, mode.isThrottled))
-        return Step::Corrupt;
+    Convert(file, mode.isThrottled);
     if (file.conversion)
         return Step::Waits;
     Publish(file);

@@ -1,11 +1,14 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Archive/FcProtocol.h"
 #include "Base/Archive/FcRequest.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Host/HostThread.h"
+#include "Practice/Figure.h"
 #include "Practice/Server.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Net/Bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +19,7 @@ namespace {
 constexpr u32 NEW_LIST = 0x01000002;
 
 // Text that packs well, or noise that doesn't.
-std::vector<u8> Bytes(u32 size, bool isNoise = false) {
+std::vector<u8> MakeBytes(u32 size, bool isNoise = false) {
     std::vector<u8> bytes(size);
     u32 seed = size;
     for (u32 i = 0; i < size; ++i)
@@ -80,6 +83,12 @@ public:
         return requests;
     }
 
+    bool IsConnected() {
+        bool isConnected = false;
+        m_server->Do([&] { m_server->ForEachLink([&](ServerLink& link) { isConnected |= !link.IsOver(); }); });
+        return isConnected;
+    }
+
 private:
     ServerOptions WithLog(ServerOptions options) {
         options.log = [this](const std::string& line) {
@@ -100,10 +109,10 @@ private:
 
 TEST(FcRequest, GetsWhatTheArchiveLacks) {
     const std::vector<ServerFile> files = {
-        {20'001, 30'001, Bytes(100)},
-        {20'002, 30'002, Bytes(300'000), {20'003}},
-        {20'003, 30'003, Bytes(200'000, true)},
-        {20'004, 30'004, Bytes(1)},
+        {20'001, 30'001, MakeBytes(100)},
+        {20'002, 30'002, MakeBytes(300'000), {20'003}},
+        {20'003, 30'003, MakeBytes(200'000, true)},
+        {20'004, 30'004, MakeBytes(1)},
     };
     Cache cache({.files = files, .listVersion = NEW_LIST});
     ASSERT_TRUE(cache.Fetch({20'001, 20'002, 777}));
@@ -121,7 +130,7 @@ TEST(FcRequest, GetsWhatTheArchiveLacks) {
 }
 
 TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
-    Cache cache({.files = {{20'001, 30'001, Bytes(5'000)}}, .listVersion = NEW_LIST});
+    Cache cache({.files = {{20'001, 30'001, MakeBytes(5'000)}}, .listVersion = NEW_LIST});
     const u32 file = 20'001;
     const u32 request = FcRequestFiles({&file, 1}, 0);
     FcProgress progress = {};
@@ -135,22 +144,48 @@ TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
     cache.Stop();                                           // also when it has not been looked at yet
     cache.Start();
     ASSERT_TRUE(cache.Fetch({file}));
-    EXPECT_EQ(cache.Read(file), Bytes(5'000));
+    EXPECT_EQ(cache.Read(file), MakeBytes(5'000));
     EXPECT_EQ(cache.Requests(), "");
 }
 
+TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
+    ModelFile figure;
+    figure.materials = {{1}};
+    FigureAddSkeleton(figure);
+    figure.meshes = FigureMakePart(FIGURE_PARTS[0], {}, true);
+    const std::vector<u8> model = ModelWritePacked(figure), damaged = {'A', 'T', 'E', 'X', 0}, map = {'f', 'f', 'm', 'q', 3};
+    Cache cache({.files = {{20'001, 30'001, model}, {20'002, 30'002, damaged}, {20'003, 30'003, map}},
+                 .listVersion = NEW_LIST});
+    ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
+    EXPECT_EQ(cache.Read(20'001), model);
+    EXPECT_TRUE(FileArchiveHasStream(nullptr, 20'001, MDL_STREAM_BLOATED_MODEL));
+    EXPECT_EQ(cache.Read(20'002), damaged);
+
+    // Maps are only prepared where the game runs, and not while it is played.
+    const u32 file = 20'003, request = FcRequestFiles({&file, 1}, 2);
+    const auto canFinish = [&](bool isThrottled) {
+        FcSetMode({1, isThrottled, isThrottled});
+        for (u32 ms = 0; ms < 300 && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
+            FcArchiveStep();
+        return FcGetRequestState(request) == FcState::Done;
+    };
+    EXPECT_FALSE(canFinish(true));
+    EXPECT_TRUE(canFinish(false));
+    EXPECT_EQ(cache.Read(file), map);
+}
+
 TEST(FcRequest, ANewVersionTakesTheOldOnesPlace) {
-    ServerOptions options = {.files = {{20'001, 30'001, Bytes(100)}, {20'002, 30'002, Bytes(200)}}, .listVersion = NEW_LIST};
+    ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(200)}}, .listVersion = NEW_LIST};
     Cache cache(options);
     ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
     cache.Requests();
-    options.files = {{20'001, 40'001, Bytes(300)}};
+    options.files = {{20'001, 40'001, MakeBytes(300)}};
     ++options.listVersion;
     cache.SetServer(options);
     ASSERT_TRUE(cache.Fetch({20'001}));
     // The old versions are offered to make patches of.
     EXPECT_EQ(cache.Requests(), "16777219, 16777218\n40001, 30001\n");
-    EXPECT_EQ(cache.Read(20'001), Bytes(300));
+    EXPECT_EQ(cache.Read(20'001), MakeBytes(300));
     EXPECT_EQ(cache.Read(20'002), std::vector<u8>());       // the servers have it no more
     for (u32 old : {30'001u, 30'001u | 1u << 31, 20'001u | 1u << 31, 30'002u, 30'002u | 1u << 31})
         EXPECT_FALSE(FileArchiveHasStream(nullptr, old, 0)) << old;
@@ -165,7 +200,7 @@ TEST(FcRequest, GoesOnAfterAFault) {
         {CUT, "30001, 0, 30002, 0\n30001, 0, 30002, 0\n"},
     };
     for (const auto& c : cases) {
-        const ServerFile file = {20'001, 30'001, Bytes(100'000, true)}, other = {20'002, 30'002, Bytes(100)};
+        const ServerFile file = {20'001, 30'001, MakeBytes(100'000, true)}, other = {20'002, 30'002, MakeBytes(100)};
         bool isFirst = true;
         ServerOptions options = {.files = {file, other}, .listVersion = NEW_LIST};
         options.answerFile = [&](ServerLink& link, const FcHeader* message) {
@@ -183,7 +218,7 @@ TEST(FcRequest, GoesOnAfterAFault) {
                 return true;
             }
             if (c.fault == NOT_PACKED_RIGHT)
-                bytes = Bytes(100'000);                     // other bytes, which are packed
+                bytes = MakeBytes(100'000);                     // other bytes, which are packed
             ServerFileSend(link, message->sequence, version, bytes, checksum);
             ServerFileSend(link, message->sequence, other.versionId, other.bytes,
                            ServerFileChecksum(other.versionId, other.bytes));
@@ -201,13 +236,13 @@ TEST(FcRequest, GoesOnAfterAFault) {
 // A file that is always damaged holds up nobody for ever, and a client can't work without the list.
 TEST(FcRequest, GivesUpWhatIsDamagedEverywhere) {
     for (const u32 damaged : {30'001u, NEW_LIST}) {
-        ServerOptions options = {.files = {{20'001, 30'001, Bytes(100)}}, .listVersion = NEW_LIST};
+        ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}}, .listVersion = NEW_LIST};
         options.answerFile = [&](ServerLink& link, const FcHeader* message) {
             u32 version;
             std::memcpy(&version, message + 1, 4);
             if (message->type != FC_REQUEST || version != damaged)
                 return false;
-            ServerFileSend(link, message->sequence, version, Bytes(100), 1);
+            ServerFileSend(link, message->sequence, version, MakeBytes(100), 1);
             return true;
         };
         Cache cache(options);
@@ -217,5 +252,48 @@ TEST(FcRequest, GivesUpWhatIsDamagedEverywhere) {
             state = FcGetRequestState(request);
         EXPECT_EQ(state, damaged == NEW_LIST ? FcState::Failed : FcState::Done);
         EXPECT_EQ(cache.Read(file), std::vector<u8>());
+    }
+}
+
+TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
+    const std::string file = "F2 05 1400 02000001 10000000 10000000 00000000 ";       // 16 bytes of the list
+    const struct { const char* fault; std::string answer; bool isFault = true; } cases[] = {
+        {"none", "F1 01 0800 00000000  F2 09 0400  F2 02 2000 00000000 02000001 0ECB0500 00000000 00000000 00000000 00000000",
+         false},
+        {"number", "F3 09 0400"},
+        {"short message", "F2 09 0300"},
+        {"long message", "F2 06 0580"},
+        {"type", "F2 04 0400"},
+        {"short versions", "F2 02 0800 00000000"},
+        {"no list", "F2 02 2000 00000000 00000000 0ECB0500 00000000 00000000 00000000 0ECB0500"},
+        {"no build", "F2 02 2000 00000000 02000001 00000000 00000000 00000000 00000000 00000000"},
+        {"short file", "F2 05 1000 02000001 10000000 10000000"},
+        {"empty file", "F2 05 1400 02000001 00000000 10000000 00000000"},
+        {"large file", "F2 05 1400 02000001 10000000 0100F003 00000000"},
+        {"two files", file + file},
+        {"data without a file", "F2 06 0500 00"},
+        {"no data", file + "F2 06 0400"},
+        {"too much data", file + "F2 06 1500 0000000000000000000000000000000000"},
+        {"a file that nobody wants", "F2 05 1400 03000001 01000000 01000000 00000000  F2 06 0500 00"},
+        {"short flush", "F2 0F 0400"},
+    };
+    for (const auto& c : cases) {
+        ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}}, .listVersion = NEW_LIST};
+        options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            if (message->type != FC_REQUEST)
+                return false;
+            const std::string answer = Bytes(c.answer);
+            link.SendRaw(answer.data(), u32(answer.size()));
+            return true;
+        };
+        Cache cache(std::move(options));
+        const u32 fileId = 20'001;
+        FcRequestFiles({&fileId, 1}, 2);
+        u32 ms = 0;
+        while (cache.Requests().empty() && ++ms < 10'000)
+            HostSleep(1);
+        for (ms = 0; cache.IsConnected() && ++ms < (c.isFault ? 10'000u : 100u);)
+            HostSleep(1);
+        EXPECT_EQ(!cache.IsConnected(), c.isFault) << c.fault;
     }
 }

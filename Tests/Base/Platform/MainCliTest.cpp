@@ -15,7 +15,7 @@ TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
         {{"-exit", "-fps", "\xFF\xFE%s%n", "\"-noui\""}, "invalid value"},
     };
     for (const auto& c : cases) {
-        ClientProcess client(c.arguments, ClientProcess::Nothing);
+        ClientProcess client(c.arguments, {ClientProcess::Nothing});
         EXPECT_EQ(client.Wait(), 0) << c.message;
         const std::string output = client.folder.Read("output");
         EXPECT_NE(output.find(c.message), std::string::npos) << output;
