@@ -51,7 +51,14 @@ size_t PreviousWord(u16string_view text, size_t at) {
 
 class CtlEdit {
 public:
-    explicit CtlEdit(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {}
+    explicit CtlEdit(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
+        constexpr size_t longestSecret = 1024;      // the text does not move while it grows, and leaves no copies
+        if (Has(CTL_EDIT_MASKED))
+            m_text.reserve(longestSecret);
+    }
+    ~CtlEdit() { Forget(m_text); }
+    CtlEdit(const CtlEdit&) = delete;
+    CtlEdit& operator=(const CtlEdit&) = delete;
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 
@@ -68,6 +75,7 @@ private:
 
     // What is typed
     void SetText(u16string_view text);
+    void Forget(u16string& text) const;         // wipes what a masked box held
     bool Replace(Range range, u16string_view with);
     void Insert(u16string_view text);
     void Erase(Range range);
@@ -217,11 +225,20 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 void CtlEdit::SetText(u16string_view text) {
-    const u16string copy(text);                 // it may be our own
-    m_text.clear();
+    u16string copy(text);                       // it may be our own
+    Forget(m_text);
     m_caret = m_anchor = 0;
     Replace({0, 0}, copy);
+    Forget(copy);
     TextChanged();
+}
+
+void CtlEdit::Forget(u16string& text) const {
+    if (Has(CTL_EDIT_MASKED)) {
+        text.resize(text.capacity());
+        explicit_bzero(text.data(), text.size() * sizeof(char16_t));
+    }
+    text.clear();
 }
 
 // The caret ends behind the new text. What does not fit is cut, but no pair of units is.
@@ -424,9 +441,7 @@ void CtlEdit::SelectWord(size_t at) {
 }
 
 u16string CtlEdit::Shown() const {
-    u16string shown = m_text;
-    if (Has(CTL_EDIT_MASKED))
-        shown.assign(m_text.size(), u'*');
+    u16string shown = Has(CTL_EDIT_MASKED) ? u16string(m_text.size(), u'*') : m_text;
     return shown.insert(m_caret, m_composition);
 }
 

@@ -11,7 +11,7 @@
 
 #include <sstream>
 
-Player::Player() : net({.hasScreens = true}) {
+Player::Player(u16 otherPort) : net({.otherPort = otherPort, .hasScreens = true}) {
     net.Do([] {
         PrLoad();
         PrSetString(PrStringEmail, u"");             // an earlier test's

@@ -7,7 +7,7 @@
 // and types.
 class Player {
 public:
-    Player();
+    explicit Player(u16 otherPort = 0);              // of a server of the test's own
 
     bool Sees(const std::string& text);             // within ten seconds
     void Clicks(const std::string& text);           // the last one that is drawn with it

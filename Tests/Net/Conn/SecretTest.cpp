@@ -2,6 +2,8 @@
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/UiApi.h"
 
 #include <csignal>
 #include <cstring>
@@ -77,7 +79,8 @@ public:
                     return;
                 const u8* last = copy + size - overlap;
                 const u8 first = u8(~m_turned[0]);
-                for (const u8* at = copy; (at = static_cast<const u8*>(std::memchr(at, first, size_t(last - at)))); ++at)
+                for (const u8* at = copy; (at = static_cast<const u8*>(std::memchr(at, first, size_t(last - at))));
+                     ++at)
                     count += IsAt(at);
             }
         };
@@ -146,5 +149,24 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     EXPECT_EQ(card.CountInMemory(), 0u);
     password.Use([&](const char16_t* text) { net.Do([&] { GcChangePassword(text, text); }); });
     EXPECT_EQ(net.AwaitResult<GcTextResult>(GcEventPassword).result, 0u);
+    EXPECT_EQ(password.CountInMemory(), 0u);
+}
+
+TEST(Secrets, APasswordThatWasTypedIsGoneAfterTheLogin) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+#endif
+    const Secret password = Text("\x88\x96\x93\x93\x90\x88\xCC\xCD\xCE");           // "willow321"
+    const OtherProcess servers;
+    Player player(servers.Port());
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"ann@practice");
+    player.Presses(EvtKeyTab);
+    password.Use([&](const char16_t* text) { player.Types(text); });
+    EXPECT_EQ(password.CountInMemory(), 1u);
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.net.Until([&] { return player.Screen() == UI_SCREEN_CHARACTERS; }));
+    for (u32 tick = 0; tick < 4; ++tick)                 // the login screen fades out
+        player.net.Pass(500);
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
