@@ -38,7 +38,8 @@ struct Group {
     EvtContext* context;
     u32 priority;
     u32 options;
-    std::vector<u32> fileIds;                   // as requested, until the dependency list is there
+    bool isExpanded = false;                    // what it comes to is known
+    std::vector<u32> fileIds;                   // as requested, until then
     std::vector<std::shared_ptr<File>> files;   // also those that are done
     size_t next = 0;                            // none before it is missing
     size_t left = 0;
@@ -134,24 +135,18 @@ void Need(Group& group, const FcVersion& id) {
     ++group.left;
 }
 
-// Finds out what the request comes to. False while that can't be told.
-bool Expand(Group& group) {
-    if (group.fileIds.empty() && !(group.options & FcEverything))
-        return true;
-    if (s.list.state != List::Ready)
-        return false;
+void Expand(Group& group) {
     TArray<FcVersion> files;
     if (group.options & FcEverything)
         FcDepListAll(files);
     for (u32 fileId : group.fileIds)
         files.Add({0, fileId});
     FcDepSort(files, !(group.options & FcOnlyNamed));
-    group.fileIds.clear();
-    group.options &= ~u32(FcEverything);
+    group.isExpanded = true;
+    group.fileIds = {};
     group.files.reserve(files.Count());
     for (const FcVersion& file : files)
         Need(group, file);
-    return true;
 }
 
 // Asks the server for what is missing. A request is only begun when there is room for a full one.
@@ -184,7 +179,9 @@ void Ask() {
 void Pump() {
     for (auto group = s.groups.begin(); group != s.groups.end();) {
         Group& each = *group++;
-        if (Expand(each) && !each.left) {
+        if (!each.isExpanded && s.list.state == List::Ready)
+            Expand(each);
+        if (each.isExpanded && !each.left) {
             Tell(each);
             RemoveGroup(&each);
         }
@@ -214,11 +211,16 @@ void TakeBack(size_t first, size_t end) {
         FcSrvSetBusy(false);
 }
 
-Group& AddGroup(u32 priority, u32 options, bool isFirst) {
-    auto place = s.groups.begin();
-    while (!isFirst && place != s.groups.end() && place->priority >= priority)
-        ++place;
+Group& AddGroup(u32 priority, u32 options) {
+    const auto place = std::ranges::find_if(s.groups, [=](const Group& group) { return group.priority < priority; });
     return *s.groups.insert(place, Group{0, nullptr, nullptr, priority, options});
+}
+
+// For one version that the program itself needs, before everything else.
+Group& AddOwnGroup(const FcVersion& id) {
+    Group& group = *s.groups.insert(s.groups.begin(), Group{0, nullptr, nullptr, FcPriorities - 1, 0, true});
+    Need(group, id);
+    return group;
 }
 
 // The ids are counted for each context, so that a replay makes the same ones.
@@ -282,7 +284,7 @@ s32 OnListTimer(void*) {
     const FcVersion list = {s.versions.list, FcListFile};
     u32 baseId;
     if (FcArchiveCheck(list, FcPriorities - 1, &baseId) != FcHeld::Complete) {
-        Need(AddGroup(FcPriorities - 1, 0, true), list);
+        AddOwnGroup(list);
         if (s.list.failures)
             s.files.at(list.versionId)->baseId = 0;
         Pump();
@@ -412,7 +414,7 @@ u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
     ASSERT(s.listTimer);
     s.hasRequests = true;
     LoadListWhenDue();
-    Group& group = AddGroup(priority, options, false);
+    Group& group = AddGroup(priority, options);
     group.fileIds.assign(fileIds.begin(), fileIds.end());
     SetOwner(group);
     const u32 id = group.id;
@@ -423,10 +425,9 @@ u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
 u32 FcRequestUpdateFile() {
     const std::lock_guard guard(FcLock);
     ASSERT(s.versions.build);
-    Group& group = AddGroup(FcPriorities - 1, 0, true);
+    Group& group = AddOwnGroup({s.versions.build, FcUpdateFile});
     SetOwner(group);
     const u32 id = group.id;
-    Need(group, {s.versions.build, FcUpdateFile});
     Pump();
     return id;
 }
@@ -457,9 +458,7 @@ FcState FcGetProgress(FcProgress& out) {
     const std::lock_guard guard(FcLock);
     out = s.progress;
     FcSrvGetTransfer(out);
-    out.isOpen = !s.versions.build || std::ranges::any_of(s.groups, [](const Group& group) {
-        return !group.fileIds.empty() || group.options & FcEverything;
-    });
+    out.isOpen = !s.versions.build || !std::ranges::all_of(s.groups, &Group::isExpanded);
     return s.versions.build && s.groups.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
 }
 

@@ -88,7 +88,7 @@ private:
         std::vector<DnControl> list;
         DnAddGround(list);
         list.push_back({DnControl::Text, {28, 234, 484, 254}, DN_WHITE, DnGetText(TEXT_INSTALLING), DN_TEXT_BOLD});
-        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BLACK, u"", 0, BAR, DN_WHITE});
+        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
         list.push_back({DnControl::Text, {56, 310, 484, 350}, DN_WHITE, DnGetText(TEXT_VIRUS_SCANNER),
                         DN_TEXT_WRAP | DN_TEXT_BOLD});
         AddControls(std::move(list));

@@ -1,5 +1,6 @@
 #include "Base/Patcher/DnDialog.h"
 #include "Base/Platform/OsStr.h"
+#include "Base/rtl/Char.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/EvtOs.h"
 #include "Game/Const/ConstTxtEmb.h"
@@ -69,6 +70,7 @@ DnDialog::DnDialog(const char16_t* title, u32 width, u32 height, bool canClose)
     for (s32 size : {-15, -18, -22})
         for (u32 variant = 0; variant < 3; ++variant)
             m_fonts[i++] = CreateFont(size, variant == 1, variant == 2);
+    m_fonts[i] = CreateFont(-40, false, false);
 }
 
 void DnDialog::AddControls(std::vector<DnControl> added) {
@@ -235,7 +237,7 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 t) {
 void DnDialog::DrawLines(const DnControl&, const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
     const u32 size = flags & DN_TEXT_22 ? 2 : flags & DN_TEXT_18 ? 1 : 0;
     const u32 variant = flags & DN_TEXT_UNDERLINE ? 2 : flags & DN_TEXT_BOLD ? 1 : 0;
-    const u32 font = m_fonts[size * 3 + variant];
+    const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * 3 + variant];
     const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
     const u32 place = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
     HostRect line = rect;
@@ -306,8 +308,16 @@ std::u16string DnGetText(u32 id) {
 
 void DnAddGround(std::vector<DnControl>& out) {
     out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
-    out.push_back({DnControl::Text, {28, 50, 488, 186}, DN_WHITE, DnGetText(TITLE),
-                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD | DN_TEXT_22});
+    constexpr DnColor wood = {18, 23, 34};
+    constexpr s32 left = 28, right = 484, top = 46, bottom = 138, middle = (top + bottom) / 2, line = 44;
+    out.push_back({DnControl::Fill, {left, top, right, bottom}, wood});
+    for (const s32 x : {left + 20, right - 20 - line})
+        out.push_back({DnControl::Fill, {x, middle, x + line, middle + 1}, DN_GOLD});
+    std::u16string name;
+    for (const char16_t letter : DnGetText(TITLE))
+        name += {name.empty() ? u'\0' : u' ', char16_t(CharToUpperAscii(letter))};
+    out.push_back({DnControl::Text, {left, top, right, bottom}, DN_GOLD, name.substr(1),
+                   DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_LOGO});
 }
 
 void DnErrorDialog(const char16_t* text) {

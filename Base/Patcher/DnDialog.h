@@ -9,11 +9,12 @@
 // and alerts. What they show is a list of controls; later ones lie on top.
 
 struct DnColor { u8 b, g, r, a = 255; };
-constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {212, 208, 200}, DN_GREY = {70, 70, 70};
+constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {212, 208, 200}, DN_GREY = {70, 70, 70},
+                  DN_GOLD = {120, 190, 226}, DN_BRONZE = {52, 96, 140};
 
 enum DnTextFlags : u32 {
     DN_TEXT_CENTRE = 0x1, DN_TEXT_RIGHT = 0x2, DN_TEXT_MIDDLE = 0x4, DN_TEXT_BOTTOM = 0x8, DN_TEXT_WRAP = 0x10,
-    DN_TEXT_BOLD = 0x20, DN_TEXT_UNDERLINE = 0x40, DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100,      // else 15 pixels high
+    DN_TEXT_BOLD = 0x20, DN_TEXT_UNDERLINE = 0x40, DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100, DN_TEXT_LOGO = 0x200,     // else 15 pixels high
 };
 
 enum DnControlBits : u32 {
@@ -71,7 +72,7 @@ private:
 
     u8*  m_pixels = nullptr;                      // during a paint
     u32  m_width, m_height;
-    std::array<u32, 9> m_fonts;
+    std::array<u32, 10> m_fonts;                  // three sizes, each plain, bold and underlined; the logo's
     bool m_dirty = true;
 };
 
@@ -79,7 +80,7 @@ private:
 std::u16string DnGetText(u32 id);
 std::u16string DnToWide(const char* text);
 
-// The game's name above everything else, on the ground that all of these windows have.
+// The ground that all of these windows have, with the game's name at the top.
 void DnAddGround(std::vector<DnControl>& out);
 
 void DnErrorDialog(const char16_t* text);

@@ -50,19 +50,16 @@ void OnProgress(u32 done, u32 total) {
     }
 }
 
-bool OpenArchive() {
+// It lies beside the program.
+bool OpenOwnArchive() {
     constexpr u32 tries = 10, pauseMs = 500;        // an older copy of the program may be about to end
     char16_t path[OsPathMax];
     PathGetProgramDir(path, OsPathMax);
     PathJoin(path, path, ProductGetShortName(), OsPathMax);
     PathSetExt(path, path, u".dat", OsPathMax);
     for (u32 i = 0; i < tries; ++i) {
-        s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite, nullptr, OnProgress);
-        s_repair.reset();
-        if (s_archive) {
-            FileSetDefaultArchive(s_archive);
+        if (DnArchiveOpen(path))
             return true;
-        }
         ExeSleep(pauseMs);
     }
     DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), path).c_str());
@@ -76,7 +73,7 @@ bool DnStartup() {
     const OsInstance instance = OsSingleInstanceCheck(ProductGetName());
     if (instance == OsInstance::OtherWithoutWindow)
         DnErrorDialog(DnGetText(TEXT_ALREADY_RUNNING).c_str());
-    return instance == OsInstance::Only && OpenArchive();
+    return instance == OsInstance::Only && OpenOwnArchive();
 }
 
 void DnShutdown() {
@@ -84,6 +81,15 @@ void DnShutdown() {
     DnEnable(false);
     FcShutdown();
     HandleCloseSafe(std::exchange(s_archive, nullptr));
+}
+
+bool DnArchiveOpen(const char16_t* path) {
+    ASSERT(!s_archive);
+    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite, nullptr, OnProgress);
+    s_repair.reset();
+    if (s_archive)
+        FileSetDefaultArchive(s_archive);
+    return s_archive != nullptr;
 }
 
 HArchive DnGetArchive() {

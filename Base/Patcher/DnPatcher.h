@@ -20,6 +20,9 @@ void DnSplashClose();
 
 void DnEnable(bool on);
 bool DnIsEnabled();                         // downloads are possible: the file cache runs
+
+// The archive of the run, until DnShutdown. A file that must be repaired first has a window that tells how far that is.
+bool DnArchiveOpen(const char16_t* path);
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);
 

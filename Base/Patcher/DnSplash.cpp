@@ -51,7 +51,7 @@ public:
         std::vector<DnControl> list;
         DnAddGround(list);
         list.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
-        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BLACK, u"", 0, BAR, DN_WHITE});
+        list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
         list.push_back({DnControl::Text, {28, 282, 484, 306}, DN_WHITE, u"", 0, FILES_LEFT});
         AddControls(std::move(list));
         BeginDraw();

@@ -51,7 +51,8 @@ void DnProgress::Estimate(const FcProgress& progress, u32 nowMs) {
                             (progress.fileSize - progress.fileReceived);
 
     const u32 expected = (nowMs - m_updatedMs) / msPerFile, done = progress.destroyed - m_destroyed;
-    m_credited += done > expected ? done - expected : 0;
+    const u32 kept = progress.finishedWithoutDownload - m_baseline.finishedWithoutDownload;
+    m_credited = std::min(m_credited + (done > expected ? done - expected : 0), kept);
     m_updatedMs = nowMs;
     m_destroyed = progress.destroyed;
 

@@ -34,7 +34,7 @@ private:
     u32 m_fraction = 0;
     u32 m_updatedMs = 0;
     u32 m_destroyed = 0;                    // at the last update
-    u32 m_credited = 0;                     // files that went so fast that they only needed to be looked at
+    u32 m_credited = 0;                     // files that took no time, since an earlier run had fetched them
     u64 m_consumed = 0;                     // bytes that stand for the fraction so far
 
     struct Sample { u64 bytes; u32 ms; };

@@ -4,11 +4,10 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Host/HostThread.h"
 #include "Practice/Figure.h"
-#include "Practice/Server.h"
-#include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Net/Bytes.h"
+#include "Tests/Practice/TestFileServer.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +15,7 @@
 
 namespace {
 
-constexpr u32 NEW_LIST = 0x01000002;
+constexpr u32 NEW_LIST = TestFileServer::NEW_LIST;
 
 // Text that packs well, or noise that doesn't.
 std::vector<u8> MakeBytes(u32 size, bool isNoise = false) {
@@ -35,7 +34,7 @@ public:
 
     void SetServer(ServerOptions options) {
         Stop();
-        m_server = std::make_unique<Server>(WithLog(std::move(options)));
+        m_server = std::make_unique<TestFileServer>(std::move(options));
         Start();
     }
     void Start() {
@@ -76,32 +75,12 @@ public:
         return bytes;
     }
 
-    // What the client asked for since the last call, as the server's log has it.
-    std::string Requests() {
-        std::string requests;
-        m_server->Do([&] { requests = std::exchange(m_requests, {}); });
-        return requests;
-    }
-
-    bool IsConnected() {
-        bool isConnected = false;
-        m_server->Do([&] { m_server->ForEachLink([&](ServerLink& link) { isConnected |= !link.IsOver(); }); });
-        return isConnected;
-    }
+    std::string Requests() { return m_server->Requests(); }
+    bool IsConnected() { return m_server->IsConnected(); }
 
 private:
-    ServerOptions WithLog(ServerOptions options) {
-        options.log = [this](const std::string& line) {
-            constexpr std::string_view start = "file <   3 request";
-            if (line.starts_with(start))
-                m_requests += line.substr(line.find_first_not_of(' ', start.size())) + "\n";
-        };
-        return options;
-    }
-
     TestFolder m_folder;
-    std::string m_requests;
-    std::unique_ptr<Server> m_server;
+    std::unique_ptr<TestFileServer> m_server;
     HArchive m_archive = nullptr;
 };
 

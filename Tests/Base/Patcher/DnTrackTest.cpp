@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
-// 100 files of 50 KB, one after the other, ten a second; each is stored when the next one begins.
-TEST(DnProgress, GoesOnEvenlyAndNeverBack) {
+// 100 files of 50 KB, one after the other, ten a second. They are stored when so many have come.
+class DnProgressOf : public testing::TestWithParam<u32> {};
+INSTANTIATE_TEST_SUITE_P(Batches, DnProgressOf, testing::Values(1, 20));
+
+TEST_P(DnProgressOf, ADownloadGoesOnEvenlyAndNeverBack) {
     constexpr u32 files = 100, size = 50'000, piece = 5'000, pieceMs = 10;
+    const u32 batch = GetParam();
     FcProgress now = {};
     now.finished = now.finishedWithoutDownload = now.destroyed = now.created = 7;       // an earlier download
     now.received = 123'456;
@@ -25,14 +29,15 @@ TEST(DnProgress, GoesOnEvenlyAndNeverBack) {
         }
         now.fileReceived = now.fileSize = 0;
         ++now.finished;
-        ++now.destroyed;
+        if (now.finished % batch == 7 % batch)
+            now.destroyed += batch;
         if (file > files / 4) {
-            EXPECT_NEAR(load.percent, file, 10) << file;
+            EXPECT_NEAR(load.percent, file, 10 + batch) << file;
         }
     }
     EXPECT_EQ(load.bytes, u64(files) * size);
     EXPECT_EQ(load.rate, piece * 1'000 / pieceMs);
-    EXPECT_EQ(load.filesLeft, 1);
+    EXPECT_EQ(load.filesLeft, s32(batch));
     load = progress.Update(FcState::Done, now, false, ms);
     EXPECT_EQ(load, (DnLoad{DnPhase::Loading, 100, DnProgress::FULL, u64(files) * size, load.rate, 0}));
     // It stands still from now on.

@@ -1,0 +1,132 @@
+#include "Base/Patcher/DnRequest.h"
+
+#include "Base/Archive/FcPort.h"
+#include "Base/Patcher/DnPatcher.h"
+#include "Base/Platform/Prop.h"
+#include "Host/HostThread.h"
+#include "Tests/Host/TestFolder.h"
+#include "Tests/Practice/TestFileServer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// The patcher has done its work, and the game runs. The files 20001 to 20005 are still to be fetched.
+class DnRequest : public testing::Test {
+protected:
+    DnRequest() : server({.files = MakeFiles(), .listVersion = TestFileServer::NEW_LIST}) {
+        EXPECT_TRUE(DnArchiveOpen(folder.Path(u"Tv.dat").c_str()));
+        FcStoreClientPort(server.Port());
+        context = PropTableCreate(PropInteractive);
+        PropSetThreadTable(context);
+        DnEnable(true);
+        EXPECT_TRUE(DnRun({}));
+        server.Requests();
+    }
+    ~DnRequest() {
+        PropTableDestroy(context);
+        DnShutdown();
+    }
+
+    static std::vector<ServerFile> MakeFiles() {
+        std::vector<ServerFile> files;
+        for (u32 i = 1; i <= 5; ++i)
+            files.push_back({20'000 + i, 30'000 + i, {u8(i)}});
+        files[1].dependencies = {20'005};
+        return files;
+    }
+
+    void Request(std::vector<u32> fileIds, u32 flags) { DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags); }
+
+    // Frames pass until then, 5 seconds at most.
+    template <typename Test>
+    bool Until(Test test) {
+        for (u32 ms = 0; ms < 5'000; ++ms, HostSleep(1)) {
+            DnPoll();
+            if (test())
+                return true;
+        }
+        return false;
+    }
+    static bool Has(u32 fileId) { return FileArchiveHasStream(nullptr, fileId, 0); }
+
+    TestFolder folder;
+    TestFileServer server;
+    PropTable* context;
+};
+
+}  // namespace
+
+TEST_F(DnRequest, RequestsOfAFrameGoOutTogether) {
+    DnSetMode(DnMode::Loading);
+    Request({20'001}, 0);
+    Request({20'003}, 0);
+    Request({20'004}, DN_HIGH);                             // the others go first, but this is not their kind
+    EXPECT_EQ(server.Requests(), "");
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'003) && Has(20'004); }));
+    EXPECT_EQ(server.Requests(), "30001, 0, 30003, 0\n30004, 0\n");
+
+    DnSetMode(DnMode::Start);
+    Request({20'002}, DN_ONLY_NAMED);
+    EXPECT_TRUE(Until([] { return Has(20'002); }));
+    EXPECT_EQ(server.Requests(), "30002, 0\n");
+}
+
+static u32 s_calls, s_otherCalls;
+
+TEST_F(DnRequest, CallsWhenEverythingIsThere) {
+    const auto count = +[] { ++s_calls; };
+    const auto countOther = +[] { ++s_otherCalls; };
+    s_calls = s_otherCalls = 0;
+    DnWhenLoaded(count, false);                             // nothing is wanted
+    EXPECT_EQ(s_calls, 1u);
+
+    Request({20'001}, 0);
+    EXPECT_TRUE(DnIsActive());
+    for (u32 i = 0; i < 3; ++i)
+        DnWhenLoaded(count, i == 0);
+    DnWhenLoaded(countOther, false);
+    DnForgetWhenLoaded(countOther);
+    EXPECT_EQ(s_calls, 1u);
+    EXPECT_TRUE(Until([] { return s_calls == 3; }));        // once as loaded, once as idle
+    EXPECT_TRUE(Has(20'001));
+    EXPECT_FALSE(DnIsActive());
+    EXPECT_EQ(s_otherCalls, 0u);
+}
+
+TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
+    DnSetMode(DnMode::World);                               // files of usual urgency are not finished
+    Request({20'001}, DN_KEEP);
+    Request({20'003}, DN_KEEP_FOR_MAP | DN_LOW);
+    Request({20'004}, 0);
+    EXPECT_TRUE(Until([&] { return server.Requests().find("30004") != std::string::npos; }));
+    DnSetSuspended(true);
+    Request({20'005}, DN_KEEP);
+    DnFlushBatch();
+    DnSetMode(DnMode::Loading);
+    EXPECT_TRUE(Until([] { return Has(20'004); }));
+    HostSleep(50);
+    EXPECT_FALSE(Has(20'001) || Has(20'003) || Has(20'005));
+    DnSetSuspended(false);
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'005); }));
+    DnCancelPending();
+    DnSetMode(DnMode::Start);
+    EXPECT_FALSE(Has(20'003));                              // not urgent: as it came
+}
+
+TEST_F(DnRequest, TellsHowFarItIs) {
+    DnTrackStart(true, true);
+    EXPECT_EQ(DnPollEx().filesLeft, -1);
+    Request({20'001, 20'002}, DN_LAST);
+    DnLoad load;
+    EXPECT_TRUE(Until([&] { return (load = DnPollEx()).phase == DnPhase::Loading; }));
+    EXPECT_EQ(load.percent, 100u);
+    EXPECT_EQ(load.filesLeft, 0);
+    EXPECT_EQ(load.bytes, 3u);                              // and a file that one of them depends on
+    EXPECT_EQ(DnPoll(), 3u);
+    DnTrackStop();
+
+    DnEnable(false);                                        // as in a window that is tested alone
+    Request({20'003}, 0);
+    EXPECT_EQ(DnPollEx().percent, 100u);
+}
