@@ -1,0 +1,86 @@
+#include "Base/Platform/InFolder.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostError.h"
+#include "Host/HostTestSystem.h"
+#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/TestFolder.h"
+#include "Tests/Picture.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+void GiveTexts() {
+    static const char* texts[InStringCount] = {"Tolvane", "&Location", "&Folders", "Select installation folder", "Invalid folder name",
+                                               "Unable to create", "OK", "Cancel", "8", "9", "10", "11", "12", "%u MB, %u MB", "14"};
+    static const bool given = (InInstallInit(texts), true);
+    static_cast<void>(given);
+}
+
+std::string s_box;
+
+// In a process of its own, as a program named for setting up: the default folder.
+u32 ProposeFolder(const void*, u32) {
+    GiveTexts();
+    char16_t path[OsPathMax];
+    InGetDefaultInstallFolder(OsPathMax, path);
+    std::ofstream(std::getenv("HOME") + std::string("/proposal")) << std::filesystem::path(path).string();
+    return 0;
+}
+const HostTask TASKS[] = {{"ProposeFolder", ProposeFolder}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
+
+} // namespace
+
+TEST(InFolder, OnlyAFolderThatCanBeWrittenIsTaken) {
+    const TestFolder folder;
+    GiveTexts();
+    folder.Write("file", "");
+    HostTestOnBox([](const char16_t* text, const char16_t*) -> u32 {
+        s_box = std::filesystem::path(text).string();
+        return 1;
+    });
+    const struct { std::u16string path; const char* message; } cases[] = {
+        {folder.Path(u"a\\b"), ""},
+        {folder.Path(u"file\\b"), "Invalid folder name"},
+        {u"", "Invalid folder name"},
+        {u"\\proc\\none", "("},
+    };
+    for (const auto& c : cases) {
+        char16_t path[OsPathMax];
+        StrCopyW(path, c.path.c_str(), OsPathMax);
+        s_box.clear();
+        EXPECT_EQ(InCheckInstallFolder(OsPathMax, path), !*c.message) << s_box;
+        EXPECT_NE(s_box.find(c.message), std::string::npos) << s_box;
+    }
+    EXPECT_FALSE(folder.Has("a"));      // nothing stays of the attempt
+    HostTestOnBox(nullptr);
+}
+
+TEST(InFolder, ProposesWhereTheProgramLies) {
+    const TestFolder folder;
+    EXPECT_EQ(HostTaskRun("ProposeFolder", nullptr, 0), 0u);
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path().string();
+    std::string expected = program + "/";
+    std::replace(expected.begin(), expected.end(), '/', '\\');
+    EXPECT_EQ(folder.Read("proposal"), expected);
+}
+
+TEST(InFolder, ThePlayerChangesTheProposal) {
+    const TestFolder folder;
+    GiveTexts();
+    TestDesk desk("dummy");
+    HostTestOnDialog([](HostDialog* dialog) {
+        constexpr u32 pathEdit = 103, ok = 1;
+        char16_t shown[OsPathMax];
+        HostDialogGetText(dialog, pathEdit, shown, OsPathMax);
+        HostDialogSetText(dialog, pathEdit, (std::u16string(shown) + u"/Tv").c_str());
+        HostTestCommand(dialog, ok);
+    });
+    char16_t path[OsPathMax];
+    StrCopyW(path, folder.Path().c_str(), OsPathMax);
+    EXPECT_TRUE(InChooseInstallFolder(OsPathMax, path));
+    EXPECT_EQ(std::u16string(path), folder.Path(u"Tv"));
+    HostTestOnDialog(nullptr);
+}
