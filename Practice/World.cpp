@@ -7,6 +7,7 @@
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Shape.h"
+#include "Ui/UiContentFiles.h"
 
 #include <numbers>
 
@@ -402,8 +403,21 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
 
 constexpr f32 NO_WATER = -2000;                   // far below the ground
 
+// Music, and no other sounds
+TArray<u8> WriteSound() {
+    TArray<u8> out;
+    MsWrite(out, u32(0x6D736E64));
+    MsWrite(out, u32(2));
+    MsWrite(out, u8(0));
+    MsWrite(out, NO_FILE);
+    MsWrite(out, u16(0));
+    MsWrite(out, u8(1));
+    MsWrite(out, u16(0));
+    return out;
+}
+
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, FILES = 0x01000000;
+    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SOUND = 18, FILES = 0x01000000;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;
@@ -426,6 +440,8 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     addFiles(ZONES, GRASS, PLANTS_END);
     add(ENVIRONMENT, WriteEnvironment(waterLevel));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
+    add(SOUND, WriteSound());
+    addFiles(SOUND, UI_FILE_SCENE_MUSIC, UI_FILE_SCENE_MUSIC + 1);
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     return {out.Data(), out.Data() + out.Count()};

@@ -103,6 +103,9 @@ bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void*
 }
 
 void MapRelease() {
+    constexpr u32 FADE_MS = 500;
+    if (MapContextExists())
+        SndStopAll(FADE_MS);
     MapVisReset();
     MapSetCurrent(nullptr);
 }
@@ -124,6 +127,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
         map.direction = Vec3Normalize(target - eye);
     direction = map.direction;
 
+    map.sound->Update({target.x, target.y});
     EnvUpdate(*map.env, seconds, target, direction);
     const EnvSettings& settings = EnvGetSettings(*map.env);
     map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
@@ -140,6 +144,11 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     TrnUpdateView(*map.terrain, eye, target, !map.hasView || visibility.hasChanged);
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
     ZnUpdateView(*map.zones, *map.terrain, eye, target);
+
+    // One hears from near the player; in a cinematic from where one looks.
+    constexpr f32 EAR_DISTANCE = 360;
+    const f32 distance = Vec3Length(target - eye);
+    SndSetListener(map.isCinematic || distance <= EAR_DISTANCE ? eye : target - direction * EAR_DISTANCE, direction);
 
     map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
@@ -313,6 +322,7 @@ void MapApplyTerrainPrefs() {
 void MapEnterCinematicMode() {
     MapRecord& map = *MapGetCurrent();
     map.isCinematic = true;
+    map.sound->SetEnabled(false, true);
     TrnSetUpdateMode(*map.terrain, 1);
     PropsSetFadeEnabled(*map.props, false);
     ZnSetSeeThrough(*map.zones, false);
@@ -323,6 +333,7 @@ void MapLeaveCinematicMode() {
         return;
     MapRecord& map = *MapGetCurrent();
     map.isCinematic = false;
+    map.sound->SetEnabled(true, true);
     TrnSetUpdateMode(*map.terrain, 0);
     TrnSetUpdatesEnabled(*map.terrain, true);
     PropsSetFadeEnabled(*map.props, true);

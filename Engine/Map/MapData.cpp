@@ -148,6 +148,12 @@ const MapChunkDesc CHUNKS[] = {
                                                                                : MapBloat::Passing;
      },
      false},
+    {18, "Sound", Create<&MapRecord::sound>,
+     [](MapRecord& map, const Chunk& chunk) {
+         map.sound = std::make_unique<MapSound>();
+         return map.sound->Import(chunk.data, chunk.files);
+     },
+     nullptr, false},
     // Without it more is drawn, but nothing is wrong.
     {20, "VisData", Nothing,
      [](MapRecord& map, const Chunk& chunk) {

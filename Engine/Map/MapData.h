@@ -6,6 +6,7 @@
 #include "Engine/Map/MapLight.h"
 #include "Engine/Map/MapMission.h"
 #include "Engine/Map/MapParams.h"
+#include "Engine/Map/MapSound.h"
 #include "Engine/Map/MapVis.h"
 #include "Engine/Map/MapWater.h"
 #include "Engine/Map/Occluders.h"
@@ -40,6 +41,7 @@ struct MapRecord {
     std::unique_ptr<Locations>   locations;
     std::unique_ptr<MapLightSet> lights;
     std::unique_ptr<Sight>       sight;
+    std::unique_ptr<MapSound>    sound;
     std::unique_ptr<MapVisData>  visData;         // may be null
     std::unique_ptr<Occluders>   occluders;
 

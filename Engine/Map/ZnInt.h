@@ -58,7 +58,10 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail);
 
 // ---- Where ----
 
-struct ZnCellRange { s32 c0 = 0, r0 = 0, c1 = 0, r1 = 0; };     // rows count towards larger y
+struct ZnCellRange {                              // rows count towards larger y
+    s32 c0 = 0, r0 = 0, c1 = 0, r1 = 0;
+    bool operator==(const ZnCellRange&) const = default;
+};
 
 struct Zone : IPartition::Member {
     enum Cover : u8 { OUTSIDE = 0, CROSSED = 1, INSIDE = 3 };

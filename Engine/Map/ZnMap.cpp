@@ -45,6 +45,8 @@ void ZnSetDetail(u32 level) { s_detail = std::max(1u, level); }
 void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& wanted, bool withModels) {
     ZnLevel& level = levels[index];
     const ZnCellRange before = level.window, after = Both(wanted, level.mapRange);
+    if (before == after)
+        return;
     std::erase_if(level.cells, [&](const auto& cell) { return !Contains(after, cell.first.first, cell.first.second); });
     if (index == 0)
         std::erase_if(clusters, [&](const auto& block) { return !Contains(after, block.first.first, block.first.second); });
