@@ -39,7 +39,7 @@ public:
         static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame;
         } list[PAGE_COUNT] = {
             {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
-            {38701, DlgOptGrProc, true, false},      {38699, nullptr, false, true},
+            {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
             {38698, nullptr, false, true},
         };
         for (u32 key = 0; key < PAGE_COUNT; ++key) {

@@ -1,6 +1,8 @@
 #include "Base/Platform/Pr.h"
+#include "Engine/Frame/FrInput.h"
 #include "Tests/Stage/Screen.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/UiOptions.h"
 
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;
@@ -42,4 +44,35 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
         EXPECT_EQ(g_stageScreen.profile, c.profile) << Drawn();
     }
     g_stageScreen = {};
+}
+
+TEST(Options, AKeyDoesWhatThePlayerSays) {
+    constexpr u32 weapons = 134, capture = 8, f5 = EvtKeyF1 + 4;
+    Player player;
+    HFrame page = 0;
+    const auto Focus = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, capture)); }); };
+    const auto Does = [&](u32 key) {
+        u32 command = 0;
+        player.net.Do([&] { command = PrGetKeyMap()[key]; });
+        return command;
+    };
+    player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
+    const u32 before = Does(f5);
+    player.Clicks("\"Next weapon set\"");
+    Focus();
+    player.Presses(f5);
+    EXPECT_TRUE(player.Sees("\"Now: Backpack\""));
+    player.Clicks("\"Assign\"");
+    EXPECT_EQ(Does(f5), weapons);
+    player.Clicks("\"F5\"");
+    player.Clicks("\"Remove\"");
+    EXPECT_EQ(Does(f5), f5);
+    player.Clicks("\"Undo\"");
+    EXPECT_EQ(Does(f5), before);
+
+    Focus();
+    player.Presses(EvtKeyEscape);
+    EXPECT_TRUE(player.Sees("\"Now: Cancel\""));
+    player.Presses(EvtKeyBackspace);
+    EXPECT_TRUE(player.net.Until([] { return !Draws("\"Now: "); }));
 }

@@ -1,0 +1,224 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Controls/Margins.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstKey.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiOptions.h"
+#include "Ui/UiSkin.h"
+
+#include <algorithm>
+#include <array>
+
+// The page of key bindings: the player picks a command and presses the key that is to do it. Each change counts at
+// once.
+
+namespace {
+
+constexpr s32 NO_KEY = -1;
+enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
+
+// A box that shows the name of the key that is pressed in it.
+intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr uintptr_t nameKey = 0x4B657943;
+    const auto CatchKeys = [&](auto change) {     // that would otherwise go to somebody's hotkey
+        change(msg.frame, EvtKeyEscape, FRAME_HOTKEY_FIRST);
+        for (u32 key = EvtKeyF1; key <= EvtKeyF12; ++key)
+            change(msg.frame, key, FRAME_HOTKEY_ANY);
+    };
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass; return 0;
+    case FRAME_MSG_CHAR: return 0;
+    case FRAME_MSG_FOCUS: CatchKeys(a ? FrameRegisterHotkey : FrameUnregisterHotkey); break;
+    case FRAME_MSG_TEXT:
+        if (a.Ref<FrameTextMsg>().key == nameKey)
+            CtlEditSetText(msg.frame, a.Ref<FrameTextMsg>().text);
+        break;
+    case FRAME_MSG_KEY_DOWN: {
+        const u32 key = a.Ref<const FrameKeyMsg>().code;
+        const bool hasKey = FrameSendMessage(msg.frame, CTL_EDIT_GET_LENGTH);
+        if (hasKey && (key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab))
+            break;
+        if (hasKey && key == EvtKeyBackspace) {
+            CtlEditSetText(msg.frame, u"");
+            FrameNotifyParent(msg.frame, CAPTURE_NOTIFY_KEY, NO_KEY);
+        } else if (key < EvtKeyOther) {
+            FrameTextSetKeyed(msg.frame, ConstKeyGetName(key), nameKey);
+            FrameNotifyParent(msg.frame, CAPTURE_NOTIFY_KEY, key);
+        }
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+class COptKeys : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { ASSIGN = 20, REMOVE, COMMAND = 167, PRESS, KEYS, HEADER = 38703, DEFAULTS = 41930, UNDO = 41982 };
+        constexpr u32 headerFont = 8;
+        std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
+        m_before = m_keys;
+        FrameSetFont(FrameCreate(frame, 0, CHILD_HEADER, CtlTextProc, TextEncodeId(HEADER)), headerFont);
+        FrameCreate(frame, 0, CHILD_COMMANDS_LABEL, CtlTextProc, TextEncodeId(COMMAND));
+        const CtlContent list = {0, CtlFrameListSelectProc, {}};
+        HFrame commands = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_COMMANDS, UiViewProc, &list);
+        FrameAddProc(commands, UiWindowFrameProc);
+        for (u32 command = ConstKeyFirstCommand; command <= ConstKeyLastCommand; ++command)
+            CtlFrameListAddItem(CtlViewGetContent(commands), 0, command, UiSelectableTextProc,
+                                ConstKeyGetCommandName(command));
+        FrameCreate(frame, CTL_TEXT_TOP, CHILD_COMMAND, CtlTextProc);
+        FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
+        FrameCreate(frame, 0, CHILD_CAPTURE_LABEL, CtlTextProc, TextEncodeId(PRESS));
+        FrameCreate(frame, CTL_TEXT_BOTTOM, CHILD_MEANING, CtlTextProc);
+        FrameCreate(frame, 0, CHILD_KEYS_LABEL, CtlTextProc, TextEncodeId(KEYS));
+        FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
+        constexpr struct { u32 id, text; } buttons[] = {
+            {CHILD_ASSIGN, ASSIGN}, {CHILD_REMOVE, REMOVE}, {CHILD_DEFAULTS, DEFAULTS}, {CHILD_UNDO, UNDO}};
+        for (const auto& button : buttons)
+            FrameCreate(frame, CTL_BTN_BACKGROUND, button.id, UiCtlBtnProc, TextEncodeId(button.text));
+        CtlFrameListSelectItem(CtlViewGetContent(commands), m_command);
+        ShowCommand(m_command);
+        ShowButtons();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        switch (notify.childId) {
+        case CHILD_COMMANDS:
+            if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
+                ShowCommand(notify.a.U32());
+            return;
+        case CHILD_KEYS:
+            if (notify.code == CTL_LIST_NOTIFY_SELECTED)
+                FrameEnable(Child(CHILD_REMOVE), SelectedKey() != NO_KEY);
+            return;
+        case CHILD_CAPTURE:
+            if (notify.code == CAPTURE_NOTIFY_KEY) {
+                m_captured = notify.a.S32();
+                ShowMeaning();
+            }
+            return;
+        }
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        switch (notify.childId) {
+        case CHILD_ASSIGN:
+            m_keys.at(u32(m_captured)) = m_command;
+            m_captured = NO_KEY;
+            CtlEditSetText(Child(CHILD_CAPTURE), u"");
+            break;
+        case CHILD_REMOVE: {
+            const u32 key = u32(SelectedKey());
+            m_keys.at(key) = key;
+            break;
+        }
+        case CHILD_DEFAULTS: std::copy_n(ConstKeyGetDefaultBindings(), ConstKeyCount, m_keys.begin()); break;
+        case CHILD_UNDO: m_keys = m_before; break;
+        default: return;
+        }
+        PrSetKeyMap(ConstKeyCount, m_keys.data());
+        ShowCommand(m_command);
+        ShowButtons();
+    }
+
+    // To the right of the commands a column with what the chosen one has, from the bottom up.
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        if (!client.width || !client.height)
+            return;
+        constexpr u32 top = MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
+        constexpr u32 bottom = MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
+        constexpr u32 centred = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
+        constexpr u32 rest = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
+        const f32 line = FrameGetFontHeight(frame);
+        FrameRect left = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Child(CHILD_HEADER), top, left);
+        MarginsShrink(MARGINS_TOP, left, line);
+
+        f32 width = 162;
+        for (u32 id : {CHILD_KEYS_LABEL, CHILD_MEANING, CHILD_CAPTURE_LABEL})
+            width = std::max(width, FrameGetDesiredSize(Child(id), left.Size()).width);
+        FrameRect column = left;
+        column.left = left.right = std::max(left.left, left.right - width);
+        const auto PlaceButtons = [&](u32 lower, u32 upper) {
+            for (u32 id : {lower, upper}) {
+                MarginsSize size = {MARGINS_WIDTH_AT_LEAST, 130, 0};
+                MarginsPlaceFrame(Child(id), centred, column, &size);
+            }
+            MarginsShrink(MARGINS_BOTTOM, column, line / 2);
+        };
+        MarginsPlaceFrame(Child(CHILD_KEYS_LABEL), top, column);
+        PlaceButtons(CHILD_UNDO, CHILD_DEFAULTS);
+        PlaceButtons(CHILD_REMOVE, CHILD_ASSIGN);
+        MarginsSize meaning = {MARGINS_HEIGHT_AT_LEAST, 0, 2.5f * line};
+        MarginsPlaceFrame(Child(CHILD_MEANING), bottom, column, &meaning);
+        MarginsShrink(MARGINS_BOTTOM, column, line / 2);
+        MarginsPlaceFrame(Child(CHILD_CAPTURE), bottom, column);
+        MarginsPlaceFrame(Child(CHILD_CAPTURE_LABEL), bottom, column);
+        MarginsShrink(MARGINS_BOTTOM, column, line / 2);
+        MarginsPlaceFrame(Child(CHILD_KEYS), rest, column);
+
+        MarginsShrink(MARGINS_RIGHT, left, line);
+        MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), top, left);
+        MarginsSize name = {MARGINS_HEIGHT_AT_LEAST, 0, 4.5f * line};
+        MarginsPlaceFrame(Child(CHILD_COMMAND), bottom, left, &name);
+        MarginsShrink(MARGINS_BOTTOM, left, line);
+        MarginsPlaceFrame(Child(CHILD_COMMANDS), rest, left);
+    }
+
+private:
+    enum : u32 {
+        CHILD_HEADER, CHILD_COMMANDS_LABEL, CHILD_COMMANDS, CHILD_COMMAND, CHILD_KEYS_LABEL, CHILD_KEYS,
+        CHILD_CAPTURE_LABEL, CHILD_MEANING, CHILD_CAPTURE, CHILD_ASSIGN, CHILD_REMOVE, CHILD_DEFAULTS, CHILD_UNDO,
+    };
+
+    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+    s32 SelectedKey() const { return s32(FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_GET_SELECTED)); }
+
+    void ShowCommand(u32 command) {
+        m_command = command;
+        CtlTextSetText(Child(CHILD_COMMAND), ConstKeyGetCommandName(command));
+        FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_CLEAR);
+        for (u32 key = 0; key < ConstKeyCount; ++key)
+            if (m_keys[key] == command) {
+                const CtlListEntry entry = {0, key, -1, ConstKeyGetName(key)};
+                FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_ADD, &entry);
+            }
+        FrameEnable(Child(CHILD_REMOVE), false);
+        ShowMeaning();
+    }
+
+    // Of the key that was pressed.
+    void ShowMeaning() {
+        enum : u32 { NOTHING = 1, NOW = 164, UNBOUND = 165 };
+        const u32 key = u32(m_captured), meaning = m_captured == NO_KEY ? 0 : m_keys[key];
+        FrameEnable(Child(CHILD_ASSIGN), m_captured != NO_KEY && meaning != m_command);
+        const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
+        const char16_t* text = TextEncodeId(NOTHING);
+        if (m_captured != NO_KEY)
+            text = TextEncodeIdArgs(
+                NOW, {{TextCoded1, isCommand ? ConstKeyGetCommandName(meaning) : TextEncodeId(UNBOUND)}});
+        CtlTextSetText(Child(CHILD_MEANING), text);
+    }
+
+    void ShowButtons() {
+        FrameEnable(Child(CHILD_DEFAULTS),
+                    !std::ranges::equal(m_keys, std::span(ConstKeyGetDefaultBindings(), ConstKeyCount)));
+        FrameEnable(Child(CHILD_UNDO), m_keys != m_before);
+    }
+
+    std::array<u32, ConstKeyCount> m_keys, m_before;              // what each key does
+    u32 m_command = ConstKeyFirstCommand;
+    s32 m_captured = NO_KEY;
+};
+
+}  // namespace
+
+intptr_t DlgOptKeysProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptKeys>(msg, a, b); }
