@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/rtl/Hash.h"
 #include "Engine/Graphics/GrFvf.h"
+#include "Engine/Graphics/GrRef.h"
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Model/MdlSeq.h"
 
@@ -54,32 +55,7 @@ void MdlPurgeExpired();
 void MdlPurgeAll();
 
 template <typename T>
-class MdlRef {
-public:
-    MdlRef() = default;
-    MdlRef(T* object) : m_object(object) {
-        if (m_object)
-            m_object->AddRef();
-    }
-    MdlRef(const MdlRef& other) : MdlRef(other.m_object) {}
-    MdlRef(MdlRef&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
-    ~MdlRef() {
-        if (m_object)
-            m_object->Release();
-    }
-    MdlRef& operator=(MdlRef other) {
-        std::swap(m_object, other.m_object);
-        return *this;
-    }
-
-    T* Get() const { return m_object; }
-    T* operator->() const { return m_object; }
-    T& operator*() const { return *m_object; }
-    explicit operator bool() const { return m_object != nullptr; }
-
-private:
-    T* m_object = nullptr;
-};
+using MdlRef = GrRef<T>;
 
 // ---- Geometry ----
 

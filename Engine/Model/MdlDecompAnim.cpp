@@ -254,7 +254,8 @@ private:
         // The first file that has a sequence gives it.
         auto id = [](const Entry& entry) { return entry.sequence->id; };
         std::ranges::stable_sort(entries, {}, id);
-        entries.erase(std::ranges::unique(entries, {}, id).begin(), entries.end());
+        const auto isSame = [&](const Entry& a, const Entry& b) { return id(a) == id(b); };
+        entries.erase(std::unique(entries.begin(), entries.end(), isSame), entries.end());
         if (entries.size() > MAX_SEQUENCES) {
             LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
             entries.resize(MAX_SEQUENCES);
