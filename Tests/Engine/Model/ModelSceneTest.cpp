@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
-constexpr u32 SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
+constexpr u32 STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -48,6 +48,15 @@ protected:
         figure.pictureFrom = 800;
         figure.radius = 46;                      // large enough for large pictures
         files.push_back({{FAR_FIGURE, FAR_FIGURE + 1}, ModelWrite(figure), 2});
+        ModelFile stone;                          // stands still, and is worth a picture
+        stone.materials = figure.materials;
+        stone.bones = {{{0, 0, 0}}};
+        stone.sequences = {{1, 1, {}}};
+        stone.locations = {{STONE_TOP, {0, 0, -30}, 0}};
+        stone.pictureFrom = 800;
+        stone.meshes.resize(1);
+        ShapeAddRound(stone.meshes[0], 0, {{{0, 0, -28}, 8, 8}, {{0, 0, 0}, 9, 9}}, {}, 12, 2);
+        files.push_back({{STONE}, ModelWrite(stone), 2});
         figure.meshes.clear();
         figure.isForParts = true;
         files.push_back({{SKELETON}, ModelWrite(figure), 2});
@@ -272,4 +281,23 @@ TEST_F(ModelScene, DebugDisplays) {
     EXPECT_FALSE(ModelSetDebugOverlay(model.get(), MODEL_OVERLAY_NONE));
     Show(model.get(), 0, "Plain");
     EXPECT_EQ(pixels, plain);
+}
+
+TEST_F(ModelScene, WhatHangsFromAModelStaysThere) {
+    HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    Show(stone.get(), 0, "Stone");
+    EXPECT_FALSE(IsDrawnAt(0, 0.2f));
+    {
+        const HandlePtr<HModel> other(ModelCreate(FileIdToName(STONE), {500, 0, 0}, 0));
+        ModelAttach(stone.get(), STONE_TOP, other.get(), 0);
+        ModelAttach(stone.get(), STONE_TOP + 1, other.get(), 0);        // no such place
+    }
+    for (u32 i = 0; i < 3; ++i) {                 // both stand still: neither may be left out
+        Show(stone.get(), 0.1f, "Stones");
+        EXPECT_TRUE(IsDrawnAt(0, 0.2f)) << i;
+        EXPECT_EQ(DrawFrame(stone.get(), 0), 2u);
+    }
+    ModelSetAlpha(stone.get(), 0);
+    DrawFrame(stone.get(), 0);
+    EXPECT_EQ(DrawFrame(stone.get(), 0), 0u);
 }
