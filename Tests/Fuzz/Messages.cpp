@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Base/Platform/Prop.h"
 #include "Engine/Frame/Evt.h"
 #include "Net/Conn/GcAuth.h"
@@ -117,6 +118,7 @@ struct Client {
         setup.initialised = [](const EvtDispatchInfo&, const void*) { s_table = PropGetThreadTable(); };
         EvtContextInit(setup);
         PropSetThreadTable(s_table);
+        PrLoad();
         GcRequestStart();
         GcAuthStart();
         GcGameStart();
