@@ -1,0 +1,73 @@
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Engine/Text/Text.h"
+#include "Tests/Ui/Player.h"
+
+namespace {
+
+std::string s_heard;
+
+const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_CHILD_NOTIFY)
+        return FrameDefaultProc(msg, a, b);
+    const auto& notify = a.Ref<FrameNotify>();
+    if (notify.code == UI_MENU_NOTIFY_CHOSEN)
+        s_heard += std::to_string(notify.a.U32()) + " ";
+    if (notify.code != UI_MENU_NOTIFY_FILL)
+        return 0;
+    s_heard += "fill ";
+    HFrame menu = FrameGetChild(msg.frame, notify.childId);
+    const UiDropMenuItem trade = {7, Plain(u"Trade")}, invite = {8, Plain(u"Invite")}, whisper = {9, Plain(u"Whisper")};
+    FrameSendMessage(menu, UI_MENU_ADD, &trade);
+    FrameSendMessage(menu, UI_MENU_ADD_GREY, &invite);
+    FrameSendMessage(menu, UI_MENU_ADD_SEPARATOR);
+    FrameSendMessage(menu, UI_MENU_ADD, &whisper);
+    return 0;
+}
+
+intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = UiCtlDropMenuButtonProc;
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+}  // namespace
+
+TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
+    s_heard.clear();
+    Player player;
+    HFrame menu = 0;
+    player.net.Do([&] {
+        HFrame owner = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, OwnerProc);
+        const UiDropMenuButton button = {ButtonProc, 0};
+        menu = FrameCreate(owner, 0, 1, UiCtlDropMenuProc, &button);
+        FrameSetRect(menu, {500, 400}, {24, 24});
+    });
+    const auto Press = [&] { player.net.Window().Click(512, 412); };
+    const auto IsOpen = [&] { return Draws("\"Whisper\""); };
+
+    Press();
+    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    player.Clicks("\"Invite\"");                     // grey
+    EXPECT_TRUE(IsOpen());
+    Press();
+    EXPECT_FALSE(IsOpen());
+    Press();
+    EXPECT_TRUE(player.Sees("\"Trade\""));
+    player.Clicks("\"Trade\"");
+    EXPECT_FALSE(IsOpen());
+    EXPECT_EQ(s_heard, "fill fill 7 ");
+
+    Press();
+    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    player.net.Window().Click(100, 100);
+    EXPECT_FALSE(IsOpen());
+    Press();
+    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    player.net.Do([&] { FrameEnable(menu, false); });
+    player.net.Window().Run();
+    EXPECT_FALSE(IsOpen());
+}

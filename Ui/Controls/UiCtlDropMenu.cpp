@@ -1,0 +1,265 @@
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/Margins.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiSkin.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsClick(const FrameMouseMsg& mouse) { return mouse.button == EvtButtonLeft && mouse.inside; }
+
+class CDropMenu : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& button = *param.Ptr<const UiDropMenuButton>();
+        ASSERT(button.procedure);
+        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_BUTTON, button.procedure, button.param);
+    }
+    void OnEnable(bool enabled) override {
+        if (!enabled)
+            Close();
+        FrameEnable(Button(), enabled);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = FrameGetDesiredSize(Button(), measure.Available());
+    }
+    // The press that closed the menu may be on the button, whose release must not open it again.
+    void OnFrameUpdate(const FramePreDrawMsg&) override {
+        if (EvtIsButtonDown(EvtButtonLeft))
+            return;
+        m_hasJustClosed = false;
+        FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_OPEN)
+            Open();
+        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_CLOSE)
+            Close();
+        else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_DESTROYING)
+            OnClosed();
+        else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
+            OnItem(notify.a.Ref<CtlItemNotify>());
+    }
+
+    intptr_t Add(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
+    intptr_t AddGrey(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
+    intptr_t AddSeparator(FrameArg, FrameArg b) {
+        const FrameProc given = FrameProc(b.Ptr<void>());
+        CtlFrameListAddItem(List(), 0, 0, given ? given : SeparatorProc);
+        return Place();
+    }
+    intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
+    intptr_t Refill(FrameArg, FrameArg) {
+        if (!FrameGetChild(frame, CHILD_LIST))
+            return 0;
+        FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
+        return FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
+    }
+    intptr_t SetState(FrameArg a, FrameArg) { return FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, a); }
+
+    static constexpr UiMessage<CDropMenu> MESSAGES[] = {
+        {UI_MENU_ADD, &CDropMenu::Add},
+        {UI_MENU_ADD_GREY, &CDropMenu::AddGrey},
+        {UI_MENU_ADD_SEPARATOR, &CDropMenu::AddSeparator},
+        {UI_MENU_GET_BUTTON, &CDropMenu::GetButton},
+        {UI_MENU_REFILL, &CDropMenu::Refill},
+        {UI_MENU_SET_STATE, &CDropMenu::SetState},
+    };
+
+private:
+    enum : u32 { CHILD_BUTTON, CHILD_LIST };
+
+    static intptr_t SeparatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        constexpr f32 height = 7;
+        constexpr GrColor color = 0xFF6E5F46;
+        if (msg.message == FRAME_MSG_CREATE)
+            FrameSetMouseFlags(msg.frame, 0, ~0u);
+        if (msg.message == FRAME_MSG_MEASURE) {
+            const auto& measure = a.Ref<FrameMeasureMsg>();
+            *measure.size = {0, height};
+            return 0;
+        }
+        if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1) {
+            const FrameRect& client = a.Ref<FrameContentMsg>().client;
+            const f32 middle = (client.bottom + client.top) / 2;
+            FrameAddOutline(msg.frame, {client.left, middle, client.right, middle}, color, FrameOutlineSolid, 0);
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+    HFrame Button() const { return FrameGetChild(frame, CHILD_BUTTON); }
+    HFrame List() const {
+        HFrame list = FrameGetChild(frame, CHILD_LIST);
+        ASSERT(list);
+        return list;
+    }
+
+    void Open() {
+        if (m_hasJustClosed) {
+            FrameSendMessage(Button(), UI_MENU_BUTTON_SET_OPEN, false);
+            return;
+        }
+        ASSERT(!FrameGetChild(frame, CHILD_LIST));
+        HFrame list = FrameCreate(frame, FRAME_STYLE_POPUP | FRAME_STYLE_WINDOW, CHILD_LIST, CtlFrameListProc);
+        FrameAddProc(list, UiCtlTipProc);
+        FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
+    }
+    void Close() {
+        if (HFrame list = FrameGetChild(frame, CHILD_LIST))
+            FrameDestroy(list);
+    }
+    void OnClosed() {
+        m_hasJustClosed = true;
+        FrameRegisterMessage(frame, FRAME_MSG_PRE_DRAW);
+        FrameSendMessage(Button(), UI_MENU_BUTTON_SET_OPEN, false);
+    }
+    void OnItem(const CtlItemNotify& item) {
+        if (item.code != UI_MENU_ENTRY_NOTIFY_CLICK)
+            return;
+        const u32 value = FrameGetUserData(item.item).U32();
+        Close();
+        FrameNotifyParent(frame, UI_MENU_NOTIFY_CHOSEN, value);
+    }
+
+    intptr_t AddItem(const UiDropMenuItem& item, bool enabled) {
+        HFrame entry =
+            CtlFrameListAddItem(List(), 0, 0, item.procedure ? item.procedure : UiCtlDropMenuEntryProc, &item);
+        FrameSetUserData(entry, item.value);
+        FrameEnable(entry, enabled);
+        return Place();
+    }
+
+    // Below the button, or above it where there is no room.
+    intptr_t Place() {
+        const FrameSize size = FrameGetDesiredSize(List(), FrameGetScreenSize());
+        const bool fits = FrameMapPoint(frame, {0, -size.height}, 0).y >= 0;
+        FrameSetRect(List(), {0, fits ? -size.height : FrameGetGeometry(frame).size.height}, size);
+        return 0;
+    }
+
+    bool m_hasJustClosed = false;
+};
+
+class CDropMenuButton : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        m_state = param.S32();
+        if (IsPlain())
+            FrameSetMouseFlags(frame, 0, ~0u);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 largest = 24;
+        const f32 side = std::min({measure.width, measure.height, largest});
+        *measure.size = {side, side};
+    }
+    void OnMouseOver(bool) override { FrameInvalidate(frame); }
+    void OnMouseUp(const FrameMouseMsg& mouse) override {
+        if (!IsClick(mouse) || !FrameIsEnabledInTree(frame))
+            return;
+        Set(m_isOpen, !m_isOpen);
+        FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const auto Draw = [&](s32 layer, s32 part, s32 state) {
+            if (content.layers & 1u << layer)
+                FrameDrawPart(frame, part, state, content.client, layer, 0);
+        };
+        if (!IsPlain())
+            Draw(0, m_isOpen ? UI_MENU_PART_OPEN : UI_MENU_PART_CLOSED, 0);
+        Draw(1, m_isOpen ? UI_MENU_PART_SIGN_OPEN : UI_MENU_PART_SIGN_CLOSED, m_state);
+        if (!m_isOpen && (m_isHighlighted || FrameIsMouseOver(frame)))
+            Draw(2, UI_MENU_PART_LIT, 0);
+    }
+
+    intptr_t Highlight(FrameArg a, FrameArg) { return Set(m_isHighlighted, bool(a)); }
+    intptr_t SetState(FrameArg a, FrameArg) { return Set(m_state, a.S32()); }
+    intptr_t SetOpen(FrameArg a, FrameArg) { return Set(m_isOpen, bool(a)); }
+    static constexpr UiMessage<CDropMenuButton> MESSAGES[] = {
+        {UI_MENU_BUTTON_HIGHLIGHT, &CDropMenuButton::Highlight},
+        {UI_MENU_BUTTON_SET_STATE, &CDropMenuButton::SetState},
+        {UI_MENU_BUTTON_SET_OPEN, &CDropMenuButton::SetOpen},
+    };
+
+private:
+    bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
+    template <typename T>
+    intptr_t Set(T& field, T value) {
+        if (std::exchange(field, value) != value)
+            FrameInvalidate(frame);
+        return 0;
+    }
+
+    s32  m_state = 0;
+    bool m_isHighlighted = false, m_isOpen = false;
+};
+
+class CDropMenuEntry : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& item = *param.Ptr<const UiDropMenuItem>();
+        if (item.icon)
+            FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
+        FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE, CHILD_TEXT, CtlTextProc, item.text);
+        ShowState();
+    }
+    void OnEnable(bool) override { ShowState(); }
+    void OnMouseOver(bool) override { ShowState(); }
+    void OnMouseUp(const FrameMouseMsg& mouse) override {
+        if (IsClick(mouse) && FrameIsEnabled(frame))
+            FrameNotifyParent(frame, UI_MENU_ENTRY_NOTIFY_CLICK);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (content.layers & 1)
+            UiArtDrawHighlight(frame, content.client, 0, IsLit(), false);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        FrameRect left = {0, 0, client.width, client.height};
+        MarginsShrink(MARGINS_LEFT | MARGINS_RIGHT, left, SIDE);
+        if (HFrame icon = FrameGetChild(frame, CHILD_ICON)) {
+            MarginsPlaceFrame(icon, MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, left);
+            MarginsShrink(MARGINS_LEFT, left, GAP);
+        }
+        MarginsPlaceFrame(FrameGetChild(frame, CHILD_TEXT), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr u32 beside = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+        FrameRect left = {0, 0, measure.width, measure.height};
+        FrameSize total = {};
+        if (HFrame icon = FrameGetChild(frame, CHILD_ICON)) {
+            MarginsMeasureFrame(icon, beside, left, nullptr, total);
+            MarginsShrinkMeasure(MARGINS_LEFT, left, GAP, total);
+        }
+        MarginsMeasureFrame(FrameGetChild(frame, CHILD_TEXT), beside, left, nullptr, total);
+        MarginsShrinkMeasure(MARGINS_LEFT | MARGINS_RIGHT, left, SIDE, total);
+        *measure.size = total;
+    }
+
+private:
+    enum : u32 { CHILD_ICON, CHILD_TEXT };
+    static constexpr f32 SIDE = 2, GAP = 4;
+
+    bool IsLit() const { return FrameIsEnabled(frame) && FrameIsMouseOver(frame); }
+    void ShowState() {
+        const GrColor color = !FrameIsEnabled(frame) ? 0xFFA0A0A0 : IsLit() ? 0xFFFFEAB8 : 0xFFF0F0F0;
+        FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
+        if (HFrame icon = FrameGetChild(frame, CHILD_ICON))
+            FrameSendMessage(icon, UI_MENU_ICON_LIT, IsLit());
+        FrameInvalidate(frame);
+    }
+};
+
+}  // namespace
+
+intptr_t UiCtlDropMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDropMenu>(msg, a, b); }
+intptr_t UiCtlDropMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CDropMenuButton>(msg, a, b);
+}
+intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CDropMenuEntry>(msg, a, b);
+}

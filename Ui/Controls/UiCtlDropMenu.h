@@ -1,0 +1,41 @@
+#pragma once
+#include "Engine/Controls/CtlMsg.h"
+
+// A button that opens a menu. Create parameter: UiDropMenuButton. The parent fills the menu each time it opens.
+intptr_t UiCtlDropMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+struct UiDropMenuButton {
+    FrameProc procedure;                          // has UiCtlDropMenuButtonProc as its base, and draws the parts
+    FrameArg  param;                              // the state that they are drawn in
+};
+struct UiDropMenuItem {
+    u32             value;
+    const char16_t* text = nullptr;               // coded
+    FrameProc       icon = nullptr;               // hears UI_MENU_ICON_LIT
+    FrameArg        iconParam = {};
+    FrameProc       procedure = nullptr;          // of an entry that looks different; gets this record when it is made
+};
+enum : u32 {
+    UI_MENU_ADD = 64, UI_MENU_ADD_GREY = 65,      // a: UiDropMenuItem
+    UI_MENU_ADD_SEPARATOR = 66,                   // b: FrameProc, or null for the usual line
+    UI_MENU_GET_BUTTON = 67,                      // answers it
+    UI_MENU_REFILL = 68,                          // empties it when it is open, and asks for the entries again
+    UI_MENU_SET_STATE = 69,                       // a: of the button's parts
+};
+enum : u32 {
+    UI_MENU_NOTIFY_FILL = 6,                      // it opens: add the entries
+    UI_MENU_NOTIFY_CHOSEN = 7,                    // a: value
+};
+
+intptr_t UiCtlDropMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { UI_MENU_BUTTON_PLAIN = 0x400 };      // style: no background, and the mouse goes through it
+enum : u32 { UI_MENU_BUTTON_HIGHLIGHT = 64, UI_MENU_BUTTON_SET_STATE = 65, UI_MENU_BUTTON_SET_OPEN = 66 };
+enum : u32 { UI_MENU_BUTTON_NOTIFY_CLOSE = 6, UI_MENU_BUTTON_NOTIFY_OPEN = 7 };
+enum UiMenuButtonPart : s32 {
+    UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_SIGN_OPEN = 4,
+    UI_MENU_PART_SIGN_CLOSED = 5,
+};
+
+intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is on the entry
+enum : u32 { UI_MENU_ENTRY_NOTIFY_CLICK = 6 };
