@@ -100,6 +100,7 @@ void PlaceListener() {
     constexpr SndDistanceModel usual;
     CountVoices();
     SndSetDistanceModel(usual.rolloff, usual.minimumFactor, usual.maximumFactor, usual.range);
+    SndEnvironmentForget();
     SndSetListener({}, {0, 1, 0});
     SndCommitSoon();
 }
@@ -288,7 +289,9 @@ void SndSetForceStereo(bool on) { Reopen(Get().isStereo, on); }
 
 void SndSetEaxEnabled(bool on) {
     Get().hasEffects = on;
-    if (!on)
+    if (on)
+        SndEnvironmentForget();
+    else
         SndEnvironmentReset();
 }
 bool SndGetEaxEnabled() { return Get().hasEffects; }

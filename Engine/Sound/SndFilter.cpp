@@ -185,6 +185,8 @@ void SndEnvironmentBlend(std::span<const SndEnvironmentShare> shares) {
         SndGetDevice().SetEnvironment(ToReverb(blend));
 }
 
+void SndEnvironmentForget() { s_filter.current = {}; }
+
 void SndEnvironmentReset() {
     for (size_t i = 0; i < s_filter.current.size(); ++i)
         s_filter.current[i] = presetValues[i].usual;

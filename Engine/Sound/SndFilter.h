@@ -27,6 +27,7 @@ void SndEnvironmentFade(u32 ms, f32 level);     // of all echoes
 struct SndEnvironmentShare { u32 preset; f32 weight; };
 void SndEnvironmentBlend(std::span<const SndEnvironmentShare> shares);
 void SndEnvironmentReset();
+void SndEnvironmentForget();            // the device doesn't know it yet
 
 struct SndOcclusion {                   // kept by each sound
     f32  gain = 1, target = 1;

@@ -312,6 +312,36 @@ TEST_F(Snd, CategoriesLimitAndLowerTheirSounds) {
         HandleClose(sound);
 }
 
+TEST_F(Snd, APlaceThatAScriptNamesEchoes) {
+    folder.Write("places.ini", "[cave]\r\nRoomEffect=0\r\nRoomEffectHF=0\r\nReverb=1000\r\nDecayTime=4\r\n");
+    folder.Write("categories.ini", "[default]\r\nEffects=0\r\n");
+    const std::vector<u8> code = {2, 0, 0, 0, 0, 29, 2, 0xE0, 0x93, 4, 0, 11};       // preset 0; wait 300,000 ms
+    folder.Write("cave.snd", Script({}, code));
+    for (bool echoes : {false, true}) {
+        SndShutdown();
+        SndSetDeviceChoice(SND_OUTPUT_HARDWARE);
+        SndSetHardwareAccel(true);
+        SndSetEaxEnabled(echoes);
+        SndSetCategoryFile(Name(u"categories.ini").c_str());
+        ASSERT_TRUE(SndLoadEnvironmentFile(Name(u"places.ini").c_str()));
+        SndInit(1);
+        const HSound place = SndPlay(Name(u"cave.snd").c_str(), SND_BACKGROUND);
+        Decode();
+        SndSetListener({0, 0, 0}, {0, 1, 0});
+        Listen(200);
+        EXPECT_EQ(SndGetStat(SND_STAT_SCRIPTS), 1u);
+        const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT, {0, 100, 0}, 0);
+        Decode();
+        EXPECT_GT(Listen(150).left, kLevel / 2);
+        Listen(150);
+        EXPECT_FALSE(SndIsPlaying(sound));
+        const s32 tail = Listen(100).right;       // where it comes from unless the file says otherwise
+        EXPECT_EQ(tail > 100, echoes) << tail;
+        HandleClose(sound);
+        HandleClose(place);
+    }
+}
+
 // What plays behind the screens before the game, and what their buttons play
 TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     std::vector<ContentFile> files;
