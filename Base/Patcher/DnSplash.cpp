@@ -1,15 +1,16 @@
 #include "Base/Archive/FcRequest.h"
+#include "Base/Crypt/Signature.h"
 #include "Base/Patcher/DnDialog.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/Deploy.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeTime.h"
+#include "Base/Platform/InFolder.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
-#include "Base/Crypt/Signature.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
@@ -23,8 +24,8 @@
 namespace {
 
 enum : u32 {
-    TEXT_NOT_CONNECTED = 8, TEXT_NOT_INSTALLED = 9, TEXT_OK = 13, TEXT_CONNECTING = 14, TEXT_MEGABYTES = 17,
-    TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
+    TEXT_NOT_CONNECTED = 8, TEXT_NOT_INSTALLED = 9, TEXT_CHANGE = 12, TEXT_OK = 13, TEXT_CONNECTING = 14,
+    TEXT_MEGABYTES = 17, TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
     TEXT_FILES_LEFT = 23, TEXT_TITLE = 27,
 };
 constexpr u32 POLL_MS = 10;
@@ -47,7 +48,10 @@ std::u16string Describe(const DnLoad& load) {
 
 class Splash final : public DnDialog {
 public:
-    Splash() : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
+    Splash() : DnDialog(DnGetText(TEXT_TITLE).c_str()) { ShowProgress(); }
+
+    void ShowProgress() {
+        ClearControls();
         std::vector<DnControl> list;
         DnAddGround(list);
         list.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
@@ -81,8 +85,32 @@ public:
         list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
         list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
         AddControls(std::move(list));
-        while (!m_isRead && Pump())
-            ExeSleep(POLL_MS);
+        AwaitAnswer();
+    }
+
+    // Where to install. False when the player doesn't want to.
+    bool AskFolder(char16_t* folder, u32 n) {
+        for (;;) {
+            ClearControls();
+            std::vector<DnControl> list;
+            DnAddGround(list);
+            list.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
+            list.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
+            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, folder, DN_TEXT_MIDDLE});
+            list.push_back({DnControl::Button, {284, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
+            list.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0,
+                            DN_DEFAULT});
+            AddControls(std::move(list));
+            switch (AwaitAnswer()) {
+            case CHANGE: InChooseInstallFolder(folder, n); break;
+            case OK:
+                if (!InCheckInstallFolder(folder, n))
+                    break;
+                ShowProgress();
+                return true;
+            default: return false;
+            }
+        }
     }
 
     // False when the player has closed it.
@@ -94,13 +122,22 @@ public:
         return IsOpen() && !EvtIsQuitting();
     }
 
-    void Activate(u32 id) override { m_isRead = id == OK; }
+    void Activate(u32 id) override { m_answer = id; }
 
 private:
-    enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK };
+    enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK, CHANGE };
+
+    // The button that was pressed, 0 when the window was closed.
+    u32 AwaitAnswer() {
+        m_answer = 0;
+        while (!m_answer && Pump())
+            ExeSleep(POLL_MS);
+        return m_answer;
+    }
+
     DnLoad m_shown;
     u32 m_shownMs = 0;
-    bool m_isRead = false;
+    u32 m_answer = 0;
 };
 // Belongs to the thread of the first event context. None when nobody would see it.
 std::unique_ptr<Splash> s_splash;
@@ -192,6 +229,23 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
     return false;
 }
 
+// The newest program goes into a folder of the player's choice and is started there.
+bool Install(DnProgress& display, u32 build) {
+    char16_t path[OsPathMax];
+    const bool isInstalled = InGetInstallPath(path, OsPathMax);
+    InGetDefaultInstallFolder(path, OsPathMax);
+    const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(path, OsPathMax)
+                                                   : s_splash->AskFolder(path, OsPathMax);
+    std::vector<u8> image;
+    if (!isChosen || !FetchProgram(display, build, image))
+        return false;
+    PathJoin(path, path, ProductGetShortName(), OsPathMax);
+    if (!InInstallAndLaunch(image.data(), u32(image.size()), path, false))
+        return Fail(TEXT_NOT_INSTALLED);
+    return false;
+}
+
+// What DnRun returns.
 bool BringUpToDate(const DnRunOptions& options) {
     FcProgress now;
     FcGetProgress(now);
@@ -199,6 +253,8 @@ bool BringUpToDate(const DnRunOptions& options) {
     u32 build;
     if (!Await(display, [&build] { return FcGetServerState(&build); }))
         return false;
+    if (options.installs)
+        return Install(display, build);
     if (build != ConstManifestGetExeNumber())
         return ReplaceProgram(display, build);
     InSetTriedBuild(0);

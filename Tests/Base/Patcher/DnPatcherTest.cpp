@@ -1,3 +1,9 @@
+#include "Base/Patcher/DnPatcher.h"
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/Prop.h"
+#include "Base/rtl/Path.h"
+#include "Host/HostTestSystem.h"
 #include "Tests/ClientProcess.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +16,57 @@ TEST(DnPatcher, SaysThatNoServerCanBeReached) {
     EXPECT_TRUE(client.folder.Read("output").starts_with(NOT_CONNECTED)) << client.folder.Read("output");
 }
 
-// The new program is a script that leaves its options behind.
+// Programs of the tests are scripts that leave their options behind.
+static const std::string SCRIPT = "#!/bin/sh\necho \"$*\" >\"${0%/*}/started\"\n";
+
+static std::vector<u8> MakeProgram(u32 signedFor) {
+    std::vector<u8> image(SCRIPT.begin(), SCRIPT.end());
+    PracticeSign(image, &signedFor);
+    return image;
+}
+
+static std::string AwaitStart(const TestFolder& folder, const std::string& place) {
+    for (u32 ms = 0; ms < 5'000 && folder.Read(place + "started").empty(); ++ms)
+        HostSleep(1);
+    return folder.Read(place + "started");
+}
+
+// The program itself, as one that is not installed. Where it keeps the machine's settings is the test's choice.
+static u32 RunInstaller(const void* port, u32) {
+    HostTestMachineHive("/proc/none/settings");
+    static const char* texts[InStringCount];
+    std::ranges::fill(texts, "Tolvane");
+    InInstallInit(texts);
+    char16_t archive[OsPathMax];
+    GetPersonalDir(archive, OsPathMax);
+    PathJoin(archive, archive, u"Installer.dat", OsPathMax);
+    if (!DnArchiveOpen(archive))
+        return 1;
+    FcStoreClientPort(*static_cast<const u32*>(port));
+    PropSetThreadTable(PropTableCreate(PropInteractive));
+    DnEnable(true);
+    DnRunOptions options;
+    options.installs = true;
+    const bool goesOn = DnRun(options);
+    PropTableDestroy(PropGetThreadTable());
+    DnShutdown();
+    return goesOn;
+}
+static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
+[[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
+
+TEST(DnPatcher, InstallsTheNewestProgramWhereNoneIs) {
+    constexpr u32 build = 379'662;
+    const Server server({.files = {{0x1006, build, MakeProgram(build)}}, .build = build});
+    const TestFolder folder;
+    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+    const u32 port = server.Port();
+    EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
+    EXPECT_NE(AwaitStart(folder, ".local/opt/Tolvane/"), "");
+    EXPECT_EQ(folder.Read(".local/opt/Tolvane/Tv"), SCRIPT);
+    EXPECT_NE(folder.Read("Tolvane/settings").find("\\\\Tolvane\\\\Tv\""), std::string::npos);
+}
+
 TEST(DnPatcher, ANewProgramRunsWhenItIsSignedForItsBuild) {
     constexpr u32 build = 379'663, otherBuild = 379'664;
     struct { u32 signedFor; std::string settings; bool isGood; } cases[] = {
@@ -18,18 +74,13 @@ TEST(DnPatcher, ANewProgramRunsWhenItIsSignedForItsBuild) {
         {otherBuild, "", false},
         {build, "Tried build=379663\n", false},             // it was installed, and still this one runs
     };
-    const std::string script = "#!/bin/sh\necho \"$*\" >\"${0%/*}/started\"\n";
     for (const auto& c : cases) {
-        std::vector<u8> image(script.begin(), script.end());
-        PracticeSign(image, &c.signedFor);
-        const Server server({.files = {{0x1006, build, image}}, .build = build});
+        const Server server({.files = {{0x1006, build, MakeProgram(c.signedFor)}}, .build = build});
         ClientProcess client({"-noui", "-nosound", "-fps", "30"}, {ClientProcess::WithServers, &server, c.settings});
         EXPECT_EQ(client.Wait(), 0);
         const std::string output = client.folder.Read("output");
         EXPECT_EQ(output.find(NOT_CONNECTED) == std::string::npos, c.isGood) << output;
-        EXPECT_EQ(client.folder.Read("Tv") == script, c.isGood) << output;
-        for (u32 ms = 0; c.isGood && ms < 5'000 && client.folder.Read("started").empty(); ++ms)
-            HostSleep(1);
-        EXPECT_EQ(client.folder.Read("started"), c.isGood ? "-noui -nosound -fps 30\n" : "");
+        EXPECT_EQ(client.folder.Read("Tv") == SCRIPT, c.isGood) << output;
+        EXPECT_EQ(c.isGood ? AwaitStart(client.folder, "") : "", c.isGood ? "-noui -nosound -fps 30\n" : "");
     }
 }
