@@ -1,4 +1,5 @@
 #include "Base/Patcher/DnDialog.h"
+#include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsStr.h"
 #include "Base/rtl/Char.h"
 #include "Base/rtl/Str.h"
@@ -43,7 +44,7 @@ public:
         list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
         list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
         list.push_back({DnControl::Frame, {54, 204, 466, 228}});
-        list.push_back({DnControl::Text, {62, 204, 462, 228}, DN_BLACK, installedPath, DN_TEXT_MIDDLE});
+        list.push_back({DnControl::Text, {62, 204, 462, 228}, DN_BLACK, OsPathToShow(installedPath), DN_TEXT_MIDDLE});
         list.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
         s32 top = 262;
         for (u32 text : {RUN, REINSTALL, UNINSTALL}) {

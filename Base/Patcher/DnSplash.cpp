@@ -96,15 +96,15 @@ public:
             DnAddGround(list);
             list.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
             list.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
-            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, folder, DN_TEXT_MIDDLE});
+            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathToShow(folder), DN_TEXT_MIDDLE});
             list.push_back({DnControl::Button, {284, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
             list.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0,
                             DN_DEFAULT});
             AddControls(std::move(list));
             switch (AwaitAnswer()) {
-            case CHANGE: InChooseInstallFolder(folder, n); break;
+            case CHANGE: InChooseInstallFolder(n, folder); break;
             case OK:
-                if (!InCheckInstallFolder(folder, n))
+                if (!InCheckInstallFolder(n, folder))
                     break;
                 ShowProgress();
                 return true;
@@ -233,8 +233,8 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
 bool Install(DnProgress& display, u32 build) {
     char16_t path[OsPathMax];
     const bool isInstalled = InGetInstallPath(path, OsPathMax);
-    InGetDefaultInstallFolder(path, OsPathMax);
-    const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(path, OsPathMax)
+    InGetDefaultInstallFolder(OsPathMax, path);
+    const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(OsPathMax, path)
                                                    : s_splash->AskFolder(path, OsPathMax);
     std::vector<u8> image;
     if (!isChosen || !FetchProgram(display, build, image))

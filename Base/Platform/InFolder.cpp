@@ -28,15 +28,9 @@ std::u16string TextW(u32 index) {
     return text;
 }
 
-// As the player's desktop writes paths. Both ways can be typed.
-std::u16string AsShown(std::u16string path) {
-    std::replace(path.begin(), path.end(), u'\\', u'/');
-    return path;
-}
-
 class FolderDialog {
 public:
-    explicit FolderDialog(const char16_t* proposal) : m_proposal(AsShown(proposal)) {}
+    explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathToShow(proposal)) {}
 
     bool Run() {
         const std::u16string title = TextW(titleText), path = TextW(pathText), folders = TextW(foldersText), ok = TextW(okText),
@@ -70,7 +64,7 @@ private:
         case HostDialogEvent::TreeSelect: {
             char16_t path[OsPathMax];
             PathJoin(path, FolderOf(dialog, b).c_str(), InGetProductTitle(), OsPathMax);
-            HostDialogSetText(dialog, pathEdit, AsShown(path).c_str());
+            HostDialogSetText(dialog, pathEdit, OsPathToShow(path).c_str());
             break;
         }
         case HostDialogEvent::Command:

@@ -104,6 +104,12 @@ bool OsPathGetFullFrom(char16_t* out, const char16_t* path, u32 n, const char16_
     return CopyPath(out, n, length < OsPathMax ? u16string_view(full, length) : u16string_view());
 }
 
+std::u16string OsPathToShow(const char16_t* path) {
+    std::u16string text = path;
+    std::ranges::replace(text, u'\\', u'/');
+    return text;
+}
+
 void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, char16_t* name, char16_t* extension) {
     ASSERT(path && path != drive && path != directory && path != name && path != extension);
     const u16string_view whole = path;

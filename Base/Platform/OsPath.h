@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <string>
 #include <vector>
 
 // Paths, folders and searches. Paths are UTF-16 with backslashes; n counts units with the terminator.
@@ -18,6 +19,8 @@ void OsSetCurrentDirToProgramDir();
 // False with out empty when there is no such path or it does not fit. out may be the path itself.
 bool OsPathGetFull(char16_t* out, const char16_t* path, u32 n);
 bool OsPathGetFullFrom(char16_t* out, const char16_t* path, u32 n, const char16_t* baseFolder);
+
+std::u16string OsPathToShow(const char16_t* path);      // as the user would write it, which the calls above understand
 
 // Any part may be null; none may be the path itself. Parts have OsPathPartMax units.
 void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, char16_t* name, char16_t* extension);

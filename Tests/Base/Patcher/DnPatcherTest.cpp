@@ -31,7 +31,7 @@ static std::string AwaitStart(const TestFolder& folder, const std::string& place
     return folder.Read(place + "started");
 }
 
-// The program itself, as one that is not installed. Where it keeps the machine's settings is the test's choice.
+// The program itself, as one that replaces an installed one. Where it keeps the machine's settings is the test's choice.
 static u32 RunInstaller(const void* port, u32) {
     HostTestMachineHive("/proc/none/settings");
     static const char* texts[InStringCount];
@@ -55,16 +55,17 @@ static u32 RunInstaller(const void* port, u32) {
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
-TEST(DnPatcher, InstallsTheNewestProgramWhereNoneIs) {
+TEST(DnPatcher, InstallsTheNewestProgram) {
     constexpr u32 build = 379'662;
     const Server server({.files = {{0x1006, build, MakeProgram(build)}}, .build = build});
     const TestFolder folder;
-    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + folder.native +
+                                         "/games/Tv\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
     const u32 port = server.Port();
     EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
-    EXPECT_NE(AwaitStart(folder, ".local/opt/Tolvane/"), "");
-    EXPECT_EQ(folder.Read(".local/opt/Tolvane/Tv"), SCRIPT);
-    EXPECT_NE(folder.Read("Tolvane/settings").find("\\\\Tolvane\\\\Tv\""), std::string::npos);
+    EXPECT_NE(AwaitStart(folder, "games/"), "");
+    EXPECT_EQ(folder.Read("games/Tv"), SCRIPT);
+    EXPECT_NE(folder.Read("Tolvane/settings").find("UninstallString"), std::string::npos);
 }
 
 TEST(DnPatcher, ANewProgramRunsWhenItIsSignedForItsBuild) {
