@@ -1,0 +1,22 @@
+#pragma once
+#include "Base/rtl/Handle.h"
+#include "Engine/Graphics/GrTypes.h"
+
+// Darkens an icon while it recharges: the part that is left of the time, clockwise up to the top.
+class GmClock {
+public:
+    explicit GmClock(f32 totalSeconds = 0);
+    GmClock(const GmClock&) = delete;
+    GmClock& operator=(const GmClock&) = delete;
+
+    void Set(f32 elapsed, f32 total);
+    bool Advance(f32 seconds);                    // false: the time is over, and the clock need not be drawn any more
+    HGrModel CreateModel(const GrRect& rect);     // the caller's; changes with the clock
+
+private:
+    void Build();
+
+    HandlePtr<HGrDynaset> m_geometry;
+    GrRect m_rect = {};
+    f32    m_elapsed = 0, m_total;
+};
