@@ -18,7 +18,7 @@ constexpr f32 HALF = 3072;                        // of the map's side
 constexpr u16 NO_FILE = 0xFFFF;
 
 // Pictures and models of their own, in the order in which the map's chunks name them
-enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE };
+enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE, FOAM_PICTURE };
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
 enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, PLANTS_END };
 
@@ -90,6 +90,10 @@ void AddPictures(std::vector<ContentFile>& files) {
     })});
     files.push_back({{GRASS_PICTURE}, DrawBlades(0x5C7A38, 0)});
     files.push_back({{FLOWER_PICTURE}, DrawBlades(0x54743A, 0xE8D860)});
+    files.push_back({{FOAM_PICTURE}, Draw(128, 64, [](f32 u, f32 v) {
+        const f32 crest = std::max(1 - std::fabs(v - 0.35f) * 5, 0.f) + std::max(0.5f - v, 0.f) * 0.6f;
+        return ArtRgb(0xFFFFFF, std::clamp(crest * (0.4f + 1.2f * Noise(u, v / 2)), 0.f, 1.f));
+    })});
     // Columns: needles, leaves, bark, stone, plaster, roof, and two more
     constexpr u32 colors[8] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0, 0x9A5238, 0x4A3A2C, 0x3C6478};
     CRandomLcg random(5);
@@ -267,7 +271,7 @@ TArray<u8> WriteProps(u32 variant) {
 }
 
 // Grass and flowers on the green, and bushes up to the edge of the map
-TArray<u8> WriteZones(u32 variant) {
+TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
     const bool isShipped = variant == MAP_STRIPPED;
     constexpr u32 MEADOW = 1, WOOD = 2, MODELS[] = {2, 1};
     TArray<u8> out;
@@ -307,8 +311,8 @@ TArray<u8> WriteZones(u32 variant) {
         const auto zone = [&](u32 definition, u32 corners, f32 radius) {
             MsWrite(out, definition);
             MsWrite(out, u8(definition * 37));
-            constexpr u16 DEEP = 40'000;          // water level: far below
-            isShipped ? MsWrite(out, DEEP) : MsWrite(out, DEEP * (50'000.f / 65'536) - 25'000);
+            constexpr u16 DEEP = 40'000;          // a level far below
+            isShipped ? MsWrite(out, DEEP) : MsWrite(out, -waterLevel);
             MsWrite(out, corners);
             for (u32 i = 0; i < corners; ++i) {
                 const f32 angle = TURN * (f32(i) + 0.5f) / f32(corners);
@@ -403,6 +407,24 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
 
 constexpr f32 NO_WATER = -2000;                   // far below the ground
 
+// Surf around the green
+TArray<u8> WriteShore() {
+    constexpr u32 CLOSED = 1, POINTS = 40;
+    TArray<u8> out;
+    for (u32 value : {0x53484F52u, 3u, 1u, CLOSED})
+        MsWrite(out, value);
+    for (f32 value : {0.f, 1.f, 0.12f})           // height, opacity, frequency
+        MsWrite(out, value);
+    MsWrite(out, POINTS);
+    for (u32 i = 0; i < POINTS; ++i) {
+        const f32 angle = TURN * f32(i) / POINTS;
+        MsWrite(out, Vec2{330 * std::cos(angle), 330 * std::sin(angle)});
+    }
+    MsWrite(out, u32(0));
+    MsChunkWriteTag(MAP_BLOATED, 255, out);
+    return out;
+}
+
 // Music, and no other sounds
 TArray<u8> WriteSound() {
     TArray<u8> out;
@@ -417,7 +439,7 @@ TArray<u8> WriteSound() {
 }
 
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SOUND = 18, FILES = 0x01000000;
+    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SHORE = 16, SOUND = 18, FILES = 0x01000000;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;
@@ -436,10 +458,14 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     add(PARAMETERS, WriteParams());
     add(PROPS, WriteProps(variant));
     addFiles(PROPS, FIR, MODELS_END);
-    add(ZONES, WriteZones(variant));
+    add(ZONES, WriteZones(variant, waterLevel));
     addFiles(ZONES, GRASS, PLANTS_END);
     add(ENVIRONMENT, WriteEnvironment(waterLevel));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
+    if (waterLevel != NO_WATER) {
+        add(SHORE, WriteShore());
+        addFiles(SHORE, FOAM_PICTURE, FOAM_PICTURE + 1);
+    }
     add(SOUND, WriteSound());
     addFiles(SOUND, UI_FILE_SCENE_MUSIC, UI_FILE_SCENE_MUSIC + 1);
     TArray<u8> out;

@@ -131,6 +131,7 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     EnvUpdate(*map.env, seconds, target, direction);
     const EnvSettings& settings = EnvGetSettings(*map.env);
     map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
+    map.shore->Update(map.params.rect, eye, seconds, map.water->Height(), settings.light, EnvGetSunDirection(*map.env));
     const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye, -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
@@ -190,6 +191,8 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     if (map.drawsOverlays)
         MapOverlayDraw(map.overlays, seconds, models);
     TrnCollectModels(*map.terrain, TRN_MODELS_VIEW, models);
+    if (map.isWaterVisible)
+        map.shore->CollectModels(map.params.rect, models);
     map.occluders->Apply(map.eye);
     GrModelsCaptureView(u32(models.size()), models.data());
     if (refracted)

@@ -133,6 +133,12 @@ const MapChunkDesc CHUNKS[] = {
     {10, "Locations", Create<&MapRecord::locations>, Import<&MapRecord::locations>,
      [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return Result(LocBloat(chunk.data, out)); }, false},
     {15, "Light", Create<&MapRecord::lights>, Import<&MapRecord::lights>, nullptr, false},
+    {16, "Shore", Create<&MapRecord::shore>,
+     [](MapRecord& map, const Chunk& chunk) {
+         map.shore = std::make_unique<Shore>();
+         return map.shore->Import(chunk.data, chunk.files);
+     },
+     nullptr, false},
     {17, "Sight", Create<&MapRecord::sight>, Import<&MapRecord::sight>,
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          std::vector<PropSummary> things;

@@ -11,6 +11,7 @@
 #include "Engine/Map/MapWater.h"
 #include "Engine/Map/Occluders.h"
 #include "Engine/Map/PrApi.h"
+#include "Engine/Map/Shore.h"
 #include "Engine/Map/StApi.h"
 #include "Engine/Map/ZnApi.h"
 #include "Engine/Path/PathApi.h"
@@ -40,6 +41,7 @@ struct MapRecord {
     EnvPtr     env;
     std::unique_ptr<Locations>   locations;
     std::unique_ptr<MapLightSet> lights;
+    std::unique_ptr<Shore>       shore;
     std::unique_ptr<Sight>       sight;
     std::unique_ptr<MapSound>    sound;
     std::unique_ptr<MapVisData>  visData;         // may be null

@@ -23,7 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     const std::span<const u8> body(data + 1, size - 1);
     MsProgress progress;
     TArray<u8> out;
-    switch (data[0] % 16) {
+    switch (data[0] % 18) {
     case 0: PropsImport(rect, body, names, true); break;
     case 1: {
         bool isComplete;
@@ -65,6 +65,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         if (ZnBloat(rect, body, out))
             ZnImport(rect, {out.Data(), out.Count()}, names);
         break;
+    case 14: MapSound().Import(body, names); break;
+    case 15: Shore().Import(body, names); break;
     default: MapDataBloat(u"map", body, progress, out);
     }
     return 0;

@@ -106,7 +106,8 @@ TEST_F(MapScene, WaterMirrorsWhatStandsInIt) {
     Show({0, -620, -290}, {0, 180, -140}, "Water");
     EXPECT_NEAR(MapGetWaterHeight(), -125, 4);
     const auto blue = [&](f32 x, f32 y) { return int(At(x, y) & 0xFF); };
-    EXPECT_GT(blue(-0.1f, -0.38f), blue(-0.57f, -0.38f) + 10) << "the sky in the water, and a tree before it";
+    EXPECT_GT(blue(-0.13f, -0.29f), blue(-0.52f, -0.29f) + 12) << "the sky in the water, and a tree before it";
+    EXPECT_GT(blue(0, -0.47f), blue(0, -0.6f) + 40) << "surf";
 }
 
 TEST_F(MapScene, OverlaysLieOnTheGround) {
