@@ -4,6 +4,7 @@
 #include "Base/Patcher/DnDialog.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/ExeIo.h"
+#include "Base/Platform/ExeTime.h"
 #include "Base/Platform/OsInstance.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
@@ -30,6 +31,10 @@ public:
         AddControls(std::move(list));
     }
     void Show(u32 done, u32 total) {
+        constexpr u32 pauseMs = 50;
+        if (ExeTimeGetMs() - m_shownMs < pauseMs)
+            return;
+        m_shownMs = ExeTimeGetMs();
         SetValue(BAR, u32(u64(done) * DnProgress::FULL / total));
         while (HostMessagePeek() && OsWindowPumpMessage(false)) {}
         Idle();
@@ -37,6 +42,7 @@ public:
 
 private:
     static constexpr u32 BAR = 1;
+    u32 m_shownMs = 0;
 };
 std::unique_ptr<RepairDialog> s_repair;
 
