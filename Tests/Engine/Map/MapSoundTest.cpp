@@ -3,6 +3,8 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
+#include "Engine/Sound/SndSound.h"
+#include "Host/HostThread.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -68,7 +70,9 @@ TEST(MapSound, PlaysWhatIsNear) {
             for (u32 ms = 0; ms < FADED; ms += 100) {
                 sound.Update({each.x, 0});
                 TimeAdvanceSimulated(100);
-                SndUpdate();
+                do                                // the decoder takes its own time
+                    SndUpdate();
+                while (SndSoundsCount().waiting && (HostSleep(1), true));
             }
             EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), each.sounds) << each.x;
         }
