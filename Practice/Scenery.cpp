@@ -19,7 +19,7 @@ constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 ModelFile Still(f32 radius, f32 height) {
     ModelFile model;
     model.bones = {{{0, 0, 0}}};
-    model.sequences = {{1, 1, {}}};
+    model.sequences = {{1, 0, {}}};
     model.radius = radius;
     model.height = height;
     return model;

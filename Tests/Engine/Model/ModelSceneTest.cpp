@@ -51,7 +51,7 @@ protected:
         ModelFile stone;                          // stands still, and is worth a picture
         stone.materials = figure.materials;
         stone.bones = {{{0, 0, 0}}};
-        stone.sequences = {{1, 1, {}}};
+        stone.sequences = {{1, 0, {}}};
         stone.locations = {{STONE_TOP, {0, 0, -30}, 0}};
         stone.pictureFrom = 800;
         stone.meshes.resize(1);
