@@ -51,11 +51,18 @@ TEST(MapSound, PlaysWhatIsNear) {
     TimeSetSimulated(1000, 1);
     TimeUseSimulatedClock();
     SndDevSetLoopback(true);
+    SndResetOptions();
+    for (u32 channel = 0; channel < SndChannelCount; ++channel)
+        SndSetChannelVolume(channel, 1);
+    SndSetCategoryFile(nullptr);
     SndInit(1);
     TestFolder folder;
     MapNames names;
+    std::string seconds;                          // long enough for all that follows
+    for (u32 i = 0; i < 60; ++i)
+        seconds.append(std::begin(kMp3Tone22), std::end(kMp3Tone22));
     for (const char* name : {"0.mp3", "1.mp3", "2.mp3", "3.mp3", "4.mp3", "5.mp3"}) {
-        folder.Write(name, {std::begin(kMp3Tone22), std::end(kMp3Tone22)});
+        folder.Write(name, seconds);
         names.push_back(folder.Path(std::u16string(name, name + 5)));
     }
     {
@@ -74,7 +81,7 @@ TEST(MapSound, PlaysWhatIsNear) {
                     SndUpdate();
                 while (SndSoundsCount().waiting && (HostSleep(1), true));
             }
-            EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), each.sounds) << each.x;
+            EXPECT_EQ(SndSoundsCount().heard, each.sounds) << each.x;
         }
     }
     SndShutdown();
