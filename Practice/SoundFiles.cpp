@@ -31,6 +31,36 @@ std::vector<u8> WriteMusic(u32 file) {
     return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
 }
 
+// Wind without end, and a bird now and then, never quite the same: from another side, higher or lower, near or far.
+std::vector<u8> WriteMeadow(u32 wind, u32 bird) {
+    constexpr u8 push = 2, jump = 9, wait = 11, random = 12, play = 13, pan = 14, volume = 15, pitch = 16, duration = 19;
+    std::vector<u8> code;
+    auto value = [&](s32 number) { code.insert(code.end(), {push, u8(number), u8(number >> 8), u8(number >> 16), u8(number >> 24)}); };
+    auto chance = [&](s32 least, s32 most, u8 use) {
+        value(least);
+        value(most);
+        code.insert(code.end(), {random, use});
+    };
+    value(35);
+    code.push_back(volume);             // in percent, as are pan and pitch
+    value(0);
+    code.push_back(duration);           // for ever
+    value(0);
+    code.push_back(play);
+    const u8 start = u8(code.size());
+    chance(1500, 9000, wait);
+    chance(-80, 80, pan);
+    chance(85, 120, pitch);
+    chance(8, 30, volume);
+    value(1);
+    code.insert(code.end(), {play, jump, start, 0});
+
+    std::u16string names;
+    for (u32 file : {wind, bird})
+        (names += FileIdToName(file).text) += u'\0';
+    return SoundScriptWrite(names, code);
+}
+
 }  // namespace
 
 std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> code) {
@@ -49,12 +79,15 @@ std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> 
 }
 
 void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder) {
-    constexpr u32 categories = 175192, places = 175191, evening = 900'901;
+    constexpr u32 categories = 175192, places = 175191, evening = 900'901, wind = 900'903, bird = 900'904;
     files.push_back({{categories}, Read(folder + "/Categories.ini")});
     files.push_back({{places}, Read(folder + "/Places.ini")});
     files.push_back({{UI_FILE_SCENE_SOUND}, Read(folder + "/Bell.mp3")});
     files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(evening)});
     files.push_back({{evening}, Read(folder + "/Evening.mp3")});
+    files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird)});
+    files.push_back({{wind}, Read(folder + "/Wind.mp3")});
+    files.push_back({{bird}, Read(folder + "/Bird.mp3")});
     // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
     files.push_back({{175322, 175326, 175328, 134907, 144759, 144773, 50466, 63533, 122702}, Read(folder + "/Click.mp3")});
     files.push_back({{175330}, Read(folder + "/Page.mp3")});

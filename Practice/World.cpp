@@ -7,6 +7,7 @@
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Shape.h"
+#include "Practice/SoundFiles.h"
 #include "Ui/UiContentFiles.h"
 
 #include <numbers>
@@ -425,13 +426,13 @@ TArray<u8> WriteShore() {
     return out;
 }
 
-// Music, and no other sounds
+// The same everywhere: the second file and, as music, the first
 TArray<u8> WriteSound() {
     TArray<u8> out;
     MsWrite(out, u32(0x6D736E64));
     MsWrite(out, u32(2));
     MsWrite(out, u8(0));
-    MsWrite(out, NO_FILE);
+    MsWrite(out, u16(1));
     MsWrite(out, u16(0));
     MsWrite(out, u8(1));
     MsWrite(out, u16(0));
@@ -467,7 +468,9 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
         addFiles(SHORE, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
     add(SOUND, WriteSound());
-    addFiles(SOUND, UI_FILE_SCENE_MUSIC, UI_FILE_SCENE_MUSIC + 1);
+    TArray<u8> sounds;
+    MapPathWrite({FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text}, sounds);
+    add(SOUND | FILES, sounds);
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     return {out.Data(), out.Data() + out.Count()};

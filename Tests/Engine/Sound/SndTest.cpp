@@ -384,6 +384,17 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     EXPECT_LT(pause, 15'000u);
     SndStopAll(0);
     EXPECT_LE(Listen(1000).left, kNoise);
+
+    const HSound meadow = SndPlay(FileIdToName(SOUND_MEADOW), SND_BACKGROUND);
+    s32 wind = 32767, bird = 0;
+    for (u32 ms = 0; ms < 30'000; ms += 500) {
+        const s32 heard = ListenOn(ms, 500);
+        wind = std::min(ms > 1000 ? heard : wind, wind);
+        bird = std::max(heard, bird);
+    }
+    EXPECT_GT(wind, 500);
+    EXPECT_GT(bird, wind * 3 / 2);
+    HandleClose(meadow);
 }
 
 TEST(SndValues, AreThoseOfTheFiles) {
