@@ -82,7 +82,7 @@ struct SndPlayRecord {
 };
 
 // Sounds. A name is a path or what FileIdToName makes of a file number. Closing the handle ends a loop or a script;
-// anything else plays on to its end.
+// anything else plays on to its end. A null handle is a sound that is over.
 using HSound = THandle<class CSoundHandle>*;
 HSound SndPlay(const char16_t* name, u32 flags);        // null with SND_NO_HANDLE
 HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 range);      // range 0: the usual one

@@ -66,7 +66,10 @@ constexpr u32 envelopes = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENV
 std::vector<std::unique_ptr<CSoundImp>> s_sounds;
 u32 s_scriptDepth = 0;                  // of the script that runs
 
-CSoundImp* Get(HSound handle) { return HandleGet(handle, handleKey)->sound; }
+CSoundImp* Get(HSound handle) {
+    const CSoundHandle* object = HandleGet(handle, handleKey);
+    return object ? object->sound : nullptr;
+}
 
 void End(CSoundImp& sound) {
     if (sound.IsOver())
@@ -406,8 +409,8 @@ void SndStop(HSound handle, u32 fadeMs) {
 }
 
 void SndDetach(HSound handle) {
-    if (CSoundImp* sound = std::exchange(HandleGet(handle, handleKey)->sound, nullptr))
-        sound->handle = nullptr;
+    if (CSoundImp* sound = Get(handle))
+        std::exchange(sound->handle, nullptr)->sound = nullptr;
 }
 
 f32 SndGetLoudness(HSound handle) {
