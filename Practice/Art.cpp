@@ -66,6 +66,10 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         canvas.Fill(Rgb(GLOW, .8f), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1.5f, radius)(x, y)) - .5f; });
         return canvas.ToTga();
     }
+    if (look == ArtBox::Edge) {
+        canvas.Fill(Rgb(EDGE), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1, radius)(x, y)) - .5f; });
+        return canvas.ToTga();
+    }
     if (look == ArtBox::Glow) {
         canvas.Fill(Rgb(0x808080), [](f32, f32) { return -1.f; });
         canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
@@ -101,13 +105,14 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawBar(u32 width, u32 height, u32 color) {
+ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear) {
     Canvas canvas(width, height);
     for (u32 y = 0; y < height; ++y) {
         const f32 light = 1.15f - .6f * std::abs(f32(y) / f32(height) - .3f);
         Color c = Rgb(color);
-        c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
-        std::fill_n(canvas.pixels.begin() + y * width, width, c);
+        c = {std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), isClear ? .4f : 1.f};
+        std::fill_n(canvas.pixels.begin() + y * width, width, Rgb(INK, isClear ? 0 : .7f));
+        std::fill_n(canvas.pixels.begin() + y * width, filled, c);
     }
     return canvas.ToTga();
 }

@@ -14,7 +14,7 @@ enum class ArtSign {
     None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
 };
 // A glow lightens what it is laid over: middle grey leaves it as it is.
-enum class ArtBox { Panel, Raised, Pressed, Highlight, Glow };
+enum class ArtBox { Panel, Raised, Pressed, Highlight, Glow, Edge };
 // To be drawn in nine parts. The sign stands at the right end.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign = ArtSign::None);
 
@@ -25,7 +25,8 @@ struct ArtCell {
 // Cells from left to right, then down.
 ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells);
 
-ArtFile ArtDrawBar(u32 width, u32 height, u32 color);           // 0xRRGGBB
+// 0xRRGGBB up to a column; what is behind it is dark, or clear as the bar itself is.
+ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear = false);
 ArtFile ArtDrawPointer(u32 size, u32 color);
 // A strip that fades to the right.
 ArtFile ArtDrawFade(u32 width, u32 height);

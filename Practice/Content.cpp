@@ -77,6 +77,20 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_SCROLL_ARROWS_SPINNER},
                    ArtDrawSheet(64, 16, 16, {{S::Right}, {S::Left}, {S::Right, true}, {S::Left, true}})});
     out.push_back({{UI_FILE_BOTTOM_BAR}, ArtDrawFade(256, 64)});
+
+    // Health, poisoned, bleeding, energy, experience, of a team, a rank, the second value, and others
+    constexpr u32 bars[] = {0xB03028, 0x5C9A34, 0xB0604C, 0x3A64B8, 0xC89A3C, 0xB03028,
+                            0x8A58B0, 0x8C8478, 0x4C9A92, 0xB03028, 0x8C8478};
+    for (u32 i = 0; i < std::size(bars); ++i)
+        out.push_back({{UI_FILE_BAR + i}, ArtDrawBar(16, 16, bars[i], 1, i == 7)});
+    for (u32 i = 0; i < 4; ++i)
+        out.push_back({{UI_FILE_WIDE_BAR + i}, ArtDrawBar(256, 16, bars[i + 3], 183)});
+    out.push_back({{UI_FILE_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});
+    out.push_back({{UI_FILE_BAR_BORDER_OPEN, UI_FILE_WIDE_BAR_BORDER}, ArtDrawBox(32, 32, ArtBox::Edge)});
+    out.push_back(
+        {{UI_FILE_BAR_LIT_0, UI_FILE_BAR_LIT_1, UI_FILE_BAR_LIT_BOTH}, ArtDrawBox(16, 16, ArtBox::Highlight)});
+    out.push_back({{UI_FILE_WIDE_BAR_PULSE_0, UI_FILE_WIDE_BAR_PULSE_1}, ArtDrawBox(32, 32, ArtBox::Highlight)});
+    out.push_back({{UI_FILE_BAR_MARKS}, ArtDrawSheet(32, 16, 10, {{S::Left}, {S::Right}})});
     out.push_back({{UI_FILE_INPUT_MODES}, ArtDrawSheet(128, 128, 17, std::vector<ArtCell>(24, {S::Dot}))});
 }
 

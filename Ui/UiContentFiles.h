@@ -3,6 +3,7 @@
 
 // Content files that the program names itself, by their numbers in the archive.
 enum UiContentFile : u32 {
+    UI_FILE_BAR_MARKS = 31522,                    // 32 x 16: two of 10 x 16, to the left and to the right
     UI_FILE_FORMS = 96337,
     UI_FILE_SCENE_SOUND = 96693,                  // heard when the screens before the game begin
     UI_FILE_RATING = 106033,                      // 256 x 128: Korea's rating of the game and its reason
@@ -18,6 +19,18 @@ enum UiContentFile : u32 {
     UI_FILE_SCENE_EXTRA_1 = 301016,
     UI_FILE_SCENE_EXTRA_2 = 301026,
     UI_FILE_SCENE_SKY = 301069,
+    UI_FILE_WIDE_BAR = 205419,                    // four of 256 x 16; it ends between columns 180 and 186
+    UI_FILE_WIDE_BAR_PULSE_0 = 205423,            // 32 x 32, as the next two
+    UI_FILE_WIDE_BAR_BORDER = 205424,
+    UI_FILE_WIDE_BAR_PULSE_1 = 205425,
+    UI_FILE_BAR = 205426,                         // nine of 16 x 16; its end is the left edge
+    UI_FILE_BAR_TEAM = 205435,                    // the same, to be tinted
+    UI_FILE_BAR_LAST = 205436,
+    UI_FILE_BAR_BORDER_OPEN = 205437,             // 32 x 32
+    UI_FILE_BAR_BORDER = 205438,                  // 16 x 16, as the next three
+    UI_FILE_BAR_LIT_0 = 205439,
+    UI_FILE_BAR_LIT_1 = 205440,
+    UI_FILE_BAR_LIT_BOTH = 205441,
     UI_FILE_MODEL_EFFECTS = 206255,
 
     UI_FILE_CONTROL_ART = 900'001,                // 16 x 16 cells for every control
