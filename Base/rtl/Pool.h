@@ -2,6 +2,7 @@
 #include "Base/rtl/Types.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 #include <typeinfo>
 #include <utility>
@@ -19,21 +20,23 @@ public:
     void* Alloc(size_t elementSize, const char* tag) {
         if (!m_freeList)
             Grow(elementSize, tag);
-        Free_* element = m_freeList;
-        m_freeList = element->next;
+        void* element = m_freeList;
+        std::memcpy(&m_freeList, element, sizeof m_freeList);
         return element;
     }
-    void Free(void* element) { m_freeList = new (element) Free_{m_freeList}; }
+    void Free(void* element) {
+        std::memcpy(element, &m_freeList, sizeof m_freeList);
+        m_freeList = element;
+    }
     void Grow(size_t elementSize, const char* tag);
     void Destroy();
 
     u32 BlockCount() const { return m_blockCount; }    // elements in the newest block
 
 private:
-    struct Free_ { Free_* next; };
     struct alignas(16) Block { Block* previous; };
 
-    Free_* m_freeList = nullptr;
+    void*  m_freeList = nullptr;    // a free element begins with the address of the next one, aligned or not
     Block* m_blockList = nullptr;
     u32    m_blockCount = 0;
 };

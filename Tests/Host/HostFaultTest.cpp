@@ -14,7 +14,7 @@
 namespace {
 
 void WriteNowhere(void* address) { *static_cast<volatile int*>(address) = 1; }
-void DivideByZero(void* zero) {
+[[gnu::no_sanitize("integer-divide-by-zero")]] void DivideByZero(void* zero) {
     volatile int one = 1;
     one = one / *static_cast<volatile int*>(zero);
 }
