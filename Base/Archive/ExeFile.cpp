@@ -597,6 +597,14 @@ void* ExeFileStreamGetData(ArchiveStream* held, u32* length) {
     return buffer->Data();
 }
 
+// Behind packed data, of which the buffer holds so many bytes.
+static void AddTrailer(FileBuffer* buffer, u32 packed, u32 length) {
+    const u16 record[4] = {8, TRAILER_UNPACKED_SIZE, u16(length), u16(length >> 16)};
+    std::memcpy(buffer->Data() + packed, record, sizeof record);
+    buffer->length = packed + 8;
+    buffer->trailerSize = 8;
+}
+
 // The bytes to store: packed behind a trailer when that is shorter.
 static FileBuffer* Pack(const void* data, u32 length, u32 flags) {
     if (!(flags & ExeFileStoreRaw) && length > 8) {
@@ -604,10 +612,7 @@ static FileBuffer* Pack(const void* data, u32 length, u32 flags) {
         u32 packed;
         CmpCompress(buffer->Data(), &packed, data, length, nullptr, 0, 0);
         if (packed + 8 <= length) {
-            const u16 record[4] = {8, TRAILER_UNPACKED_SIZE, u16(length), u16(length >> 16)};
-            std::memcpy(buffer->Data() + packed, record, sizeof record);
-            buffer->length = packed + 8;
-            buffer->trailerSize = 8;
+            AddTrailer(buffer, packed, length);
             return buffer;
         }
         buffer->Release();
@@ -623,10 +628,8 @@ static u32 StoreStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer)
     return index;
 }
 
-void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
-                        ArchiveStream** held) {
+static void WriteStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer, ArchiveStream** held) {
     ASSERT(id && held && file->writable);
-    FileBuffer* buffer = Pack(data, length, flags);
     Locked lock(Lock);
     WaitForRoom(lock);
     u32 index = StoreStream(file, id, stream, buffer);
@@ -641,6 +644,19 @@ void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, 
     if (*held)
         ReleaseStream(*held);
     *held = open;
+}
+
+void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
+                        ArchiveStream** held) {
+    WriteStream(file, id, stream, Pack(data, length, flags), held);
+}
+
+void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* packed, u32 packedLength, u32 length,
+                              ArchiveStream** held) {
+    FileBuffer* buffer = FileBuffer::Create(packedLength + 8);
+    MemCopy(buffer->Data(), packed, packedLength);
+    AddTrailer(buffer, packedLength, length);
+    WriteStream(file, id, stream, buffer, held);
 }
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id) {

@@ -43,6 +43,10 @@ constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: d
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** held);
 
+// The same for data that CmpCompress has packed without a reference.
+void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* packed, u32 packedLength, u32 length,
+                              ArchiveStream** held);
+
 // Data from the two GetData calls and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
 void ExeFileDataRelease(void* data);
 

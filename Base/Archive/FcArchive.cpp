@@ -36,6 +36,7 @@ struct File {
     u32 baseId;
     Trailer trailer;
     std::vector<u8> data;                       // none while it lies in the archive
+    std::vector<u8> packed;                     // as it came, when it can be stored like that
     void* conversion = nullptr;                 // under way
     TArray<u8> converted;
     bool needsContext = false;
@@ -181,6 +182,8 @@ bool Unpack(File& file) {
         return false;
     if (file.id.fileId == FcListFile && base.Size())
         RemoveUnlisted(base, bytes);
+    if (!base.Size())
+        file.packed = std::move(file.data);
     file.data = std::move(bytes);
     file.trailer.storedSize = 0;
     return true;
@@ -203,10 +206,22 @@ void Convert(File& file, bool inSteps) {
     } while (!inSteps && file.conversion);
 }
 
+// Packing takes longer than everything else, so what the server has done of it is kept.
+void WriteContent(const File& file) {
+    const u32 versionId = file.id.versionId, size = u32(file.data.size()), packedSize = u32(file.packed.size());
+    if (!file.converted.IsEmpty())
+        return Write(versionId, CONTENT, {file.converted.Data(), file.converted.Count()}, 0);
+    constexpr u32 trailerSize = 8;
+    if (!packedSize || packedSize + trailerSize > size)
+        return Write(versionId, CONTENT, file.data, packedSize ? u32(ExeFileStoreRaw) : 0);
+    ArchiveStream* held = nullptr;
+    ExeFileStreamWritePacked(s.archive, versionId, CONTENT, file.packed.data(), packedSize, size, &held);
+    ExeFileStreamRelease(&held);
+}
+
 void Publish(const File& file) {
     const auto [versionId, fileId] = file.id;
-    const bool isConverted = !file.converted.IsEmpty();
-    Write(versionId, CONTENT, isConverted ? std::span<const u8>(file.converted.Data(), file.converted.Count()) : file.data, 0);
+    WriteContent(file);
     for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
         ExeFileDeleteId(s.archive, largest);
     ExeFileLinkId(s.archive, fileId, versionId);

@@ -104,6 +104,8 @@ TEST(FcRequest, GetsWhatTheArchiveLacks) {
     cache.Start();
     ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
     EXPECT_EQ(cache.Requests(), "");
+    EXPECT_EQ(cache.Read(20'002), files[1].bytes);
+    EXPECT_EQ(cache.Read(20'003), files[2].bytes);
     ASSERT_TRUE(cache.Await(FcRequestFiles({}, 1, FcEverything)));
     EXPECT_EQ(cache.Requests(), "30004, 0\n");
 }
