@@ -19,7 +19,8 @@ constexpr f32 HALF = 3072;                        // of the map's side
 constexpr u16 NO_FILE = 0xFFFF;
 
 // Pictures and models of their own, in the order in which the map's chunks name them
-enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE, FOAM_PICTURE };
+enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
+                    FOAM_PICTURE };
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
 enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, PLANTS_END };
 
@@ -62,7 +63,8 @@ std::vector<u8> DrawBlades(u32 color, u32 blossom) {
     ArtCanvas canvas(64, 64);
     CRandomLcg random(color);
     for (u32 i = 0; i < 26; ++i) {
-        const f32 foot = 8 + 48 * random.NextFloat(), lean = 14 * (random.NextFloat() - 0.5f), tip = 6 + 26 * random.NextFloat();
+        const f32 foot = 8 + 48 * random.NextFloat(), lean = 14 * (random.NextFloat() - 0.5f),
+            tip = 6 + 26 * random.NextFloat();
         const ArtColor c = ArtRgb(color), light = Mix(c, {1, 1, 0.7f, 1}, 0.25f * random.NextFloat());
         canvas.Polygon(light, {{foot + lean, tip}, {foot + 2.2f, 66}, {foot - 2.2f, 66}});
         if (blossom && i % 4 == 0)
@@ -138,7 +140,8 @@ void AddModels(std::vector<ContentFile>& files) {
         const f32 angle = TURN * f32(i) / 8, away = i == 8 ? 0 : 55 + 15 * random.NextFloat();
         const Vec3 at{away * std::cos(angle), away * std::sin(angle), -(i == 8 ? 215 : 150 + 35 * random.NextFloat())};
         const f32 size = 38 + 14 * random.NextFloat();
-        ShapeAddRound(oak, 0, {{at + Vec3{0, 0, -6}, size, size}, {at + Vec3{0, 0, 6}, size, size}}, Paint(LEAVES), 12, 4);
+        ShapeAddRound(oak, 0, {{at + Vec3{0, 0, -6}, size, size}, {at + Vec3{0, 0, 6}, size, size}}, Paint(LEAVES), 12,
+                      4);
     }
     AddModel(files, OAK, std::move(oak), 110, 275);
 
@@ -203,9 +206,10 @@ struct Placed {
 };
 
 std::vector<Placed> PlaceProps() {
-    std::vector<Placed> props = {{WELL, {0, 180}, 10, 128},    {HUT, {-560, 420}, 20, 140},  {HUT, {430, 640}, 230, 128},
-                                 {HUT, {-150, 1050}, 128, 150}, {OAK, {-260, 40}, 0, 128},    {OAK, {640, 180}, 70, 150},
-                                 {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},   {ROCK, {-700, -380}, 0, 190}};
+    std::vector<Placed> props = {
+        {WELL, {0, 180}, 10, 128},     {HUT, {-560, 420}, 20, 140}, {HUT, {430, 640}, 230, 128},
+        {HUT, {-150, 1050}, 128, 150}, {OAK, {-260, 40}, 0, 128},   {OAK, {640, 180}, 70, 150},
+        {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},  {ROCK, {-700, -380}, 0, 190}};
     CRandomLcg random(21);
     while (props.size() < 190) {                  // a wood around the green
         const f32 angle = TURN * random.NextFloat(), away = 1250 + 1700 * random.NextFloat();
@@ -440,7 +444,8 @@ TArray<u8> WriteSound() {
 }
 
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SHORE = 16, SOUND = 18, FILES = 0x01000000;
+    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SHORE = 16, SOUND = 18,
+        FILES = 0x01000000;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;

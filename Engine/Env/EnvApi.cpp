@@ -76,7 +76,8 @@ void SetWind(EnvManager& env, const EnvWindPart& wind, f32 seconds) {
     env.windClock += seconds;
     const f32 t = env.windClock;
     const Vec3 gust = Vec3Normalize({std::sin(2.223f * t), std::sin(3.223f * t + 0.1243123f), 0});
-    const Vec3 base = {std::cos(wind.elevation) * std::cos(wind.azimuth), std::cos(wind.elevation) * std::sin(wind.azimuth),
+    const Vec3 base = {std::cos(wind.elevation) * std::cos(wind.azimuth),
+                       std::cos(wind.elevation) * std::sin(wind.azimuth),
                        std::sin(wind.elevation)};
     env.windDirection = base;
     ModelSetWind(Vec3Normalize(base + (gust - base) * wind.gust) * wind.speed);

@@ -5,7 +5,8 @@
 
 #include <numbers>
 
-// The Environment chunk: u32 0x92991030, u16 16, u16 kind of sky rows; then parts by their tag alone, all in this order.
+// The Environment chunk: u32 0x92991030, u16 16, u16 kind of sky rows; then parts by their tag alone, all in this
+// order.
 // Tags 0 to 7 are tables, one for each part of an environment: u16 count, then the rows. An environment is a list of
 // eight u16 row numbers; row 0 means that it doesn't set the part. Names are indices in the chunk's list of files.
 //     8    the environment everywhere, then u8 sun angle
@@ -215,7 +216,8 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
         return false;
     env.everywhere.settings.light.sunAngle = f32(reader.Get<u8>()) * ANGLE_STEP;
     env.everywhere.flags = ENV_SETS_ALL;
-    if (!expect(TAG_LOCAL) || !ReadLocal(env, reader, tables, names) || !expect(TAG_TAGS) || !ReadTags(env, reader, strays))
+    if (!expect(TAG_LOCAL) || !ReadLocal(env, reader, tables, names) || !expect(TAG_TAGS) ||
+        !ReadTags(env, reader, strays))
         return false;
     u8 tag = reader.Get<u8>();
     if (tag == TAG_OUTLINES) {

@@ -82,7 +82,8 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
     for (const EnvWeight& entry : mix.Get())
         for (u32 layer = 0; layer < (isClouded ? 2 : 1); ++layer) {
             const std::u16string& name = env.SettingsOf(entry.index).sky.layers[layer];
-            textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0) : GrTextureCreateFromFile(name.c_str(), 0));
+            textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
+                                  : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
     const bool isOne = mix.Get().size() == 1;
@@ -118,7 +119,8 @@ void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
     const f32 half = sky.sunSize * SUN_REACH;
     std::vector<Vertex> vertices;
     for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
-        vertices.push_back({centre + across * ((corner.x * 2 - 1) * half) + up * ((corner.y * 2 - 1) * half), 0xFFFFFFFF,
+        vertices.push_back({centre + across * ((corner.x * 2 - 1) * half) + up * ((corner.y * 2 - 1) * half),
+                            0xFFFFFFFF,
                             corner});
     constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
     const HandlePtr<HGrGeoset> quad(GrGeosetCreate(4, VERTEX, vertices.data(), 6, INDICES, GEOSET_FLAGS));

@@ -5,7 +5,8 @@
 
 // The chunk:
 //     u32 0x090923F8    u32 0
-//     tags 0 and 1, a list each: u16 count, then {f32 x, y, value, angle}; as shipped {f32 x, y    u8 angle    u16 value}
+//     tags 0 and 1, a list each: u16 count, then {f32 x, y, value, angle}; as shipped
+//                          {f32 x, y    u8 angle    u16 value}
 //     tag 255 ends it
 
 namespace {
@@ -13,7 +14,9 @@ namespace {
 constexpr u32 SIGNATURE = 0x090923F8;
 constexpr u8  TAG_END = 255;
 
-bool ReadHead(MsReader& reader) { return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == 0 && !reader.HasFailed(); }
+bool ReadHead(MsReader& reader) {
+    return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == 0 && !reader.HasFailed();
+}
 
 } // namespace
 

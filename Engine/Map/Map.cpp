@@ -67,7 +67,8 @@ std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progres
     const u32 id = FileNameToId(name);
     std::unique_ptr<MapRecord> map;
     {
-        const Content bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad) : FileOpen(name, ExeFileLoad));
+        const Content bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
+                              : FileOpen(name, ExeFileLoad));
         if (!bloated.data.empty())
             map = MapDataLoad(name, bloated.data, progress);
     }
@@ -132,7 +133,8 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     const EnvSettings& settings = EnvGetSettings(*map.env);
     map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
     map.shore->Update(map.params.rect, eye, seconds, map.water->Height(), settings.light, EnvGetSunDirection(*map.env));
-    const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye, -settings.water.level);
+    const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye,
+                                                 -settings.water.level);
     map.isWaterVisible = visibility.isWaterVisible;
     if (!map.hasView)
         MapVisMarkAllVisible();

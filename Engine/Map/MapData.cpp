@@ -22,8 +22,8 @@ struct Chunk {
     MsProgress& progress;
 };
 
-// `create` makes the layer of a map without that chunk; a chunk without it has to be there. A layer that can't be bloated
-// is copied as it is.
+// `create` makes the layer of a map without that chunk; a chunk without it has to be there. A layer that can't be
+// bloated is copied as it is.
 struct MapChunkDesc {
     u32 type;
     const char* name;
@@ -108,7 +108,8 @@ const MapChunkDesc CHUNKS[] = {
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          if (!TrnDataBloat(map.params.rect, chunk.data, chunk.progress, out))
              return MapBloat::Failed;
-         map.terrain = TrnImport(map.params.rect, map.params.flags, {out.Data(), out.Count()}, chunk.files, chunk.progress);
+         map.terrain = TrnImport(map.params.rect, map.params.flags, {out.Data(), out.Count()}, chunk.files,
+                                 chunk.progress);
          return Result(map.terrain != nullptr);
      },
      true},
@@ -293,7 +294,8 @@ MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress
         }
         const u32 id = desc.type | MAP_BLOATED << VARIANT_SHIFT;
         TArray<u8>& body = RiffBeginChunkWrite(to.get(), id);
-        const MapBloat one = desc.bloat ? desc.bloat(context, {name, chunk.data, files, progress}, body) : MapBloat::Done;
+        const Chunk source = {name, chunk.data, files, progress};
+        const MapBloat one = desc.bloat ? desc.bloat(context, source, body) : MapBloat::Done;
         if (body.IsEmpty())
             body.AddMany(chunk.data);
         RiffEndChunkWrite(to.get(), id);

@@ -149,7 +149,8 @@ bool MapOverlay::FindGround() {
     }
     if (isDisc)
         return TrnQueryGeoDisc(*map.terrain, at, radius, m_geoset, m_geosetKey);
-    const Vec2 corners[] = {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom}, {rect.left, rect.bottom}};
+    const Vec2 corners[] = {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom},
+                            {rect.left, rect.bottom}};
     Vec2 turned[4];
     for (u32 i = 0; i < 4; ++i) {
         const Vec2 c = corners[i] * scale;
@@ -173,12 +174,15 @@ void MapOverlay::Rebuild() {
 }
 
 void MapOverlay::Animate(f64 time) {
-    const auto wave = [&](f32 phase, f32 rate) { return std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1; };
+    const auto wave = [&](f32 phase, f32 rate) {
+        return std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1;
+    };
     for (u32 i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
         const f32 (&p)[MAP_OVERLAY_PARAMS] = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
-            const f32 depth = wave(p[MAP_OVERLAY_PULSE_PHASE], p[MAP_OVERLAY_PULSE_RATE]) * p[MAP_OVERLAY_PULSE_DEPTH] / 2;
+            const f32 depth = p[MAP_OVERLAY_PULSE_DEPTH] / 2 *
+                              wave(p[MAP_OVERLAY_PULSE_PHASE], p[MAP_OVERLAY_PULSE_RATE]);
             GrModelSetColor(m_model.get(), (color & 0xFFFFFF) | MathRoundU((1 - depth) * f32(color >> 24)) << 24);
         }
         Vec2 turn = direction;
@@ -235,7 +239,8 @@ HMapOverlay MapOverlayCreate(std::span<const HGrTexture> textures, f32 radius, s
     return HandleCreate(overlay, "HMapOverlay", KEY);
 }
 
-HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const HGrTexture> textures, std::span<const u32> layerFlags) {
+HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const HGrTexture> textures,
+                                 std::span<const u32> layerFlags) {
     auto* overlay = new MapOverlay(MapGetCurrent()->overlays);
     overlay->SetTextures(textures, layerFlags);
     overlay->SetRect(rect);

@@ -4,7 +4,8 @@
 
 #include <span>
 
-// Pictures that lie on the ground: shadows, rings around who is selected. Whoever makes one closes it before the map goes.
+// Pictures that lie on the ground: shadows, rings around who is selected. Whoever makes one closes it before the map
+// goes.
 
 using HMapOverlay = THandle<class MapOverlay>*;
 

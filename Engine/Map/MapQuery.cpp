@@ -128,7 +128,8 @@ bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* no
     if (normal)
         *normal = {0, 0, -1};
     f32 surface;
-    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {at.x, at.y, altitude}, radius, surface))
+    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {at.x, at.y, altitude}, radius,
+                                 surface))
         return false;
     altitude = std::min(altitude, surface);
     return true;
@@ -147,7 +148,8 @@ f32 MapGetTerrainAltitude(const Vec2& point, f32 radius) {
 
 Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
     MapRecord& map = *MapGetCurrent();
-    return point.plane ? Vec3{0, 0, -1} : TrnQueryNormalDisc(*map.terrain, ClampInto(map.params.rect, point.Flat()), radius);
+    return point.plane ? Vec3{0, 0, -1} : TrnQueryNormalDisc(*map.terrain, ClampInto(map.params.rect, point.Flat()),
+                                                             radius);
 }
 
 u32 MapGetSurfaceKind(const MapPoint& point) {
@@ -157,7 +159,8 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
     if (!point.plane) {
         constexpr f32 CELL = 96;
         const Vec2 at = ClampInto(map.params.rect, point.Flat());
-        const u32 column = MathRoundU((at.x - map.params.rect.left) / CELL), row = MathRoundU((map.params.rect.bottom - at.y) / CELL);
+        const u32 column = MathRoundU((at.x - map.params.rect.left) / CELL);
+        const u32 row = MathRoundU((map.params.rect.bottom - at.y) / CELL);
         const u32 kind = TrnMapSurfaceKindAt(*map.terrain, column, row) & GROUND_MASK;
         return kind ? kind : GROUND_DEFAULT;
     }

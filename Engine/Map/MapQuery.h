@@ -57,8 +57,8 @@ MapLight MapGetLight(u32 kind);                         // 0: here and now, 1: t
 HGrTextureCube MapGetCubeMap(u32 kind);                 // a new handle, or null
 HGrTextureCube MapGetCubeMapTexture(const Vec3& position);
 
-// What can be seen: a bit for each square of the ground, from 192 units wide at level 0 to 3,072 at level 4. Set 0 is seen
-// directly, set 1 by way of the water.
+// What can be seen: a bit for each square of the ground, from 192 units wide at level 0 to 3,072 at level 4. Set 0 is
+// seen directly, set 1 by way of the water.
 struct MapVisibilityBits {
     const u32* words = nullptr;
     u32 columns = 0, rows = 0;                          // 400 of each at level 0

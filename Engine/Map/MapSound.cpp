@@ -1,7 +1,8 @@
 #include "Engine/Map/MapSound.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk: u32 0x6D736E64, u32 2, then parts by their tag alone. Names are indices in the chunk's list of files, or -1.
+// The chunk: u32 0x6D736E64, u32 2, then parts by their tag alone. Names are indices in the chunk's list of files, or
+// -1.
 //     0    u16 ambience, music everywhere
 //     1    u16 count, then {u16 ambience, music    s32 x, y    u32 inner, outer, middle radius}
 
@@ -109,7 +110,8 @@ void MapSound::Mixer::Stop(Entry& entry, u32 fadeMs) {
 }
 
 void MapSound::Mixer::Update() {
-    std::stable_sort(m_entries.begin(), m_entries.end(), [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
+    std::stable_sort(m_entries.begin(), m_entries.end(),
+                     [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
     while (!m_entries.empty() && (m_entries.size() > MOST_SOUNDS || m_entries.back().weight == 0)) {
         Stop(m_entries.back(), FADE_MS);
         m_entries.pop_back();

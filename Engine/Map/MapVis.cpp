@@ -87,9 +87,9 @@ void BuildSquares(Grid& grid, const TrnTerrain& terrain, const MapVisData* data)
             const auto known = before.find(key);
             const BlockSquares& squares = grid.blocks[key] =
                 known != before.end() ? known->second : ReadBlock(terrain, data, u32(column), u32(row));
+            const s32 first = ((row - firstRow) * SIZE + column - firstColumn) * BLOCK;
             for (s32 y = 0; y < BLOCK; ++y)
-                std::copy_n(&squares[size_t(y) * BLOCK], BLOCK,
-                            &grid.squares[size_t((row - firstRow) * BLOCK + y) * SIZE + size_t(column - firstColumn) * BLOCK]);
+                std::copy_n(&squares[size_t(y) * BLOCK], BLOCK, &grid.squares[size_t(first + y * SIZE)]);
             for (const Square& square : squares)
                 grid.highest = std::min(grid.highest, square.top);
         }
@@ -102,8 +102,8 @@ void BuildSquares(Grid& grid, const TrnTerrain& terrain, const MapVisData* data)
 
 struct Corner { s32 x, y; };                      // where the squares (x - 1, y - 1) to (x, y) meet
 
-// One line of sight. It passes over the squares like a stick that is lifted by what it hits: what lies wholly below it is
-// hidden.
+// One line of sight. It passes over the squares like a stick that is lifted by what it hits: what lies wholly below it
+// is hidden.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
@@ -226,7 +226,8 @@ void Show(Grid& grid, const Rect& mapRect) {
     for (u32 set = 0; set < SETS; ++set) {
         auto& levels = grid.shown[set];
         for (s32 row = 0; row < SIZE; ++row) {
-            const s32 first = std::clamp(spans[size_t(row)].first, 0, SIZE), end = std::clamp(spans[size_t(row)].end, 0, SIZE);
+            const s32 first = std::clamp(spans[size_t(row)].first, 0, SIZE),
+                end = std::clamp(spans[size_t(row)].end, 0, SIZE);
             for (u32 word = 0; word < WordsPerRow(0); ++word) {
                 const auto below = [&](s32 column) {            // bits of this word before the column
                     const s32 bit = column - s32(word * 32);
@@ -241,8 +242,8 @@ void Show(Grid& grid, const Rect& mapRect) {
                 for (u32 word = 0; word < WordsPerRow(level); ++word) {
                     const u32 width = WordsPerRow(level - 1);
                     const auto both = [&](u32 from) {
-                        const Bits& finer = levels[level - 1];
-                        return from < width ? finer[size_t(2 * row) * width + from] | finer[size_t(2 * row + 1) * width + from] : 0;
+                        const u32* finer = &levels[level - 1][size_t(2 * row) * width];
+                        return from < width ? finer[from] | finer[width + from] : 0;
                     };
                     levels[level][size_t(row) * WordsPerRow(level) + word] =
                         HalveBits(both(2 * word)) | HalveBits(both(2 * word + 1)) << 16;
@@ -255,7 +256,8 @@ void Show(Grid& grid, const Rect& mapRect) {
 // The chunk:
 //     "VISD"    u32 0    f32 margin    u32 size of the rest
 //     u32 for each block of the map: where its heights begin, or -1; counted from here
-//     heights: f32 base, step, then a byte for each square, 0 for none. After two equal bytes stands how often it follows.
+//     heights: f32 base, step, then a byte for each square, 0 for none. After two equal bytes stands how
+//     often it follows.
 bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
     constexpr u32 SIGNATURE = 0x44534956, NO_BLOCK = 0xFFFFFFFF;
     constexpr f32 BLOCK_SIZE = BLOCK * CELL * CELLS;
@@ -352,5 +354,6 @@ MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level) {
     ASSERT(set < SETS && level < LEVELS);
     const Grid& grid = TheGrid();
     const u32 size = SizeOf(level);
-    return {grid.shown[set][level].data(), size, size, WordsPerRow(level), grid.firstColumn >> level, grid.firstRow >> level};
+    return {grid.shown[set][level].data(), size, size, WordsPerRow(level), grid.firstColumn >> level,
+            grid.firstRow >> level};
 }

@@ -4,8 +4,8 @@
 #include <array>
 #include <memory>
 
-// What of the ground can be seen from the eye: see MapGetVisibilityBits. Sight lines run from the eye over a grid of the
-// ground's heights until they rise above everything.
+// What of the ground can be seen from the eye: see MapGetVisibilityBits. Sight lines run from the eye over a grid of
+// the ground's heights until they rise above everything.
 
 class TrnTerrain;
 

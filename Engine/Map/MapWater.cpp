@@ -25,8 +25,8 @@ constexpr u32 RINGS = 16, CORNERS = 24;
 enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
 
-// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it, and
-// through both the ground below. The sun glitters where the ripples mirror it.
+// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
+// and through both the ground below. The sun glitters where the ripples mirror it.
 constexpr char SHADER[] = R"(ps_2_0
     def c5, 1, 1.7, 0.5, 2
     dcl t0.xy
@@ -89,7 +89,8 @@ HandlePtr<HGrGeoset> BuildDisc() {
     for (u32 ring = 1; ring < RINGS; ++ring)      // finer near the eye
         for (u32 i = 0; i < CORNERS; ++i) {
             const f32 part = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
-            vertices.push_back({{std::cos(angle) * part * part * RADIUS, std::sin(angle) * part * part * RADIUS, 0}, up});
+            vertices.push_back({{std::cos(angle) * part * part * RADIUS, std::sin(angle) * part * part * RADIUS, 0},
+                                up});
         }
     std::vector<u16> indices;
     for (u32 i = 1; i < CORNERS; ++i)
@@ -108,7 +109,8 @@ HandlePtr<HGrGeoset> BuildDisc() {
 // Ripples, for environments that name none: slopes in red and green, the same at opposite edges
 HandlePtr<HGrTexture> BuildBumps() {
     constexpr u32 SIZE = 128;
-    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{3, 1, 1}, {-2, 4, 0.8f}, {5, -3, 0.6f}, {1, -7, 0.5f}, {8, 5, 0.35f},
+    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{3, 1, 1}, {-2, 4, 0.8f}, {5, -3, 0.6f}, {1, -7, 0.5f},
+                                                          {8, 5, 0.35f},
                                                          {-9, 6, 0.3f}, {11, -2, 0.25f}};
     std::vector<u32> pixels;
     for (u32 y = 0; y < SIZE; ++y)
@@ -139,7 +141,8 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
                   PLACE | DX9_TEX_TRANSFORM_3D, PLACE | DX9_TEX_THREE};
     pass.flags = DX9_PASS_TRANSFORMS;
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
-    pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
+                         {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     pass.pixel = {SHADER, {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                            {"waterSpecularColor", 4, 1}}};
     GrMatWriteDesc desc;
@@ -193,7 +196,8 @@ void WaterSurface::PrepareReflection() {
 void WaterSurface::Build(const EnvWaterPart& water) {
     m_baseName = water.baseTexture;
     m_bumpName = water.bumpTexture;
-    m_base.reset(m_baseName.empty() ? GrTextureCreateSolidDefault(0xFF000000) : GrTextureCreateFromFile(m_baseName.c_str(), 0));
+    m_base.reset(m_baseName.empty() ? GrTextureCreateSolidDefault(0xFF000000)
+                 : GrTextureCreateFromFile(m_baseName.c_str(), 0));
     m_bumps = m_bumpName.empty() ? BuildBumps() : HandlePtr<HGrTexture>(GrTextureCreateFromFile(m_bumpName.c_str(), 0));
     const HGrTexture textures[] = {m_bumps.get(), m_reflection ? m_reflection.get() : m_base.get(), m_base.get()};
     const HandlePtr<HGrMaterial> material = BuildMaterial(textures);

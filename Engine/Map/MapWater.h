@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Env/EnvApi.h"
 
-// The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands above
-// it: before a frame is drawn, the mirrored view goes into a picture.
+// The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands
+// above it: before a frame is drawn, the mirrored view goes into a picture.
 class WaterSurface {
 public:
     bool Import(std::span<const u8> data);

@@ -43,7 +43,8 @@ void Props::UpdateOpacity(Prop& prop, f32 seconds) {
         ModelSetAlpha(prop.model.get(), MathRoundU(prop.alpha * 255));
 }
 
-void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models, std::vector<HGrModel>* refracted) {
+void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models,
+                 std::vector<HGrModel>* refracted) {
     ++props.pass;
     props.rendered.clear();
     u32 phase = frame % std::size(SPEEDS);

@@ -144,7 +144,8 @@ void PropsSetColorAdjust(Props& props, u32 index, const f32 (&values)[5]) {
 
 void PropsGetSummaries(const Props& props, std::vector<PropSummary>& out) {
     for (const Prop& prop : props.list)
-        out.push_back({prop.file->name.c_str(), prop.position, prop.forward, prop.up, prop.scale, prop.key, prop.flags});
+        out.push_back({prop.file->name.c_str(), prop.position, prop.forward, prop.up, prop.scale, prop.key,
+                       prop.flags});
 }
 
 const PropPathData& PropsGetPathData(const Props& props) { return props.pathData; }

@@ -69,11 +69,13 @@ private:
         u32 links = 0, planes = 0;
         const PropPathPoint* previous = nullptr;
         for (const ModelCollisionPoint& p : points) {
-            const f32 x = (p.position.x * prop.forward.y + p.position.y * prop.forward.x) * prop.scale + prop.position.x;
-            const f32 y = (p.position.y * prop.forward.y - p.position.x * prop.forward.x) * prop.scale + prop.position.y;
+            const Vec3& at = p.position;
+            const f32 x = (at.x * prop.forward.y + at.y * prop.forward.x) * prop.scale + prop.position.x;
+            const f32 y = (at.y * prop.forward.y - at.x * prop.forward.x) * prop.scale + prop.position.y;
             if (!(std::fabs(x) < FARTHEST && std::fabs(y) < FARTHEST))
                 return false;
-            PropPathPoint point = {{f32(MathRoundI(x)), f32(MathRoundI(y)), prop.scale * p.position.z + prop.position.z},
+            PropPathPoint point = {{f32(MathRoundI(x)), f32(MathRoundI(y)),
+                                    prop.scale * p.position.z + prop.position.z},
                                    p.plane ? p.plane + m_planeBase : 0, p.flags, 0, 0};
             std::vector<PropPathPoint>& list = p.plane ? m_planes : m_ground;
             if (previous && previous->position == point.position && previous->plane == point.plane &&

@@ -21,7 +21,8 @@ namespace {
 constexpr u32 SIGNATURE = 0x39583392;
 constexpr u8  VERSION = 17, NEXT_VERSION = 18;
 enum Tag : u8 {
-    TAG_PROPS = 0, TAG_PATH_POINTS = 1, TAG_PLANES = 2, TAG_LINK_POINTS = 3, TAG_KEYS = 4, TAG_TEXTURES = 6, TAG_END = 255,
+    TAG_PROPS = 0, TAG_PATH_POINTS = 1, TAG_PLANES = 2, TAG_LINK_POINTS = 3, TAG_KEYS = 4, TAG_TEXTURES = 6,
+        TAG_END = 255,
 };
 struct Pair { u16 first, second; };
 constexpr f32 FARTHEST = 2'000'000, MAX_SCALE = 1000;

@@ -14,8 +14,8 @@
 
 #include <numbers>
 
-// The chunk: u32 0x53484F52, u32 3, u32 count, then chains {u32 1: closed    f32 height, opacity, frequency    u32 points,
-// then f32 x, y    u32 file of its texture}; tag 255 ends it.
+// The chunk: u32 0x53484F52, u32 3, u32 count, then chains {u32 1: closed    f32 height, opacity, frequency
+// u32 points, then f32 x, y    u32 file of its texture}; tag 255 ends it.
 
 namespace {
 
@@ -137,7 +137,8 @@ Shore::Block Shore::Build(const Rect& rect) {
             ImgFormat format;
             ImgSize size{};
             u32 levels;
-            const bool isKnown = GrImageLoadFile(chain.texture.c_str(), &picture, nullptr, &format, &size, &levels) && size.width;
+            const bool isKnown = GrImageLoadFile(chain.texture.c_str(), &picture, nullptr, &format, &size, &levels) &&
+                size.width;
             MemFree(picture);
             if (!isKnown) {
                 LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
@@ -184,7 +185,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
         for (s32 x = std::max(column - REACH, 0); x < std::min(column + REACH, columns); ++x)
             if (!m_blocks.contains({x, y})) {
                 const Vec2 corner = {mapRect.left + f32(x) * MAP_BLOCK, mapRect.top + f32(y) * MAP_BLOCK};
-                m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + MAP_BLOCK, corner.y + MAP_BLOCK}));
+                m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + MAP_BLOCK,
+                                                         corner.y + MAP_BLOCK}));
             }
 
     GrColor color = 0;
@@ -205,7 +207,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
             for (u32 part = 0; part < block.frequencies.size(); ++part) {
                 // The second wave is half a wave later.
                 const f32 frequency = block.frequencies[part];
-                const f32 phase = frequency == 0 ? 0.5f : f32(std::fmod(m_time * std::fabs(frequency) + wave * 0.5, 1.0));
+                const f32 phase = frequency == 0 ? 0.5f : 
+                                  f32(std::fmod(m_time * std::fabs(frequency) + wave * 0.5, 1.0));
                 const Wave at = WaveAt(phase);
                 GrTransIdentity(GR_TRANS_TEXTURE);
                 GrTransTranslate(GR_TRANS_TEXTURE, {wave ? SECOND_WAVE_SHIFT : 0, at.offset, 0});
@@ -218,7 +221,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
 }
 
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {
-    const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);  // as large as the blocks; its rows begin at the larger y
+    // as large as the blocks; its rows begin at the larger y
+    const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);
     const s32 rows = s32(std::round((mapRect.bottom - mapRect.top) / MAP_BLOCK));
     for (const auto& [place, block] : m_blocks)
         if (!block.frequencies.empty() && bits.Test(place.first, rows - 1 - place.second))

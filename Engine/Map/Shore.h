@@ -3,8 +3,8 @@
 
 #include <map>
 
-// Surf along the edges of a map's water: strips over which two waves roll by turns. They are made for the blocks of the map
-// around the eye.
+// Surf along the edges of a map's water: strips over which two waves roll by turns. They are made for the blocks of the
+// map around the eye.
 class Shore {
 public:
     bool Import(std::span<const u8> data, const MapNames& names);

@@ -3,7 +3,8 @@
 
 #include <unordered_map>
 
-// What blocks the line of sight: solid parts of props and of what grows in zones. A blocker that has a key can be opened.
+// What blocks the line of sight: solid parts of props and of what grows in zones. A blocker that has a key can be
+// opened.
 
 enum SightMask : u32 { SIGHT_CAMERA = 0x4, SIGHT_SOUND = 0x8 };
 
@@ -26,7 +27,8 @@ private:
         u32 key, state = 0;
         u32 query = 0;                            // the last one that met it
     };
-    struct Node {                                 // a half, a quarter ... of the map; the halves of the first lie side by side
+    // a half, a quarter ... of the map; the halves of the first lie side by side
+    struct Node {
         u32 low = 0, high = 0;                    // 0: nothing there
         f32 split = 0;
         std::vector<u32> blockers;

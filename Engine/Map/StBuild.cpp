@@ -41,8 +41,8 @@ bool Meet(const Plane& a, const Plane& b, const Plane& c, Vec3& point) {
     const f32 determinant = Vec3Dot(a.normal, bc);
     if (!(std::fabs(determinant) >= PARALLEL))
         return false;
-    point = (bc * -a.distance - Vec3Cross(c.normal, a.normal) * b.distance - Vec3Cross(a.normal, b.normal) * c.distance) *
-            (1 / determinant);
+    const Vec3 ca = Vec3Cross(c.normal, a.normal), ab = Vec3Cross(a.normal, b.normal);
+    point = (bc * a.distance + ca * b.distance + ab * c.distance) * (-1 / determinant);
     return true;
 }
 
@@ -128,7 +128,8 @@ private:
             Hand(*item);
     }
     void Hand(Item& item) {
-        const f32 from = isAlongX ? item.bounds.left : item.bounds.top, to = isAlongX ? item.bounds.right : item.bounds.bottom;
+        const f32 from = isAlongX ? item.bounds.left : item.bounds.top;
+        const f32 to = isAlongX ? item.bounds.right : item.bounds.bottom;
         if (from < Split())
             low->Insert(item);
         if (from >= Split() || to > Split())
@@ -187,7 +188,8 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
 bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& things, TArray<u8>& out,
              bool& isComplete) {
     MsReader reader(stripped);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END))
+    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
+        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END))
         return false;
     std::map<std::u16string, Shape> shapes;
     std::vector<std::unique_ptr<Item>> items;

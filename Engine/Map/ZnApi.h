@@ -3,8 +3,8 @@
 #include "Engine/Map/PrApi.h"
 #include "Engine/Terrain/TrnApi.h"
 
-// What grows on a map. Zones are areas with a definition of what grows in them and how thickly; where each plant stands is
-// worked out around the eye, always the same way.
+// What grows on a map. Zones are areas with a definition of what grows in them and how thickly; where each plant stands
+// is worked out around the eye, always the same way.
 
 struct Zones;
 struct ZonesCloser {
@@ -23,12 +23,13 @@ void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel
 void ZnSetSeeThrough(Zones& zones, bool on);      // what stands between the eye and the target
 void ZnSetDetail(u32 level);                      // 1 or 2, for maps loaded from then on
 
-// All that grows on the map, but for the smallest kinds: level 0 is ground cover, 4 the largest trees. With `onlyBlocking`
-// what nobody bumps into is left out.
+// All that grows on the map, but for the smallest kinds: level 0 is ground cover, 4 the largest trees. With
+// `onlyBlocking` what nobody bumps into is left out.
 struct ZnPlacement {
     const char16_t* file;
     Vec3 position, forward, up;
     f32  blockingRadius, scale;
 };
-void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking, std::vector<ZnPlacement>& out);
+void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking,
+                        std::vector<ZnPlacement>& out);
 bool ZnIsComplete(const Zones& zones);            // false: model files were missing

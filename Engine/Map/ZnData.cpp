@@ -5,13 +5,14 @@
 #include <set>
 
 // The Zones chunk: u32 0x59220320, u32 10 (as shipped u8 10), then parts by tag:
-//     1    u32 count, then definitions {u32 id, layers L, models M    u32 fade band[L]    f32 radius[L], for smaller[L],
-//          density[L], scale[L]    u8 noise[L]    u32 models[L]    f32 weight[M]    u32 ZnPlacementFlags[M]}; as shipped a
-//          name follows the id. The models are the next M files of the chunk's list.
+//     1    u32 count, then definitions {u32 id, layers L, models M    u32 fade band[L]
+//          f32 radius[L], for smaller[L], density[L], scale[L]    u8 noise[L]    u32 models[L]    f32 weight[M]
+//          u32 ZnPlacementFlags[M]}; as shipped a name follows the id. The models are the next M files of the
+//          chunk's list.
 //     2    u8 count, then u32 files[count] of ground cover and codes for the sizes of their textures
 //     3    u32 count, then zones {u32 definition    u8 seed    f32 water level    u32 corners, then f32 x, y
-//          u32 where its cover begins    s32 range of its cover[4]}; as shipped the water level has 16 bits and the last
-//          two are missing
+//          u32 where its cover begins    s32 range of its cover[4]}; as shipped the water level has 16 bits and the
+//          last two are missing
 //     4    the cover of all zones (not in shipped maps)
 //     255  ends it
 

@@ -44,7 +44,8 @@ ZnSingle& Zones::GetSingle(const std::u16string& name) {
         if (bounds.index == WHOLE) {
             if (single.radius == 0)
                 single.radius = b;
-            single.impostorDistance = std::clamp(std::max(2 * a, b) * DISTANCE_PER_SIZE, single.impostorDistance, FARTHEST);
+            single.impostorDistance = std::clamp(std::max(2 * a, b) * DISTANCE_PER_SIZE, single.impostorDistance,
+                                                 FARTHEST);
         } else if (bounds.index == BLOCKING) {
             single.blockingRadius = a;
             single.radius = b;

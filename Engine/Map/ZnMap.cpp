@@ -49,7 +49,9 @@ void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& wanted,
         return;
     std::erase_if(level.cells, [&](const auto& cell) { return !Contains(after, cell.first.first, cell.first.second); });
     if (index == 0)
-        std::erase_if(clusters, [&](const auto& block) { return !Contains(after, block.first.first, block.first.second); });
+        std::erase_if(clusters, [&](const auto& block) {
+            return !Contains(after, block.first.first, block.first.second);
+        });
     level.window = after;
     if (list.empty())
         return;
@@ -102,7 +104,8 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         bool hides = false;
         f32 from, to;
         if (isSeenThrough && !single.neverFades && single.radius > MIN_FADING_RADIUS &&
-            MathSegmentCircleIntersect2d({at.x, at.y, plant.layer->radius}, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &from, &to))
+            MathSegmentCircleIntersect2d({at.x, at.y, plant.layer->radius}, {eye.x, eye.y}, {toTarget.x, toTarget.y},
+                                         &from, &to))
             for (size_t i = 0; i < renderedCount && !hides; ++i) {
                 f32 reach = Vec3Length(toTarget);
                 hides = GrModelIntersectRay(rendered[i], eye, direction, 0, reach);
@@ -159,7 +162,8 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
     u32 phase = frame;
     ForEachVisible(zones, 0, [&](ZnPlant& plant) {
-        if (zones.AlphaAt(*plant.layer, Vec2Length({plant.position.x - zones.eye.x, plant.position.y - zones.eye.y})) == 0)
+        if (zones.AlphaAt(*plant.layer, Vec2Length({plant.position.x - zones.eye.x,
+                                                    plant.position.y - zones.eye.y})) == 0)
             return;
         const bool isNew = std::exchange(plant.frame, frame) != frame;
         const size_t first = models.size();
@@ -175,7 +179,8 @@ void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel
     }, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
 }
 
-void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking, std::vector<ZnPlacement>& out) {
+void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking,
+                        std::vector<ZnPlacement>& out) {
     ASSERT(finestLevel < ZN_LEVELS);
     // The whole map at once; what stood around the eye comes back with the next view.
     for (u32 index = ZN_LEVELS; index-- > finestLevel;) {
@@ -188,7 +193,8 @@ void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool
                 const ZnModel& model = plant.layer->models[plant.model];
                 const f32 blockingRadius = zones.GetSingle(model.name).blockingRadius * plant.scale;
                 if (!(model.flags & ZN_NOT_COLLECTED) && !(onlyBlocking && blockingRadius == 0))
-                    out.push_back({model.name.c_str(), plant.position, plant.forward, plant.up, blockingRadius, plant.scale});
+                    out.push_back({model.name.c_str(), plant.position, plant.forward, plant.up, blockingRadius,
+                                   plant.scale});
             }
     }
     for (ZnLevel& level : zones.levels) {

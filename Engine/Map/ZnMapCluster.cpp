@@ -48,7 +48,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
                         continue;                 // missing or unsuitable; the log told
                     const Vec3 &f = plant.forward, &u = plant.up, s = Vec3Cross(f, u), &p = plant.position;
                     byTexture[model.texture].push_back(
-                        {model.geoset.get(), {{{-s.x, s.y, -s.z, p.x}, {-f.x, f.y, -f.z, p.y}, {-u.x, u.y, -u.z, p.z}}}});
+                        {model.geoset.get(), {{{-s.x, s.y, -s.z, p.x}, {-f.x, f.y, -f.z, p.y},
+                                               {-u.x, u.y, -u.z, p.z}}}});
                 }
     ZnCluster cluster;
     for (size_t texture = 0; texture < byTexture.size(); ++texture) {
@@ -68,7 +69,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
             if (geosets.empty())
                 break;                            // one alone is too large
             const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
-            cluster.models.emplace_back(GrModelCreateMerged(u32(geosets.size()), geosets.data(), clusterMaterials[texture].get(),
+            cluster.models.emplace_back(GrModelCreateMerged(u32(geosets.size()), geosets.data(),
+                                                            clusterMaterials[texture].get(),
                                                             placements.data(), uv.data(), 0));
             const HGrModel model = cluster.models.back().get();
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);

@@ -43,7 +43,8 @@ f32 SampleNoise(u8 kind, s32 x, s32 y, CRandomLcg& random) {
 }
 
 bool AcceptsSurface(u32 surface, u32 flags) {
-    return !(surface & SURFACE_BARE && !(flags & ZN_ALSO_BARE)) && !(flags & ZN_ONLY_SPECIAL && !(surface & SURFACE_SPECIAL));
+    return !(surface & SURFACE_BARE && !(flags & ZN_ALSO_BARE)) &&
+        !(flags & ZN_ONLY_SPECIAL && !(surface & SURFACE_SPECIAL));
 }
 bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
     if (flags & ZN_ANY_WATER)
@@ -60,8 +61,10 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& p, f32 radi
         return false;
     const TrnCells cells = TrnQueryCells(terrain);
     const auto cell = [](f32 distance, u32 most) { return u32(std::clamp(distance / ZN_CELL, 0.0f, f32(most))); };
-    const u32 left = cell(p.x - radius - map.left, cells.columns), right = cell(p.x + radius + ZN_CELL - map.left, cells.columns);
-    const u32 high = cell(map.bottom - p.y - radius, cells.rows), low = cell(map.bottom - p.y + radius + ZN_CELL, cells.rows);
+    const u32 left = cell(p.x - radius - map.left, cells.columns);
+    const u32 right = cell(p.x + radius + ZN_CELL - map.left, cells.columns);
+    const u32 high = cell(map.bottom - p.y - radius, cells.rows);
+    const u32 low = cell(map.bottom - p.y + radius + ZN_CELL, cells.rows);
     for (u32 row = high; row <= low; ++row)
         for (u32 column = left; column <= right; ++column)
             if (!AcceptsSurface(TrnMapSurfaceKindAt(terrain, column, row), flags) ||
@@ -158,7 +161,8 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
                 if (!AcceptsGround(terrain, mapRect, p, layer.radius, zone->waterLevel, model.flags))
                     continue;
 
-                ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(index), {p.x, p.y, zone->waterLevel}, {}, {}});
+                ZnPlant& plant = cell.plants.emplace_back(ZnPlant{&layer, u8(index), {p.x, p.y, zone->waterLevel}, {},
+                                                                  {}});
                 cell.slots |= 1u << slot;
                 if (!(model.flags & ZN_FLOATS))
                     TrnQueryAltitude(terrain, p, 0, &plant.position.z);

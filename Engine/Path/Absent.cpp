@@ -27,6 +27,7 @@ ABSENT u32  PathFindRoute(PathContext&, const MapPoint&, const MapPoint& goal, f
     points[0] = goal;
     return 1;
 }
-ABSENT f32  PathSweepObstacles(PathContext&, const Rect&, const MapPoint&, const Vec2&, f32, const Rect&, MapObstacle&) {
+ABSENT f32  PathSweepObstacles(PathContext&, const Rect&, const MapPoint&, const Vec2&, f32, const Rect&,
+                               MapObstacle&) {
     return std::numeric_limits<f32>::infinity();
 }

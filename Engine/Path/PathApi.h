@@ -36,5 +36,6 @@ u32  PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction
               std::span<MapPoint> points);
 u32  PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& goal, f32 lengthLimit,
                    std::span<MapPoint> points);
-f32  PathSweepObstacles(PathContext& context, const Rect& mapRect, const MapPoint& start, const Vec2& velocity, f32 radius,
+f32  PathSweepObstacles(PathContext& context, const Rect& mapRect, const MapPoint& start, const Vec2& velocity,
+                        f32 radius,
                         const Rect& within, MapObstacle& hit);

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-// Visits the cells of a grid that a ray crosses, in the order in which it enters them. Columns count from the smaller x,
-// rows from the larger y.
+// Visits the cells of a grid that a ray crosses, in the order in which it enters them. Columns count from the smaller
+// x, rows from the larger y.
 //
 //     GridWalker walker(bounds, columns, rows);
 //     for (bool on = walker.StartSegment(from, to); on; on = walker.Step())
@@ -16,7 +16,8 @@ public:
     // All of them tell whether the ray meets a cell at all. Directions are of length 1 or 0.
     bool StartRay(const Vec2& from, const Vec2& direction, f32 length);
     bool StartSegment(const Vec2& from, const Vec2& to);
-    bool StartClipped(const Vec2& from, const Vec2& direction, const Rect& clip);     // endless, but only in these cells
+    // endless, but only in these cells
+    bool StartClipped(const Vec2& from, const Vec2& direction, const Rect& clip);
     bool Step();                                  // false: the ray ends here, or leaves the grid
 
     Rect CellRect() const;

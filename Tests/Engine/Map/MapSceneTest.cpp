@@ -140,7 +140,8 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
 
 TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
     const Rect plain{-3072, -3072, 3072, 3072};
-    for (const std::u16string& name : std::vector<std::u16string>{u"(null)", u"no such map", FileIdToName(123'456).text}) {
+    for (const std::u16string& name : std::vector<std::u16string>{u"(null)", u"no such map",
+                                                                  FileIdToName(123'456).text}) {
         EXPECT_TRUE(MapLoad(name.c_str()));
         EXPECT_EQ(MapGetRect(), plain);
         EXPECT_GT(DrawFrame({0, 0, -300}, {300, 0, -100}, 0.1f), 0u);

@@ -70,8 +70,10 @@ TEST(MapSound, PlaysWhatIsNear) {
         MapSound sound;
         ASSERT_TRUE(sound.Import(Write(0, NONE, {{1, NONE, 900, 200, 400, 300}, {2, NONE, 950, 200, 400, 300},
                                                  {3, NONE, 1000, 200, 400, 300}, {4, NONE, 1050, 200, 400, 300},
-                                                 {5, NONE, 1300, 200, 400, 300}, {NONE, 1, 5000, 100, 300, 200}}), names));
-        const struct { f32 x; u32 sounds; } cases[] = {{-9000, 1}, {1000, 4}, {650, 3}, {5000, 2}, {5150, 2}, {5250, 1}, {9000, 1}};
+                                                 {5, NONE, 1300, 200, 400, 300}, {NONE, 1, 5000, 100, 300, 200}}),
+                                                     names));
+        const struct { f32 x; u32 sounds; } cases[] = {{-9000, 1}, {1000, 4}, {650, 3}, {5000, 2}, {5150, 2}, {5250, 1},
+                                                       {9000, 1}};
         for (const auto& each : cases) {
             constexpr u32 FADED = 1100;
             for (u32 ms = 0; ms < FADED; ms += 100) {

@@ -56,7 +56,8 @@ std::vector<u8> WriteSight(const std::vector<Box>& boxes, u32 child = 0, u32 sha
 
 TEST(Sight, ThingsStandInTheWay) {
     Sight sight;
-    ASSERT_TRUE(sight.Import(WriteSight({{-50, ALWAYS, u32(-1)}, {50, WHEN_CLOSED, GATE}, {60, SIGHT_SOUND, u32(-1)}})));
+    ASSERT_TRUE(sight.Import(WriteSight({{-50, ALWAYS, u32(-1)}, {50, WHEN_CLOSED, GATE},
+                                         {60, SIGHT_SOUND, u32(-1)}})));
     const struct { Vec3 from, to; u32 mask; f32 radius, hit; } cases[] = {
         {{-100, 0, 0}, {100, 0, 0}, SIGHT_CAMERA, 0, 49 / 200.f},
         {{100, 0, 0}, {-100, 0, 0}, SIGHT_CAMERA, 0, 149 / 200.f},        // the gate is open
@@ -70,7 +71,8 @@ TEST(Sight, ThingsStandInTheWay) {
         {{-50, -9, 5}, {-50, 9, 5}, SIGHT_CAMERA, 0, 1},                   // below it
     };
     for (const auto& each : cases)
-        EXPECT_NEAR(sight.TestSegment(each.from, each.to, each.mask, each.radius), each.hit, 1e-4) << each.from.x << " " << each.mask;
+        EXPECT_NEAR(sight.TestSegment(each.from, each.to, each.mask, each.radius), each.hit,
+                    1e-4) << each.from.x << " " << each.mask;
     sight.SetKeyState(GATE, 1);
     EXPECT_NEAR(sight.TestSegment({100, 0, 0}, {-100, 0, 0}, SIGHT_CAMERA), 49 / 200.f, 1e-4);
 }

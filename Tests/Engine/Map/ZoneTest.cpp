@@ -12,7 +12,8 @@ TEST(Zone, KnowsTheCellsThatItCovers) {
     const char* rows[] = {"11100000", "13100000", "13100000", "13111100", "13333100", "11111100"};  // larger y first
     for (s32 row = 0; row < 6; ++row)
         for (s32 column = 0; column < 8; ++column)
-            EXPECT_EQ(zone.Classify({column, row, column + 1, row + 1}), rows[5 - row][column] - '0') << column << " " << row;
+            EXPECT_EQ(zone.Classify({column, row, column + 1, row + 1}),
+                      rows[5 - row][column] - '0') << column << " " << row;
     EXPECT_EQ(zone.Classify({1, 1, 5, 2}), Zone::INSIDE);
     EXPECT_EQ(zone.Classify({0, 0, 8, 8}), Zone::CROSSED);
     EXPECT_EQ(zone.Classify({20, 0, 28, 8}), Zone::OUTSIDE);
@@ -26,7 +27,8 @@ TEST(Zone, KnowsTheCellsThatItCovers) {
 }
 
 TEST(ZnDefinition, LargerPlantsAreSeenFarther) {
-    const struct { f32 radius; u32 level; } cases[] = {{9.5f, 0}, {9.6f, 1}, {19.2f, 2}, {76.7f, 3}, {100, 4}, {1000, 4}};
+    const struct { f32 radius; u32 level; } cases[] = {{9.5f, 0}, {9.6f, 1}, {19.2f, 2}, {76.7f, 3}, {100, 4},
+                                                       {1000, 4}};
     for (const auto& each : cases)
         EXPECT_EQ(ZnDefLevelForRadius(each.radius), each.level) << each.radius;
     EXPECT_EQ(ZnDefFadeDistance(2, 0, 1), 6796);
