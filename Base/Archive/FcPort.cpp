@@ -6,7 +6,7 @@
 static constexpr u32 PROFILE_FILE = 1;
 static constexpr char16_t SECTION[] = u"File", KEY[] = u"ClientPort";
 
-u32 FcGetClientPort() {
+u32 FcLoadClientPort() {
     constexpr u32 usualPort = 6112, highestPort = 65535;
     const HandlePtr<HProfile> profile(ProfileCreate());
     if (FileHasDefaultArchive())

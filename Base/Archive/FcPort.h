@@ -3,5 +3,6 @@
 
 // The port at which this client reaches its servers. It is kept in the archive.
 
-u32  FcGetClientPort();
+u32  FcGetClientPort();                 // the one that works now, as soon as a file server was reached
+u32  FcLoadClientPort();
 void FcStoreClientPort(u32 port);

@@ -439,13 +439,22 @@ s32 OnTick(void*) {
 }  // namespace
 
 void FcSrvInit(bool fullNames) {
-    const u16 port = u16(FcGetClientPort());
+    const u16 port = u16(FcLoadClientPort());
     const std::lock_guard guard(FcLock);
     s.isRunning = true;
     s.fullNames = fullNames;
     s.port = port;
     Resolve();
     ExeTimerCreate(s.tick, OnTick, TICK_MS, nullptr, nullptr);
+}
+
+u32 FcGetClientPort() {
+    {
+        const std::lock_guard guard(FcLock);
+        if (s.isRunning)
+            return s.port;
+    }
+    return FcLoadClientPort();
 }
 
 void FcSrvShutdown() {

@@ -2,16 +2,19 @@
 #include "Base/Archive/FcProtocol.h"
 #include "Base/Archive/FcRequest.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Host/HostTest.h"
 #include "Host/HostThread.h"
 #include "Practice/Figure.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Net/Bytes.h"
 #include "Tests/Practice/TestFileServer.h"
+#include "Tests/Seed.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 namespace {
 
@@ -108,6 +111,11 @@ TEST(FcRequest, GetsWhatTheArchiveLacks) {
     EXPECT_EQ(cache.Read(20'003), files[2].bytes);
     ASSERT_TRUE(cache.Await(FcRequestFiles({}, 1, FcEverything)));
     EXPECT_EQ(cache.Requests(), "30004, 0\n");
+
+    // Others use the port at which the server was found.
+    const u32 port = FcLoadClientPort();
+    FcStoreClientPort(port - 1);
+    EXPECT_EQ(FcGetClientPort(), port);
 }
 
 TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
@@ -276,5 +284,46 @@ TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
         for (ms = 0; cache.IsConnected() && ++ms < (c.isFault ? 10'000u : 100u);)
             HostSleep(1);
         EXPECT_EQ(!cache.IsConnected(), c.isFault) << c.fault;
+    }
+}
+
+TEST(FcRequestDeathTest, SaysThatTheDiskIsFull) {
+    EXPECT_EXIT({
+        Cache cache({.files = {{20'001, 30'001, MakeBytes(100'000, true)}}, .listVersion = NEW_LIST});
+        HostTestDiskFull(true);
+        cache.Fetch({20'001});
+    }, testing::ExitedWithCode(1), "Disk full!");
+}
+
+// Whatever a server says: pieces of the protocol in any order, most of them slightly wrong.
+TEST(FcRequest, LivesThroughAnyAnswer) {
+    std::mt19937 random(TestSeed());
+    const std::string pieces[] = {
+        "F2 01 0800 00000000", "F2 09 0400", "F2 0F 0800 01750000", "F2 06 0900 0102030405", "F2 06 0400",
+        "F2 02 2000 00000000 02000001 0ECB0500 00000000 00000000 00000000 0ECB0500",
+        "F2 05 1400 02000001 10000000 10000000 00000000", "F2 05 1400 31750000 05000000 05000000 00000000",
+        "F2 06 FF05 00", "F2 06 1400 00000000 31750000 214E0000 00000000",
+    };
+    for (u32 run = 0; run < 100; ++run) {
+        ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}}, .listVersion = NEW_LIST};
+        options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            if (message->type != FC_REQUEST || random() % 4 == 0)
+                return false;
+            for (u32 count = random() % 8; count; --count) {
+                std::string piece = Bytes(pieces[random() % std::size(pieces)]);
+                if (random() % 3 == 0)
+                    piece[random() % piece.size()] = char(random());
+                link.SendRaw(piece.data(), u32(piece.size()));
+            }
+            return true;
+        };
+        Cache cache(std::move(options));
+        const u32 fileId = 20'001;
+        FcRequestFiles({&fileId, 1}, 2);
+        HostSleep(run % 30);
+        FcProgress progress;
+        FcGetProgress(progress);
+        EXPECT_LE(progress.finished, progress.created);
+        EXPECT_LE(progress.destroyed, progress.finished);
     }
 }
