@@ -653,7 +653,10 @@ bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& b
     return true;
 }
 
-void HostSoundUnlock(HostSound*) {}
+// The lock lets the feeder see what was written.
+void HostSoundUnlock(HostSound* sound) {
+    Change(sound, false, [](HostAudio&) {});
+}
 
 void HostSoundPlay(HostSound* sound, bool loop) {
     Change(sound, true, [&](HostAudio& audio) {
