@@ -381,7 +381,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
         bytes({240});
         for (u16 file : {u16(SKY_FILE), u16(HIGH_CLOUDS_FILE), NO_FILE, u16(SUN_FILE)})
             MsWrite(out, file);
-        bytes({0});
+        bytes({80});                              // haze up to a third of the sky
         for (u16 speed : {33'500, 32'768})
             MsWrite(out, speed);
         bytes({60, 0});

@@ -68,12 +68,14 @@ public:
     void CollectModels(const EnvSkyPart& blended, std::vector<HGrModel>& models);
 
     EnvMix mix;
+    static constexpr size_t LAYERS = std::extent_v<decltype(EnvSkyPart::layers)>;
 
 private:
     void BuildMaterial(const EnvManager& env);
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
     HandlePtr<HGrModel> m_dome, m_sun;
+    bool m_hasPrograms = false;
     f32 m_scroll[2] = {0, 1.5707963f};
     f32 m_scrollSpeeds[2] = {};
     f32 m_sunSize = 0;

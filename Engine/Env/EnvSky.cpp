@@ -1,9 +1,14 @@
+#include "Engine/Dx9/Dx9Shader.h"
+#include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Engine/Env/EnvInt.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Host/Direct3D/D3DTypes.h"
 
 #include <numbers>
 
@@ -66,37 +71,79 @@ HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
 
 } // namespace
 
-// One sky is its background with the clouds before it; two are laid over each other by the model's colour.
-void EnvSky::BuildMaterial(const EnvManager& env) {
-    struct Stage { u32 op, flags; };
-    constexpr Stage ONE[] = {{0, 0x300}}, ONE_CLOUDED[] = {{0, 0x300}, {7, 0xB00}};
-    constexpr Stage TWO[] = {{0, 0x300}, {7, 0x312}};
-    constexpr Stage TWO_CLOUDED[] = {{0, 0x300}, {7, 0xB00}, {7, 0x312}, {7, 0xB12}};
-    constexpr s32 SCROLLED[] = {-1, 0, -1, 0};
+// Three layers for each sky: the background, clouds before it, and clouds that go their own way. Two skies are mixed
+// layer by layer. Towards the horizon all of it fades into the fog.
+static HandlePtr<HGrMaterial> MakeProgramMaterial(const std::vector<HGrTexture>& textures) {
+    constexpr char HEAD[] = "ps_2_0\n def c3, 1, 0, 0, 0\n dcl v0\n dcl t0.xy\n dcl t1.xy\n dcl t2.xy\n";
+    constexpr char TAIL[] = R"(
+        mul r0, r0, r0.w
+        mul_sat r3.x, v0.x, c0.x
+        add_sat r3.x, r3.x, c0.y
+        lrp r0.xyz, r1.w, r1, r0
+        lrp r0.xyz, r2.w, r2, r0
+        lrp r0.xyz, r3.x, r0, c2
+        mov r0.w, c3.x
+        mov oC0, r0
+    )";
+    const bool isOne = textures.size() == EnvSky::LAYERS;
+    std::string text = HEAD;
+    for (size_t i = 0; i < textures.size(); ++i)
+        text += " dcl_2d s" + std::to_string(i) + "\n";
+    for (u32 layer = 0; layer < EnvSky::LAYERS; ++layer) {
+        const std::string l = std::to_string(layer);
+        text += " texld r" + l + ", t" + l + ", s" + l + "\n";
+        if (!isOne)
+            text += " texld r4, t" + l + ", s" + std::to_string(layer + EnvSky::LAYERS) + "\n lrp r" + l + ", c1.w, r" + l +
+                    ", r4\n";
+    }
+    text += TAIL;
 
-    bool isClouded = false;
-    for (const EnvWeight& entry : mix.Get())
-        isClouded |= !env.SettingsOf(entry.index).sky.layers[1].empty();
+    GrMatWritePass pass;
+    for (u32 i = 0; i < textures.size(); ++i)
+        pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                                   {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
+    pass.words = {0, DX9_TEX_TRANSFORM_2D, DX9_TEX_TRANSFORM_2D};
+    pass.transforms = {u32(-1), 0, 1};
+    pass.flags = DX9_PASS_TRANSFORMS | DX9_PASS_NO_DEPTH_WRITE;
+    pass.pixel = {text.c_str(), {{"skyHazeScale", 0, 1}, {"skyBlendWeights0", 1, 1}, {"grHazeColor", 2, 1}}};
+    GrMatWriteDesc desc;
+    desc.textureCount = u8(textures.size());
+    desc.transformCount = 2;
+    desc.sortOrder = SORT_DOME;
+    desc.layers = {{}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    constexpr s32 transforms[] = {0, 1};
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(textures.size()),
+                                                           textures.data(), 2, transforms, MATERIAL_FLAGS));
+}
+
+// Without shaders there are two layers, and the model's colour mixes two skies.
+static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
+    constexpr u32 OPS[] = {0, 7, 7, 7}, FLAGS[] = {0x300, 0xB00, 0x312, 0xB12};
+    constexpr s32 SCROLLED[] = {-1, 0, -1, 0};
+    std::vector<HGrTexture> layers;
+    for (size_t i = 0; i < textures.size(); ++i)
+        if (i % EnvSky::LAYERS < 2)
+            layers.push_back(textures[i]);
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), OPS, FLAGS, nullptr, SCROLLED,
+                                                   MATERIAL_FLAGS, SORT_DOME));
+}
+
+void EnvSky::BuildMaterial(const EnvManager& env) {
     std::vector<HandlePtr<HGrTexture>> textures;
     std::vector<HGrTexture> handles;
     for (const EnvWeight& entry : mix.Get())
-        for (u32 layer = 0; layer < (isClouded ? 2 : 1); ++layer) {
-            const std::u16string& name = env.SettingsOf(entry.index).sky.layers[layer];
+        for (const std::u16string& name : env.SettingsOf(entry.index).sky.layers) {
             textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
-                                  : GrTextureCreateFromFile(name.c_str(), 0));
+                                               : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
-    const bool isOne = mix.Get().size() == 1;
-    const std::span<const Stage> stages = isOne ? isClouded ? std::span<const Stage>(ONE_CLOUDED) : ONE
-                                          : isClouded ? std::span<const Stage>(TWO_CLOUDED) : TWO;
-    std::vector<u32> ops, flags;
-    for (const Stage& stage : stages) {
-        ops.push_back(stage.op);
-        flags.push_back(stage.flags);
-    }
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(u32(stages.size()), handles.data(), ops.data(), flags.data(),
-                                                           nullptr, isClouded ? SCROLLED : nullptr, MATERIAL_FLAGS,
-                                                           SORT_DOME));
+    m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0;
+    HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(handles) : nullptr;
+    m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
+    if (!m_hasPrograms)
+        material = MakeStageMaterial(handles);
     if (m_dome)
         GrModelSetMaterial(m_dome.get(), material.get());
     else
@@ -138,7 +185,7 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
         BuildSun(sky, env.lights.sunDirection);
     if (mix.Settle())
         BuildMaterial(env);
-    if (mix.Get().size() == 2)
+    if (mix.Get().size() == 2 && !m_hasPrograms)
         GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Get()[0].weight))).Argb());
     m_scroll[0] += m_scrollSpeeds[0] * SCROLL * seconds;
     m_scroll[1] += m_scrollSpeeds[1] * SCROLL * seconds;
@@ -146,14 +193,25 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     m_scrollSpeeds[1] = sky.upperScrollSpeed;
 }
 
-void EnvSky::CollectModels(const EnvSkyPart&, std::vector<HGrModel>& models) {
+void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
     GrTransPush(GR_TRANS_TEXTURE);
-    GrTransIdentity(GR_TRANS_TEXTURE);
-    GrTransTranslate(GR_TRANS_TEXTURE, {std::fmod(m_scroll[0] / TURN, 1.0f), 0, 0});
-    GrModelSetTexTransform(m_dome.get(), 0);
+    for (u32 slot = 0; slot < 2; ++slot) {
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {std::fmod(m_scroll[slot] / TURN, 1.0f), 0, 0});
+        GrModelSetTexTransform(m_dome.get(), slot);
+    }
     GrTransPop(GR_TRANS_TEXTURE, 1);
+    if (m_hasPrograms) {
+        // The dome's vertices are the brighter the higher they lie.
+        constexpr f32 NO_HAZE = 1e8f;
+        static const u32 haze = GrMatConstGetId("skyHazeScale"), weights = GrMatConstGetId("skyBlendWeights0");
+        const f32 scale[] = {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : NO_HAZE, -sky.hazeBias, 0, 0};
+        const f32 weight[] = {0, 0, 0, mix.Get().empty() ? 1 : mix.Get()[0].weight};
+        GrDevSetConstant(nullptr, haze, scale);
+        GrDevSetConstant(nullptr, weights, weight);
+    }
     models.push_back(m_dome.get());
     if (m_sun)
         models.push_back(m_sun.get());
