@@ -2,15 +2,13 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
-#include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapInt.h"
 #include "Engine/Map/MapVis.h"
 #include "Engine/Model/MdlDraw.h"
-
-#include <cstdio>
+#include "Engine/Model/MdlLoad.h"
 
 namespace {
 
@@ -81,7 +79,7 @@ std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progres
             map = MapDataLoad(name, {out.Data(), out.Count()}, progress);
     }
     if (!map)
-        LogPrintf(LOG_ERROR, "Map '%s' failed to load", id ? u"in the archive" : name);
+        LogPrintf(LOG_ERROR, "Map '%s' failed to load", MdlShowName(name).c_str());
     return map;
 }
 

@@ -1,10 +1,8 @@
 #include "Engine/Map/MapData.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
-
-#include <cstdio>
 
 // The id of a chunk is its type, with the variant in the highest four bits. Bit 24 marks the list of the files that the
 // chunk of that type refers to.
@@ -173,26 +171,16 @@ const MapChunkDesc CHUNKS[] = {
     {21, "Occluders", Create<&MapRecord::occluders>, Import<&MapRecord::occluders>, nullptr, false},
 };
 
-// A name that stands for a file number is shown as that.
-std::u16string ShownName(const char16_t* name) {
-    const u32 id = FileNameToId(name);
-    if (!id)
-        return name;
-    char text[16];
-    std::snprintf(text, sizeof text, "%#08x", id);
-    return {text, text + std::strlen(text)};
-}
-
 void MapDataReportChunk(const char16_t* mapName, const char* problem, const MapChunkDesc& chunk, u32 variant,
                         const char* part) {
-    LogPrintf(LOG_ERROR, "Map '%s' %s chunk '%s %s %s'", ShownName(mapName).c_str(), problem, chunk.name,
+    LogPrintf(LOG_ERROR, "Map '%s' %s chunk '%s %s %s'", MdlShowName(mapName).c_str(), problem, chunk.name,
               VARIANTS[variant], part);
 }
 
 bool MapDataCheckType(const char16_t* mapName, u32 version) {
     const bool isGood = version == CONTAINER_VERSION || version == OLD_CONTAINER_VERSION;
     if (!isGood)
-        LogPrintf(LOG_ERROR, "Map '%s' is not a valid riff type", ShownName(mapName).c_str());
+        LogPrintf(LOG_ERROR, "Map '%s' is not a valid riff type", MdlShowName(mapName).c_str());
     return isGood;
 }
 
