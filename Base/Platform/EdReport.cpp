@@ -17,9 +17,11 @@ constexpr char TITLE[] = "*--> %s <--*\r\n";
 
 s64 g_localOffset = 0;                  // local time less UTC; asking for it takes a lock of the system's library
 
+// The last notes are added while the process fails, so they need no heap.
 struct Notes {
     std::timed_mutex lock;
-    std::string text;
+    u32 length = 0;
+    char text[0x4000];
 };
 
 Notes& AllNotes() {
@@ -206,7 +208,7 @@ void EdReportAppendErrorLogs(EdReport& report) {
     EdReportPrintf(report, TITLE, "Error Logs");
     size_t notes = 0;
     if (const auto guard = TryLockNotes())
-        notes = AllNotes().text.size();
+        notes = AllNotes().length;
     const size_t left = EdReportSize - report.length;
     Visit visit = {report, 0, left > notes + 100 ? left - notes - 100 : 0, {u"", u"", u"", u""}, 0};
     const auto measure = [](void* context, LogLevel, const char16_t* text) {
@@ -237,15 +239,18 @@ void EdReportAppendNotes(EdReport& report) {
     const auto guard = TryLockNotes();
     if (!guard)
         return;
-    const size_t size = std::min(AllNotes().text.size(), size_t(EdReportSize - 1 - report.length));
-    std::memcpy(report.text + report.length, AllNotes().text.data(), size);
-    report.length += u32(size);
+    const u32 size = std::min(AllNotes().length, EdReportSize - 1 - report.length);
+    std::memcpy(report.text + report.length, AllNotes().text, size);
+    report.length += size;
 }
 
 void EdErrorAddNote(const char* title, const char* text) {
-    const std::string note = StrFormat("*--> %s <--*\r\n%s\r\n", title, text);
-    const std::lock_guard guard(AllNotes().lock);
-    AllNotes().text += note;
+    const auto guard = TryLockNotes();
+    if (!guard)
+        return;
+    Notes& notes = AllNotes();
+    notes.length += StrPrintf(notes.text + notes.length, sizeof notes.text - notes.length, "*--> %s <--*\r\n%s\r\n", title,
+                              text);
 }
 
 void EdReportWrite(EdReport& report) {
