@@ -46,7 +46,8 @@ std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t* name, cons
     if (riff) {
         const std::vector<u8> names = ReadChunk(riff.get(), 1);
         std::u16string text(names.size() / 2, 0);
-        std::memcpy(text.data(), names.data(), text.size() * 2);
+        if (!names.empty())
+            std::memcpy(text.data(), names.data(), text.size() * 2);
         for (size_t at = 0; at < text.size(); at += script->names.back().size() + 1)
             script->names.push_back(text.substr(at, std::min(text.find(u'\0', at), text.size()) - at));
         script->code = ReadChunk(riff.get(), 2);
