@@ -10,6 +10,8 @@
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -24,6 +26,13 @@ std::vector<u8> Read(const std::string& path) {
     if (!file)
         throw std::runtime_error("cannot read " + path);
     return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<u8> ReadAll(const std::string& folder) {
+    std::vector<u8> all;
+    for (const std::string& path : ContentListFolder(folder))
+        std::ranges::copy(Read(path), std::back_inserter(all));
+    return all;
 }
 
 void AddArt(std::vector<ContentFile>& out) {
@@ -96,13 +105,21 @@ void AddArt(std::vector<ContentFile>& out) {
 
 }  // namespace
 
+std::vector<std::string> ContentListFolder(const std::string& folder) {
+    std::vector<std::string> paths;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        paths.push_back(entry.path());
+    std::ranges::sort(paths);
+    return paths;
+}
+
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     ContentAddFigures(files);
     ContentAddScenery(files);
     ContentAddWorld(files);
-    files.push_back({{UI_FILE_FORMS}, Read(dataFolder + "/Forms.ini")});
+    files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)

@@ -12,3 +12,4 @@ struct ContentFile {
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
 ContentFile ContentLoginLibrary(const std::string& path);
+std::vector<std::string> ContentListFolder(const std::string& folder);       // paths, sorted

@@ -22,7 +22,7 @@ u32 FindLanguage(std::string_view name) {
         if (names[language] == name)
             return language;
     }
-    throw std::runtime_error("Texts.txt: no such language: " + std::string(name));
+    throw std::runtime_error("texts: no such language: " + std::string(name));
 }
 
 // "\n" is a line feed and "\s" a blank at the end of a text; any other backslash belongs to the text.
@@ -41,9 +41,10 @@ std::u16string ReadText(std::string_view line) {
     return StrFromUtf8(text.c_str());
 }
 
-std::array<Texts, TextLanguages> ReadTexts(const std::string& path) {
+void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& languages) {
     std::ifstream file(path);
-    std::array<Texts, TextLanguages> languages;
+    if (!file)
+        throw std::runtime_error("cannot read " + path);
     u32 language = 0;
     for (std::string line; std::getline(file, line);) {
         if (line.empty() || line[0] == ';')
@@ -56,18 +57,15 @@ std::array<Texts, TextLanguages> ReadTexts(const std::string& path) {
         const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), id);
         const std::string_view rest(end, line.data() + line.size());
         if (error != std::errc() || !rest.starts_with(" ="))
-            throw std::runtime_error("Texts.txt: not a text: " + line);
+            throw std::runtime_error(path + ": not a text: " + line);
         languages[language][id] = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
     }
-    if (languages[TextEnglish].empty())
-        throw std::runtime_error("cannot read " + path);
-    return languages;
 }
 
 void AddEntry(std::vector<u8>& file, const std::u16string& text) {
     const size_t size = TextEntryHeader + text.size() * 2;
     if (size > 0xFFFF)
-        throw std::runtime_error("Texts.txt: a text is too long");
+        throw std::runtime_error("a text is too long");
     file.insert(file.end(), {u8(size), u8(size >> 8), 0, 0, 16, 0});
     for (char16_t c : text)
         file.insert(file.end(), {u8(c), u8(c >> 8)});
@@ -90,7 +88,9 @@ std::vector<u8> MakeFile(const Texts& own, const Texts& english, u32 firstId) {
 }  // namespace
 
 void ContentAddTexts(std::vector<ContentFile>& out, const std::string& dataFolder) {
-    const std::array<Texts, TextLanguages> languages = ReadTexts(dataFolder + "/Texts.txt");
+    std::array<Texts, TextLanguages> languages;
+    for (const std::string& path : ContentListFolder(dataFolder + "/Texts"))
+        ReadTexts(path, languages);
     const Texts& english = languages[TextEnglish];
     for (u32 number = 0; number < ConstTextFileCount; ++number) {
         const u32 firstId = number * ConstTextStringsPerFile;
