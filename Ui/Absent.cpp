@@ -23,11 +23,7 @@ static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-ABSENT void AgentViewSetShadowPref(u32) {}
 ABSENT void AgentViewSetCamera(f32, f32) {}
-ABSENT void AgentViewHideAll(bool) {}
-ABSENT bool PostProcManagerInit() { return false; }
-ABSENT void PostProcManagerShutdown() {}
 
 ABSENT s32  MisCliGetRegion() { return -1; }
 ABSENT s32  MisCliGetDistrictLanguage() { return 0; }

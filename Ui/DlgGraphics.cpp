@@ -1,5 +1,7 @@
 #include "Ui/DlgGraphics.h"
 #include "Base/Platform/Pr.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlScroll.h"

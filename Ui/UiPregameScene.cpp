@@ -158,8 +158,7 @@ void UiPregameScene::Draw(f32 seconds) {
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, GROUND, FOG_START, FOG_END);
     GrDevSetHaze(nullptr, HAZE_START, HAZE_END);
-    GrDevClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR, GROUND);
-    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+    PostProcManagerApply(models, nullptr, true, GROUND);
     GrDevPopFog(nullptr);
     GrTransPop(GR_TRANS_PROJECTION, 1);
     GrTransPop(GR_TRANS_VIEW, 1);

@@ -3,6 +3,7 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -117,7 +118,7 @@ void ShowPerformance(bool show) {
 void HideUi(bool hide) {
     s_root.uiHidden = hide;
     FrameShowUi(!hide);
-    AgentViewHideAll(hide);
+    hide ? AgentViewHideAll() : AgentViewShowAll();
 }
 
 void OnKeyDown(HFrame root, const FrameKeyMsg& key) {

@@ -5,6 +5,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
@@ -37,7 +38,7 @@ void SetTextureDetail(u32 detail) {
 
 void ShowUi(bool show) {
     FrameShowUi(show);
-    AgentViewHideAll(!show);
+    show ? AgentViewShowAll() : AgentViewHideAll();
 }
 
 }  // namespace

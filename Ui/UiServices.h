@@ -8,11 +8,7 @@
 // module.
 
 // The world
-void AgentViewSetShadowPref(u32 level);
 void AgentViewSetCamera(f32 fieldOfView, f32 rotationSpeed);
-void AgentViewHideAll(bool hide);
-bool PostProcManagerInit();
-void PostProcManagerShutdown();
 
 // The servers
 s32  MisCliGetRegion();                                         // of the district the player is in; -1: none

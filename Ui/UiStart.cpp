@@ -5,6 +5,8 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
@@ -35,7 +37,7 @@ enum : u32 { TEXT_NO_3D_OUTPUT = 59, TEXT_DRIVER_FAILED = 58 };
 enum : u32 { PAGE_NO_3D_OUTPUT = 1, PAGE_DRIVER_FAILED = 6 };
 
 constinit std::optional<UiContext> s_context;
-constinit bool s_hasFrames = false, s_hasPostProcess = false;
+constinit bool s_hasFrames = false;
 
 void OnDeviceLost(const EvtDispatchInfo&, const void*) {
     AlertShow(ConstTxtEmbGetText(TEXT_DRIVER_FAILED), PAGE_DRIVER_FAILED);
@@ -124,10 +126,11 @@ bool UiStart(const MainCliStartRecord& start) {
 
     if (ParamGetFlag(ParamNoUi)) {
         FrameShowUi(false);
-        AgentViewHideAll(true);
+        AgentViewHideAll();
     }
     FrameSetKeyMap(ConstKeyCount, ConstKeyGetDefaultBindings());
-    s_hasPostProcess = start.postProcess && PostProcManagerInit();
+    if (start.postProcess)
+        PostProcManagerInit();
     ApplyWorld(start);
     ApplySound(start);
     ImpostorSystemInit();
@@ -154,8 +157,7 @@ void UiStop() {
         CtlClearFrameArt();
         DlgMsgSetIconList(nullptr);
         EvtRemoveHandler(EvtTypeNotice0, OnDeviceLost);
-        if (std::exchange(s_hasPostProcess, false))
-            PostProcManagerShutdown();
+        PostProcManagerShutdown();
         ImpostorSystemShutdown();
         FrameSystemShutdown();
         s_hasFrames = false;

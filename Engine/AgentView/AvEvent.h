@@ -1,0 +1,44 @@
+#pragma once
+#include "Game/Client/ChCliEvent.h"
+
+// What the figures of the world tell the windows, in the manner of ChCliEvent.h. UI_MSG_AGENT_APPEARED and
+// UI_MSG_CAMERA_SHAKE_AGENT of there come from here too; the records named At... are those of AtApi.h.
+
+enum AgentViewEvent : u32 {
+    UI_MSG_AGENT_GONE = 0x10000008,                 // u32 agent: a character
+    UI_MSG_AGENT_STATE = 0x10000009,                // AgentStateMsg
+    UI_MSG_AGENT_STATUS = 0x1000000A,               // AgentValueMsg: as AgentViewGetMarker tells
+    UI_MSG_DAMAGE_TAKEN = 0x1000000B,               // DamageTakenMsg: by whom the player watches
+    UI_MSG_FLOAT_TEXT = 0x1000000D,                 // AtFloatRecord
+    UI_MSG_FLOAT_NUMBER = 0x1000000F,               // AtModelNumberRecord
+    UI_MSG_FLOAT_WORD = 0x10000011,                 // AtModelTextRecord
+    UI_MSG_AGENT_LEVEL = 0x10000014,                // AgentValueMsg
+    UI_MSG_LABEL_SHOWN = 0x10000019,                // AtNameRecord
+    UI_MSG_LABEL_HIDDEN = 0x1000001A,               // u32 agent
+    UI_MSG_LABEL_CHANGED = 0x1000001B,              // AtNameRecord
+    UI_MSG_AGENT_PROFESSIONS = 0x1000001D,          // ProfessionMsg
+    UI_MSG_HURT_UNSEEN = 0x1000001F,                // GrColor: the own figure is hurt while it isn't drawn
+    UI_MSG_SELECTION_CHANGED = 0x10000020,          // SelectionMsg
+    UI_MSG_FOCUS_AGENT_CHANGED = 0x10000022,        // u32 agent
+    UI_MSG_SKILL_HIT = 0x10000024,                  // AgentValueMsg: the skill takes effect
+    UI_MSG_SKILL_CANCELLED = 0x10000026,            // AgentValueMsg: it was interrupted or given up
+    UI_MSG_SKILL_STARTED = 0x10000027,              // SkillStartedMsg
+    UI_MSG_FOCUS_POINT_CHANGED = 0x1000006F,        // FocusPointMsg
+    UI_MSG_FOCUS_DIED = 0x1000008A,                 // when it lies
+    UI_MSG_FOCUS_REVIVED = 0x1000008B,
+    UI_MSG_ITEM_PICKED_UP = 0x100000F3,             // ItemPickedUpMsg: by the focus agent
+};
+
+struct AgentStateMsg { u32 agent, flags, changed; };            // of AV_STATE_REPORTED
+struct DamageTakenMsg { u32 points, skill; };
+struct SelectionMsg {
+    u32  effective;
+    bool effectiveChanged;
+    u32  secondary;
+    bool secondaryChanged;
+    u32  target;
+    bool targetChanged;
+};
+struct SkillStartedMsg { u32 agent, skill; f32 secondsToHit, seconds; };
+struct FocusPointMsg { u32 marker; MapPoint point; };
+struct ItemPickedUpMsg { u32 item, agent; };
