@@ -1,0 +1,34 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <array>
+#include <span>
+#include <vector>
+
+// What the auth server keeps for each character, so that it can be shown before a game server is asked.
+struct CharSummary {
+    static constexpr u32 MAX_ITEMS = 5;
+    static constexpr u32 FIRST_MARKER = 0x6E657762;
+    struct Item {
+        u32 id = 0, color = 0, dye = 0;           // as CompositePlayerSetItem takes them
+        bool operator==(const Item&) const = default;
+    };
+
+    u32 appearance = 0;
+    u32 campaign = 1;                             // 0: none
+    u32 level = 0;
+    u32 secondary = 0;                            // profession
+    bool isPvp = false;
+    bool stateBit = false;                        // the helm is shown
+    std::vector<Item> items;
+
+    // Where it comes back to
+    u32 map = 0;
+    u32 marker = FIRST_MARKER;
+    std::array<u32, 4> instance = {};             // zeros: none
+
+    bool operator==(const CharSummary&) const = default;
+};
+
+bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& out);      // false leaves it as it was
+std::vector<u8> CharSummaryEncode(const CharSummary& summary);            // at most 64 bytes

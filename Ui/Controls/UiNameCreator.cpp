@@ -1,0 +1,191 @@
+#include "Ui/Controls/UiNameCreator.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/GmName.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+class CCondition : public CUiPage {
+public:
+    static constexpr u32 SET = 64;
+
+    void OnCreate(FrameArg) override { AddText(CHILD_TEXT, nullptr, SIZES | CTL_TEXT_MIDDLE); }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 middle = content.height / 2;
+        if (UiIsBuilding(content, 0))
+            FrameAddTextureQuad(frame, {0, middle - SIGN / 2, SIGN, middle + SIGN / 2},
+                                FileIdToName(UI_FILE_CONDITION_SIGNS), {64, 64}, {32, m_isMet ? 0.f : 32.f}, {32, 32},
+                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+    intptr_t Set(FrameArg a, FrameArg b) {
+        m_isMet = bool(a);
+        FrameInvalidate(frame);
+        return Send(CHILD_TEXT, CTL_TEXT_SET, b);
+    }
+    static constexpr UiMessage<CCondition> MESSAGES[] = {{SET, &CCondition::Set}};
+
+private:
+    static constexpr u32 CHILD_TEXT = 1;
+    static constexpr f32 SIGN = 20;
+    bool m_isMet = false;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT, SIGN + 6);
+        placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, SIGN});
+    }
+};
+
+// In the order in which they are shown. The text for a rule that is kept follows that for the broken one.
+struct Rule {
+    u32 mask;
+    u32 texts[GM_SCRIPT_COUNT];
+};
+constexpr Rule s_rules[] = {
+    {GM_RULE_TOO_LONG, {1179, 1179, 1179, 1179, 1179}},
+    {GM_RULE_TOO_SHORT, {1181, 1181, 1181, 1181, 1181}},
+    {0x4, {18430, 1185, 1191, 1187, 1189}},
+    {0x8, {1191, 1191, 1191, 1191, 1191}},
+    {0x40, {1205, 1205, 1205, 1205, 1205}},
+    {GM_RULE_CHARACTERS, {1193, 1195, 1197, 1199, 1201}},
+};
+
+class CNameCreator : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 scriptLabel = 1165, firstScript = 1166;
+        m_type = param.U32();
+        ASSERT(m_type <= GM_NAME_GUILD_TAG);
+        HFrame list = FrameCreate(frame, SIZES, CHILD_SCRIPT, UiDropListProc);
+        AddEdit(CHILD_EDIT, 0, SIZES | CTL_EDIT_INPUT_METHODS);
+        AddText(CHILD_NOTE, nullptr, SIZES);
+        AddText(CHILD_LABEL, TextEncodeId(scriptLabel), SIZES);
+        FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
+        for (u32 i = 0; i < std::size(s_rules); ++i)
+            FrameCreate(frame, SIZES, FIRST_RULE + i, UiConditionProc);
+
+        const auto scripts = NameGetScripts(m_type, GcGetLoginRegion());
+        for (u32 script : scripts)
+            CtlDropListAddItem(list, TextEncodeId(firstScript + script), script);
+        Send(CHILD_SCRIPT, CTL_DROP_LIST_SELECT, 0);
+        FrameShow(list, scripts.size() > 1);
+        FrameShow(Child(CHILD_LABEL), scripts.size() > 1);
+        ShowRules();
+        Validate();
+    }
+    void OnEnable(bool enabled) override { EnableChildren(enabled); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_SCRIPT && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            ShowRules();
+        else if (notify.childId != CHILD_EDIT || notify.code != CTL_EDIT_NOTIFY_CHANGED)
+            return;
+        Validate();
+        FrameNotifyParent(frame, UI_NAME_NOTIFY_CHANGED);
+    }
+
+    intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_EDIT)); }
+    intptr_t GetText(FrameArg a, FrameArg b) {
+        CtlEditGetText(Child(CHILD_EDIT), a.U32(), b.Ptr<char16_t>());
+        return 0;
+    }
+    intptr_t GetLength(FrameArg, FrameArg b) { return Send(CHILD_EDIT, CTL_EDIT_GET_LENGTH, {}, b); }
+    intptr_t IsValid(FrameArg, FrameArg b) { return CtlAnswer(b, m_isValid); }
+    static constexpr UiMessage<CNameCreator> MESSAGES[] = {
+        {FRAME_MSG_FOCUS, &CNameCreator::OnFocus}, {UI_NAME_GET_TEXT, &CNameCreator::GetText},
+        {UI_NAME_GET_LENGTH, &CNameCreator::GetLength}, {UI_NAME_IS_VALID, &CNameCreator::IsValid},
+    };
+
+private:
+    enum : u32 { CHILD_SCRIPT, CHILD_EDIT, CHILD_NOTE, CHILD_LABEL, CHILD_SUMMARY, FIRST_RULE };
+    u32 m_type = 0;
+    bool m_isValid = false;
+
+    u32 Script() const { return u32(CtlDropListGetValue(Child(CHILD_SCRIPT))); }
+
+    void ShowRules() {
+        constexpr u32 notes = 1174;
+        const u32 script = Script(), rules = NameGetRuleSet(m_type, script);
+        for (u32 i = 0; i < std::size(s_rules); ++i)
+            FrameShow(Child(FIRST_RULE + i), rules & s_rules[i].mask);
+        const bool hasNote = m_type != GM_NAME_GUILD_TAG && script != GM_SCRIPT_CHINESE;
+        FrameShow(Child(CHILD_NOTE), hasNote);
+        if (hasNote)
+            CtlTextSetText(Child(CHILD_NOTE), TextEncodeId(notes + script));
+        FrameUpdateSize(frame);
+        FrameInvalidateLayout(frame);
+    }
+
+    void Validate() {
+        enum : u32 { FAULTS = 1171, GOOD = 1172, TOO_LONG = 1173, TAG_CHARACTERS = 1203 };
+        constexpr u32 longest = 33;
+        const u32 script = Script();
+        const std::u16string text = CtlEditGetText(Child(CHILD_EDIT));
+        char16_t marked[longest + 1];
+        const GmNameVerdict verdict = NameValidate(m_type, marked, text.substr(0, longest).c_str(), longest + 1, script);
+        m_isValid = !verdict.failedRules;
+
+        std::vector<u32> marks(text.size(), 1);
+        for (size_t i = 0; i < marks.size() && marked[i]; ++i)
+            marks[i] = marked[i] == '#';
+        const CtlEditMarks list = {u32(marks.size()), marks.data()};
+        Send(CHILD_EDIT, CTL_EDIT_SET_MARKS, &list);
+
+        const u32 summary = verdict.failedRules & GM_RULE_TOO_LONG ? TOO_LONG : verdict.count ? FAULTS : GOOD;
+        CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(summary, {{TextNum1, verdict.count}}));
+        const GmNameLimits limits = NameGetLengthLimits(m_type, script);
+        for (u32 i = 0; i < std::size(s_rules); ++i) {
+            const Rule& rule = s_rules[i];
+            const bool isKept = !(verdict.failedRules & rule.mask);
+            const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA
+                               && m_type == GM_NAME_GUILD_TAG;
+            const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
+            UiConditionSet(Child(FIRST_RULE + i), isKept,
+                           TextEncodeIdArgs((isTag ? TAG_CHARACTERS : rule.texts[script]) + isKept, {{TextNum1, limit}}));
+        }
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 editWidth = 250;
+        const f32 line = FrameGetFontHeight(frame);
+        const auto after = [&](f32 gap, u32 id) {
+            if (!FrameIsShown(Child(id)))
+                return;
+            placer.Gap(MARGINS_TOP, gap);
+            placer.Place(Child(id), UiPlacer::STACK);
+        };
+        if (FrameIsShown(Child(CHILD_LABEL))) {
+            placer.Place(Child(CHILD_LABEL), UiPlacer::STACK);
+            placer.Place(Child(CHILD_SCRIPT), UiPlacer::STACK);
+            placer.Gap(MARGINS_TOP, line / 4);
+        }
+        placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, editWidth});
+        after(line / 2, CHILD_SUMMARY);
+        after(line, CHILD_NOTE);
+        for (u32 i = 0; i < std::size(s_rules); ++i)
+            after(line / 2, FIRST_RULE + i);
+    }
+};
+
+}  // namespace
+
+intptr_t UiNameCreatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CNameCreator>(msg, a, b);
+}
+
+std::u16string UiNameCreatorGetText(HFrame entry) {
+    char16_t text[64];
+    FrameSendMessage(entry, UI_NAME_GET_TEXT, std::size(text), text);
+    return text;
+}
+
+intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCondition>(msg, a, b); }
+
+void UiConditionSet(HFrame condition, bool isMet, const char16_t* coded) {
+    FrameSendMessage(condition, CCondition::SET, isMet, coded);
+}
