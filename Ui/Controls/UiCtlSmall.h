@@ -1,0 +1,12 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Added to a panel: its title, on a banner along its top.
+intptr_t UiCtlTitleBannerProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// A slim button with a plus sign.
+intptr_t UiCtlPlusButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// An edit box that gives the keyboard back to the game at Enter, Escape and Tab.
+intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { UI_EDIT_KEEP_ON_ENTER = 0x1, UI_EDIT_KEEP_ON_ESCAPE = 0x2, UI_EDIT_KEEP_ON_TAB = 0x4 };    // of the procedure

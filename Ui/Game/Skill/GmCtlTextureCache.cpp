@@ -1,0 +1,83 @@
+#include "Ui/Game/Skill/GmCtlTextureCache.h"
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrTex.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 TEXTURE_FLAGS = 0x30;                 // full size, no smaller levels
+constexpr u32 KEPT_BETWEEN_MAPS = 100;
+
+std::unique_ptr<GmCtlTextureCache> s_cache;
+u32 s_users = 0;
+
+}  // namespace
+
+GmCtlTextureCache::~GmCtlTextureCache() { ASSERT(std::ranges::none_of(m_entries, &Entry::references)); }
+
+GmCtlTextureCache::Entries::iterator GmCtlTextureCache::Load(u32 file) {
+    const auto [place, isNew] = m_byFile.try_emplace(file);
+    if (isNew) {
+        HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_FLAGS));
+        place->second = m_entries.insert(m_entries.end(), {file, std::move(texture), m_conversion});
+    }
+    return place->second;
+}
+
+GmCtlTextureCache::Entries::iterator GmCtlTextureCache::FindAcquired(u32 file) {
+    const auto place = m_byFile.find(file);
+    ASSERT(place != m_byFile.end() && place->second->references);
+    return place->second;
+}
+
+void GmCtlTextureCache::Acquire(u32 file) { ++Load(file)->references; }
+void GmCtlTextureCache::Release(u32 file) { --FindAcquired(file)->references; }
+void GmCtlTextureCache::Preload(u32 file) { Load(file); }
+
+HGrTexture GmCtlTextureCache::Get(u32 file) {
+    const auto entry = FindAcquired(file);
+    m_entries.splice(m_entries.end(), m_entries, entry);
+    if (entry->dueConversion && FileArchiveHasStream(nullptr, file, 0)) {
+        const auto [format, size] = *std::exchange(entry->dueConversion, std::nullopt);
+        HandlePtr<HGrTexture> converted(GrTextureCreateEmpty(format, size, 0, TEXTURE_FLAGS));
+        GrTextureBltFull(converted.get(), {0, 0}, entry->texture.get(), 0);
+        entry->texture = std::move(converted);
+    }
+    return HandleDuplicate(entry->texture.get());
+}
+
+void GmCtlTextureCache::Trim(u32 limit) {
+    for (auto entry = m_entries.begin(); entry != m_entries.end() && m_entries.size() > limit;) {
+        if (entry->references) {
+            ++entry;
+            continue;
+        }
+        m_byFile.erase(entry->file);
+        entry = m_entries.erase(entry);
+    }
+}
+
+GmCtlTextureCache& SkImageIconCacheAddRef() {
+    if (!s_users++)
+        s_cache = std::make_unique<GmCtlTextureCache>();
+    return *s_cache;
+}
+
+void SkImageIconCacheRelease() {
+    ASSERT(s_users);
+    if (!--s_users)
+        s_cache.reset();
+}
+
+void SkImagePreloadIcons(std::span<const u32> files) {
+    ASSERT(s_cache);
+    for (u32 file : files)
+        if (file)
+            s_cache->Preload(file);
+}
+
+void SkImageTrimIconCache() {
+    ASSERT(s_cache);
+    s_cache->Trim(KEPT_BETWEEN_MAPS);
+}

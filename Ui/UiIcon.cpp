@@ -1,0 +1,162 @@
+#include "Ui/UiIcon.h"
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsApi.h"
+#include "Game/Client/ClientServices.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Game/Const/ConstSkill.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr u32 SHEET_FILE = 104946, NO_SLOT_FILE = 122685;
+constexpr u32 FILE_TEXTURE = 0x50;                  // may be copied from
+constexpr u32 BLEND = 7, ADD = 0, OPAQUE_LAYER = 0x12, ALPHA_AS_COLOR = 0x100000;
+constexpr ImgSize CELL = {56, 56};
+constexpr GrPointU ICON_MARGIN = {4, 4};            // icons are 64 x 64
+
+enum SheetCell : u32 { CELL_BORDER, CELL_EMPTY, CELL_ELITE, CELL_MARK_1, CELL_MARK_2, SHEET_CELLS };
+
+// Few enough entries to be searched one by one.
+class UiIconCache {
+public:
+    explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
+
+    // Good until the next call.
+    template <typename Make>
+    HGrTexture Get(u32 key, const Make& make) {
+        ASSERT(key);
+        const auto entry = std::ranges::find(m_entries, key, &Entry::key);
+        if (entry != m_entries.end()) {
+            std::rotate(entry, entry + 1, m_entries.end());
+        } else {
+            if (m_entries.size() == m_capacity)
+                m_entries.erase(m_entries.begin());
+            m_entries.push_back({key, HandlePtr<HGrTexture>(make())});
+        }
+        return m_entries.back().texture.get();
+    }
+    void Remove(u32 key) { std::erase_if(m_entries, [&](const Entry& entry) { return entry.key == key; }); }
+    void Clear() { m_entries.clear(); }
+
+private:
+    struct Entry {
+        u32 key;
+        HandlePtr<HGrTexture> texture;
+    };
+    const size_t m_capacity;
+    std::vector<Entry> m_entries;                   // the last used at the end
+};
+
+struct Icons {
+    UiIconCache items{54}, pvpItems{54}, pvpUpgrades{54}, skills{64};
+    HandlePtr<HFrameImageList> sheet;
+    HandlePtr<HGrTexture> noSlot;
+};
+Icons& State() {
+    static auto& icons = *new Icons;                // textures can't be closed once the renderer is gone
+    return icons;
+}
+
+void Overlay(HFrameImageList list, u32 cell, SheetCell picture, u32 flags) {
+    ASSERT(State().sheet);
+    FrameImageListCopyCell(list, cell, State().sheet.get(), picture, FRAME_IMAGE_STATE_1 | flags);
+}
+
+void TurnGrey(HFrameImageList list, u32 cell) {
+    FrameSize extent;
+    Vec2 origin;
+    const HandlePtr<HGrTexture> picture(FrameImageListMakeCellTexture(list, cell, extent, origin));
+    GrTextureAdjust(picture.get(), 0, 1, 0, 0.25f, 1);
+    FrameImageListBlit(list, cell, picture.get(), {0, 0}, 0, 0);
+}
+
+}  // namespace
+
+HGrTexture UiIconGetItemIcon(u32 item) {
+    if (!ItCliFindItemInfo(item))
+        return nullptr;
+    return HandleDuplicate(State().items.Get(item, [&] { return CompositeLoadItemUiTexture(item); }));
+}
+
+HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color) {
+    ASSERT(index);
+    const PvpItem& item = ConstItemPvpGetItem(index);
+    return HandleDuplicate(State().pvpItems.Get(index * PVP_ITEMS + color, [&] {
+        return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.color);
+    }));
+}
+
+HGrTexture UiIconGetPvpUpgradeIcon(u32 index) {
+    const PvpUpgrade& upgrade = ConstItemPvpGetMod(index);
+    return HandleDuplicate(
+        State().pvpUpgrades.Get(index, [&] { return CompositeLoadModelUiTexture(upgrade.modelFile, upgrade.flags); }));
+}
+
+void UiIconReleaseItemIcon(u32 item) { State().items.Remove(item); }
+
+void UiIconItemChanged(u32 item) {
+    UiIconReleaseItemIcon(item);
+    FrameBroadcastMessage(UI_MSG_ITEM_ICON_CHANGED, item);
+}
+
+void UiIconCreateSkillFrameSheet() {
+    ASSERT(!State().sheet);
+    State().sheet.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, BLEND, OPAQUE_LAYER, CELL, {256, 128},
+                                                        FileIdToName(SHEET_FILE), SHEET_CELLS));
+}
+
+void UiIconRelease() {
+    Icons& icons = State();
+    icons.sheet.reset();
+    icons.noSlot.reset();
+    for (UiIconCache* cache : {&icons.items, &icons.pvpItems, &icons.pvpUpgrades, &icons.skills})
+        cache->Clear();
+}
+
+HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style) {
+    const bool isPlain = style & UI_ICON_PLAIN;
+    const HFrameImageList list =
+        FrameImageListCreate(IMG_ARGB_8888, isPlain ? BLEND : ADD, isPlain ? OPAQUE_LAYER : ALPHA_AS_COLOR, CELL);
+    FrameImageListPushState(list, IMG_ARGB_8888, BLEND, isPlain ? OPAQUE_LAYER : 0);
+    FrameImageListSetParams(list, 2, 0);
+    for (u32 i = 0; i < cellCount; ++i)
+        FrameImageListAllocCell(list);
+    return list;
+}
+
+void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
+    Icons& icons = State();
+    const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
+    if (flags & UI_ICON_NO_SLOT) {
+        if (!icons.noSlot)
+            icons.noSlot.reset(GrTextureCreateFromFile(FileIdToName(NO_SLOT_FILE), 0));
+        FrameImageListBlit(list, cell, icons.noSlot.get(), {0, 0}, 0, 0);
+        Overlay(list, cell, CELL_BORDER, 0);
+    } else if (file) {
+        const auto open = [&] { return GrTextureCreateFromFile(FileIdToName(file), FILE_TEXTURE); };
+        FrameImageListBlit(list, cell, icons.skills.Get(skill, open), ICON_MARGIN, 0, 0);
+        Overlay(list, cell, CELL_BORDER, 0);
+        if (ConstSkillGet(skill).flags & SKILL_ELITE)
+            Overlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);
+    } else {
+        Overlay(list, cell, CELL_EMPTY, 0);
+    }
+    if (flags & UI_ICON_MARK_2)
+        Overlay(list, cell, CELL_MARK_2, FRAME_IMAGE_BLEND);
+    if (flags & UI_ICON_MARK_1)
+        Overlay(list, cell, CELL_MARK_1, FRAME_IMAGE_BLEND);
+    if (flags & UI_ICON_GREY)
+        TurnGrey(list, cell);
+}
+
+void UiIconDrawImageFile(HFrameImageList list, u32 cell, const char16_t* file) {
+    ASSERT(file && *file);
+    const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(file, FILE_TEXTURE));
+    FrameImageListBlit(list, cell, picture.get(), {0, 0}, 0, 0);
+    Overlay(list, cell, CELL_BORDER, 0);
+}
+
+u32 UiApiGetSkillIconFile(u32 skill) { return ConstSkillGet(skill).iconFile; }
