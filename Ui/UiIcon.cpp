@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 SHEET_FILE = 104946, NO_SLOT_FILE = 122685;
 constexpr u32 FILE_TEXTURE = 0x50;                  // may be copied from
-constexpr u32 BLEND = 7, ADD = 0, OPAQUE_LAYER = 0x12, ALPHA_AS_COLOR = 0x100000;
+constexpr u32 OPAQUE = 0, BLEND = 7, FRAME_ALPHA = 0x12, TINTED = 0x100000;
 constexpr ImgSize CELL = {56, 56};
 constexpr GrPointU ICON_MARGIN = {4, 4};            // icons are 64 x 64
 
@@ -104,7 +104,7 @@ void UiIconItemChanged(u32 item) {
 
 void UiIconCreateSkillFrameSheet() {
     ASSERT(!State().sheet);
-    State().sheet.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, BLEND, OPAQUE_LAYER, CELL, {256, 128},
+    State().sheet.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, BLEND, FRAME_ALPHA, CELL, {256, 128},
                                                         FileIdToName(SHEET_FILE), SHEET_CELLS));
 }
 
@@ -119,8 +119,8 @@ void UiIconRelease() {
 HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style) {
     const bool isPlain = style & UI_ICON_PLAIN;
     const HFrameImageList list =
-        FrameImageListCreate(IMG_ARGB_8888, isPlain ? BLEND : ADD, isPlain ? OPAQUE_LAYER : ALPHA_AS_COLOR, CELL);
-    FrameImageListPushState(list, IMG_ARGB_8888, BLEND, isPlain ? OPAQUE_LAYER : 0);
+        FrameImageListCreate(IMG_ARGB_8888, isPlain ? BLEND : OPAQUE, isPlain ? FRAME_ALPHA : TINTED, CELL);
+    FrameImageListPushState(list, IMG_ARGB_8888, BLEND, isPlain ? FRAME_ALPHA : 0);
     FrameImageListSetParams(list, 2, 0);
     for (u32 i = 0; i < cellCount; ++i)
         FrameImageListAllocCell(list);

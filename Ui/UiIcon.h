@@ -16,7 +16,7 @@ constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 void UiIconCreateSkillFrameSheet();
 void UiIconRelease();
 
-// Cells of 56 x 56 for the two below. Without UI_ICON_PLAIN they are added to what lies behind them.
+// Cells of 56 x 56 for the two below. UI_ICON_PLAIN is for windows, where they fade with their frame.
 constexpr u32 UI_ICON_PLAIN = 0x1;
 HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style);
 
