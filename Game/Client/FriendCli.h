@@ -1,0 +1,44 @@
+#pragma once
+#include "Net/Conn/GcEvent.h"
+
+// Friends and ignored players, whom the auth server keeps, and those whom the player has met since the start. Names
+// compare without the case of A to Z. A record stays where it is until it is removed.
+
+enum FriendType : u32 { FRIEND_ANY, FRIEND_FRIEND, FRIEND_IGNORED, FRIEND_PARTY_MET, FRIEND_TRADE_MET };
+enum FriendStatus : u32 { FRIEND_OFFLINE, FRIEND_ONLINE, FRIEND_BUSY, FRIEND_AWAY, FRIEND_UNSEEN };
+constexpr bool FriendIsOnline(u32 status) { return status != FRIEND_OFFLINE && status != FRIEND_UNSEEN; }
+
+struct FriendRecord {
+    u32 type;
+    u32 status;
+    char16_t name[GcNameSize];                      // under which the player has listed him
+    char16_t characterName[GcNameSize];             // that he plays now; may be empty
+    u32 id;                                         // never 0
+    u32 map;                                        // 0: none
+};
+
+enum FriendClientEvent : u32 {
+    UI_MSG_FRIEND_ADDED = 0x10000085,               // FriendRecord
+    UI_MSG_FRIENDS_REPLACED = 0x10000086,           // also after a request that changed nothing
+    UI_MSG_FRIEND_REMOVED = 0x10000087,             // u32: the id
+    UI_MSG_FRIEND_CHANGED = 0x10000088,             // FriendChangedMsg
+};
+struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
+
+void FriendListStart();                             // listens to the auth server
+void FriendListStop();
+void FriendCliClear();                              // the windows aren't told
+
+const FriendRecord* FriendEnum(u32& cursor);        // null behind the last
+const FriendRecord* FriendFindById(u32 id);         // or null
+const FriendRecord* FriendFindByName(const char16_t* name);
+u32  FriendCount(u32 type);
+bool FriendIsIgnored(const char16_t* name);
+
+// Those who were only met change at once, the others when the server has agreed.
+void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type);
+void FriendRemove(u32 id);
+void FriendSetType(u32 id, u32 type);
+
+u32  FriendGetOwnStatus();
+void FriendSetStatus(u32 status);                   // 0 to 3

@@ -1,0 +1,18 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+struct CompositeEmblemDesign;
+
+// A guild's tabard, twice as high as wide. Create parameter: UiTabard, or none. The mouse goes through it.
+intptr_t UiTabardViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 {                                      // style
+    UI_TABARD_OWN_GUILD = 0x400,                  // follows the player's guild
+    UI_TABARD_LARGE = 0x800,
+    UI_TABARD_FOLDS = 0x1000,                     // with the shadows of hanging cloth
+};
+struct UiTabard {
+    u32 teamColor = 0;                            // 0: its own colours
+    const CompositeEmblemDesign* design = nullptr;        // null: plain cloth
+};
+enum : u32 { UI_TABARD_SET = 64 };                // a: UiTabard

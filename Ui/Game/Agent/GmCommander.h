@@ -1,0 +1,24 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The windows in which the player gives orders to a hero or a pet.
+
+intptr_t GmAgentCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { GM_COMMANDER_SET_AGENT = 64 };         // a: the hero's agent
+enum : u32 { GM_COMMANDER_NOTIFY_CLOSING = 6, GM_COMMANDER_NOTIFY_CREATED = 7 };
+
+// Create parameter: the pet's agent.
+intptr_t GmPetCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { GM_PET_COMMANDER_GET_AGENT = 64 };     // answers
+
+// `a` is the agent. A question is answered through `b`, the address of a u32 that was 0.
+enum GmCommanderEvent : u32 {
+    UI_MSG_COMMANDER_CLOSED = 0x1000017F,
+    UI_MSG_COMMANDER_IS_OPEN = 0x10000180,          // a question
+    UI_MSG_COMMANDER_OPENED = 0x10000181,
+    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,
+    UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a question, to the party window
+    UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9,
+    UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA,      // a question
+    UI_MSG_PET_COMMANDER_OPENED = 0x100001AC,
+};

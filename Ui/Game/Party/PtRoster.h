@@ -1,0 +1,27 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The members of a party, one below the other, of whom one can be selected. Create parameter: the party.
+intptr_t PtRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 {                                        // style
+    PT_ROSTER_BRIEF = 0x400,                        // without conditions, levels and agents of no importance
+    PT_ROSTER_TEAM_COLOR = 0x800,
+    PT_ROSTER_FAINT = 0x1000,
+    PT_ROSTER_INVITATIONS = 0x2000,                 // only the parties that have invited the own one
+    PT_ROSTER_TEAM_NAME = 0x4000,                   // above the members
+    PT_ROSTER_MINIONS = 0x8000,                     // only those, which the others leave out
+};
+struct PtSelection {
+    enum Kind { NONE, HENCHMAN, HERO, INVITED_BY, INVITED, PLAYER } kind = NONE;
+    u32 id = 0;                                     // agent, party or player
+    bool operator==(const PtSelection&) const = default;
+};
+enum : u32 {
+    PT_ROSTER_GET_SELECTION = 64,                   // a: PtSelection
+    PT_ROSTER_TAKE_CHANGED = 65,                    // answers whether rows came or went since it was last asked
+};
+enum : u32 {
+    PT_ROSTER_NOTIFY_FILLED = 6,                    // a: bool; it has its first row, or has lost the last
+    PT_ROSTER_NOTIFY_SELECTION = 7,                 // a: PtSelection
+};

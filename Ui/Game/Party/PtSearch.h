@@ -1,0 +1,13 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The window in which the player looks for a party, a hero or a henchman.
+intptr_t PtSearchProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum PtSearchEvent : u32 {
+    UI_MSG_PARTY_SEARCH_CLOSED = 0x100001A3,
+    UI_MSG_PARTY_SEARCH_IS_OPEN = 0x100001A4,       // b: u32, to which the window writes 1
+    UI_MSG_PARTY_SEARCH_OPENED = 0x100001A5,
+};
+
+void PtSearchReset();                               // forgets the page that was shown last
