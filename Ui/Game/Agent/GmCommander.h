@@ -19,6 +19,5 @@ enum GmCommanderEvent : u32 {
     UI_MSG_COMMANDER_RENUMBERED = 0x10000182,
     UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a question, to the party window
     UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9,
-    UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA,      // a question
     UI_MSG_PET_COMMANDER_OPENED = 0x100001AC,
 };

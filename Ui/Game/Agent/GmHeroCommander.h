@@ -3,7 +3,6 @@
 
 // Which of the player's heroes has which of the seven commander windows. A hero keeps his for as long as he is along.
 
-constexpr u32 GM_HERO_SLOTS = 7;
 struct GmHeroSlot {
     u32 order;                                      // among the player's heroes in the party, from 0
     u32 slot;                                       // also the kind of the window
@@ -15,6 +14,5 @@ const GmHeroSlot* GmHeroSlotNext(u32& cursor);      // by slot; null behind the 
 void GmHeroSlotAdd(u32 hero);                       // one who has joined the party
 void GmHeroSlotRemove(u32 hero);
 void GmHeroSlotSync();                              // with a new party; opens the windows that were open
-void GmHeroSlotReset();
 
 s32  HeroSlotIndex(u32 hero);                       // his order; -1: he is not along

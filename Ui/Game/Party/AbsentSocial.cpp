@@ -65,7 +65,5 @@ ABSENT const GmHeroSlot* GmHeroSlotNext(u32&) { return nullptr; }
 ABSENT void GmHeroSlotAdd(u32) {}
 ABSENT void GmHeroSlotRemove(u32) {}
 ABSENT void GmHeroSlotSync() {}
-ABSENT void GmHeroSlotReset() {}
 ABSENT s32  HeroSlotIndex(u32) { return -1; }
 ABSENT void GuildContextReset() {}
-ABSENT void PtSearchReset() {}

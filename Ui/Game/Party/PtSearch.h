@@ -9,5 +9,3 @@ enum PtSearchEvent : u32 {
     UI_MSG_PARTY_SEARCH_IS_OPEN = 0x100001A4,       // b: u32, to which the window writes 1
     UI_MSG_PARTY_SEARCH_OPENED = 0x100001A5,
 };
-
-void PtSearchReset();                               // forgets the page that was shown last
