@@ -127,6 +127,7 @@ void FontSetSize(s32 level) {
 }
 
 void FontFlushCache() { State().cache.clear(); }
+void FontShutdown() { State() = {}; }
 
 // How much larger the text is than that of the first language at its smallest level.
 f32 FontGetScale() {

@@ -15,6 +15,7 @@ void FontGet(u32 fontId, HGrFont* font, f32* height, u32* effects);
 void FontSetLanguage(u32 language);
 void FontSetSize(s32 level);
 void FontFlushCache();
+void FontShutdown();                        // forgets the fonts and styles too
 f32  FontGetScale();
 
 struct TextStyle {

@@ -320,7 +320,7 @@ void FrameSystemShutdown() {
     FrKeyShutdown();
     FrMsgShutdown();
     FrModelFreeTextures();
-    FontFlushCache();
+    FontShutdown();
     if (s_system.capture.screen) {
         GrImageFree(s_system.capture.screen);
         GrImageFree(s_system.capture.picture);

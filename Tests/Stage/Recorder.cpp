@@ -15,7 +15,7 @@
 #include <cstring>
 
 // Answers in place of the renderer. It is linked ahead of it, so that each function here takes the place of the real
-// one of that name.
+// one of that name. A line "view left bottom right top" tells when the models are clipped to another area.
 
 namespace {
 
@@ -61,32 +61,7 @@ T& Get(HandleRecord* handle) {
 struct {
     Vec2 view;
     FrameRect projection, viewport;
-    std::string lines;
-    bool on = true;
-    u32 models = 0;
-    std::string lastLines;
-    u32 lastModels = 0;
 } s_state;
-
-std::string Number(f32 value) {
-    char text[32];
-    snprintf(text, sizeof text, "%.4g", double(std::fabs(value) < 0.005f ? 0 : std::round(value * 100) / 100));
-    return text;
-}
-std::string Numbers(f32 a, f32 b, f32 c, f32 d) {
-    return Number(a) + " " + Number(b) + " " + Number(c) + " " + Number(d);
-}
-std::string Narrow(const char16_t* text, size_t count = STR_ALL) {
-    std::string out;
-    for (size_t i = 0; i < count && text[i]; ++i)
-        out += text[i] < 128 ? char(text[i]) : '?';
-    return out;
-}
-std::string Hex(u32 value) {
-    char text[16];
-    snprintf(text, sizeof text, "#%08X", value);
-    return text;
-}
 
 HGrTexture MakeTexture(std::string name) {
     auto* texture = new Texture;
@@ -96,44 +71,42 @@ HGrTexture MakeTexture(std::string name) {
 
 }  // namespace
 
-std::string Drawn() { return s_state.lastLines; }
-std::vector<std::string> DrawnLines() {
-    std::vector<std::string> lines;
-    for (size_t at = 0, end; (end = s_state.lastLines.find('\n', at)) != std::string::npos; at = end + 1)
-        lines.push_back(s_state.lastLines.substr(at, end - at));
-    return lines;
-}
-bool Draws(const std::string& part) { return s_state.lastLines.find(part) != std::string::npos; }
-void RecordDrawing(bool on) { s_state.on = on; }
-u32 DrawnModels() { return s_state.lastModels; }
 u32 LiveGraphics() { return s_live; }
+void StageEndDrawing() {}
 
 HGrDevice GrDevCreate(u32, u32, HostWindow*) {
-    s_state = {.on = s_state.on};
+    s_state = {};
+    DrawnForget();
     return Make<HGrDevice>(new Device);
 }
 void GrDevSetDefault(HGrDevice) {}
+void GrDevSetProfile(HGrDevice, u32) {}
+void GrDevSetProfileSetting(HGrDevice, u32, u32, u32) {}
+bool GrDevValidate(HGrDevice) { return true; }
+u32  GrDevGetProfile(HGrDevice) { return GR_PROFILE_WINDOWED; }
+u32  GrDevGetProfileSetting(HGrDevice, u32, u32) { return 0; }
+u32  GrDevGetSetting(HGrDevice, u32) { return 0; }
+u32  GrDevGetDriverKind() { return GR_DRIVER_DX9; }
 bool GrDevQueryDriver(u32, u32, u32, char16_t*, u32* caps, u32*) {
     constexpr u32 showsCursor = 0x40;
     *caps = showsCursor;
     return true;
 }
 void GrDevSetCursor(HGrDevice, HGrTexture texture, const GrPointU&) {
-    if (s_state.on)
-        s_state.lines += "cursor " + (texture ? Get<Texture>(texture).name : "none") + "\n";
+    if (IsDrawingRecorded())
+        g_drawing.lines += "cursor " + (texture ? Get<Texture>(texture).name : "none") + "\n";
 }
 void GrDevClear(HGrDevice, u32, GrColor) {}
 bool GrDevSaveScreenshot(HGrDevice, ImgFormat, const ImgSize&, u8* const*) { return true; }
 void GrDevBeginFrame(HGrDevice) {
-    s_state.lastLines = std::exchange(s_state.lines, {});
-    s_state.lastModels = std::exchange(s_state.models, 0);
+    DrawnEndFrame();
 }
 void GrDevSetViewport(HGrDevice, const GrViewport& v) {
     FrameSize screen = FrameGetScreenSize();
     FrameRect& r = s_state.viewport;
     r = {v.left * screen.width, v.bottom * screen.height, v.right * screen.width, v.top * screen.height};
-    if (s_state.on)
-        s_state.lines += "view " + Numbers(r.left, r.bottom, r.right, r.top) + "\n";
+    if (IsDrawingRecorded())
+        g_drawing.lines += "view " + DrawnNumbers(r.left, r.bottom, r.right, r.top) + "\n";
 }
 
 // A model whose projection was made for another viewport appears in the wrong place.
@@ -144,19 +117,19 @@ static bool IsOff(const Model& model) {
     return off > 0.2f;
 }
 void GrDevRenderModels(HGrDevice, u32 count, const HGrModel* models, u32) {
-    s_state.models += count;
+    g_drawing.models += count;
     for (u32 i = 0; i < count; ++i) {
         const Model& model = Get<Model>(models[i]);
         EXPECT_FALSE(IsOff(model)) << model.what << " for " << testing::PrintToString(model.shown) << " in "
                                    << testing::PrintToString(s_state.viewport);
-        if (!model.visible || !s_state.on)
+        if (!model.visible || !IsDrawingRecorded())
             continue;
         const FrameRect& r = model.bounds;
-        s_state.lines += Numbers(r.left + model.offset.x, r.bottom + model.offset.y, r.right + model.offset.x,
+        g_drawing.lines += DrawnNumbers(r.left + model.offset.x, r.bottom + model.offset.y, r.right + model.offset.x,
                                  r.top + model.offset.y) + " " + model.what;
         if (model.alpha != 255)
-            s_state.lines += " a=" + std::to_string(model.alpha);
-        s_state.lines += "\n";
+            g_drawing.lines += " a=" + std::to_string(model.alpha);
+        g_drawing.lines += "\n";
     }
 }
 
@@ -174,13 +147,13 @@ void GrTransPerspective(u32, f32, f32, f32) {}
 HGrTexture GrTextureCreate(const u8* const* levels, ImgFormat, const ImgSize&, u32, u32) {
     u32 first;
     std::memcpy(&first, levels[0], sizeof first);
-    return MakeTexture(Hex(first));
+    return MakeTexture(DrawnColor(first));
 }
 HGrTexture GrTextureCreateEmpty(ImgFormat, const ImgSize& size, u32, u32) {
     return MakeTexture("page" + std::to_string(size.width) + "x" + std::to_string(size.height));
 }
-HGrTexture GrTextureCreateFromFile(const char16_t* name, u32) { return MakeTexture(Narrow(name)); }
-HGrTexture GrTextureCreateSolidDefault(GrColor color) { return MakeTexture(Hex(color)); }
+HGrTexture GrTextureCreateFromFile(const char16_t* name, u32) { return MakeTexture(DrawnText(name, STR_ALL)); }
+HGrTexture GrTextureCreateSolidDefault(GrColor color) { return MakeTexture(DrawnColor(color)); }
 HGrTexture GrTextureDuplicateHandle(HGrTexture texture) { return MakeTexture(Get<Texture>(texture).name); }
 void GrTextureBltFull(HGrTexture target, const GrPointU&, HGrTexture source, u32) {
     Get<Texture>(target).name = Get<Texture>(source).name;
@@ -199,7 +172,7 @@ HGrMaterial GrMaterialCreate(u32 count, const HGrTexture* textures, const u32*, 
 }
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32, u32) {
     auto* material = new Material;
-    material->textures = Hex(color);
+    material->textures = DrawnColor(color);
     return Make<HGrMaterial>(material);
 }
 
@@ -263,6 +236,6 @@ HGrModel GrFontBuildModel(HGrFont, const char16_t* text, u32 count, f32 size, co
                           u32) {
     auto* model = new Model;
     model->bounds = {at.x, at.y, at.x + f32(count) * size / 2, at.y + size};
-    model->what = "\"" + Narrow(text, count) + "\"";
+    model->what = "\"" + DrawnText(text, count) + "\"";
     return Make<HGrModel>(model);
 }

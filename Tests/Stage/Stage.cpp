@@ -27,7 +27,10 @@ struct World {
 };
 World s_world;
 
-void OnShutdown(const EvtDispatchInfo&, const void*) { FrameSystemShutdown(); }
+void OnShutdown(const EvtDispatchInfo&, const void*) {
+    StageEndDrawing();
+    FrameSystemShutdown();
+}
 
 void OnStart(const EvtDispatchInfo&, const void*) {
     s_world.table = PropGetThreadTable();
@@ -35,6 +38,10 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     if (s_world.options.frames) {
         EvtSetHandler(EvtTypeShutdown, OnShutdown, 0);
         s_world.device = GrDevCreate(0, 0, nullptr);
+        GrDevSetProfileSetting(s_world.device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, s_world.options.width);
+        GrDevSetProfileSetting(s_world.device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, s_world.options.height);
+        GrDevSetProfile(s_world.device, GR_PROFILE_WINDOWED);
+        GrDevValidate(s_world.device);
         GrDevSetDefault(s_world.device);
         FrameSystemInit(s_world.device);
         HandleClose(s_world.device);

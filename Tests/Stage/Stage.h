@@ -2,6 +2,7 @@
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/EvtOs.h"
 #include "Engine/Frame/Frame.h"
+#include "Tests/Stage/Drawn.h"
 
 #include <functional>
 #include <ostream>
@@ -9,8 +10,8 @@
 #include <vector>
 
 // A stage for windows: the main event context runs when a test says so, on a clock and with a mouse and a keyboard of
-// the test, and a recorder in place of the renderer writes down what is drawn. Positions are pixels from the screen's
-// lower-left corner.
+// the test, and what is drawn is written down: for frames and controls by a recorder in place of the renderer, for the
+// game's screens by a watcher at the real one. Positions are pixels from the screen's lower-left corner.
 
 class Stage {
 public:
@@ -61,13 +62,5 @@ inline void PrintTo(const FrameRect& r, std::ostream* out) {
     *out << "{" << r.left << ", " << r.bottom << ", " << r.right << ", " << r.top << "}";
 }
 
-// What the last frame drew, from the lowest to the topmost, a line for each model:
-//     left bottom right top what
-// `what` is the name of its texture, the colour of a plain one, or the text in quotes; " a=" follows for an opacity
-// below 255. A line "view left bottom right top" tells when the models are clipped to another area.
-std::string Drawn();
-std::vector<std::string> DrawnLines();
-bool Draws(const std::string& part);                // whether a line contains it
-void RecordDrawing(bool on);                        // off for measurements
-u32  DrawnModels();                                 // in the last frame, also without the lines
 u32  LiveGraphics();                                // objects of the recorder that still have a handle
+void StageEndDrawing();                             // the recorder or the watcher lets go of what it keeps

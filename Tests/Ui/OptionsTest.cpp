@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/FrInput.h"
-#include "Tests/Stage/Screen.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiOptions.h"
 
@@ -8,6 +9,7 @@ TEST(Options, EachPageChangesWhatItSays) {
     Player player;
     player.Clicks("\"Options\"");
     EXPECT_TRUE(player.Sees("\"Language of the texts\""));
+    player.Picture("Options");
     player.net.Do([] { PrSetFlag(57, 1); });
     player.Clicks("\"Choose the next target in a fight\"");
     player.net.Do([] { EXPECT_FALSE(PrGetFlag(57)); });
@@ -26,24 +28,24 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
     };
     for (const auto& c : cases) {
-        g_stageScreen = {};
+        g_stageHasFullScreen = true;
         Player player;
         player.Clicks("\"Options\"");
         player.Clicks("\"Graphics\"");
         player.Clicks("\"Window\"");
         EXPECT_FALSE(Draws("640x480"));
-        g_stageScreen.hasFullScreen = c.works;
+        g_stageHasFullScreen = c.works;
         player.Clicks("\"1024x768\"");
         if (c.answer)
             player.Clicks(c.answer);
         for (u32 second = 0; second < c.seconds; ++second) {
-            EXPECT_EQ(g_stageScreen.profile, GR_PROFILE_FULL_SCREEN) << second;
+            EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_FULL_SCREEN) << second;
             player.net.Pass(1000);
             player.net.Pass(1);
         }
-        EXPECT_EQ(g_stageScreen.profile, c.profile) << Drawn();
+        EXPECT_EQ(GrDevGetProfile(nullptr), c.profile) << Drawn();
     }
-    g_stageScreen = {};
+    g_stageHasFullScreen = true;
 }
 
 TEST(Options, AKeyDoesWhatThePlayerSays) {

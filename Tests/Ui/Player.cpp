@@ -1,28 +1,14 @@
 #include "Tests/Ui/Player.h"
-#include "Base/Platform/Pr.h"
+#include "Base/Platform/MainServices.h"
 #include "Engine/Text/Text.h"
-#include "Game/Const/ConstText.h"
 #include "Host/HostThread.h"
+#include "Tests/Stage/Watcher.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiContentFiles.h"
-#include "Ui/UiGame.h"
-#include "Ui/UiOptions.h"
-#include "Ui/UiRoot.h"
 
 #include <sstream>
 
 Player::Player(u16 otherPort) : net({.otherPort = otherPort, .hasScreens = true}) {
-    net.Do([] {
-        PrLoad();
-        PrSetString(PrStringEmail, u"");             // an earlier test's
-        TextSetLoadCallback([](u32) {}, ConstTextStringsPerFile);
-        const auto files = ConstTextGetLanguageFiles(TextEnglish);
-        TextSetLanguageFiles(TextEnglish, u32(files.size()), files.data());
-        FrameLoadForms(FileIdToName(UI_FILE_FORMS));
-        HFrame root = FrameCreate(0, FRAME_STYLE_FILL, 0, FrameDefaultProc, {}, u"Root");
-        FrameSetPriority(FrameCreate(root, FRAME_STYLE_FILL, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
-        FrameAddProc(root, UiOptionsProc);
-    });
+    net.Do(UiCreateRoot);
 }
 
 bool Player::Sees(const std::string& text) {
@@ -58,6 +44,8 @@ void Player::Presses(u32 key) {
     net.Window().Key(key);
     net.Window().Run();
 }
+
+void Player::Picture(const std::string& name) { StagePicture(net.Window(), name); }
 
 u32 Player::Screen() {
     u32 screen = 0;

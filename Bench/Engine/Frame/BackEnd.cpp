@@ -11,4 +11,6 @@ u32 Dx9DdiExecute(u32, u32 size, const void*) {
     return DDI_OK;
 }
 
+void StageEndDrawing() {}
+
 u64 TakePacketBytes() { return std::exchange(s_bytes, 0); }

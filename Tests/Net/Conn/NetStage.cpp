@@ -1,5 +1,10 @@
 #include "Tests/Net/Conn/NetStage.h"
 
+#include "Base/Platform/MainServices.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Model/CpsApi.h"
+#include "Engine/Model/MdlDraw.h"
 #include "Host/HostTestSystem.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcConn.h"
@@ -78,11 +83,36 @@ void NameServer() {
 
 std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
 
+// The steps of the client's own start and end, without patcher and sound.
+static void StartScreens() {
+    constexpr u32 compositeFile = 13290;
+    PrLoad();
+    PrSetString(PrStringEmail, u"");            // an earlier test's
+    PrSetFlag(PrFlagWindowed, true);
+    PrSetInt(PrIntWindowSizeX, 1024);
+    PrSetInt(PrIntWindowSizeY, 768);
+    MainCliStartRecord record;
+    MainCliFillStartRecord(record);
+    CompositeInitialize(compositeFile);
+    ASSERT_TRUE(UiStart(record));
+}
+
+static void StopScreens(const EvtDispatchInfo&, const void*) {
+    StageEndDrawing();
+    UiStop();
+    AgRemoveAll(true);
+    GcNetStop();
+    CompositeShutdown();
+    ModelFlushCaches();
+}
+
+static void StopNet(const EvtDispatchInfo&, const void*) { GcNetStop(); }
+
 static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
     Stage::Options stage;
     stage.record = options.record;
     stage.replay = options.replay;
-    stage.frames = options.hasScreens;
+    stage.frames = false;
     if (options.hasScreens) {
         stage.width = 1024;
         stage.height = 768;
@@ -90,8 +120,10 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
     stage.start = [=] {
         EvtSetHandler(EvtTypePosted, Hear, 0);
         EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
-        EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { GcNetStop(); }, 0);
+        EvtSetHandler(EvtTypeShutdown, options.hasScreens ? StopScreens : StopNet, 0);
         GcNetStart(port);
+        if (options.hasScreens)
+            StartScreens();
     };
     s_screen = options.screen;
     g_account = {};                             // an earlier test's

@@ -19,14 +19,14 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
     EXPECT_TRUE(player.Sees("\"half\""));
     EXPECT_FALSE(Draws("302 302 400 318"));          // no style, no fill
     Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
-    EXPECT_TRUE(Draws("302 302 400 318 ??"));
+    EXPECT_TRUE(Draws("302 302 400 318 @"));
     Tell(CTL_PROGRESS_SET_VALUE, 75);
-    EXPECT_TRUE(Draws("302 302 449 318 ??"));
+    EXPECT_TRUE(Draws("302 302 449 318 @"));
     Tell(UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
-    EXPECT_TRUE(Draws("302 302 449 318 ?? a="));     // the old style fades
-    EXPECT_TRUE(player.net.Until([] { return !Draws("302 302 449 318 ?? a="); }));
+    EXPECT_TRUE(Draws("302 302 449 318 @205432 a="));     // the old style fades
+    EXPECT_TRUE(player.net.Until([] { return !Draws("302 302 449 318 @205432 a="); }));
     Tell(UI_BAR_SET_SECOND, 25);
-    EXPECT_TRUE(Draws("302 302 351 318 ??"));
+    EXPECT_TRUE(Draws("302 302 351 318 @"));
     Tell(UI_BAR_SET_MARKS, -2);
-    EXPECT_TRUE(Draws("369 303 378 317 ??") && Draws("360 303 369 317 ??") && !Draws("351 303 360 317"));
+    EXPECT_TRUE(Draws("369 303 378 317 @") && Draws("360 303 369 317 @") && !Draws("351 303 360 317"));
 }

@@ -1,0 +1,12 @@
+#pragma once
+#include "Tests/Stage/Stage.h"
+
+// The stage of the game's own screens has the real renderer, and a watcher at its door who writes down what is drawn.
+// Pixels are only made when a test wants a picture, for they take a hundred times as long as the rest.
+
+// Runs frames until everything has loaded, and writes "pictures/NAME.png" beside the test program. Returns the pixels,
+// 0xAARRGGBB, top row first.
+std::vector<u32> StagePicture(Stage& stage, const std::string& name);
+
+// The stage's screen offers 1024 x 768 and 1280 x 1024 as full screen. Without this such a mode doesn't work.
+extern bool g_stageHasFullScreen;
