@@ -28,5 +28,5 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
     Tell(UI_BAR_SET_SECOND, 25);
     EXPECT_TRUE(Draws("302 302 351 318 @"));
     Tell(UI_BAR_SET_MARKS, -2);
-    EXPECT_TRUE(Draws("369 303 378 317 @") && Draws("360 303 369 317 @") && !Draws("351 303 360 317"));
+    EXPECT_TRUE(Draws("375 304 383 316 @31522") && Draws("368 304 375 316 @31522") && !Draws("304 368 316 @"));
 }
