@@ -49,7 +49,6 @@ ABSENT void FriendSetStatus(u32) {}
 ABSENT intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
 ABSENT intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
-ABSENT void UiAskOpenUrl(HFrame, const char*, bool) {}
 
 ABSENT void OsUrlFormat(u32, u32 n, char* out) { StrCopy(out, "", n); }
 ABSENT bool OsShellOpen(const char*) { return false; }

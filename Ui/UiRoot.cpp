@@ -3,7 +3,9 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -21,6 +23,7 @@
 #include "Ui/UiOptions.h"
 #include "Ui/UiScreen.h"
 #include "Ui/UiServices.h"
+#include "Ui/UiSkin.h"
 
 #include <cmath>
 
@@ -35,6 +38,7 @@ struct RootState {
     bool exists = false;
     bool uiHidden = false, showsPerformance = false;
     HandlePtr<HGrPerfGraph> traffic, ping;
+    std::string askedUrl;                         // that the open question is about
 };
 RootState s_root;
 
@@ -142,12 +146,36 @@ void OpenUrl(const char* address) {
     FrameBroadcastMessage(UI_EVENT_URL_OPENED, address);
 }
 
+PrFlag UrlWarning(const char* address) {
+    return UiApiIsWikiUrl(address) ? PrFlagWarnOnUrlLaunchWiki : PrFlagWarnOnUrlLaunchGeneric;
+}
+
 void OnUrlRequest(HFrame root, const char* address) {
-    const bool isWiki = UiApiIsWikiUrl(address);
-    if (PrGetFlag(isWiki ? PrFlagWarnOnUrlLaunchWiki : PrFlagWarnOnUrlLaunchGeneric))
-        UiAskOpenUrl(root, address, isWiki);
-    else
-        OpenUrl(address);
+    if (!PrGetFlag(UrlWarning(address)))
+        return OpenUrl(address);
+    enum : u32 { OK = 23, CANCEL = 24, QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
+    if (HFrame old = FrameGetChild(root, UI_ROOT_URL_QUESTION))
+        FrameDestroy(old);
+    s_root.askedUrl = address;
+    const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, StrFromUtf8(address).c_str()}});
+    HFrame box = FrameCreate(root, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_CHECK | DLG_MSG_ICON_0,
+                             UI_ROOT_URL_QUESTION, UiDlgFrameProc,
+                             UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text);
+    FrameAddProc(box, UiCtlDlgProc);
+    FrameSendMessage(box, DLG_MSG_LABEL_CHECK, TextEncodeId(NEVER_AGAIN));
+    FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
+    FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(CANCEL));
+}
+
+void OnUrlAnswer(const FrameNotify& notify) {
+    const std::string address = s_root.askedUrl;
+    if (notify.code == DLG_MSG_NOTIFY_CANCEL)
+        FrameBroadcastMessage(UI_EVENT_URL_DECLINED, address.c_str());
+    if (notify.code != DLG_MSG_NOTIFY_OK)
+        return;
+    if (CtlGetMsg(notify.frame, DLG_MSG_IS_CHECKED))
+        PrSetFlag(UrlWarning(address.c_str()), 0);
+    OpenUrl(address.c_str());
 }
 
 void SetUp(HFrame root) {
@@ -189,6 +217,8 @@ void OnPreDraw(f32 seconds) {
 }
 
 void OnNotify(const FrameNotify& notify) {
+    if (notify.childId == UI_ROOT_URL_QUESTION)
+        return OnUrlAnswer(notify);
     if (notify.code != NOTIFY_CLICK)
         return;
     switch (notify.childId) {

@@ -37,8 +37,6 @@ void FriendSetStatus(u32 status);
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is
 intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account in a territory
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
-// Asks whether the address may be opened, and opens it then.
-void UiAskOpenUrl(HFrame root, const char* address, bool isWiki);
 
 // Before there is a device, or when it failed: a window of its own, with a link to the page of that number.
 void AlertShow(const char* message, u32 urlId);

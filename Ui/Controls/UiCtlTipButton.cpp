@@ -1,0 +1,37 @@
+#include "Ui/Controls/UiCtlTipButton.h"
+#include "Engine/Frame/FrInput.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
+
+intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, UiCtlTipProc))
+        return 0;
+    if (msg.message >= FRAME_MSG_USER)
+        return FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b);
+    switch (msg.message) {
+    case FRAME_MSG_CREATE: {
+        constexpr u32 frameStyles = 0x3FF;
+        FrameCreate(msg.frame, (msg.style & ~frameStyles) | FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0,
+                    UiCtlBtnProc, a.Ref<FrameArg>());
+        break;
+    }
+    case FRAME_MSG_ENABLE:
+        FrameEnable(FrameGetChild(msg.frame, 0), bool(a));
+        for (HFrame frame : {msg.frame, FrameGetChild(msg.frame, 0)})
+            FrameSetMouseFlags(frame, a ? u32(FRAME_MOUSE_DEFAULT) : 0, a ? 0 : ~0u);
+        break;
+    case FRAME_MSG_GET_INSETS: {
+        FrameDefaultProc(msg, a, b);
+        FrameRect& insets = b.Ref<FrameRect>();
+        insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
+        return 0;
+    }
+    case FRAME_MSG_CHILD_NOTIFY: {
+        const auto& notify = a.Ref<FrameNotify>();
+        return notify.code >= FRAME_NOTIFY_USER ? FrameNotifyParent(msg.frame, notify.code, notify.a, notify.b) : 0;
+    }
+    case FRAME_MSG_MEASURE: UiCtlMeasureChild(msg.frame, 0, a.Ref<FrameMeasureMsg>()); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

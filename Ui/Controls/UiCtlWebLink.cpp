@@ -1,0 +1,116 @@
+#include "Ui/Controls/UiCtlWebLink.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/Margins.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtlInstance.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 URL_HOME = 4, URL_WIKI = 20;
+constexpr u32 MAP_KIND_EXPLORABLE = 2;
+
+class CWebLink : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 unknown = 3;
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextBtnProc,
+                    TextEncodeId(unknown));
+        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
+        UpdateTip();
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateTip(); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_TEXT_BTN_NOTIFY_DECODED)
+            FrameNotifyParent(frame, UI_WEB_LINK_NOTIFY_DECODED, notify.a);
+        else if (notify.code == CTL_TEXT_BTN_NOTIFY_CLICK)
+            if (const std::string address = Address(); !address.empty())
+                UiApiOpenUrlText(address.c_str());
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        FrameRect left = {0, 0, client.width, client.height};
+        MarginsPlaceFrame(Button(), MARGINS_LEFT | MARGINS_FULL_HEIGHT, left);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = FrameGetDesiredSize(Button(), measure.Available());
+        if (FrameTestStyle(frame, UI_WEB_LINK_TALL))
+            measure.size->height += 8;
+    }
+
+    intptr_t SetAddress(FrameArg a, FrameArg) { return Set(a.U32(), ""); }
+    intptr_t SetQuest(FrameArg a, FrameArg) { return SetPage("Game_link:Quest_%u", a.U32()); }
+    intptr_t SetSkill(FrameArg a, FrameArg) { return SetPage("Game_link:Skill_%u", a.U32()); }
+    intptr_t SetProfession(FrameArg a, FrameArg) { return SetPage("Game_link:Skills_for_profession_%u", a.U32()); }
+    intptr_t SetMap(FrameArg a, FrameArg) {
+        const auto& link = a.Ref<const UiWebLinkMap>();
+        return SetPage(!link.isInside                                        ? "Game_link:Outpost_%u"
+                       : ConstMissionGet(link.map).kind == MAP_KIND_EXPLORABLE ? "Game_link:Explorable_%u"
+                                                                               : "Game_link:Mission_%u",
+                       link.map);
+    }
+    intptr_t SetGuild(FrameArg a, FrameArg) {
+        std::string name = StrToUtf8(a.Ptr<const char16_t>());
+        std::ranges::replace(name, ' ', '_');
+        std::string escaped(3 * name.size() + 1, 0);
+        OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
+        return Set(URL_WIKI, std::string("Guild:") + escaped.c_str());
+    }
+    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_GET, a); }
+    intptr_t IsValid(FrameArg a, FrameArg) {
+        if (a)
+            a.Ref<u32>() = true;
+        return true;
+    }
+    intptr_t SetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_BTN_SET_TEXT, a); }
+    static constexpr UiMessage<CWebLink> MESSAGES[] = {
+        {UI_WEB_LINK_SET_ADDRESS, &CWebLink::SetAddress}, {UI_WEB_LINK_SET_QUEST, &CWebLink::SetQuest},
+        {UI_WEB_LINK_SET_GUILD, &CWebLink::SetGuild},     {UI_WEB_LINK_SET_MAP, &CWebLink::SetMap},
+        {UI_WEB_LINK_SET_SKILL, &CWebLink::SetSkill},     {UI_WEB_LINK_SET_PROFESSION, &CWebLink::SetProfession},
+        {UI_WEB_LINK_GET_TEXT, &CWebLink::GetText},       {UI_WEB_LINK_IS_VALID, &CWebLink::IsValid},
+        {UI_WEB_LINK_SET_TEXT, &CWebLink::SetText},
+    };
+
+private:
+    HFrame Button() const { return FrameGetChild(frame, 0); }
+
+    intptr_t SetPage(const char* format, u32 number) { return Set(URL_WIKI, StrFormat(format, number)); }
+    intptr_t Set(u32 entry, std::string page) {
+        m_entry = entry;
+        m_page = std::move(page);
+        UpdateTip();
+        return 0;
+    }
+
+    std::string Address() const {
+        std::string address(256 + m_page.size(), 0);
+        if (m_page.empty())
+            OsUrlFormat(m_entry, u32(address.size()), address.data());
+        else
+            OsUrlFormatEx(m_entry, m_page.c_str(), u32(address.size()), address.data());
+        return address.c_str();
+    }
+
+    void UpdateTip() {
+        std::string shown = Address();
+        const bool isWiki = UiApiIsWikiUrl(shown.c_str());
+        if (size_t scheme = shown.find("://"); scheme != shown.npos)
+            shown.erase(0, scheme + 3);
+        if (isWiki)
+            shown = shown.substr(0, shown.find('/'));
+        UiTipSetText(Button(), TextEncodeIdArgs(TextIdPlain, {{TextStr1, StrFromUtf8(shown.c_str()).c_str()}}),
+                     UI_TIP_WIDE);
+    }
+
+    u32 m_entry = URL_HOME;
+    std::string m_page;                           // of the wiki
+};
+
+}  // namespace
+
+intptr_t UiCtlWebLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CWebLink>(msg, a, b); }

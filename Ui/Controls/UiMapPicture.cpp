@@ -1,0 +1,58 @@
+#include "Ui/Controls/UiMapPicture.h"
+#include "Base/Patcher/DnRequest.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlText.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { CHILD_IMAGE, CHILD_CAPTION };
+
+void SetMap(HFrame frame, u32 map) {
+    CtlImage image = {.width = 256, .height = 256};
+    UiMaterial material;
+    if (map < MAP_COUNT) {
+        const u32 file = map ? ConstMissionGet(map).pictureFile : UI_FILE_ANY_MAP;
+        if (file)
+            DnRequestFiles(1, &file, DN_HIGH);
+        material = file ? UiMaterialFromFile(file) : UiMaterialFromColor(0xFFFFFFFF);
+        image.material = material.get();
+    }
+    FrameSendMessage(FrameGetChild(frame, CHILD_IMAGE), CTL_IMG_SET, &image);
+}
+
+// The caption lies under the picture: it is seen until that has come.
+void Create(const FrameMsg& msg, u32 map) {
+    HFrame image = FrameCreate(msg.frame, FRAME_STYLE_FILL, CHILD_IMAGE, CtlImgProc);
+    FrameSetPriority(image, 1);
+    if (!(msg.style & UI_MAP_PICTURE_NO_BORDER))
+        FrameAddProc(image, UiWindowFrameProc);
+    if (!(msg.style & UI_MAP_PICTURE_NO_CAPTION)) {
+        constexpr u32 loading = 691;
+        constexpr GrColor color = 0xFFE6E6E6;
+        HFrame caption = FrameCreate(msg.frame, FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE, CHILD_CAPTION, CtlTextProc,
+                                     TextEncodeId(loading));
+        FrameSetFont(caption, UI_FONT_HEADING);
+        FrameSendMessage(caption, CTL_TEXT_SET_COLOR, &color);
+    }
+    SetMap(msg.frame, map);
+}
+
+}  // namespace
+
+intptr_t UiMapPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE: Create(msg, a.Ref<FrameArg>().U32()); break;
+    case FRAME_MSG_MEASURE: {
+        const auto& measure = a.Ref<FrameMeasureMsg>();
+        const f32 side = std::min(measure.width, measure.height);
+        *measure.size = {side, side};
+        return 0;
+    }
+    case UI_MAP_PICTURE_SET: SetMap(msg.frame, a.U32()); return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -1,0 +1,38 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+#include <memory>
+#include <vector>
+
+// Tooltips that show a text: a fixed one, or one that follows the game while it is open.
+
+enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at most 200 or 600 wide instead of 400
+
+// The tooltip's data: a coded text.
+intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
+
+// Lives as long as its tooltip is open.
+class UiTipObject {
+public:
+    virtual ~UiTipObject() = default;
+    virtual const char16_t* GetText() = 0;                        // coded
+    virtual void CollectEvents(std::vector<u32>& events) {}       // the game events that may change it
+    virtual bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg b) { return false; }
+};
+struct UiTipSource;
+using UiTipObjectFactory = std::unique_ptr<UiTipObject> (*)(const UiTipSource& source);
+struct UiTipSource {
+    UiTipObjectFactory factory;
+    u32 id = 0, second = 0;                                       // the window's own
+};
+// The factory of a class that is constructed from its source.
+template <typename T>
+std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::make_unique<T>(source); }
+
+// The tooltip's data: a UiTipSource.
+intptr_t UiTipObjectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+void UiTipSetObject(HFrame frame, const UiTipSource& source, u32 style = 0);
+
+// For other tooltips: answers FRAME_MSG_QUERY_BASE with the look of all of them.
+void UiTipInstallProc(FrameArg query);

@@ -1,0 +1,62 @@
+#include "Ui/UiCtlHelpers.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Text/Text.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+enum : u32 { ROW_HIGHLIGHT, ROW_TEXT };
+enum : u32 { HIGHLIGHT_SET_HOVER = 64, HIGHLIGHT_SET_SELECTED = 65 };
+}  // namespace
+
+bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style) {
+    if (msg.message != FRAME_MSG_QUERY_BASE)
+        return false;
+    a.Ref<FrameProcQuery>().baseProc = base;
+    *a.Ref<FrameProcQuery>().style |= style;
+    return true;
+}
+
+intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label) {
+    if (!UiCtlAnswerBase(msg, a, UiCtlBtnProc, CTL_BTN_BACKGROUND))
+        return FrameDefaultProc(msg, a, b);
+    a.Ref<FrameProcQuery>().baseParam = TextEncodeId(label);
+    return 0;
+}
+
+void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure) {
+    *measure.size = FrameGetDesiredSize(FrameGetChild(frame, childId), measure.Available());
+}
+
+void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure) {
+    *measure.size = {measure.width, FrameGetFontHeight(frame) + 6};
+}
+
+void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
+    if (press.button == EvtButtonLeft && press.inside)
+        FrameNotifyParent(item, press.doubleClick & 1 ? UI_ITEM_NOTIFY_DOUBLE_CLICK : u32(CTL_ITEM_NOTIFY_CLICK));
+}
+
+void ListRowSetSelected(HFrame row, bool selected) {
+    FrameSendMessage(FrameGetChild(row, ROW_TEXT), CTL_TEXT_SET_COLOR, selected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT);
+    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), HIGHLIGHT_SET_SELECTED, selected);
+}
+
+void ListRowSetMouseOver(HFrame row, bool over) {
+    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), HIGHLIGHT_SET_HOVER, over);
+}
+
+void GmScrollToSelected(HFrame view, u32 itemId) {
+    HFrame list = CtlViewGetContent(view);
+    if (!CtlFrameListGetItem(list, itemId))
+        return;
+    const FramePoint corner = FrameMapPoint(list, CtlFrameListGetItemRect(list, itemId).Corner(), view);
+    CtlViewSetHorzScrollPos(view, CtlViewGetHorzScroll(view).position + s32(corner.x));
+}
+
+u32 VnBagPrefFlagId(u32 bag) {
+    constexpr u32 flags[] = {61, 62, 63, 64, 79};
+    return bag < std::size(flags) ? flags[bag] : PrFlagCount;
+}
