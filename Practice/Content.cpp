@@ -1,6 +1,7 @@
 #include "Practice/Content.h"
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
+#include "Practice/ArtControls.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
@@ -119,6 +120,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddFigures(files);
     ContentAddScenery(files);
     ContentAddWorld(files);
+    ContentAddControlArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";

@@ -4,11 +4,11 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Text/Text.h"
+#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/UiCtl.h"
 
 namespace {
 enum : u32 { ROW_HIGHLIGHT, ROW_TEXT };
-enum : u32 { HIGHLIGHT_SET_HOVER = 64, HIGHLIGHT_SET_SELECTED = 65 };
 }  // namespace
 
 bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style) {
@@ -41,11 +41,11 @@ void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
 
 void ListRowSetSelected(HFrame row, bool selected) {
     FrameSendMessage(FrameGetChild(row, ROW_TEXT), CTL_TEXT_SET_COLOR, selected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT);
-    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), HIGHLIGHT_SET_SELECTED, selected);
+    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), SELECTION_SET_SELECTED, selected);
 }
 
 void ListRowSetMouseOver(HFrame row, bool over) {
-    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), HIGHLIGHT_SET_HOVER, over);
+    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), SELECTION_SET_HOVER, over);
 }
 
 void GmScrollToSelected(HFrame view, u32 itemId) {

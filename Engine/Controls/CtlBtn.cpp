@@ -189,6 +189,7 @@ public:
             return 0;
         }
         case FRAME_MSG_CONTENT_BUILT: Draw(msg, a.Ref<FrameContentMsg>()); break;
+        case CTL_TEXT_BTN_GET_TEXT: CtlAnswerText(a, m_caption.Text()); return 0;
         case CTL_TEXT_BTN_SET_COLOR: m_color = a.Ref<GrColor>(); Changed(); return 0;
         case CTL_TEXT_BTN_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); Changed(); return 0;
         case CTL_TEXT_BTN_SET_EFFECTS: m_effects = a.U32(); Changed(); return 0;

@@ -34,6 +34,7 @@ inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessa
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
+    CTL_TEXT_BTN_GET_TEXT = 66,                 // a: TArray<char16_t>, gets the shown text
     CTL_TEXT_BTN_SET_COLOR = 69,                // a: GrColor
     CTL_TEXT_BTN_SET_EFFECTS = 70,              // a: font effects
     CTL_TEXT_BTN_SET_HOVER_COLOR = 71,          // a: GrColor, under the mouse

@@ -50,7 +50,7 @@ public:
     }
 
     intptr_t IsOpen(FrameArg, FrameArg b) { return FrameSendMessage(Arrow(), CTL_BTN_IS_CHECKED, {}, b); }
-    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Name(), CTL_TEXT_GET, a); }
+    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, a); }
     intptr_t SetOpen(FrameArg a, FrameArg) { return FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, a); }
     intptr_t SetText(FrameArg a, FrameArg) { return FrameSendMessage(Name(), CTL_TEXT_BTN_SET_TEXT, a); }
     static constexpr UiMessage<CGroupHeader> MESSAGES[] = {

@@ -2,7 +2,6 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiTip.h"
@@ -61,7 +60,7 @@ public:
         OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
         return Set(URL_WIKI, std::string("Guild:") + escaped.c_str());
     }
-    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_GET, a); }
+    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
     intptr_t IsValid(FrameArg a, FrameArg) {
         if (a)
             a.Ref<u32>() = true;
