@@ -1,13 +1,13 @@
 #include "Ui/UiAccountFeature.h"
 #include "Game/Client/AcctCli.h"
-#include "Game/Const/ConstAccount.h"
 
 namespace {
 
 struct Kind {
+    u32 name;
     u32 feature, second = 0;
 };
-constexpr Kind KINDS[UI_FEATURE_KINDS] = {{5}, {36}, {4}, {2, 44}, {3, 45}};
+constexpr Kind KINDS[UI_FEATURE_KINDS] = {{2076, 5}, {78987, 36}, {2077, 4}, {2074, 2, 44}, {2075, 3, 45}};
 
 const Kind& KindAt(u32 kind) {
     ASSERT(kind < UI_FEATURE_KINDS);
@@ -17,11 +17,11 @@ const Kind& KindAt(u32 kind) {
 }  // namespace
 
 u32 UiAccountFeatureGetCount(u32 kind) {
-    const auto [feature, second] = KindAt(kind);
+    const auto [name, feature, second] = KindAt(kind);
     return AcctCliGetFeatureAvailable(feature) + (second ? AcctCliGetFeatureAvailable(second) : 0);
 }
 
-u32 UiAccountFeatureGetNameId(u32 kind) { return ConstAccountGetFeatureText(KindAt(kind).feature); }
+u32 UiAccountFeatureGetNameId(u32 kind) { return KindAt(kind).name; }
 
 u32 UiAccountFeatureKindOf(u32 feature) {
     for (u32 kind = 0; feature && kind < UI_FEATURE_KINDS; ++kind)
