@@ -23,24 +23,7 @@ static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-ABSENT void AgentViewSetCamera(f32, f32) {}
 
-ABSENT s32  MisCliGetRegion() { return -1; }
-ABSENT s32  MisCliGetDistrictLanguage() { return 0; }
-ABSENT u32  MisCliGetState() { return 0; }
-ABSENT void MisCliSendLanguage(u32, u32) {}
-ABSENT void MsCliStart() {}
-ABSENT void MsCliStop() {}
-ABSENT void MsCliSetAccount(const char16_t*) {}
-ABSENT void MsCliResetInstance() {}
-ABSENT void MsCliGetServerAddress(HostAddress* out) { *out = {}; }
-ABSENT bool MsCliGetOwnName(char16_t*, u32) { return false; }
-ABSENT void MsCliDropRequest() {}
-ABSENT bool MsCliCanRejoin() { return false; }
-ABSENT bool MsCliRejoin() { return false; }
-ABSENT void MsCliRetry() {}
-ABSENT void MsCliPlayCharacter(s32) {}
-ABSENT void MsCliResume() {}
 ABSENT void FriendListStart() {}
 ABSENT void FriendListStop() {}
 ABSENT void FriendCliClear() {}

@@ -7,6 +7,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/Lang.h"
 #include "Net/Conn/GcAccount.h"
+#include "Ui/Game/GmApi.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
@@ -133,7 +134,7 @@ public:
         for (const Slider& slider : s_sliders)
             if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {
                 PrSetInt(slider.preference, notify.a.S32());
-                AgentViewSetCamera(f32(PrGetInt(PrIntCameraFov)), f32(PrGetInt(PrIntCameraRotationSpeed)) * 0.01f);
+                GmApiApplyCameraPrefs();
             }
     }
 

@@ -97,7 +97,7 @@ public:
         return 0;
     }
     intptr_t OnJourneyEnded(FrameArg a, FrameArg) {
-        const auto& journey = a.Ref<const UiJourneyResult>();
+        const auto& journey = a.Ref<const JourneyMsg>();
         Close(CHILD_TRAVELLING);
         if (journey.result == GcResultOk)
             return 0;
@@ -113,7 +113,7 @@ public:
             GcEnterMapResult shown = {};
             shown.result = journey.result;
             if (journey.address)
-                shown.address = *static_cast<const HostAddress*>(journey.address);
+                shown.address = *journey.address;
             UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &shown);
         }
         return 0;
@@ -122,7 +122,7 @@ public:
     static constexpr UiMessage<CGame> MESSAGES[] = {
         {UI_EVENT_GET_SCREEN_KIND, &CGame::GetScreenKind}, {UI_EVENT_RESUME, &CGame::Resume},
         {UI_EVENT_SHOW_TEXT, &CGame::ShowText},            {UI_EVENT_ASK_RETRY, &CGame::AskRetry},
-        {UI_EVENT_LEFT_GAME, &CGame::OnLeftGame},          {UI_EVENT_JOURNEY_ENDED, &CGame::OnJourneyEnded},
+        {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},          {UI_MSG_JOURNEY_ENDED, &CGame::OnJourneyEnded},
     };
 
 private:
@@ -237,7 +237,7 @@ private:
     }
 
     bool AskReconnect(u32 id, u32 text) {
-        if (!MsCliCanRejoin())
+        if (!MsCliIsJoinedCharacter())
             return false;
         const UiReconnectQuestion question = {true, TextEncodeId(text)};
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");

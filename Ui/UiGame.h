@@ -1,18 +1,30 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Game/Client/MsCli.h"
 
 // The frame "Game": the screens of a run, from the login into the world and back.
 intptr_t UiGameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Told by the mission client and by windows.
+// Told by clients and by windows.
 enum : u32 {
     UI_EVENT_RESUME = 0x1000008C,
     UI_EVENT_SHOW_TEXT = 0x100000A7,              // a: coded text, for a box with "OK"
-    UI_EVENT_LEFT_GAME = 0x1000010D,              // a: u32, why
-    UI_EVENT_JOURNEY_ENDED = 0x1000010F,          // a: UiJourneyResult
     UI_EVENT_ASK_RETRY = 0x1000013B,              // a: coded text; "Yes" travels again
+    UI_EVENT_PLAY_CURRENT = 0x1000016D,           // the character that the auth server has chosen
+
+    UI_MSG_TRAVEL_LOBBY = 0x10000174,             // to where PvP characters meet
+    UI_MSG_TRAVEL_GUILD_HALL = 0x10000175,        // a: MsCliKey
+    UI_MSG_TRAVEL_RETURN = 0x10000176,            // to the map that the server has named for that
+    UI_MSG_TRAVEL_OTHER = 0x10000177,             // back to the last outpost
+    UI_MSG_TRAVEL_MAP = 0x10000178,               // a: UiLocation
+
+    // Questions to the creation of a character. a: u32, which it sets
+    UI_EVENT_IS_CREATION_CANCELLED = 0x10000165,
+    UI_EVENT_IS_CREATION_ENTERING = 0x10000166,   // its character is on the way into the world
 };
-struct UiJourneyResult {
-    u32 result;
-    const void* address;                          // HostAddress of the server that refused
+struct UiLocation {
+    u32 map;
+    s32 region = -3;                              // the current one
+    s32 language = -1;
+    u32 district = 0;                             // any
 };

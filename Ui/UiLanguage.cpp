@@ -45,7 +45,7 @@ bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull)
         reason = allowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
         return allowed;
     }
-    if (MisCliGetState() & MIS_STATE_TRAVELLED)
+    if (MsCliHasMapFlag8())
         reason = UiLanguageReason::Allowed;
     else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
         reason = UiLanguageReason::NotInStore;
@@ -76,10 +76,10 @@ void UiLanguageSet(u32 language, u32 kind) {
         if (language <= TextRussian)
             GcSetLanguage(language);
         OsUrlSetLanguage(language);
-        MisCliSendLanguage(kind, language);
+        MsCliSendTextLanguage(language);
         SwitchText(language, 0);
     } else if (language <= TextRussian) {
-        MisCliSendLanguage(kind, language);
+        MsCliSendAudioLanguage(language);
         PrSetInt(PrIntLanguageAudio, s32(language));
     }
 }

@@ -111,7 +111,7 @@ void ShowPerformance(bool show) {
     static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
     static constexpr GrColor trafficColors[] = {cyan, yellow};
     s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {}));
-    if (MisCliGetState() & MIS_STATE_TRAVELLED) {
+    if (MsCliHasMapFlag8()) {
         static const char16_t* const pingLines[] = {u"Current", u"Average"};
         static constexpr GrColor pingColors[] = {yellow, aqua};
         s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {}));

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 #include "Engine/Sound/Snd.h"
+#include "Game/Client/MsCli.h"
 #include "Host/HostNet.h"
 #include "Host/HostWindow.h"
 
@@ -8,26 +9,8 @@
 // module.
 
 // The world
-void AgentViewSetCamera(f32 fieldOfView, f32 rotationSpeed);
 
 // The servers
-s32  MisCliGetRegion();                                         // of the district the player is in; -1: none
-s32  MisCliGetDistrictLanguage();
-enum : u32 { MIS_STATE_TRAVELLED = 0x8 };
-u32  MisCliGetState();
-void MisCliSendLanguage(u32 kind, u32 language);                // nothing without a game connection
-void MsCliStart();
-void MsCliStop();
-void MsCliSetAccount(const char16_t* address);
-void MsCliResetInstance();                                      // another account may play other things
-void MsCliGetServerAddress(HostAddress* out);                   // of the game, zeros for none
-bool MsCliGetOwnName(char16_t* out, u32 n);                     // of the character that plays; false: none
-void MsCliDropRequest();
-bool MsCliCanRejoin();                                          // the map that the connection was lost to
-bool MsCliRejoin();
-void MsCliRetry();
-void MsCliPlayCharacter(s32 kind);                              // creates one
-void MsCliResume();
 void FriendListStart();
 void FriendListStop();
 void FriendCliClear();

@@ -22,6 +22,7 @@
 #include "Game/Const/ConstKey.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
+#include "Ui/Game/GmApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiDevice.h"
@@ -84,7 +85,7 @@ void ApplyWorld(const MainCliStartRecord& start) {
     MapSetDetailSetting(MAP_DETAIL_REFLECTIONS, start.reflections);
     MapSetDetailSetting(MAP_DETAIL_TERRAIN, start.terrainQuality);
     MapSetDetailSetting(MAP_DETAIL_NO_LOD, start.noLod != 0);
-    AgentViewSetCamera(f32(PrGetInt(PrIntCameraFov)), f32(PrGetInt(PrIntCameraRotationSpeed)) * 0.01f);
+    GmApiApplyCameraPrefs();
     AgentViewSetShadowPref(start.shadowQuality);
     for (u32 profile : {GR_PROFILE_WINDOWED, GR_PROFILE_FULL_SCREEN})
         GrDevSetProfileSetting(nullptr, profile, GR_SETTING_TEXTURE_DETAIL, start.textureLod);

@@ -4,11 +4,6 @@
 
 #define ABSENT [[gnu::weak]]
 
-ABSENT u32  MsCliGetInstanceType() { return MS_COMBAT; }
-ABSENT u32  MsCliGetMapId() { return 796; }                 // the practice world's
-ABSENT u32  MsCliGetPlayerNumber() { return 0; }
-ABSENT u32  MsCliGetChapterMask() { return ~0u; }
-ABSENT u32  MsCliGetPvpCampaignMask() { return ~0u; }
 ABSENT PartyRecord* MsCliFindTeamParty(u32, u32) { return nullptr; }
 ABSENT void PyCliPartyAddAgent(PartyRecord*, u32) {}
 ABSENT void PyCliPartyRemoveAgent(PartyRecord*, u32) {}

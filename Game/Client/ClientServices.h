@@ -1,17 +1,10 @@
 #pragma once
 #include "Base/rtl/Handle.h"
 #include "Engine/Sound/Snd.h"
+#include "Game/Client/MsCli.h"
 
 // What the character and account clients ask of the clients that are still being built. Each line moves to its module's
 // own header with the module.
-
-// Missions: the map that the player is on
-enum MsInstanceType : u32 { MS_OUTPOST, MS_COMBAT, MS_NO_INSTANCE };
-u32  MsCliGetInstanceType();
-u32  MsCliGetMapId();
-u32  MsCliGetPlayerNumber();                    // 0: not known yet
-u32  MsCliGetChapterMask();                     // campaigns that the account may play, a bit for each
-u32  MsCliGetPvpCampaignMask();                 // the same for PvP characters
 
 // Parties
 struct PartyRecord;

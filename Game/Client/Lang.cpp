@@ -1,5 +1,32 @@
 #include "Game/Client/Lang.h"
 #include "Engine/Text/Text.h"
+#include "Game/Const/ConstMission.h"
+
+#include <algorithm>
 
 u32 LangGetNameTextId(u32 language) { return language < LANG_COUNT ? 98'300 + language : u32(TextIdNone); }
 u32 LangGetAbbrevTextId(u32 language) { return language < LANG_COUNT ? 98'320 + language : u32(TextIdNone); }
+
+std::span<const u32> DistrictRegionLanguages(s32 region) {
+    static constexpr u32 european[] = {TextEnglish, TextFrench, TextGerman, TextItalian,
+                                       TextSpanish, TextPolish, TextRussian};
+    return std::span(european).first(region == REGION_EUROPE ? std::size(european) : 1);
+}
+
+u32 LangGetDistrictLanguage(s32 region, u32 language) {
+    return std::ranges::count(DistrictRegionLanguages(region), language) ? language : u32(TextEnglish);
+}
+
+bool DistrictRegionAllowed(s32 loginRegion, s32 region) {
+    constexpr s32 firstClosed = 5;                // these have nobody's company
+    if (loginRegion < 0 || loginRegion >= REGION_COUNT)
+        return false;
+    if (loginRegion >= firstClosed)
+        return region == loginRegion;
+    return region == REGION_INTERNATIONAL || (region >= 0 && region < firstClosed);
+}
+
+u32 LangGetDistrictKind(u32 map) {
+    constexpr u32 none = 17;
+    return map < MAP_COUNT ? std::min(ConstMissionGet(map).kind, none) : none;
+}

@@ -1,7 +1,17 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The names of the languages, by their numbers in Text.h.
+#include <span>
+
+// The languages, by their numbers in Text.h, and the regions of the servers: 0 to 6, or one of these.
 constexpr u32 LANG_COUNT = 11;
+constexpr s32 REGION_INTERNATIONAL = -2, REGION_EUROPE = 2, REGION_COUNT = 7;
+
 u32 LangGetNameTextId(u32 language);              // TextIdNone for an unknown one
 u32 LangGetAbbrevTextId(u32 language);
+
+// Only Europe has districts for several languages; all others are English.
+u32  LangGetDistrictLanguage(s32 region, u32 language);
+std::span<const u32> DistrictRegionLanguages(s32 region);
+bool DistrictRegionAllowed(s32 loginRegion, s32 region);        // for a player who has logged in there
+u32  LangGetDistrictKind(u32 map);                // how the auth server is asked for an instance of it

@@ -1,5 +1,6 @@
 #include "Ui/Pregame/ActDlgAuth.h"
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlText.h"
@@ -26,7 +27,8 @@ public:
 
         char16_t account[GcAccountNameSize], character[GcNameSize];
         GcGetAccountName(account, std::size(account));
-        const bool isPlaying = MsCliGetOwnName(character, std::size(character));
+        StrCopyW(character, MsCliGetCharacterName(), std::size(character));
+        const bool isPlaying = *character;
         const ActLoginPrefill prefill = {account, isPlaying ? character : PrGetString(PrStringSecurityCharacterName)};
         FrameCreate(frame,
                     ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),

@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/MapPoint.h"
+#include "Game/Client/MsCli.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Stage/Stage.h"
 
@@ -16,6 +17,9 @@ protected:
         PrResetAccountState();
         m_wire.emplace(true);
         s_events.clear();
+        constexpr u32 player = 0, practiceMap = 796, allCampaigns = 0x3F;
+        m_wire->Send(411, player, practiceMap, MS_COMBAT, 0, 0, 0);
+        m_wire->Send(385, allCampaigns, allCampaigns, 1, 1);
     }
     ~ClientStage() override {
         m_wire.reset();

@@ -1,0 +1,46 @@
+#pragma once
+#include "Base/rtl/Math.h"
+
+// Cinematics: while one runs the world is shown without the player's windows, through a camera of its own.
+// Their scripts are not played yet: a cinematic that has one ends with the next tick.
+
+bool CiCliIsCinematicRunning();
+void CiCliRequestSkip();                            // this player's vote for it
+void CiCliTick();
+void CiCliReset();
+
+struct CinematicCamera {
+    Vec3 eye, target;
+    f32  fieldOfView;
+    bool hasEnded;                                  // the game's own camera takes over
+    bool blends;                                    // from where the camera was
+};
+CinematicCamera CiCliGetCinematicCamera();
+
+enum CinematicClientEvent : u32 {
+    UI_MSG_CINEMATIC_BEGAN = 0x10000075,            // u32: 1 with a script
+    UI_MSG_CINEMATIC_ENDED = 0x10000079,
+    UI_MSG_CINEMATIC_VOTES = 0x10000074,            // CinematicVotesMsg
+    UI_MSG_CINEMATIC_NO_SKIP = 0x1000007A,
+    UI_MSG_CINEMATIC_CAPTION = 0x10000076,          // CinematicCaptionMsg
+    UI_MSG_CINEMATIC_TITLE = 0x10000077,            // CinematicTitleMsg
+    UI_MSG_CINEMATIC_FADE_IN = 0x1000007B,          // CinematicFadeMsg, only its seconds
+    UI_MSG_CINEMATIC_FADE = 0x1000007C,             // CinematicFadeMsg
+    UI_MSG_GET_CAMERA_VIEW = 0x1000006E,            // CameraView, which the game view fills in
+};
+struct CinematicVotesMsg { u32 votes, players; };   // for skipping it; 0 players: not shown
+struct CinematicCaptionMsg { const char16_t* text; u32 ms; };
+struct CinematicTitleMsg { const char16_t* title; const char16_t* subtitle; u32 ms; };
+struct CinematicFadeMsg { f32 seconds; u32 color = 0xFF000000; u32 stageOperation = 7; };
+struct CameraView {
+    Vec3 eye, target;
+    f32  fieldOfView = 0;                           // radians
+};
+
+// Its ends of the messages in Net/Conn/CiMsg.cpp
+void CiCliOnNoVotes();
+void CiCliOnVotes(u32 votes, u32 players);
+void CiCliOnShowVotes(u32 on);
+void CiCliOnBegin(u32 cannotSkip);
+void CiCliOnScriptComplete();
+void CiCliOnEnd();

@@ -1,0 +1,110 @@
+#include "Game/Client/GdCli.h"
+
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Agent/AgNotify.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ClientContext.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Const/ConstColor.h"
+#include "Net/Conn/GdMsg.h"
+
+#include <map>
+
+namespace {
+
+struct Definition {
+    AvGadgetLook look;
+    std::u16string name;
+};
+struct Gadgets {
+    std::map<u32, Definition> definitions;
+    std::map<u32, std::u16string> names;            // of the agents that are there
+};
+Gadgets& Context() { return ClientContext<Gadgets, PropGadgetClient>::Get(); }
+
+// An agent's record is the number of its definition.
+void OnNotification(const AgNotification& notice) {
+    Gadgets& gadgets = Context();
+    if (notice.type == AG_NOTICE_CREATED) {
+        const auto found = gadgets.definitions.find(u32(reinterpret_cast<uintptr_t>(notice.record)));
+        if (found == gadgets.definitions.end())
+            return GameMsgRefuse("GdCliCreate", notice.agent, "No such definition");
+        gadgets.names[notice.agent] = found->second.name;
+        AgentViewCreateGadget(notice.agent, found->second.look);
+    } else if (notice.type == AG_NOTICE_REMOVED) {
+        AgentViewDestroyGadget(notice.agent);
+        gadgets.names.erase(notice.agent);
+    }
+}
+
+const bool s_isRegistered = [] {
+    AgRegisterKind(AG_GADGET, [](u32, u32 kindWord) {
+        constexpr u32 definitionBits = 0x0FFFFFFF;
+        return AgRecord{OnNotification, reinterpret_cast<void*>(uintptr_t(kindWord & definitionBits))};
+    });
+    AgRegisterKind(AG_GADGET_PLAIN, [](u32, u32) { return AgRecord{[](const AgNotification&) {}, nullptr}; });
+    return true;
+}();
+
+}  // namespace
+
+const char16_t* GdCliGetGadgetName(u32 agent) {
+    const auto found = Context().names.find(agent);
+    return found != Context().names.end() ? found->second.c_str() : nullptr;
+}
+
+void GdCliReset() {
+    Context() = {};
+    GdMsgTakeText();
+}
+
+void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name) {
+    constexpr u32 numbers = 0x100000;
+    if (number >= numbers)
+        return GameMsgRefuse(__func__, number, "No such number");
+    Context().definitions[number] = {{modelFile, typeFlags, scalePercent}, name};
+}
+
+void GdCliOnDefinitionRemoved(u32 number) { Context().definitions.erase(number); }
+void GdCliOnNotice(u32 value, const char16_t* text) { ClientTell(UI_MSG_GADGET_NOTICE, GadgetNoticeMsg{value, text}); }
+
+void GdCliOnTalk(u32 agent) {
+    const std::u16string text = GdMsgTakeText();
+    ClientTell(UI_MSG_NPC_TALK, NpcTalkMsg{false, agent, text.empty() ? nullptr : text.c_str()});
+}
+
+void GdCliOnName(u32 agent, const char16_t* name) {
+    if (!Context().names.contains(agent))
+        return GameMsgRefuse(__func__, agent, "No such gadget");
+    Context().names[agent] = name;
+}
+
+void GdCliOnLaunch(u32 agent) { AgentViewGadgetLaunch(agent); }
+void GdCliOnDisabled(u32 agent, u32 isDisabled) { AgentViewGadgetSetDisabled(agent, isDisabled); }
+void GdCliOnProjectileHit(u32 agent, u32 key, u32 result) { AgentViewGadgetProjectileHit(agent, key, result); }
+void GdCliOnSwitch(u32 agent, u32 on, u32 flags) {
+    (on ? AgentViewGadgetActivate : AgentViewGadgetDeactivate)(agent, flags);
+}
+
+void GdCliOnOwner(u32 agent, u32 teamKey) {
+    if (const u32 team = MsCliGetInstanceType() == MS_COMBAT ? MsCliFindTeam(teamKey, 0) : 0)
+        AgentViewGadgetSetEmblem(agent, team);
+    else
+        AgentViewGadgetSetTint(agent, teamKey);
+}
+
+void GdCliOnPropPaths(u32 prop, u32 closedBits) {
+    for (u32 path = 0; path < 8; ++path)
+        MapSetPropPathEnabled(prop, path, !(closedBits >> path & 1));
+}
+
+void GdCliOnPropSequence(u32 prop, u32 sequence) { MapPropPlaySequence(prop, sequence, 0); }
+
+void GdCliOnPropColor(u32 prop, u32 color) {
+    const ColorTransform by = ConstColorGadgetAdjust(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
+    MapPropSetColorAdjust(prop, {by.brightness, by.contrast, by.hue, by.saturation, by.lightness});
+}

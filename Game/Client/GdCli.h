@@ -1,0 +1,25 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// Gadgets: the things in the world that can be used, such as chests, doors and levers.
+
+const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null when it is no gadget
+void GdCliReset();
+
+constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
+struct GadgetNoticeMsg { u32 value; const char16_t* text; };
+
+// Its ends of the messages in Net/Conn/GdMsg.cpp. Props are named by their keys.
+void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name);
+void GdCliOnDefinitionRemoved(u32 number);
+void GdCliOnNotice(u32 value, const char16_t* text);
+void GdCliOnTalk(u32 agent);
+void GdCliOnLaunch(u32 agent);
+void GdCliOnSwitch(u32 agent, u32 on, u32 flags);
+void GdCliOnDisabled(u32 agent, u32 isDisabled);
+void GdCliOnOwner(u32 agent, u32 teamKey);
+void GdCliOnProjectileHit(u32 agent, u32 key, u32 result);
+void GdCliOnName(u32 agent, const char16_t* name);
+void GdCliOnPropPaths(u32 prop, u32 closedBits);
+void GdCliOnPropSequence(u32 prop, u32 sequence);
+void GdCliOnPropColor(u32 prop, u32 color);

@@ -1,0 +1,278 @@
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Frame/Evt.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CiCli.h"
+#include "Game/Client/GdCli.h"
+#include "Game/Client/MsCliContext.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+
+#include <numbers>
+
+void ItCliReset();
+void PyCliReset();
+void TrdCliReset();
+
+namespace {
+
+enum : u32 { FLAG_FREE_EDITING = 0x1, FLAG_DEVELOPER_4 = 0x2, FLAG_DEVELOPER_8 = 0x4 };
+
+MsCliContext& Context() { return MsCliContext::Get(); }
+MsInstance& Instance() { return Context().instance; }
+
+const MapRecord& CurrentMap() {
+    static constexpr MapRecord none;
+    return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : none;
+}
+
+const MsCampaigns& Campaigns() {
+    constexpr u32 allCampaigns = 0x3F, core = 0x1;      // the core alone has no place to begin in
+    std::optional<MsCampaigns>& known = Context().campaigns;
+    if (!known) {
+        const u32 owned = u32(GcGetContentMask(1)) & allCampaigns;
+        known = {owned, owned, bool(owned & ~core), bool(owned & ~core)};
+    }
+    return *known;
+}
+
+void Request(std::function<void()> ask) {
+    Context().lastRequest = std::move(ask);
+    MsCliRetry();
+}
+
+void AskForInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey& place, s32 language) {
+    Request([=] {
+        u8 token[16], value[16];
+        std::ranges::copy(Context().key, token);
+        std::ranges::copy(place, value);
+        GcEnterMapWith(kind, map, district, region, Context().name.c_str(), token, value, u32(language));
+    });
+}
+
+void EndJourney(u32 result, const HostAddress& address) {
+    ClientTell(UI_MSG_JOURNEY_ENDED, JourneyMsg{result, &address});
+    ClientTell(UI_MSG_WATCH_ENDED);
+    Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED);
+}
+
+// The windows hear it while the state is still there: they take their leave of it, and the character's summary is made.
+void LeaveInstance(u32 reason) {
+    ClientTell(UI_MSG_LEFT_GAME, reason);
+    MsCliResetGame();
+}
+
+void OnPosted(const EvtDispatchInfo&, const void* data) {
+    const auto& posted = *static_cast<const EvtPosted*>(data);
+    MsCliContext& context = Context();
+    switch (posted.code) {
+    case GcEventEnterMap: {
+        const auto& answer = *static_cast<const GcEnterMapResult*>(posted.Data());
+        context.connectFlags &= ~MS_CONNECT_ASKING;
+        if (answer.result != GcResultOk)
+            return EndJourney(answer.result, answer.address);
+        context.connectFlags |= MS_CONNECT_JOINING;
+        return GcConnectGameServer(answer.a, answer.b, answer.address, answer.c, answer.d, answer.e);
+    }
+    case GcEventGameServer: {
+        const auto& answer = *static_cast<const GcGameServerResult*>(posted.Data());
+        context.connectFlags &= ~MS_CONNECT_JOINING;
+        if (answer.result == GcResultOk) {
+            context.address = answer.address;
+            context.joinedKey = context.key;
+        }
+        return EndJourney(answer.result, answer.address);
+    }
+    case GcEventGameServerClosed:
+        LeaveInstance(*static_cast<const u32*>(posted.Data()));
+        context.address = {};
+        return;
+    }
+}
+
+}  // namespace
+
+u32  MsCliGetInstanceType() { return Instance().type; }
+u32  MsCliGetMapId() { return Instance().map; }
+u32  MsCliGetMapWorld() { return CurrentMap().world; }
+u32  MsCliGetMapType() { return CurrentMap().kind; }
+u32  MsCliGetMapFlags() { return CurrentMap().flags; }
+u32  MsCliGetLastUnflaggedMapId() { return Context().lastPlayedMap; }
+u32  MsCliGetPendingMapId() { return Instance().returnMap; }
+u32  MsCliGetPlayerNumber() { return Instance().player; }
+u32  MsCliGetDistrictNumber() { return Instance().district; }
+u32  MsCliGetDistrictLanguage() { return Instance().language; }
+bool MsCliGetStateBit0() { return Instance().flags & FLAG_FREE_EDITING; }
+bool MsCliHasMapFlag4() { return Instance().flags & FLAG_DEVELOPER_4; }
+bool MsCliHasMapFlag8() { return Instance().flags & FLAG_DEVELOPER_8; }
+bool MsCliIsObserving() { return Instance().isObserving; }
+u32  MsCliGetMarker() { return Context().marker; }
+void MsCliGetServerAddress(HostAddress* out) { *out = Context().address; }
+
+u32  MsCliGetChapterMask() { return Campaigns().playable; }
+u32  MsCliGetPvpCampaignMask() { return Campaigns().pvp; }
+bool MsCliCanCreatePvm() { return Campaigns().canCreatePvm; }
+bool MsCliCanCreatePvp() { return Campaigns().canCreatePvp; }
+void MsCliInvalidateCache() { Context().campaigns.reset(); }
+
+void MsCliResetInstance() {
+    MsCliInvalidateCache();
+    MsCliClearDistrict();
+}
+
+void MsCliSetAccount(const char16_t* address) { Context().account = std::u16string(address); }
+const char16_t* MsCliGetAccount() { return Context().account.c_str(); }
+const char16_t* MsCliGetCharacterName() { return Context().name.c_str(); }
+bool MsCliIsJoinedCharacter(const MsCliKey* key) { return Context().joinedKey == (key ? *key : Context().key); }
+void MsCliClearDistrict() { Context().joinedKey.reset(); }
+
+void MsCliSetCharacter(const MsCliKey& key, const char16_t* name) {
+    Context().key = key;
+    Context().name = std::u16string(name);
+}
+
+// The connection
+
+void MsCliStart() { EvtSetHandler(EvtTypePosted, OnPosted, 0); }
+void MsCliStop() { EvtRemoveHandler(EvtTypePosted, OnPosted); }
+void MsCliTick(f32) { CiCliTick(); }
+
+void MsCliConnect(u32 districtKind, u32 map, s32 region, u32 district, s32 language) {
+    AskForInstance(districtKind, map, district, region, {}, language);
+}
+
+void MsCliConnectDistrict(const MsCliKey& place) {
+    constexpr u32 namedPlace = 2;
+    AskForInstance(namedPlace, 0, 0, GcRegionCurrent, place, 0);
+}
+
+void MsCliPlayCharacter(s32 card) {
+    if (card >= 0)
+        Request(GcEnterMap);
+}
+
+void MsCliRetry() {
+    MsCliContext& context = Context();
+    if (!context.lastRequest)
+        return;
+    context.connectFlags |= MS_CONNECT_ASKING;
+    context.lastRequest();
+}
+
+bool MsCliRejoin() {
+    if (!MsCliIsJoinedCharacter() || !Context().lastRequest)
+        return false;
+    MsCliRetry();
+    return true;
+}
+
+void MsCliDropRequest() {
+    GcCancelRequest(GcTypeEnterMap);
+    GcCancelRequest(GcTypeGameServer);
+    Context().connectFlags &= ~(MS_CONNECT_ASKING | MS_CONNECT_JOINING);
+}
+
+void MsCliResume() { Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED); }
+bool MsCliHasConnection() { return GcGetGameConnection() && !GcGetGameStatus(); }
+u32  MsCliGetConnectFlags() { return Context().connectFlags; }
+void MsCliSendTextLanguage(u32 language) { MsMsgSend154(language); }
+void MsCliSendAudioLanguage(u32 language) { MsMsgSend155(language); }
+void MsCliCreateCharacter(const char16_t* name, u32 appearance) { MsMsgSend144(name, appearance); }
+
+void MsCliResetGame() {
+    TrdCliReset();
+    PyCliReset();
+    CiCliReset();
+    GdCliReset();
+    ItCliReset();
+    Instance() = {};
+    Context().mission = {};
+    CharCliReset();
+    AcctCliGameLeave();
+}
+
+// What the server says
+
+void MsCliOnCampaigns(u32 campaigns, u32 pvpCampaigns, u32 canCreatePvm, u32 canCreatePvp) {
+    Context().campaigns = {campaigns, pvpCampaigns, canCreatePvm != 0, canCreatePvp != 0};
+    ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
+}
+
+void MsCliOnOwnName(const char16_t* name) { Context().name = name; }
+void MsCliOnCreationReady() { ClientTell(UI_MSG_CREATION_READY); }
+void MsCliOnCreationRefused(u32 result) { ClientTell(UI_MSG_CREATION_REFUSED, CreationRefusedMsg{result}); }
+void MsCliOnCreationEnded() { Context().connectFlags |= MS_CONNECT_CREATED; }
+void MsCliOnSummaryWanted(u32 map, u32 a, u32 b) { ClientTell(UI_MSG_SUMMARY_WANTED, SummaryWantedMsg{map, a, b}); }
+
+void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::span<const u8> summary) {
+    ClientTell(UI_MSG_CREATION_DONE, CreationDoneMsg{key, name, map, summary});
+}
+
+void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving) {
+    if (map >= MAP_COUNT || type >= MS_NO_INSTANCE)
+        return GameMsgRefuse(__func__, map, "No such map or kind of instance");
+    MsCliContext& context = Context();
+    if (context.instance.type == MS_NO_INSTANCE) {
+        MsCliResetGame();
+    } else {                                            // another map over the same connection
+        const u32 flags = std::exchange(context.connectFlags, MS_CONNECT_TRANSFER);
+        LeaveInstance(GcResultOk);
+        context.connectFlags = flags;
+    }
+    context.instance = {type, map, player, district, std::min<u32>(language, TextLanguages), 0, isObserving != 0};
+    if (!isObserving)
+        context.lastPlayedMap = map;
+    AcctCliGameEnter();
+    ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{map});
+}
+
+void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
+    if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !std::isfinite(start.x + start.y))
+        return GameMsgRefuse(__func__, file, "No map to load");
+    bool isLoaded = false;
+    const f32 angle = f32(facing) * std::numbers::pi_v<f32> / 128;
+    ClientTell(UI_MSG_MAP_LOAD, MapLoadMsg{FileIdToName(file), Instance().map, flags, &isLoaded, start, angle});
+    if (isLoaded)
+        MsMsgSend141();
+}
+
+void MsCliOnInstanceAndMap(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving, u32 file,
+                           MapPoint start, u32 facing, u32 flags, const char16_t* name) {
+    MsCliOnInstance(player, map, type, district, language, isObserving);
+    MsCliOnOwnName(name);
+    MsCliOnLoadMap(file, start, facing, flags);
+}
+
+void MsCliOnInstanceFlags(u32 flags) {
+    Instance().flags = flags;
+    ClientTell(UI_MSG_INSTANCE_FLAGS);
+}
+
+void MsCliOnDistrictNumber(u32 district) {
+    Instance().district = district;
+    ClientTell(UI_MSG_DISTRICT_NUMBER, district);
+}
+
+void MsCliOnMarker(u32 marker) { Context().marker = marker; }
+void MsCliOnReturnMap(u32, u32 map, u32) { Instance().returnMap = std::min(map, MAP_NONE); }
+void MsCliOnInstanceEnds() { Context().connectFlags |= MS_CONNECT_TRANSFER; }
+
+void MsCliOnSkillIcons(std::span<const u8> bytes) {
+    std::vector<u32> files(bytes.size() / sizeof(u32));
+    std::copy_n(bytes.begin(), files.size() * sizeof(u32), reinterpret_cast<u8*>(files.data()));
+    std::erase_if(files, [](u32 file) { return !FileIsId(file); });
+    ClientTell(UI_MSG_MAP_SKILL_ICONS, IdListMsg{files});
+}
+
+void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b) {
+    Context().connectFlags |= MS_CONNECT_TRANSFER | MS_CONNECT_JOINING;
+    GcConnectGameServer(a, b, address, map, 0, 0);
+}
+
+void MsCliOnRedirectFailed(u32) {
+    LogPrintf(LOG_ERROR, "OnErrorRedirect: ms%d mp%d", Instance().type, Instance().map);
+    Context().connectFlags &= ~MS_CONNECT_TRANSFER;
+}

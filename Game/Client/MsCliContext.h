@@ -1,0 +1,92 @@
+#pragma once
+#include "Game/Client/ClientContext.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/MsCliServer.h"
+#include "Game/Const/ConstMission.h"
+#include "Net/Conn/MsMsg.h"
+
+#include <functional>
+#include <map>
+#include <optional>
+
+// All that the mission client keeps, for its own modules. Times are those of TimeGetMs.
+
+struct MsInstance {
+    u32 type = MS_NO_INSTANCE;
+    u32 map = MAP_NONE;
+    u32 player = 0;
+    u32 district = 0, language = TextLanguages;
+    u32 flags = 0;                                  // as the server sends them
+    bool isObserving = false;
+    u32 returnMap = MAP_NONE;
+};
+struct MsCampaigns {
+    u32 playable, pvp;
+    bool canCreatePvm, canCreatePvp;
+};
+
+struct MsTeam {
+    u32 id = 0, key = 0;
+    u32 color = 0, rank = 0, rating = 0, record = 0, region = TEAM_NO_REGION;
+    std::optional<std::u16string> name;
+    std::optional<CapeDesign> tabard;
+};
+struct MsStopwatch {
+    std::optional<u32> started;                     // not set: it stands
+    u32 baseMs = 0;
+    bool runsDown = false;
+    u32 Read() const;
+};
+struct MsProgressEntry {
+    MissionProgress values;
+    std::u16string label, tooltip;
+};
+struct MsMission {
+    std::vector<MsTeam> teams;
+    std::optional<MsStopwatch> clock;
+    u32 clockLimitMs = 0;
+    MsStopwatch timers[MISSION_TIMERS];
+    std::map<u32, MsProgressEntry> progress;
+    std::u16string notice;                          // coming in pieces
+};
+
+struct MsFeatList {
+    std::optional<u32> arrived;
+    std::vector<FeatRecord> records;
+};
+struct MsRound {
+    std::optional<MsCliTournamentParties> parties;
+    u32 version = 0;
+    std::optional<u32> asked;
+};
+struct MsLists {
+    MsFeatList feats[FEAT_LIST_SETS][FEAT_LIST_CATEGORIES];
+    std::vector<ObservableMatch> matches, newMatches;
+    std::optional<u32> matchesAsked;
+    std::map<u32, MsCliTournamentRecord> tournaments, newTournaments;
+    std::map<u32, std::map<u32, MsRound>> rounds;   // by tournament and round
+    MsCliTournamentParties newParties;
+    std::map<u32, u32> entryRounds;                 // the player's, by tournament
+};
+
+struct MsCliContext {
+    static MsCliContext& Get() { return ClientContext<MsCliContext, PropMissionClient>::Get(); }
+
+    MsInstance instance;
+    u32 lastPlayedMap = MAP_NONE;
+    u32 marker = 0x6E657762;
+    std::optional<MsCampaigns> campaigns;
+
+    std::u16string account, name;
+    MsCliKey key = {};
+    std::optional<MsCliKey> joinedKey;
+    u32 connectFlags = 0;
+    std::function<void()> lastRequest;
+    HostAddress address = {};
+
+    MsMission mission;
+    MsLists lists;
+};

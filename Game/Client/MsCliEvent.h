@@ -1,0 +1,92 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+
+#include <span>
+
+struct HostAddress;
+
+// What the mission client tells the windows, as broadcast messages, in the manner of ChCliEvent.h.
+
+enum MissionClientEvent : u32 {
+    // The way into a map and out of it
+    UI_MSG_JOURNEY_ENDED = 0x1000010F,              // JourneyMsg: a game server has taken the player, or none has
+    UI_MSG_WATCH_ENDED = 0x1000010A,                // with it: a match that was to be observed is waited for no more
+    UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
+    UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
+    UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: their files
+    UI_MSG_LEFT_GAME = 0x1000010D,                  // u32: why, a GcResult
+    UI_MSG_INSTANCE_FLAGS = 0x10000089,
+    UI_MSG_DISTRICT_NUMBER = 0x100000C2,            // u32
+    UI_MSG_SUMMARY_WANTED = 0x10000098,             // SummaryWantedMsg
+    UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006,          // what the account may play has changed
+
+    // A new character
+    UI_MSG_CREATION_READY = 0x10000092,
+    UI_MSG_CREATION_DONE = 0x10000093,              // CreationDoneMsg
+    UI_MSG_CREATION_REFUSED = 0x10000094,           // CreationRefusedMsg
+
+    // In the instance
+    UI_MSG_CREDITS = 0x10000096,                    // u32: the campaign that has been played to its end
+    UI_MSG_MISSION_VALUE = 0x10000097,              // u32
+    UI_MSG_NOTICE = 0x1000009F,                     // NoticeMsg
+    UI_MSG_CLOCK_SHOWN = 0x10000091,                // ClockMsg
+    UI_MSG_CLOCK_REMOVED = 0x10000090,
+    UI_MSG_MISSION_EVENT = 0x1000013A,              // MissionEventMsg
+    UI_MSG_PROGRESS_ADDED = 0x100000AB,             // ProgressMsg, like the next two
+    UI_MSG_PROGRESS_REMOVED = 0x100000AC,
+    UI_MSG_PROGRESS_CHANGED = 0x100000AD,
+    UI_MSG_SCORE_BOX_ADDED = 0x100000AE,            // ScoreBoxMsg
+    UI_MSG_SCORE_BOX_REMOVED = 0x100000AF,          // ScoreBoxMsg, without a box
+
+    // Lists
+    UI_MSG_FEATS_ARRIVED = 0x10000084,              // FeatListMsg
+    UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C,
+    UI_MSG_TOURNAMENTS_CHANGED = 0x10000159,
+    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's own have changed
+    UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: its parties have arrived
+};
+
+struct JourneyMsg {
+    u32 result;                                     // a GcResult
+    const HostAddress* address;
+};
+struct MapEnteringMsg {
+    u32 map;
+    bool showsSnapshot = false;                     // of the scene that is left, in place of the map's picture
+    bool downloadsMore = false;                     // not all that it needs has been asked for yet
+};
+enum MapLoadFlag : u32 { MAP_LOAD_ARRIVAL_CINEMATIC = 0x1 };
+struct MapLoadMsg {
+    const char16_t* file;
+    u32 map;
+    u32 flags;                                      // MapLoadFlag
+    bool* isLoaded;                                 // the answer
+    MapPoint start;                                 // where the camera begins
+    f32 facing;
+};
+struct SummaryWantedMsg { u32 map, a, b; };
+
+struct CreationDoneMsg {
+    const u8 (&key)[16];
+    const char16_t* name;
+    u32 map;                                        // where it begins
+    std::span<const u8> summary;
+};
+struct CreationRefusedMsg { u32 result; };
+
+struct NoticeMsg { const char16_t* text; };
+struct ClockMsg { bool flag1, flag2; const char16_t* text; };
+struct MissionEventMsg { const char16_t* text; u32 flags, event, seconds; };
+struct ProgressMsg { u32 index; };
+struct ScoreBoxRecord {
+    u32 flags, value;
+    const char16_t* caption;
+    u32 captionColor;
+    const char16_t* name;
+    u32 nameColor;
+    u32 iconKind, teamIndex;
+};
+struct ScoreBoxMsg { u32 id; const ScoreBoxRecord* box; };
+
+struct FeatListMsg { u32 set, category; };
+struct TournamentRoundMsg { u32 tournament, round; };

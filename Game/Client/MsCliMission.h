@@ -1,0 +1,38 @@
+#pragma once
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCliEvent.h"
+
+#include <vector>
+
+// What the server tells about the running instance beside its agents.
+
+// The teams that compete; there are none in an outpost. Teams that play together share a key, which is what the
+// character client calls an agent's team. A team's id is also the number of its party. Unknown ones are let pass.
+constexpr u32 TEAM_NO_REGION = 7;
+u32  MsCliGetTeamCount();
+std::vector<u32> MsCliGetTeams();                           // the keys, each once
+u32  MsCliFindTeam(u32 key, u32 index);                     // the id; 0 behind the last
+const char16_t* MsCliGetTeamName(u32 team);                 // coded
+u32  MsCliGetTeamColorIndex(u32 team);                      // 1 to 7, 0: none
+const CapeDesign* MsCliGetTeamEmblem(u32 team);             // null: it is no guild's
+u32  MsCliGetTeamRecordNumber(u32 team);
+u32  MsCliGetTeamRank(u32 team);
+u32  MsCliGetTeamRating(u32 team);
+u32  MsCliGetTeamRegion(u32 team);
+
+// Whether the mission's clock runs. With a limit it counts down to 0, else up.
+bool MsCliGetClockMs(u32* ms);
+
+constexpr u32 MISSION_PROGRESS_COUNT = 32;
+struct MissionProgress {
+    u32 index = 0;
+    const char16_t* label = nullptr;
+    const char16_t* tooltip = nullptr;                      // or null
+    u32 style = 0;
+    f32 speed = 0, fraction = 0;                            // the speed is in fractions per second
+    u32 color1 = 0, color2 = 0;
+};
+bool MsCliGetProgress(u32 index, MissionProgress* out);
+
+constexpr u32 MISSION_TIMERS = 6;
+u32  MsCliGetTimer(u32 index);                              // ms; 0 unless it runs

@@ -1,0 +1,10 @@
+#include "Ui/Game/GmContext.h"
+
+GmContext& GmContextGet() {
+    static GmContext context;
+    return context;
+}
+
+void GmContextReset() {
+    GmContextGet() = {};
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <string>
+#include <vector>
+
+// What the game's windows remember from one map to the next, until another character plays.
+
+constexpr u32 GM_HERO_SLOTS = 7;
+
+struct GmCommander {
+    s32 order = -1;                             // -1: not set yet
+    u32 slot = 0;
+    u32 hero = 0;
+};
+struct GmContext {
+    u32 deckSlots[1 + GM_HERO_SLOTS] = {};      // the player's character, then the heroes
+    std::vector<GmCommander> commanders;        // in the order of their heroes
+    u32 heroSlots[GM_HERO_SLOTS] = {};          // the hero of each commander slot; 0: free
+    f32 mapZoom = 1;                            // to 3.5
+    u32 guideProfession = 11;                   // none
+    std::u16string guideTexts[2];
+    u32 partySearchTab = 0;                     // 0 to 2
+};
+GmContext& GmContextGet();
+
+// Windows that keep such state of their own add their line to this operation.
+void GmContextReset();

@@ -1,0 +1,67 @@
+#pragma once
+#include "Engine/AgentView/AtApi.h"
+
+// What windows ask of the game view, as broadcast messages. `a` is the number itself where one is named below, else the
+// address of the record named. Events of the template windows are in their header, those of travel in Ui/UiGame.h.
+
+enum GmViewEvent : u32 {
+    // Agents
+    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // SelectRequestMsg with a player's number, see UI_MSG_SELECT_REQUEST
+    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32, which becomes 1 while the key that suppresses actions is held
+    UI_MSG_TRADE_WANTED = 0x1000019E,               // u32 agent
+    UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
+    UI_MSG_EXAMINE = 0x1000018F,                    // for developers: the target
+    UI_MSG_EXAMINE_TOGGLE = 0x10000190,
+    UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071,        // SmoothShakeMsg
+
+    // Windows
+    UI_MSG_TOGGLE_TOURNAMENTS = 0x10000168,
+    UI_MSG_OPEN_TOURNAMENT = 0x10000185,            // a record of one u32, which the window gets with its message 64
+    UI_MSG_OPEN_CREDITS = 0x10000169,
+    UI_MSG_TOGGLE_DECK_BUILDER = 0x1000018B,        // u32 agent, the window's create parameter
+    UI_MSG_OPEN_DYE = 0x1000018E,                   // DyeRequest, the window's create parameter
+    UI_MSG_OPEN_HAIR_STYLE = 0x10000191,
+    UI_MSG_OPEN_HELP = 0x10000194,
+    UI_MSG_SHOW_PARTY_BATTLE = 0x100001A1,          // u32: 1 opens it, 0 closes it
+    UI_MSG_TOGGLE_PARTY_SEARCH = 0x100001A6,
+    UI_MSG_GET_HUD = 0x10000167,                    // GmHudTable (GmView.h), which the view fills in
+
+    // Commanders
+    UI_MSG_HERO_COMMANDER_CLOSE = 0x10000195,       // u32 hero, like the next two
+    UI_MSG_HERO_COMMANDER_OPEN = 0x10000196,
+    UI_MSG_HERO_COMMANDER_TOGGLE = 0x10000197,
+    UI_MSG_PET_COMMANDER_CLOSE = 0x100001A8,        // u32: the pet's agent, like the next three
+    UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA,      // b: u32, which that pet's window sets
+    UI_MSG_PET_COMMANDER_OPEN = 0x100001AB,
+    UI_MSG_PET_COMMANDER_TOGGLE = 0x100001AD,
+
+    // Items: the view asks first where something could be lost
+    UI_MSG_EQUIP_WANTED = 0x1000019B,               // EquipRequest
+    UI_MSG_MOVE_WANTED = 0x1000019C,                // ItemMoveRequest
+    UI_MSG_UPGRADE_WANTED = 0x1000019F,             // UpgradeRequest
+    UI_MSG_SALVAGE_WANTED = 0x100000FF,             // SalvageRequest: remembered for the server's offer
+};
+
+constexpr u32 SELECT_REQUEST_ONLY = 4;              // one more SelectRequestKind: no action follows
+struct SmoothShakeMsg { f32 strength, period, seconds; };
+struct DyeRequest { u32 dye, target; };
+struct EquipRequest { u32 item, agent; };
+struct ItemMoveRequest { u32 item, bag, slot; bool splits; };       // slot 255: any
+struct UpgradeRequest { u32 grade, target, component; };
+struct SalvageRequest { u32 item, kit; };
+
+// What can be dragged from one window to another, and what the one under the pointer would do with it.
+enum GmDragKind : u32 {
+    GM_DRAG_COMPASS_FLAG = 0, GM_DRAG_DYE = 2, GM_DRAG_GOLD = 3, GM_DRAG_STORED_GOLD = 4,
+    GM_DRAG_ITEM = 5,                               // the payloads of these three begin with the item, a u32
+    GM_DRAG_BAG = 6,
+    GM_DRAG_CART_ITEM = 7,
+    GM_DRAG_SKILL = 8,                              // GmSkillDrag
+    GM_DRAG_MENU_COMMAND = 9, GM_DRAG_MENU_ICON = 10,
+    GM_DRAG_USE = 15,                               // an item, a u32, to be used on something
+};
+enum GmDropAnswer : s32 {
+    GM_DROP_REFUSE = 0, GM_DROP_PLACE_FLAG = 1, GM_DROP_MOVE = 3, GM_DROP_REMOVE = 5, GM_DROP_EQUIP = 6,
+    GM_DROP_MENU = 9, GM_DROP_ICON = 10, GM_DROP_USE = 15,
+};
+struct GmSkillDrag { u32 skill, agent, slot; };     // slot 8: not from a skill bar
