@@ -11,8 +11,3 @@ ABSENT void PyCliSetPartyValue(u32, u32) {}
 ABSENT bool PyCliHasMember(u32, u32) { return false; }
 ABSENT bool FriendIsIgnored(const char16_t*) { return false; }
 ABSENT void CommCliPostText(u32, const char16_t*) {}
-ABSENT const ItemInfo* ItCliFindItemInfo(u32) { return nullptr; }
-ABSENT u32  ItCliGetItemQuantity(u32) { return 1; }
-ABSENT u32  ItCliGetInventoryAgent() { return 0; }
-ABSENT u32  ItCliGetEquippedItem(u32, u32, bool*) { return 0; }
-ABSENT void ItCliDescribePvpUpgrade(u32, u32, u32, const u32*, const char16_t**, const char16_t**) {}

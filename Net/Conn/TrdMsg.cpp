@@ -1,20 +1,22 @@
 #include "Net/Conn/TrdMsg.h"
 
+#include "Game/Client/TrdCli.h"
+
 static constexpr MsgSendEntry Send[] = {
     TrdMsgSend0, TrdMsgSend1, TrdMsgSend2, TrdMsgSend3, TrdMsgSend4, TrdMsgSend5, TrdMsgSend6, TrdMsgSend7,
 };
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<0, u32>(),
-    MsgIn<1, u8>(),
-    MsgIn<2, u8, u32>(),
-    MsgIn<3, u32>(),
-    MsgIn<4, u32, u8>(),
-    MsgIn<5, u32>(),
-    MsgIn<6>(),
-    MsgIn<7>(),
-    MsgIn<8>(),
-    MsgIn<9>(),
+    MsgIn<0, u32>::To<TrdCliOnEnded>,
+    MsgIn<1, u8>::To<TrdCliOnAnswer>,
+    MsgIn<2, u8, u32>::To<TrdCliOnBegun>,
+    MsgIn<3, u32>::To<TrdCliOnPartnerGold>,
+    MsgIn<4, u32, u8>::To<TrdCliOnPartnerItem>,
+    MsgIn<5, u32>::To<TrdCliOnPartnerStatus>,
+    MsgIn<6>::To<TrdCliOnPartnerChanges>,
+    MsgIn<7>::To<TrdCliOnLocked>,
+    MsgIn<8>::To<TrdCliOnNotice>,
+    MsgIn<9>::To<TrdCliOnCompleted>,
 };
 
 const MsgTables TrdMsgTables = {Send, Receive};

@@ -1,0 +1,63 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <vector>
+
+// The trade with another player. One request at a time is on its way, until UI_MSG_TRADE_DONE or _REFUSED.
+
+enum TradeClientEvent : u32 {
+    UI_MSG_TRADE_ENDED = 0x1000015B,                // from the other side
+    UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C,
+    UI_MSG_TRADE_COMPLETED = 0x1000015D,            // both offers can still be read
+    UI_MSG_TRADE_BEGUN = 0x1000015E,                // TradeBegunMsg
+    UI_MSG_TRADE_NOTICE = 0x1000015F,
+    UI_MSG_TRADE_PARTNER_CHANGES = 0x10000160,
+    UI_MSG_TRADE_LOCKED = 0x10000161,               // both have accepted
+    UI_MSG_TRADE_PARTNER_STATUS = 0x10000162,       // TradeStatusMsg
+    UI_MSG_TRADE_REFUSED = 0x10000163,
+    UI_MSG_TRADE_DONE = 0x10000164,
+};
+struct TradeBegunMsg {
+    bool isRequest;                                 // the partner asks, and the player has to answer first
+    u32  partner;                                   // a player's number
+};
+struct TradeStatusMsg { u32 value; };
+
+constexpr u32 TRADE_OFFER_SLOTS = 7;
+struct TradeEntry { u32 item, quantity; };
+struct TradeOffer {
+    u32 gold = 0;
+    std::vector<TradeEntry> entries;
+};
+
+void TrdCliRequestTrade(u32 agent);
+
+// False when another request is on its way, or this one doesn't fit the state of the trade. Nothing is sent then.
+bool TrdCliCancel();
+bool TrdCliAccept();
+bool TrdCliRetractAccept();
+bool TrdCliAddItem(u32 item, u32 quantity);
+bool TrdCliRemoveItem(u32 item);
+bool TrdCliSubmitOffer(u32 gold);
+bool TrdCliRetractOffer();
+
+bool TrdCliIsOpen();
+bool TrdCliIsBusy();
+const TradeOffer& TrdCliGetOwnOffer();
+const TradeOffer& TrdCliGetPartnerOffer();
+void TrdCliSetPartnerName(const char16_t* nameOrNull);      // naming a partner who has asked agrees to trade
+const char16_t* TrdCliGetPartnerName();                     // plain; empty: none
+
+void TrdCliReset();                                         // before another map; the windows aren't told
+
+// The ends of the server's messages
+void TrdCliOnEnded(u32 reason);
+void TrdCliOnAnswer(u32 result);
+void TrdCliOnBegun(u32 isRequest, u32 partner);
+void TrdCliOnPartnerGold(u32 gold);
+void TrdCliOnPartnerItem(u32 item, u32 quantity);
+void TrdCliOnPartnerStatus(u32 value);
+void TrdCliOnPartnerChanges();
+void TrdCliOnLocked();
+void TrdCliOnNotice();
+void TrdCliOnCompleted();

@@ -1,0 +1,130 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <span>
+#include <vector>
+
+// Every item that the server has named, and the inventories that the player may see: the own one and those of heroes.
+// The server can take an item away while a window still holds its number, so every question about an item that isn't
+// there has the answer of an empty one. Bags without an inventory named are the player's own.
+
+enum ItemType : u32 {
+    ITEM_TYPE_CONTAINER = 3, ITEM_TYPE_BOOTS = 4, ITEM_TYPE_BUNDLE = 6, ITEM_TYPE_CHEST = 7, ITEM_TYPE_UPGRADE = 8,
+    ITEM_TYPE_USABLE = 9, ITEM_TYPE_DYE = 10, ITEM_TYPE_MATERIAL = 11, ITEM_TYPE_GLOVES = 13, ITEM_TYPE_HEAD = 16,
+    ITEM_TYPE_KEY = 18, ITEM_TYPE_LEGS = 19, ITEM_TYPE_APPLIED = 21, ITEM_TYPE_KIT = 29, ITEM_TYPE_SCROLL = 31,
+    ITEM_TYPE_COSTUME = 44, ITEM_TYPE_COSTUME_HEAD = 45, ITEM_TYPE_NONE = 46,
+};
+enum ItemFlag : u32 {
+    ITEM_ALWAYS_ORDERED = 0x2,                      // a crafter takes the order whatever is missing
+    ITEM_COMPOSITE = 0x4,                           // its model is a composite's number
+    ITEM_UNIQUE = 0x10,
+    ITEM_COMMON_MATERIAL = 0x20,
+    ITEM_FLAGGED_KEY = 0x40,                        // the second kind of collectible
+    ITEM_BOUND = 0x100,                             // can't be traded, dropped or made into materials
+    ITEM_NO_DYE = 0x200,
+    ITEM_NO_MATERIALS = 0x1000,
+    ITEM_NO_MARKER = 0x2000,                        // on the ground
+    ITEM_PREFIX = 0x10000,                          // with ITEM_SUFFIX and ITEM_INSCRIPTION: the classes of upgrades
+    ITEM_RARE = 0x20000,
+    ITEM_STACKS = 0x80000,
+    ITEM_SUFFIX = 0x100000,
+    ITEM_TWO_HANDED = 0x200000,
+    ITEM_UNCOMMON = 0x400000,
+    ITEM_SALVAGE_ASKS = 0x800000,
+    ITEM_USABLE = 0x1000000,
+    ITEM_CUSTOMIZABLE = 0x2000000,                  // also: a weapon that can attack
+    ITEM_INSCRIPTION = 0x4000000,
+    ITEM_TAKES_INSCRIPTION = 0x8000000,
+    ITEM_PVP = 0x10000000,
+    ITEM_MARKED = 0x40000000,                       // 0x20000000 is ITEM_IS_DYED, of ConstColor.h
+};
+struct ItemInfo {
+    u32 model;
+    u8  type;
+    u8  look;                                       // goes into bits 16 to 23 of a piece of a composite figure
+    u16 color;
+    u32 value;                                      // in gold; a merchant asks twice as much
+    u32 flags;
+};
+
+enum ItCliBagIndex : u32 {
+    BAG_CARRIED = 5,                                // so many from 0 on; the last of them only holds equipment
+    BAG_EQUIPMENT_PACK = 4, BAG_MATERIALS = 5, BAG_AUXILIARY = 6, BAG_STORAGE = 7, BAG_INDEX_NONE = 21,
+};
+constexpr u32 BAG_ANY_SLOT = 255;
+enum ItemEquipSlot : u32 {
+    EQUIP_MAIN_HAND, EQUIP_OFF_HAND, EQUIP_CHEST, EQUIP_LEGS, EQUIP_HEAD, EQUIP_BOOTS, EQUIP_GLOVES, EQUIP_COSTUME,
+    EQUIP_COSTUME_HEAD, EQUIP_NONE,
+};
+constexpr u32 ITEM_MAX_STACK = 250;
+constexpr u32 ITEM_NO_RECIPE = 1514, ITEM_NO_MATERIAL = 41, ITEM_NO_KIT = 10, ITEM_NO_BOOK = 33, ITEM_NO_DYE_COLOR = 14;
+
+// Items
+bool ItCliItemExists(u32 item);
+const ItemInfo* ItCliFindItemInfo(u32 item);        // or null
+const ItemInfo& ItCliGetItemInfo(u32 item);
+u32  ItCliGetItemQuantity(u32 item);
+u32  ItCliGetItemDye(u32 item);                     // up to four colours, 4 bits each, the first lowest
+bool ItCliIsItemCustomized(u32 item);
+bool ItCliCanCustomizeItem(u32 item);
+u32  ItCliGetItemProfession(u32 item);              // 11: not known
+u32  ItCliGetItemExtraFlags(u32 item);              // not 0: ask before it is equipped, stored or dropped
+u32  ItCliGetItemWeaponSets(u32 item);              // a bit for each set that it belongs to
+bool ItCliItemHasBagMark(u32 item);                 // it lies in a bag of the own inventory
+u32  ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise);
+bool ItCliGetModifierFlag(u32 item, u32 modifier);
+u32  ItCliGetMaterialKind(u32 item);                // or ITEM_NO_MATERIAL
+u32  ItCliGetUpgradeKind(u32 item);                 // the item type that it fits; ITEM_TYPE_NONE: it is no upgrade
+u32  ItCliGetKitKind(u32 item);                     // or ITEM_NO_KIT
+u32  ItCliGetItemUnlockCost(u32 item);              // 0: unlocked
+u32  ItCliGetItemBaseId(u32 item);                  // its recipe, or ITEM_NO_RECIPE
+u32  ItCliGetItemFormulaCount(u32 item);            // how often the recipe's materials are needed
+u32  ItCliGetPvpItemId(u32 item);                   // 0: it is none
+bool ItCliCanApplyUpgrade(u32 component, u32 target);
+
+// What collectors and books know an item by. False and 0 for an item of the other kind, or before its details.
+bool ItCliGetCollectKey(u32 item, u32* key);
+bool ItCliGetCollectKeyFlagged(u32 item, u32* key);
+u32  ItCliFindItemByModel(u32 key, u32 after);      // the next carried one; begin with 0, ends with 0
+
+u32  ItCliGetBookKind(u32 item);                    // or ITEM_NO_BOOK
+u32  ItCliGetBookPageMask(u32 item);
+struct BookPageTexts {                              // coded; null where there is none
+    const char16_t *title = nullptr, *emptyTitle = nullptr, *body = nullptr, *extra = nullptr;
+};
+bool ItCliGetBookPageTexts(u32 item, u32 page, BookPageTexts* out);
+
+// Equipment
+u32  ItCliGetEquipSlotOfType(u32 type);
+u32  ItCliGetItemEquipSlotMask(u32 item);
+bool ItCliIsItemEquippable(u32 item);
+u32  ItCliGetItemEquipSlot(u32 item);               // where it is worn now
+u32  ItCliGetEquippedItem(u32 inventory, u32 slot, bool* isShown = nullptr);
+constexpr u32 WEAPON_SETS = 4;
+struct WeaponSet { u32 mainHand = 0, offHand = 0; };
+u32  ItCliGetCurrentWeaponSet();
+WeaponSet ItCliGetWeaponSet(u32 set);
+struct EquipmentTemplate;
+bool ItCliHasEquipmentTemplate(u32 inventory);
+bool ItCliGetEquipmentTemplate(u32 inventory, EquipmentTemplate* out);
+bool ItCliGetPvpItemRequirement(u32 pvpItem, u32* attribute, u32* rank);
+
+// Inventories and bags
+bool ItCliHasInventory();
+u32  ItCliGetInventoryAgent();                      // the number of the own inventory, which is no agent's; 0: none yet
+u32  ItCliGetItemOwner(u32 item);                   // the inventory that holds it, or has a bag made of it
+u32  ItCliGetItemBagIndex(u32 item);
+bool ItCliIsItemPlaced(u32 item);                   // in the own inventory
+struct ItemAsBag { u32 bag = BAG_INDEX_NONE, itemCount = 0; };
+ItemAsBag ItCliGetItemAsBag(u32 container);
+u32  ItCliGetBagId(u32 bag);                        // the server's number; 0: there is no such bag
+u32  ItCliGetBagItemId(u32 bag);                    // the container that it is made of
+u32  ItCliGetBagSize(u32 bag);
+u32  ItCliGetBagItemCount(u32 bag);
+std::vector<u32> ItCliGetBagItems(u32 bag);         // for each slot, 0 where it is empty
+u32  ItCliGetStoragePaneCount();
+std::vector<u32> ItCliGetAgentItems(u32 inventory, u32 maximum);    // what lies in the carried bags
+u32  ItCliGetGoldCharacter();
+u32  ItCliGetGoldStorage();
+
+void ItCliReset();                                  // before another map; the windows aren't told

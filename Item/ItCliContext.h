@@ -1,0 +1,81 @@
+#pragma once
+#include "Game/Client/AcctTemplate.h"
+#include "Item/ItCli.h"
+
+#include <array>
+#include <map>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+// All that the item client keeps, for its own modules.
+
+namespace ItemClient {
+
+// A modifier word: its id in bits 20 to 29, a first argument in bits 8 to 17 and a second one below.
+enum Modifier : u32 {
+    MODIFIER_MATERIAL = 592, MODIFIER_UPGRADE_KIND = 603, MODIFIER_KIT_KIND = 606, MODIFIER_UNLOCK_COST = 614,
+    MODIFIER_REQUIREMENT = 633, MODIFIER_BOOK_KIND = 647, MODIFIER_BOOK_PAGES = 648,
+};
+enum BagType : u32 { BAG_TYPE_EQUIPMENT = 2, BAG_TYPE_STORAGE = 4 };
+
+struct ItemPlace {
+    u32 inventory = 0;                              // 0: it lies nowhere, as what a merchant offers
+    u32 bagId = 0;
+    u32 slot = 0;
+};
+struct CItem {
+    ItemInfo info = {};
+    u32 extraFlags = 0;
+    u32 recipe = ITEM_NO_RECIPE;
+    u32 quantity = 1;
+    u32 profession = 11;
+    u32 weaponSets = 0;
+    bool hasDetails = false;                        // the next four
+    u32 collectKey = 0;
+    std::u16string name;                            // coded
+    std::vector<u32> modifiers;
+    std::u16string customizedFor;                   // plain
+    ItemPlace place;
+    bool isShown = true;                            // when it is worn
+};
+
+struct Bag {
+    u32 id;
+    u32 type;
+    u32 index;
+    u32 container;
+    std::vector<u32> slots;
+};
+struct Inventory {
+    std::map<u32, Bag> bags;                        // by their ids
+    u32 carriedGold = 0, storedGold = 0;
+    WeaponSet weaponSets[WEAPON_SETS];
+    u32 currentSet = 0;
+    std::optional<EquipmentTemplate> equipment;
+
+    Bag* FindBag(u32 id);
+    Bag* BagAt(u32 index);
+    Bag* Equipment();
+};
+
+}  // namespace ItemClient
+
+struct ItCliContext {
+    static ItCliContext& Get();
+
+    std::unordered_map<u32, ItemClient::CItem> items;
+    std::map<u32, ItemClient::Inventory> inventories;
+    u32 ownInventory = 0;
+    std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind and page
+    std::map<u32, u32> groundItems;                 // by their agents
+};
+
+namespace ItemClient {
+
+// Null for what isn't there.
+CItem* FindItem(u32 item);
+Inventory* FindInventory(u32 inventory);
+Bag* FindBagOf(const CItem& item);
+
+}  // namespace ItemClient

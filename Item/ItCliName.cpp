@@ -1,0 +1,77 @@
+#include "Item/ItCliName.h"
+
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstItem.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Item/ItCliContext.h"
+
+namespace {
+
+enum : u32 {
+    TEXT_UNKNOWN = 3,
+    TEXT_GOLD = 2498, TEXT_PLATINUM = 2499, TEXT_BOTH_SHORT = 2500, TEXT_BOTH = 2501,
+    TEXT_CUSTOMIZED_FOR = 2504, TEXT_MARKED = 2505, TEXT_SEVERAL = 2506,
+};
+
+const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+const char16_t* WithRarity(const char16_t* name, u32 itemFlags, u32 nameFlags) {
+    const bool isUnique = itemFlags & ITEM_UNIQUE;
+    const char16_t* color = isUnique && itemFlags & ITEM_PVP ? u"<c=#ed1c24>"
+                            : isUnique                       ? u"<c=@ItemUnique>"
+                            : itemFlags & ITEM_UNCOMMON      ? u"<c=@ItemUncommon>"
+                            : itemFlags & ITEM_RARE          ? u"<c=@ItemRare>"
+                                                             : nullptr;
+    return color && nameFlags & ITEM_NAME_COLOR ? TextConcat(TextConcat(Plain(color), name), Plain(u"</c>")) : name;
+}
+
+}  // namespace
+
+const char16_t* ItCliBuildItemName(u32 id, u32 flags, u32 quantity) {
+    const ItemClient::CItem* item = ItemClient::FindItem(id);
+    if (!item || item->name.empty())
+        return TextEncodeId(TEXT_UNKNOWN);
+    // Temporary like every other result, so that it outlives a change of the item.
+    const char16_t* name = TextConcat(item->name.c_str(), u"");
+    quantity = quantity ? quantity : item->quantity;
+    if (flags & (ITEM_NAME_QUANTITY | ITEM_NAME_QUANTITY_TOO) && quantity > 1)
+        name = TextEncodeIdArgs(TEXT_SEVERAL, {{TextNum1, quantity}, {TextCoded1, name}});
+    name = WithRarity(name, item->info.flags, flags);
+    if (flags & ITEM_NAME_CUSTOMIZED && !item->customizedFor.empty())
+        name = TextAppendIdArgs(name, TEXT_CUSTOMIZED_FOR, {{TextStr1, item->customizedFor.c_str()}});
+    if (flags & ITEM_NAME_MARK && item->info.flags & ITEM_MARKED)
+        name = TextAppendId(name, TEXT_MARKED);
+    return name;
+}
+
+// No table says yet in which words a modifier is told, so nothing has a description.
+const char16_t* ItCliGetItemName(u32, u32) { return nullptr; }
+
+ItemTexts ItCliGetItemNameEx(u32 item, u32 flags, u32 quantity, u32) {
+    return {ItCliBuildItemName(item, flags, quantity), ItCliGetItemName(item, flags)};
+}
+
+static const char16_t* NameOrUnknown(u32 text) { return TextEncodeId(text == TextIdNone ? TEXT_UNKNOWN : text); }
+
+ItemTexts ItCliGetPvpItemName(u32 pvpItem, u32 flags) {
+    const PvpItem& item = ConstItemPvpGetItem(pvpItem);
+    return {WithRarity(NameOrUnknown(item.name), item.flags, flags)};
+}
+
+void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32, const u32*, const char16_t** name,
+                             const char16_t** description) {
+    const PvpUpgrade& record = ConstItemPvpGetMod(upgrade);
+    *name = WithRarity(NameOrUnknown(record.name), record.flags, flags);
+    *description = nullptr;
+}
+
+const char16_t* ItCliGetMaterialName(u32 material) { return NameOrUnknown(ConstItemGetKind(material).name); }
+
+const char16_t* ItCliFormatGold(u32 amount, bool isShort) {
+    const u32 platinum = amount / GOLD_PER_PLATINUM, gold = amount % GOLD_PER_PLATINUM;
+    if (!platinum)
+        return TextEncodeIdArgs(TEXT_GOLD, {{TextNum1, gold}});
+    if (!gold)
+        return TextEncodeIdArgs(TEXT_PLATINUM, {{TextNum1, platinum}});
+    return TextEncodeIdArgs(isShort ? TEXT_BOTH_SHORT : TEXT_BOTH, {{TextNum1, platinum}, {TextNum2, gold}});
+}

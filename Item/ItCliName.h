@@ -1,0 +1,27 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+// What items are called. All texts are coded and temporary, as those of Text.h.
+
+enum ItemNameFlag : u32 {
+    ITEM_NAME_COLOR = 0x1,                          // markup for its rarity
+    ITEM_NAME_QUANTITY = 0x2, ITEM_NAME_QUANTITY_TOO = 0x400,       // in front, when there are several
+    ITEM_NAME_CUSTOMIZED = 0x4,                     // for whom it was made
+    ITEM_NAME_MARK = 0x10,                          // of ITEM_MARKED
+    ITEM_NAME_ALL = 0xFF,
+};
+struct ItemTexts {
+    const char16_t* name;
+    const char16_t* description = nullptr;
+};
+// quantity: the one to name, 0 for the item's own.
+ItemTexts ItCliGetItemNameEx(u32 item, u32 flags, u32 quantity = 0, u32 ownerLevel = 0);
+const char16_t* ItCliBuildItemName(u32 item, u32 flags, u32 quantity = 0);
+const char16_t* ItCliGetItemName(u32 item, u32 flags);              // the lines below its name, or null
+ItemTexts ItCliGetPvpItemName(u32 pvpItem, u32 flags);
+void ItCliDescribePvpUpgrade(u32 upgrade, u32 flags, u32 modifierCount, const u32* modifiers, const char16_t** name,
+                             const char16_t** description);
+const char16_t* ItCliGetMaterialName(u32 material);
+
+constexpr u32 GOLD_PER_PLATINUM = 1000;
+const char16_t* ItCliFormatGold(u32 amount, bool isShort);

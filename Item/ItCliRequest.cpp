@@ -1,0 +1,133 @@
+#include "Item/ItCliRequest.h"
+
+#include "Game/Const/ConstItemPvp.h"
+#include "Item/ItCliContext.h"
+#include "Net/Conn/ItMsg.h"
+
+using namespace ItemClient;
+
+namespace {
+
+// The server's number of the bag, 0 when there is none.
+u32 TargetBagId(u32 bag) {
+    if (bag != BAG_FIRST_FREE)
+        return ItCliGetBagId(bag);
+    for (u32 index = 0; index < BAG_EQUIPMENT_PACK; ++index) {
+        if (ItCliGetBagItemCount(index) < ItCliGetBagSize(index))
+            return ItCliGetBagId(index);
+    }
+    return 0;
+}
+
+bool LiesAt(u32 item, u32 bagId, u32 slot) {
+    const ItemPlace& place = FindItem(item)->place;
+    return ItCliIsItemPlaced(item) && place.bagId == bagId && place.slot == slot;
+}
+
+template <typename... Items>
+bool Exist(Items... items) { return (ItCliItemExists(items) && ...); }
+
+// Where the server may choose, slots count from 1 and 0 leaves it the choice.
+u32 FromOne(u32 slotOrAny) { return u8(slotOrAny + 1); }
+
+}  // namespace
+
+bool ItCliMoveItem(u32 item, u32 bag, u32 slot) {
+    const u32 bagId = TargetBagId(bag);
+    if (!bagId || !Exist(item) || LiesAt(item, bagId, slot))
+        return false;
+    ItMsgSend119(item, bagId, slot);
+    return true;
+}
+
+bool ItCliSplitItem(u32 item, u32 quantity, u32 bag, u32 slot) {
+    const u32 bagId = TargetBagId(bag);
+    if (!bagId || !quantity || quantity > ItCliGetItemQuantity(item) || LiesAt(item, bagId, slot))
+        return false;
+    ItMsgSend122(item, quantity, bagId, slot);
+    return true;
+}
+
+void ItCliPlaceBag(u32 container, u32 bag, u32 slot) {
+    if (Exist(container))
+        ItMsgSend130(container, ItCliGetBagId(bag), FromOne(slot));
+}
+void ItCliEquipBag(u32 container, u32 bag) {
+    if (Exist(container))
+        ItMsgSend112(container, FromOne(bag));
+}
+void ItCliMoveBag(u32 from, u32 to) { ItMsgSend121(from, to); }
+void ItCliAcceptAuxBag(u32 bag) { ItMsgSend120(ItCliGetBagId(bag)); }
+void ItCliSetGold(u32 carried, u32 stored) { ItMsgSend129(carried, stored); }
+
+void ItCliDestroyItem(u32 item) {
+    if (Exist(item))
+        ItMsgSend110(item);
+}
+void ItCliUseItem(u32 item) {
+    if (Exist(item))
+        ItMsgSend131(item);
+}
+void ItCliConfirmUse(u32 item) {
+    if (Exist(item))
+        ItMsgSend117(item);
+}
+void ItCliUseKitOnItem(u32 kit, u32 target) {
+    if (Exist(kit, target))
+        ItMsgSend113(kit, target);
+}
+void ItCliUseSkillTome(u32 tome, u32 skill) {
+    if (Exist(tome))
+        ItMsgSend114(tome, skill);
+}
+void ItCliDyeItem(u32 item, std::span<const u32> dyes) {
+    ASSERT(!dyes.empty());
+    if (Exist(item) && std::ranges::all_of(dyes, ItCliItemExists))
+        ItMsgSend111(item, dyes);
+}
+void ItCliDyeCreationItem(u32 slot, u32 color) { ItMsgSend137(slot, color); }
+
+void ItCliStartSalvage(u32 kit, u32 inventory, u32 item) {
+    if (Exist(kit, item))
+        ItMsgSend124(inventory, kit, item);
+}
+void ItCliCancelSalvage() { ItMsgSend125(); }
+void ItCliConfirmSalvage() { ItMsgSend126(); }
+void ItCliSalvageMaterials() { ItMsgSend127(); }
+void ItCliSalvageComponent(u32 component) { ItMsgSend128(component); }
+void ItCliStartUpgrade(u32 inventory, u32 target) {
+    if (Exist(target))
+        ItMsgSend133(inventory, target);
+}
+void ItCliApplyUpgrade(u32 grade, u32 component) {
+    if (Exist(component))
+        ItMsgSend132(grade, component);
+}
+void ItCliCancelUpgrade() { ItMsgSend134(); }
+void ItCliAcceptUpgrade() { ItMsgSend135(); }
+
+void ItCliBookAction(u32 book) {
+    if (Exist(book))
+        ItMsgSend106(book);
+}
+void ItCliBookPutItem(u32 book, u32 item, u32 page) {
+    if (Exist(book, item))
+        ItMsgSend107(book, item, page);
+}
+void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot) {
+    if (Exist(book))
+        ItMsgSend108(book, page, ItCliGetBagId(bag), slot);
+}
+
+void ItCliRequestEquipmentTemplate(u32 inventory) {
+    if (Inventory* owner = FindInventory(inventory)) {
+        owner->equipment.reset();
+        ItMsgSend138(inventory);
+    }
+}
+
+void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag) {
+    ASSERT(pvpItem < PVP_ITEMS && upgrades.size() <= EquipmentTemplate::MAX_UPGRADES && slot <= EQUIP_NONE);
+    ASSERT(std::ranges::all_of(upgrades, [](u32 upgrade) { return upgrade < PVP_UPGRADES; }));
+    ItMsgSend139(inventory, pvpItem, std::vector<u16>(upgrades.begin(), upgrades.end()), color, slot, flag);
+}

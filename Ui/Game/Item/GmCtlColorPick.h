@@ -1,0 +1,26 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Rows of colour swatches, one of them chosen. Create parameter: a ColorPickCreateRecord.
+intptr_t GmCtlColorPickProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum ColorPickMode : u32 { COLOR_PICK_DYES, COLOR_PICK_CAPE };      // a dye's number, or a cape's colour byte
+constexpr u32 COLOR_PICK_NONE = ~0u;
+struct ColorPickCreateRecord {
+    const u32* colors;
+    u32  mode;
+    bool isFirstBlank;                              // it stands for no colour
+    u32  count;
+    u32  rows;
+    u32  selected;
+};
+struct ColorPickSetRecord {
+    const u32* colors;                              // as many as before
+    u32 selected;
+};
+enum : u32 {
+    COLOR_PICK_GET = 64,                            // answers the index
+    COLOR_PICK_SELECT = 65,                         // a: index; as a click
+    COLOR_PICK_SET_COLORS = 66,                     // a: ColorPickSetRecord
+};
+enum : u32 { COLOR_PICK_NOTIFY_CHOSEN = 6 };        // a: index

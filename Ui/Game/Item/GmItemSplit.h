@@ -1,0 +1,14 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Asks how many of a stack are meant, and goes. Create parameter: an ItemSplitRecord. Its owner adds UiCtlDlgProc.
+intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+struct ItemSplitRecord { u32 item; const char16_t *ok, *prompt; };
+struct ItemSplitWords { u32 first = 0, second = 0; };       // the owner's own
+enum : u32 {
+    ITEM_SPLIT_GET_WORDS = 64,                      // b: ItemSplitWords
+    ITEM_SPLIT_SET_WORDS = 65,                      // a: ItemSplitWords
+};
+struct ItemSplitResult { u32 item, quantity; };
+enum : u32 { ITEM_SPLIT_NOTIFY_CHOSEN = 6 };        // a: ItemSplitResult

@@ -1,0 +1,8 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// The windows that change how somebody looks, for the game view.
+
+intptr_t GmDyeProc(const FrameMsg& msg, FrameArg a, FrameArg b);            // create parameter: DyeRequest, or none
+intptr_t GmHairStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t GmMercenaryRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b);

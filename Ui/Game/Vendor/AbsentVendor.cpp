@@ -1,0 +1,27 @@
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Game/Vendor/VnHeroDetail.h"
+
+// Stands in for windows that are still being built. Weak: each of them replaces its part by being there.
+
+#define ABSENT(name) \
+    [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
+
+ABSENT(VnFrameProc)
+ABSENT(VnAcctNameSetProc)
+ABSENT(VnBuyProc)
+ABSENT(VnCollectProc)
+ABSENT(VnCraftProc)
+ABSENT(VnCustomizeProc)
+ABSENT(VnGuildAddServiceProc)
+ABSENT(VnGuildAdjustFactionProc)
+ABSENT(VnGuildRegisterProc)
+ABSENT(VnGuildTabardProc)
+ABSENT(VnLearnSkillProc)
+ABSENT(VnSellProc)
+ABSENT(VnTradeBuyProc)
+ABSENT(VnTradeSellProc)
+ABSENT(VnUnlockHeroProc)
+ABSENT(VnUnlockItemProc)
+ABSENT(VnUnlockSkillProc)
+ABSENT(VnHeroDetailProc)
+ABSENT(VnElementIconProc)

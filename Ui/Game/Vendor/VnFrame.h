@@ -1,0 +1,58 @@
+#pragma once
+#include "Game/Client/ChCliEvent.h"
+#include "Engine/Frame/Frame.h"
+
+// The window of somebody who offers services: a page for each offer.
+intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 { VENDOR_ADD_OFFER = 64 };               // a: VendorOffer
+
+// Of an offer, and of the requests that its page sends.
+enum VendorKind : u32 {
+    VENDOR_ACCOUNT_NAME, VENDOR_BUY, VENDOR_COLLECT, VENDOR_CRAFT, VENDOR_CUSTOMIZE, VENDOR_GUILD_SERVICE,
+    VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
+    VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
+};
+
+// The pages. Create parameter: the VendorOffer, valid during that message.
+enum : u32 { VENDOR_PAGE_TAB_CHOSEN = 64 };         // to every page, whichever tab it was
+enum : u32 { VENDOR_PAGE_NOTIFY_EXIT = 6 };         // closes the window
+intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnCollectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnGuildAddServiceProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnGuildAdjustFactionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnGuildRegisterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnGuildTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnTradeBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnTradeSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 { VENDOR_TEXT_EXIT = 967, VENDOR_TEXT_YOUR_GOLD = 1043 };
+enum VendorSound : u32 {
+    VENDOR_SOUND_BOUGHT = 144759, VENDOR_SOUND_MADE = 144760, VENDOR_SOUND_SOLD = 144761, VENDOR_SOUND_CUSTOMIZED = 144762,
+};
+u32  VnResultTextId(u32 kind, u32 result);
+void VnShowNotice(HFrame page, u32 childId, u32 text);      // in the place of the last one
+
+// The request of a page that waits for its answer. The page hands it UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
+class VnRequest {
+public:
+    void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
+    void Sent(bool wasSent) { m_isPending |= wasSent; }
+    bool IsPending() const { return m_isPending; }
+
+    // True when it was the answer to this request. The notice is shown then, or the sound played.
+    bool OnResult(const VendorMsg& answer);
+    bool OnDone(const VendorMsg& answer);
+
+private:
+    HFrame m_page = 0;
+    u32  m_kind = 0, m_notice = 0, m_sound = 0;
+    bool m_isPending = false;
+};

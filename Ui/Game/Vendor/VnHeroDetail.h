@@ -1,0 +1,11 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Shows the hero that is chosen in a vendor's list.
+intptr_t VnHeroDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+struct VnHeroDetail { u32 hero, profession, appearanceB, appearanceA; };
+enum : u32 { VN_HERO_DETAIL_CLEAR = 64, VN_HERO_DETAIL_SET = 65 };      // a: VnHeroDetail
+
+// Added to a UiCtlBtnProc: a small icon instead of its look. The procedure's flags choose it.
+intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum VnElementIcon : u32 { VN_ICON_UP = 0, VN_ICON_DOWN = 1, VN_ICON_LEFT = 2, VN_ICON_RIGHT = 4, VN_ICON_ZOOM = 8 };
