@@ -3,7 +3,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Engine/Model/MdlTex.h"
-#include "Game/Client/ClientServices.h"
+#include "Item/ItCli.h"
 
 #include <string_view>
 

@@ -2,9 +2,9 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/CpsApi.h"
-#include "Game/Client/ClientServices.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Game/Const/ConstSkill.h"
+#include "Item/ItCli.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Model/CpsApi.h"
 #include "Base/rtl/List.h"
-#include "Game/Client/ClientServices.h"
 #include "Game/Const/ConstColor.h"
+#include "Item/ItCli.h"
 
 // A model and what it wears. Things that are model files of their own hang at one of four places; pieces of a figure,
 // and costumes that change them, only a composite character can wear (CpsPlayer.h).

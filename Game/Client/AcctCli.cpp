@@ -7,6 +7,7 @@
 #include "Game/Client/ClientServices.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Const/ConstItemPvp.h"
+#include "Item/ItCliName.h"
 #include "Net/Conn/GameMsg.h"
 
 #include <map>

@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstCostume.h"
+#include "Item/ItCli.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstCostume.h"
 #include "Game/Const/ConstEffect.h"
+#include "Item/ItCli.h"
 
 namespace {
 

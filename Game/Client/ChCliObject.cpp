@@ -6,6 +6,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliMove.h"
+#include "Item/ItCli.h"
 #include "Net/Conn/CharMsg.h"
 
 #include <numbers>

@@ -6,6 +6,7 @@
 #include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstHero.h"
+#include "Item/ItCli.h"
 #include "Net/Conn/CharMsg.h"
 
 namespace {

@@ -2,7 +2,6 @@
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmGold.h"
-#include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Item/GmStylist.h"
 #include "Ui/Game/Item/GmTipItem.h"

@@ -1,6 +1,6 @@
 #pragma once
-#include "Game/Client/ChCliEvent.h"
 #include "Engine/Frame/Frame.h"
+#include "Game/Client/ChCliEvent.h"
 
 // The window of somebody who offers services: a page for each offer.
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -21,17 +21,9 @@ intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnCollectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnGuildAddServiceProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnGuildAdjustFactionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnGuildRegisterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnGuildTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnTradeBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t VnTradeSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { VENDOR_TEXT_EXIT = 967, VENDOR_TEXT_YOUR_GOLD = 1043 };
 enum VendorSound : u32 {
