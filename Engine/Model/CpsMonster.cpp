@@ -7,6 +7,7 @@
 #include "Engine/Model/CpsTex.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
 
 #include <unordered_map>
 
