@@ -1,6 +1,8 @@
 #pragma once
 #include "Base/Platform/Prop.h"
 
+#include <map>
+
 // The record that a client keeps in its slot of the current event context: made when it is first asked for, and gone
 // with the context.
 template <typename T, PropSlot slot>
@@ -19,3 +21,18 @@ private:
         return true;
     }();
 };
+
+// For tables whose keys are small numbers. Both give null when there is no such record.
+template <typename T>
+T* ClientFind(std::map<u32, T>& table, u32 key) {
+    const auto found = table.find(key);
+    return found == table.end() ? nullptr : &found->second;
+}
+template <typename T>
+T* ClientNext(std::map<u32, T>& table, u32& cursor) {
+    const auto found = table.lower_bound(cursor);
+    if (found == table.end())
+        return nullptr;
+    cursor = found->first + 1;
+    return &found->second;
+}

@@ -47,7 +47,7 @@ bool ChatLogIsHidden(u32 channel);                              // by the player
 void ChatLogSetHidden(u32 channel, bool hidden);
 void ChatLogDump();                                             // into the next free file of the folder ChatDumps
 // What one of the four chat events shows, with its sender in front; coded.
-const char16_t* ChatFormatLine(u32 event, const ChatMsg& line, bool isObserving);
+const char16_t* ChatFormatLine(u32 event, const ChatMsg& line);
 
 // What the player is typing, kept while the chat window is made anew.
 struct ChatDraft {

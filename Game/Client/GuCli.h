@@ -28,7 +28,7 @@ struct GuildRecord {
     u32 region = GUILD_NO_REGION;
     u32 faction = GUILD_NO_FACTION;
     u32 factionAmount = 0;
-    u32 rating = 0, qualifierPoints = 0, ladderRank = 0;
+    u32 rating = 0, tournamentPoints = 0, ladderRank = 0;
 };
 struct GuildMember {
     char16_t name[20];                              // by which requests name him
@@ -85,7 +85,7 @@ enum GuildClientEvent : u32 {
     UI_MSG_GUILD_RANK_CHANGED = 0x100000CC,         // u32: the own rank
     UI_MSG_GUILD_RECORD_ADDED = 0x100000CD,         // GuildRecordMsg
     UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE,       // GuildRecordMsg
-    UI_MSG_GUILD_QUALIFIER_POINTS = 0x100000CF,     // u32, of the own guild
+    UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF,    // u32, of the own guild
     UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0,        // GuildHistoryEntry
     UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the own guild
     UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2,     // GuildInvitation

@@ -93,7 +93,7 @@ const PartyPlayer* PyCliFindPlayer(u32 party, u32 player);          // or null, 
 const PartyPlayer* PyCliFindMemberByAgent(u32 party, u32 agent);
 const PartyHenchman* PyCliFindHenchman(u32 party, u32 agent);
 const PartyHero* PyCliFindHero(u32 party, u32 agent);
-bool PyCliHasMember(u32 agent, u32 player);         // of the own party, in any of the lists; player 0: no player
+bool PyCliHasMember(u32 agent, u32 player);         // a player, hero or henchman of the own party; player 0: none
 bool PyCliGetPlayerFlag2(u32 party, u32 player);    // he says that he is ready
 
 std::span<const PartyTargetCall> PyCliGetTargetCalls();             // the newest first

@@ -1,0 +1,236 @@
+#include "Game/Client/CommCli.h"
+
+#include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/Platform/OsTime.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Controls/CtlMarkup.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
+#include "Net/Conn/CommMsg.h"
+
+#include <deque>
+#include <optional>
+
+namespace {
+
+struct {
+    bool keeps = false;
+    std::deque<ChatLogLine> lines;
+} s_log;
+
+struct EditStore {
+    ChatDraft draft;
+    std::u16string name;
+    std::deque<std::u16string> partners;                // the newest first, as the history
+    std::deque<std::u16string> history;
+    size_t stepsBack = 0;
+    std::vector<std::u16string> whisperNames;
+} s_edit;
+
+// A dump whose lines are being decoded.
+struct Dump {
+    struct Line { u64 fileTime; std::u16string text; };
+    std::vector<Line> lines;
+    size_t missing = 0;
+} s_dump;
+
+std::optional<u32> HiddenFlag(u32 channel) {
+    switch (channel) {
+    case CHAT_ALLIANCE: return 4;
+    case CHAT_EMOTE: return 6;
+    case CHAT_GUILD: return 7;
+    case CHAT_ALL: return 8;
+    case CHAT_ALLIES:
+    case CHAT_TEAM: return 9;
+    case CHAT_TRADE: return 10;
+    }
+    return {};
+}
+
+void WriteDump() {
+    constexpr u32 lastNumber = 999;
+    std::u16string text = u"\xFEFF";
+    for (const Dump::Line& line : std::exchange(s_dump.lines, {})) {
+        OsCalendarTime time;
+        OsTimeSplitLocalFileTime(time, line.fileTime);
+        text += StrFormatW(u"%02u:%02u:%02u ", time.hour, time.minute, time.second) + line.text + u"\r\n";
+    }
+    char16_t documents[OsPathMax], folder[OsPathMax], path[OsPathMax];
+    InGetDocumentsFolder(documents, OsPathMax);
+    PathJoin(folder, documents, u"ChatDumps", OsPathMax);
+    OsCreateDirectoryPath(folder, OsPathWhole);
+    for (u32 number = 1; number <= lastNumber; ++number) {
+        PathJoin(path, folder, StrFormatW(u"tv%03u.txt", number).c_str(), OsPathMax);
+        if (OsPathIsFile(path))
+            continue;
+        if (!OsWriteFile(path, text.data(), u32(text.size() * sizeof(char16_t))))
+            LogPrintf(LOG_ERROR, "The chat dump could not be written");
+        return;
+    }
+    LogPrintf(LOG_ERROR, "There is no free name for a chat dump");
+}
+
+void OnDumpLine(void* line, const char16_t* text) {
+    for (const CtlMarkupBlock& block : CtlMarkupParse(text))
+        static_cast<Dump::Line*>(line)->text += block.text;
+    if (--s_dump.missing == 0)
+        WriteDump();
+}
+
+void CancelDump() {
+    for (Dump::Line& line : s_dump.lines)
+        TextCancelDecode(OnDumpLine, &line);
+    s_dump = {};
+}
+
+bool IsSameName(const std::u16string& a, const char16_t* b) { return StrCompareNIW(a.c_str(), b) == 0; }
+
+}  // namespace
+
+void CommCliPostText(u32 channel, const char16_t* coded) {
+    if (!coded || !*coded || !TextIsValidCoded(coded))
+        return LogPrintf(LOG_ERROR, "Invalid coded string posted to chat channel %u", channel);
+    ClientTell(UI_MSG_CHAT_LINE, ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
+}
+
+void CommCliSendChat(const char16_t* line, u32 targetAgent) { CommMsgSend105(line, targetAgent); }
+
+const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
+    enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
+    const auto says = [&](u32 format, const char16_t* sender) {
+        return TextEncodeIdArgs(format, {{TextCoded1, sender ? sender : u""}, {TextCoded2, line.text}});
+    };
+    switch (event) {
+    case UI_MSG_CHAT_AGENT: return says(SAYS, line.name);
+    case UI_MSG_CHAT_NAMED:
+        if (line.tag && *line.tag)
+            return says(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
+        return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
+    case UI_MSG_CHAT_PLAYER: {
+        const bool isObserver = line.channel == CHAT_TEAM && MsCliIsObserving();
+        return says(isObserver ? OBSERVER_SAYS : line.channel == CHAT_ALLIES ? ALLY_SAYS : SAYS,
+                    CharCliGetPlayerName(line.player));
+    }
+    }
+    return line.text;
+}
+
+void ChatLogStart() { s_log = {.keeps = true}; }
+
+void ChatLogKeep(bool on) {
+    s_log.keeps = on;
+    if (!on)
+        s_log.lines.clear();
+}
+
+void ChatLogClose() {
+    CancelDump();
+    ChatLogKeep(false);
+}
+
+void ChatLogAddLine(u32 channel, const char16_t* coded) {
+    if (!s_log.keeps || channel == CHAT_ERROR)
+        return;
+    if (s_log.lines.size() == CHAT_LOG_LINES)
+        s_log.lines.pop_front();
+    s_log.lines.push_back({channel, coded, TimeGetFileTime()});
+}
+
+const ChatLogLine* ChatLogNext(u32& cursor) { return cursor < s_log.lines.size() ? &s_log.lines[cursor++] : nullptr; }
+
+bool ChatLogIsHidden(u32 channel) {
+    const std::optional<u32> flag = HiddenFlag(channel);
+    return flag && PrGetFlag(*flag);
+}
+
+void ChatLogSetHidden(u32 channel, bool hidden) {
+    if (const std::optional<u32> flag = HiddenFlag(channel))
+        PrSetFlag(*flag, hidden);
+}
+
+void ChatLogDump() {
+    CancelDump();
+    const size_t count = s_log.lines.size();
+    if (count == 0)
+        return WriteDump();
+    s_dump = {std::vector<Dump::Line>(count), count};
+    for (size_t i = 0; i < count; ++i) {
+        s_dump.lines[i].fileTime = s_log.lines[i].fileTime;
+        TextDecodeAsync(s_log.lines[i].text.c_str(), OnDumpLine, &s_dump.lines[i]);
+    }
+}
+
+void ChatEditSetText(const ChatDraft& draft) { s_edit.draft = draft; }
+const ChatDraft& ChatEditGetText() { return s_edit.draft; }
+void ChatEditSetName(const char16_t* name) { s_edit.name = name; }
+const char16_t* ChatEditGetName() { return s_edit.name.c_str(); }
+const char16_t* ChatEditGetLastWhisper() { return s_edit.partners.empty() ? u"" : s_edit.partners.front().c_str(); }
+
+void ChatEditNoteWhisper(const char16_t* name) {
+    constexpr size_t mostPartners = 16;
+    char16_t plain[GcNameSize];
+    ChatNormalizeName(plain, name, GcNameSize);
+    if (!*plain)
+        return;
+    std::erase_if(s_edit.partners, [&](const std::u16string& partner) { return IsSameName(partner, plain); });
+    s_edit.partners.push_front(plain);
+    s_edit.partners.resize(std::min(s_edit.partners.size(), mostPartners));
+    ChatEditRefresh();
+}
+
+void ChatEditRefresh() {
+    std::vector<std::u16string>& names = s_edit.whisperNames;
+    names.clear();
+    const auto add = [&](const char16_t* name) {
+        if (name && *name && std::ranges::none_of(names, [=](const auto& known) { return IsSameName(known, name); }))
+            names.push_back(name);
+    };
+    for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
+        if (person->type == FRIEND_FRIEND)
+            add(*person->characterName ? person->characterName : person->name);
+    for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
+        if (FriendIsOnline(member->status))
+            add(member->displayName);
+    for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
+        add(CharCliGetPlayerPlainName(member.player));
+    for (const std::u16string& partner : s_edit.partners)
+        add(partner.c_str());
+    ClientTell(UI_MSG_CHAT_NAMES_CHANGED);
+}
+
+const std::vector<std::u16string>& ChatEditGetWhisperNames() { return s_edit.whisperNames; }
+
+void ChatEditAddHistory(const char16_t* line) {
+    constexpr size_t mostLines = 50;
+    if (!s_edit.history.empty() && s_edit.history.front() == line)
+        return;
+    s_edit.history.push_front(line);
+    s_edit.history.resize(std::min(s_edit.history.size(), mostLines));
+}
+
+const char16_t* ChatEditStepHistory(ChatHistoryStep step) {
+    size_t& back = s_edit.stepsBack;
+    if (step == ChatHistoryStep::Older)
+        back = std::min(back + 1, s_edit.history.size());
+    else if (back > 0)
+        --back;
+    return back ? s_edit.history[back - 1].c_str() : u"";
+}
+
+void ChatEditResetHistory() { s_edit.stepsBack = 0; }
+
+void ChatClearAll() {
+    s_log.lines.clear();
+    s_edit = {};
+}

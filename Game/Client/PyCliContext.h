@@ -1,0 +1,45 @@
+#pragma once
+#include "Game/Client/ClientContext.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Client/PyCliSearch.h"
+
+#include <optional>
+#include <set>
+#include <vector>
+
+// What the party client keeps. For its own modules only.
+
+struct Party {
+    std::vector<PartyPlayer> players;
+    std::vector<PartyHenchman> henchmen;
+    std::vector<PartyHero> heroes;
+    std::vector<u32> agents;
+    u32 extraMembers = 0;
+};
+
+struct PyCliContext {
+    static PyCliContext& Get() { return ClientContext<PyCliContext, PropPartyClient>::Get(); }
+
+    std::map<u32, Party> parties;
+    u32 ownParty = 0;
+    std::vector<PartyTargetCall> calls;
+    std::vector<u32> inviting, invited;
+    std::map<u32, MapParty> mapParties;
+    u32 locks = 0;
+
+    bool isLeader = false;
+    bool mode = false;
+    bool isAsking = false;                          // a request about an entry or a battle has no answer yet
+    bool isEntryPending = false;
+    bool isBattleEntered = false;
+    bool canRedirect = false;
+    bool hasObservedParties = false;
+    struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
+    std::optional<Choices> choices;
+
+    struct {
+        std::map<u32, PartySearchRecord> listings;
+        u32 own = 0;
+        std::set<u32> sent, received;
+    } search;
+};

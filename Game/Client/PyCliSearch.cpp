@@ -1,0 +1,106 @@
+#include "Game/Client/PyCliSearch.h"
+
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/PyCliContext.h"
+#include "Game/Client/PyCliServer.h"
+#include "Game/Const/ConstChar.h"
+#include "Net/Conn/PyMsg.h"
+
+static auto& Search() { return PyCliContext::Get().search; }
+
+u32  PyCliSearchGetOwnId() { return Search().own; }
+const PartySearchRecord* PyCliSearchGetRecord(u32 id) { return ClientFind(Search().listings, id); }
+const PartySearchRecord* PyCliSearchNextRecord(u32& cursor) { return ClientNext(Search().listings, cursor); }
+bool PyCliSearchHasSent(u32 id) { return Search().sent.contains(id); }
+bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id); }
+
+void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId) {
+    if (PyCliIsLeader())
+        PyMsgSend176(category, description, PyCliSearchGetRecord(answeredId) ? answeredId : 0);
+}
+void PyCliSearchRemove() {
+    if (PyCliIsLeader())
+        PyMsgSend177();
+}
+void PyCliSearchAccept(u32 id) {
+    if (PyCliSearchGetRecord(id))
+        PyMsgSend178(id);
+}
+void PyCliSearchDecline(u32 id) {
+    if (PyCliSearchGetRecord(id))
+        PyMsgSend179(id);
+}
+void PyCliSearchSetType(u32 category) {
+    if (Search().own)
+        PyMsgSend180(category);
+}
+
+// The listing on the other side of a request; 0 when it does not concern the own party.
+static u32 OtherSide(u32 sender, u32 receiver) {
+    const u32 own = Search().own, other = sender == own ? receiver : receiver == own ? sender : 0;
+    return own && PyCliSearchGetRecord(other) ? other : 0;
+}
+
+void PyCliOnMsg476(u32 sender, u32 receiver) {
+    const u32 other = OtherSide(sender, receiver);
+    if (!other)
+        return;
+    (other == sender ? Search().received : Search().sent).insert(other);
+    ClientTell(other == sender ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
+}
+
+void PyCliOnMsg477(u32 sender, u32 receiver) {
+    const u32 other = OtherSide(sender, receiver);
+    if (other && (other == sender ? Search().received : Search().sent).erase(other))
+        ClientTell(UI_MSG_SEARCH_REQUEST_ENDED, other);
+}
+
+void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
+                   const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
+                   u32 orderKey) {
+    constexpr size_t mostListings = 2000;
+    auto& listings = Search().listings;
+    if (!id || category >= PARTY_SEARCH_CATEGORIES || primary >= PROFESSION_COUNT || secondary >= PROFESSION_COUNT ||
+        (listings.size() == mostListings && !listings.contains(id)))
+        return GameMsgRefuse(__func__, id, "No place for the listing");
+    PartySearchRecord& record = listings[id];
+    record = {id, category, flags, district, language, size, heroCount, {}, {}, primary, secondary, level, orderKey};
+    StrCopyW(record.description, description, std::size(record.description));
+    StrCopyW(record.leaderName, leaderName, std::size(record.leaderName));
+    ClientTell(UI_MSG_SEARCH_ADDED, id);
+}
+
+void PyCliOnMsg479(u32 id) {
+    if (!Search().listings.erase(id))
+        return GameMsgRefuse(__func__, id, "No such listing");
+    Search().sent.erase(id);
+    Search().received.erase(id);
+    ClientTell(UI_MSG_SEARCH_REMOVED, id);
+}
+
+void PyCliOnMsg480(u32 id) {
+    Search().sent.clear();
+    Search().received.clear();
+    ClientTell(UI_MSG_SEARCH_OWN, Search().own = id);
+}
+
+void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
+    PartySearchRecord* record = ClientFind(Search().listings, id);
+    if (!record)
+        return GameMsgRefuse(__func__, id, "No such listing");
+    record->size = size;
+    record->heroCount = heroCount;
+    ClientTell(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, SEARCH_CHANGED_SIZE});
+}
+
+void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
+    PartySearchRecord* record = ClientFind(Search().listings, id);
+    if (!record || category >= PARTY_SEARCH_CATEGORIES)
+        return GameMsgRefuse(__func__, id, "No such listing or category");
+    u32 changes = 0;
+    if (std::exchange(record->category, category) != category)
+        changes |= SEARCH_CHANGED_CATEGORY;
+    if (std::exchange(record->flags, flags) != flags)
+        changes |= SEARCH_CHANGED_FLAGS;
+    ClientTell(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, changes});
+}
