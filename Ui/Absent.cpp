@@ -24,10 +24,6 @@ static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 
-ABSENT void FriendListStart() {}
-ABSENT void FriendListStop() {}
-ABSENT void FriendCliClear() {}
-ABSENT void FriendSetStatus(u32) {}
 
 ABSENT intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }

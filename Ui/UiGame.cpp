@@ -4,6 +4,8 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequest.h"
 #include "Ui/DlgNetCancel.h"

@@ -8,8 +8,6 @@ intptr_t UiGameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // Told by clients and by windows.
 enum : u32 {
     UI_EVENT_RESUME = 0x1000008C,
-    UI_EVENT_SHOW_TEXT = 0x100000A7,              // a: coded text, for a box with "OK"
-    UI_EVENT_ASK_RETRY = 0x1000013B,              // a: coded text; "Yes" travels again
     UI_EVENT_PLAY_CURRENT = 0x1000016D,           // the character that the auth server has chosen
 
     UI_MSG_TRAVEL_LOBBY = 0x10000174,             // to where PvP characters meet

@@ -16,6 +16,7 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Msg/MsgPerf.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiChatKeeper.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiGame.h"
@@ -195,6 +196,7 @@ void SetUp(HFrame root) {
     FrameCreate(root, minimiseStyle, UI_ROOT_MINIMISE, UiCaptionButtonProc, {}, u"BtnMin");
     FrameSetPriority(FrameCreate(root, 0, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
     FrameAddProc(root, UiOptionsProc);
+    FrameAddProc(root, UiChatKeeperProc);
     FrameApplyForm(root, u"UiRoot");
 
     for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_EVENT_OPEN_URL)})

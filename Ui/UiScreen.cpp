@@ -14,7 +14,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/ClientServices.h"
+#include "Game/Client/CommCli.h"
 #include "Ui/UiServices.h"
 
 #include <algorithm>

@@ -11,10 +11,6 @@
 // The world
 
 // The servers
-void FriendListStart();
-void FriendListStop();
-void FriendCliClear();
-void FriendSetStatus(u32 status);
 
 // Other windows
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is

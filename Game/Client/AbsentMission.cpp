@@ -1,5 +1,4 @@
 // Stands in for modules that are still being built. Weak: each of them replaces its part by being there.
 
 [[gnu::weak]] void ItCliReset() {}
-[[gnu::weak]] void PyCliReset() {}
 [[gnu::weak]] void TrdCliReset() {}

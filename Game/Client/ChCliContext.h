@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Sound/Snd.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliBuff.h"
@@ -11,8 +12,8 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliSkill.h"
-#include "Game/Client/ClientServices.h"
 #include "Game/Client/ClientTell.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Client/SortedList.h"
 #include "Net/Conn/GameMsg.h"
 

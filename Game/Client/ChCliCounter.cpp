@@ -4,6 +4,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/CommCli.h"
 
 #include <array>
 

@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/PyCli.h"
 
 #include <array>
 
@@ -43,7 +44,7 @@ constexpr CompassDot Unpack(u32 word) { return {s16(word), s16(word >> 16)}; }
 }  // namespace
 
 void CharCliOnMsg52(const char16_t* text) { ClientTell(UI_MSG_ANNOUNCEMENT, text); }
-void CharCliOnMsg53(u32 party, u32 value) { PyCliSetPartyValue(party, value); }
+void CharCliOnMsg53(u32 player, u32 target) { PyCliSetPartyValue(player, target); }
 
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
     if (!CharacterObject::Find(agent) || !(seconds > 0) || !(speedFactor > 0))

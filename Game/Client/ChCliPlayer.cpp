@@ -6,6 +6,8 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/PyCli.h"
 #include "Game/Const/ConstHero.h"
 
 namespace {
@@ -35,7 +37,7 @@ template <typename F>
 void ForEachParty(u32 team, F&& visit) {
     if (MsCliGetInstanceType() != MS_COMBAT)
         return;
-    for (u32 i = 0; PartyRecord* party = MsCliFindTeamParty(team, i); ++i)
+    for (u32 i = 0; const u32 party = MsCliFindTeam(team, i); ++i)
         visit(party);
 }
 
@@ -152,14 +154,14 @@ void CharCliSetPlayerGroupValue(u32 player, u32 value) {
 
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
     if (CharCliContext::Get().known.emplace(agent, KnownCharacter{team, definition}).second)
-        ForEachParty(team, [agent](PartyRecord* party) { PyCliPartyAddAgent(party, agent); });
+        ForEachParty(team, [agent](u32 party) { PyCliPartyAddAgent(party, agent); });
 }
 
 // An agent leaves the game; it may still be in the world.
 void CharCliOnMsg62(u32 agent) {
     CharCliContext& context = CharCliContext::Get();
     if (const auto known = context.known.extract(agent))
-        ForEachParty(known.mapped().team, [agent](PartyRecord* party) { PyCliPartyRemoveAgent(party, agent); });
+        ForEachParty(known.mapped().team, [agent](u32 party) { PyCliPartyRemoveAgent(party, agent); });
     AgentViewResetCharData(agent);
     context.looks.erase(agent);
     if (std::erase(context.watched, agent))

@@ -2,6 +2,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/FriendCli.h"
 
 // Texts that the server wants to be shown. They may be longer than a message can carry, so they come in pieces, and then
 // a message that says what they are.

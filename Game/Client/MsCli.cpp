@@ -7,6 +7,7 @@
 #include "Game/Client/CiCli.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCliContext.h"
+#include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
@@ -14,7 +15,6 @@
 #include <numbers>
 
 void ItCliReset();
-void PyCliReset();
 void TrdCliReset();
 
 namespace {

@@ -476,10 +476,10 @@ void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
 
 void PyCliOnMsg413(const char16_t* text) {
     if (IsText(__func__, text))
-        ClientTell(UI_MSG_SERVER_NOTICE, text);
+        ClientTell(UI_EVENT_SHOW_TEXT, text);
 }
 
 void PyCliOnMsg485(const char16_t* text) {
     if (IsText(__func__, text))
-        ClientTell(UI_MSG_PARTY_TRAVEL_QUESTION, text);
+        ClientTell(UI_EVENT_ASK_RETRY, text);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "Game/Client/PyCli.h"
 #include "Net/Msg/MsgTable.h"
 
 // What the game server says about parties, for the table in Net/Conn/PyMsg.cpp.

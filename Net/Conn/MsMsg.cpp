@@ -1,6 +1,7 @@
 #include "Net/Conn/MsMsg.h"
 
 #include "Game/Client/MsCliServer.h"
+#include "Game/Client/PyCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
     MsMsgSend141, MsMsgSend142, MsMsgSend143, MsMsgSend144, MsMsgSend145, MsMsgSend146, MsMsgSend147, MsMsgSend149,
@@ -52,7 +53,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<410, u8>(),
     MsgIn<411, MsgWord5, u16, u8, u32, u8, u8>::To<MsCliOnInstance>,
     MsgIn<412, u16>::To<MsCliOnMusic>,
-    MsgIn<413, MsgText<122>>(),
+    MsgIn<413, MsgText<122>>::To<PyCliOnMsg413>,
     MsgIn<414, u32, u16, u16, u8, u8, u8, MsgRows<2, u8, u8, u8, u8, u8, u8, u8, u16, u8, MsgText<48>>>
         ::To<MsCliOnObservable>,
     MsgIn<415>::To<MsCliOnObservablesEnd>,

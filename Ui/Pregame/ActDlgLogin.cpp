@@ -12,6 +12,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
