@@ -18,44 +18,39 @@ template <typename Word> IMG_INLINE void Store(u8* to, u32 pixel) {
     std::memcpy(to, &word, sizeof word);
 }
 
-template <typename Word> struct Many;
-template <> struct Many<u8> { using Words = u8 __attribute__((vector_size(IMG_PIXELS))); };
-template <> struct Many<u16> { using Words = u16 __attribute__((vector_size(2 * IMG_PIXELS))); };
-template <> struct Many<u32> { using Words = ImgPixels; };
-
-template <typename Word> IMG_INLINE ImgPixels LoadMany(const u8* from) {
-    typename Many<Word>::Words words;
+template <typename Word, u32 N> IMG_INLINE ImgVector<u32, N> LoadMany(const u8* from) {
+    ImgVector<Word, N> words;
     std::memcpy(&words, from, sizeof words);
-    return __builtin_convertvector(words, ImgPixels);
+    return __builtin_convertvector(words, ImgVector<u32, N>);
 }
 
-template <typename Word> IMG_INLINE void StoreMany(u8* to, ImgPixels pixels) {
-    const auto words = __builtin_convertvector(pixels, typename Many<Word>::Words);
+template <typename Word, u32 N> IMG_INLINE void StoreMany(u8* to, ImgVector<u32, N> pixels) {
+    const auto words = __builtin_convertvector(pixels, ImgVector<Word, N>);
     std::memcpy(to, &words, sizeof words);
 }
 
-// One row of a conversion, eight pixels at a time.
+// One row of a conversion, N pixels at a time.
 template <typename From, typename To> struct ConvertRow {
-    IMG_INLINE void Run(u8* dst, const u8* src, u32 width) {
+    template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
         using In = typename From::Word;
         using Out = typename To::Word;
-        u32 x = 0;
-        for (; x + IMG_PIXELS <= width; x += IMG_PIXELS)
-            StoreMany<Out>(dst + x * sizeof(Out), To::Narrow(From::Widen(LoadMany<In>(src + x * sizeof(In)))));
+        size_t x = 0;
+        for (; x + N <= width; x += N)
+            StoreMany<Out, N>(dst + x * sizeof(Out), To::Narrow(From::Widen(LoadMany<In, N>(src + x * sizeof(In)))));
         for (; x < width; ++x)
             Store<Out>(dst + x * sizeof(Out), To::Narrow(From::Widen(Load<In>(src + x * sizeof(In)))));
     }
 };
 
 template <typename From, typename To> struct CompositeRow {
-    IMG_INLINE void Run(u8* dst, const u8* src, u32 width) {
+    template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
         using In = typename From::Word;
         using Out = typename To::Word;
-        u32 x = 0;
-        for (; x + IMG_PIXELS <= width; x += IMG_PIXELS) {
-            const ImgPixels source = From::Widen(LoadMany<In>(src + x * sizeof(In)));
-            const ImgPixels target = To::Widen(LoadMany<Out>(dst + x * sizeof(Out)));
-            StoreMany<Out>(dst + x * sizeof(Out), To::Narrow(ImgComposite(source, target)));
+        size_t x = 0;
+        for (; x + N <= width; x += N) {
+            const auto source = From::Widen(LoadMany<In, N>(src + x * sizeof(In)));
+            const auto target = To::Widen(LoadMany<Out, N>(dst + x * sizeof(Out)));
+            StoreMany<Out, N>(dst + x * sizeof(Out), To::Narrow(ImgComposite(source, target)));
         }
         for (; x < width; ++x) {
             const u32 source = From::Widen(Load<In>(src + x * sizeof(In)));
@@ -65,11 +60,11 @@ template <typename From, typename To> struct CompositeRow {
     }
 };
 
-template <typename Row> IMG_INLINE void AllRows(const ImgBltArea& area) {
+template <typename Row, u32 N = 8> IMG_INLINE void AllRows(const ImgBltArea& area) {
     u8* dst = area.dst;
     const u8* src = area.src;
     for (u32 y = 0; y < area.size.height; ++y, dst += area.dstPitch, src += area.srcPitch)
-        Row::Run(dst, src, area.size.width);
+        Row::template Run<N>(dst, src, area.size.width);
 }
 
 #if defined(__x86_64__) && !defined(__clang__)
@@ -78,8 +73,15 @@ template <typename Row> [[gnu::target("avx2")]] void WideRows(const ImgBltArea& 
     AllRows<Row>(area);
 }
 
+// And sixteen.
+template <typename Row> [[gnu::target("avx512bw")]] void WidestRows(const ImgBltArea& area) {
+    AllRows<Row, 16>(area);
+}
+
 template <typename Row> void Rows(const ImgBltArea& area) {
-    if (__builtin_cpu_supports("avx2"))
+    if (__builtin_cpu_supports("avx512bw") && area.size.width >= 64)
+        WidestRows<Row>(area);
+    else if (__builtin_cpu_supports("avx2"))
         WideRows<Row>(area);
     else
         AllRows<Row>(area);

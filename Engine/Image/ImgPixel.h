@@ -6,14 +6,16 @@
 
 // How each uncompressed format widens to ARGB 8888 and narrows from it.
 //
-// The rules are written once, for a single pixel (T = u32) and for eight at a time (T = ImgPixels): all
+// The rules are written once, for a single pixel (T = u32) and for many at a time (T = ImgVector): all
 // channels of a pixel are worked on together in its 32 bits, which is exact, as no channel overflows into the
 // next. They agree with the tables of ImgPrec.h and ImgAlpha.h.
 
 // Passing these by value is only between functions that are inlined into one another.
 #pragma GCC diagnostic ignored "-Wpsabi"
-using ImgPixels = u32 __attribute__((vector_size(32)));
-constexpr u32 IMG_PIXELS = 8;
+template <typename Word, u32 N> struct ImgVectorOf {
+    typedef Word Type __attribute__((vector_size(N * sizeof(Word))));
+};
+template <typename Word, u32 N> using ImgVector = typename ImgVectorOf<Word, N>::Type;
 
 #define IMG_INLINE [[gnu::always_inline]] static inline
 
@@ -126,9 +128,9 @@ struct ImgVu88 {
 
 // Multiplies the lower 16 bits of both, and the upper ones; no product may need more. Vectors have an instruction for it.
 IMG_INLINE u32 ImgMultiplyPairs(u32 a, u32 b) { return (a & 0xFFFF) * (b & 0xFFFF) | (a >> 16) * (b >> 16) << 16; }
-IMG_INLINE ImgPixels ImgMultiplyPairs(ImgPixels a, ImgPixels b) {
-    using Pairs = u16 __attribute__((vector_size(32)));
-    return (ImgPixels)((Pairs)a * (Pairs)b);
+template <typename T> IMG_INLINE T ImgMultiplyPairs(T a, T b) {
+    using Pairs = ImgVector<u16, sizeof(T) / 2>;
+    return (T)((Pairs)a * (Pairs)b);
 }
 
 // Composites a pixel over another by its own alpha; the larger alpha stays.
