@@ -30,6 +30,7 @@
 #include "Host/HostError.h"
 #include "Host/HostInput.h"
 #include "Host/HostMain.h"
+#include "Net/Conn/Diag.h"
 #include "Net/Conn/GcConn.h"
 
 #include <cstring>

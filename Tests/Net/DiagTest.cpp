@@ -1,0 +1,96 @@
+#include "Net/Conn/Diag.h"
+#include "Base/Platform/ExeAddr.h"
+#include "Base/rtl/Str.h"
+#include "Host/HostTestSystem.h"
+#include "Host/HostTestWindow.h"
+#include "Tests/Host/TestFolder.h"
+#include "Tests/Host/TestServer.h"
+
+#include <gmock/gmock.h>
+
+using testing::EndsWith, testing::HasSubstr, testing::Not;
+
+namespace {
+
+// Only the tools of its folder exist, and only one name.
+struct Diag : testing::Test {
+    Diag() {
+        constexpr u32 thisMachine = 0x0100007F;
+        HostTestTools(folder.native.c_str());
+        HostTestHost("here", thisMachine);
+    }
+    ~Diag() override {
+        HostTestHost(nullptr, 0);
+        HostTestTools(nullptr);
+        HostWaitableClose(cancel);
+    }
+    void AddTool(const std::string& name, const std::string& script) {
+        folder.Write(name, "#!/bin/sh\n" + script + "\n");
+        std::filesystem::permissions(folder.native + "/" + name, std::filesystem::perms::owner_all);
+    }
+
+    TestFolder folder;
+    HostWaitable* cancel = HostEventCreate(true, false);
+};
+
+}  // namespace
+
+TEST_F(Diag, ReportsWhatAnswersAndWhatDoesNot) {
+    AddTool("ss", "echo open; echo broken >&2; exit 3");
+    AddTool("tracepath", "printf \"way to $2\"");
+    const TestServer web, game;
+    const u16 port = ExeAddrGetPort(game.Address()), closed = ExeAddrGetPort(TestServer().Address());
+    const struct { const char *page, *reported; } cases[] = {
+        {"HTTP/1.1 200 OK\r\n\r\n<body>10.1.2.3</body>", "=\n10.1.2.3\n\nCompleted"},
+        {"HTTP/1.1 200 OK\r\n\r\n</body><body>", "=\nInvalid http response\nCompleted"},
+    };
+    for (const auto& c : cases) {
+        // The web server keeps its connection until the client ends it.
+        std::jthread server([&] {
+            const TestPeer peer = web.Accept();
+            peer.Send(c.page);
+            EXPECT_THAT(peer.Receive(1000), HasSubstr("GET /index.html HTTP/1.1\r\nHost: here:"));
+        });
+        std::string steps;
+        const std::string report = DiagRunTests(
+            {StrFormatW(u"here:%u", ExeAddrGetPort(web.Address())), {u"nowhere", u"here"}, {port, closed}, u"here"},
+            cancel, [&](u32 test, bool isDone) { steps += char((isDone ? 'A' : 'a') + test); });
+        EXPECT_EQ(steps, "aAbBcCdDeEfF");
+        for (const std::string& part :
+             {std::string("*--> ipconfig /all  <--*\nExec() failed 2\n"), std::string("open\n"), std::string("broken\n"),
+              std::string("'netstat -n ' exit code 3Completed in"), std::string(c.reported),
+              std::string("nowhere - address lookup failed\nhere\n"), StrFormat(" 127.0.0.1:%u - connect succeeded", port),
+              StrFormat("127.0.0.1:%u - connect failed", closed), std::string("way to 127.0.0.1Completed")})
+            EXPECT_THAT(report, HasSubstr(part));
+        EXPECT_THAT(report, EndsWith("Test complete\n<EOF>\n"));
+    }
+}
+
+TEST_F(Diag, CancellingEndsAWaitForASilentServer) {
+    const TestServer web;
+    std::jthread server([&] {
+        const TestPeer peer = web.Accept();
+        peer.Receive(1);
+        HostEventSet(cancel);
+        peer.Receive(1000);
+    });
+    const std::string report =
+        DiagRunTests({StrFormatW(u"here:%u", ExeAddrGetPort(web.Address()))}, cancel, [](u32, bool) {});
+    EXPECT_THAT(report, Not(HasSubstr("Checking server connectivity")));
+    EXPECT_THAT(report, EndsWith("Test canceled\n<EOF>\n"));
+}
+
+TEST_F(Diag, TheDialogEndsAProgramThatHangsAndStillWritesTheLog) {
+    AddTool("ss", "touch \"$0.runs\"; exec sleep 1000");
+    std::jthread player;
+    HostTestOnDialog([&](HostDialog* dialog) {
+        player = std::jthread([this, dialog] {
+            while (!folder.Has("ss.runs"))
+                HostSleep(1);
+            HostTestWindow(HostTestDialogWindow(dialog), HostTestEvent::Close);
+        });
+    });
+    DiagRunDialog(folder.Path(DiagGetLogName()).c_str());
+    HostTestOnDialog(nullptr);
+    EXPECT_THAT(folder.Read("NetworkDiag.log"), EndsWith("Test canceled\r\n<EOF>\r\n"));
+}
