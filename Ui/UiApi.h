@@ -9,6 +9,8 @@ enum : u32 {
     UI_EVENT_OPEN_URL = 0x10000179,               // a: const char*, the address
     UI_EVENT_URL_DECLINED = 0x1000017A,
     UI_EVENT_URL_OPENED = 0x1000017B,
+    UI_EVENT_ASK_OFFER = 0x1000017C,              // a: 1 asks whether to leave the game for the store, 0 forgets it
+    UI_EVENT_IS_OFFER_ASKED = 0x1000017E,         // b: u32
 };
 
 enum UiScreenKind : u32 {

@@ -36,6 +36,8 @@ constexpr struct {
     {u"WebHost", u"www.practice.localhost"},
     {u"PhoneHost", u""},
     {u"MailRelay", u""},
+    {u"FirstRetailer", u""},
+    {u"SecondRetailer", u""},
 };
 
 std::array<std::u16string, COUNT> ReadAll() {

@@ -15,6 +15,8 @@ enum class Deploy : u32 {
     WebHost,
     PhoneHost,         // empty: no payment by phone
     MailRelay,         // for crash reports; empty: none is mailed
+    FirstRetailer,     // web addresses, without a path, of those who sell two of the offers; empty: no link
+    SecondRetailer,
     Count,
 };
 

@@ -1,0 +1,158 @@
+#include "Ui/DlgDev.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Sound/Snd.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstFont.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+const char16_t* Plain(const std::u16string& text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text.c_str()}}); }
+
+const char16_t* NameOf(std::span<const char16_t* const> names, u32 index) {
+    return index < names.size() ? names[index] : u"?";
+}
+
+std::u16string DescribeEffects(u32 effects) {
+    static constexpr const char16_t* names[] = {u"Bold",   u"Hotkey",         u"Inverse",     u"Outline",  u"Shadow",
+                                                u"Shadow Inverse", u"Shadow Soft", u"Strikeout", u"Underline"};
+    std::u16string list;
+    for (u32 bit = 0; bit < std::size(names); ++bit)
+        if (effects >> bit & 1)
+            list += (list.empty() ? u"" : u", ") + std::u16string(names[bit]);
+    if (effects >> std::size(names))
+        list += list.empty() ? u"?" : u", ?";
+    return effects ? StrFormatW(u"0x%x (%s)", effects, list.c_str()) : u"0";
+}
+
+std::u16string DescribeStyle(u32 index) {
+    static constexpr const char16_t* styles[] = {
+        u"BODY",     u"BODY_EMPHASIS", u"BODY_DEEMPHASIS", u"CONTROL",    u"CONTROL_DISABLED", u"CONTROL_HIGHLIGHT",
+        u"TITLEBAR", u"HEADER_1",      u"HEADER_2",        u"BANNER_SUB", u"BANNER",           u"CINECAPTION"};
+    static constexpr const char16_t* fonts[] = {u"BODY",     u"BODY_EMPHASIS", u"TITLEBAR",   u"HEADER_1",
+                                                u"HEADER_2", u"CINECAPTION",   u"BANNER_SUB", u"BANNER"};
+    const TextStyle& style = ConstTxtStyleGet(index);
+    const Color32 c = style.color;
+    return StrFormatW(u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %s\n"
+                      u"    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
+                      NameOf(styles, index), index, NameOf(fonts, style.fontId), style.fontId,
+                      DescribeEffects(style.effects).c_str(), c.r, c.g, c.b, c.r, c.g, c.b, FrameGetFontIdHeight(index));
+}
+
+void ListTextStyles(HFrame dialog) {
+    constexpr u32 sample = 41;
+    static constexpr const char16_t* colors[] = {
+        u"@CinName",    u"@ItemCommon", u"@ItemEnhance",  u"@ItemUncommon", u"@ItemRare",
+        u"@ItemUnique", u"@ItemDull",   u"@ItemBasic",    u"@ItemBonus",    u"@ItemAssign",
+        u"@ItemCustom", u"@ItemRestrict", u"@Label",      u"@Quest",        u"@Warning"};
+    const CtlContent content = {0, CtlFrameListProc};
+    const u32 style = CTL_VIEW_VERTICAL | UI_STYLE_SIZES | FRAME_STYLE_FILL;
+    HFrame list = CtlViewGetContent(FrameCreate(dialog, style, 0, UiViewProc, &content));
+    for (u32 i = 0; i < ConstTxtStyleCount; ++i) {
+        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc, TextEncodeId(sample)), i);
+        HFrame description = CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc);
+        CtlTextSetLiteral(description, DescribeStyle(i).c_str());
+        UiStyleText(description, UI_FONT_BODY, 0xFFFEF0C7);
+    }
+    for (const char16_t* color : colors) {
+        const char16_t* text = Plain(StrFormatW(u"<c=%s>%s</c>", color, color));
+        FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextMlProc, text), UI_FONT_BANNER);
+    }
+    FrameAddProc(dialog, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
+    FrameSetTitle(dialog, Plain(u"DlgDevText"));
+}
+
+// Each row has a label, a slider and its value, with ids in that order. Two lines of text follow the distances.
+class CDevSound final : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        static constexpr const char16_t* categories[] = {
+            u"default", u"fires",  u"watfall", u"shrine",  u"skillb",  u"skills",  u"skillw",  u"axehit",
+            u"hamhit",  u"swohit", u"arrhit",  u"maghit",  u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop",
+            u"ambone",  u"feet",   u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
+        FrameSetTitle(frame, Plain(u"DlgDevSound"));
+        u32 id = 0;
+        for (const Distance& row : s_distances)
+            AddRow(std::exchange(id, id + 3), row.name, row.range, row.value);
+        for (; id < FIRST_CATEGORY; ++id, m_y += ROW) {
+            AddText(id, nullptr);
+            m_form.push_back({s32(id), 20, m_y, 192, ROW});
+        }
+        for (const char16_t* name : categories)
+            AddRow(std::exchange(id, id + 3), name, {-4000, 0}, 0);
+        FrameDefineForm(frame, u"GmView-DlgDevSound", WIDTH, m_y + ROW, u32(m_form.size()), m_form.data());
+        ShowDistances();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_SLIDER_NOTIFY_MOVE)
+            return;
+        if (notify.childId >= FIRST_CATEGORY)
+            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));
+        s_distances[notify.childId / 3].value = notify.a.S32();
+        ShowDistances();
+        constexpr f32 unitsInAFoot = 12;
+        SndSetDistanceModel(Fraction(FALL_OFF), Fraction(MINIMUM), Fraction(MAXIMUM),
+                            f32(s_distances[USUAL].value) * unitsInAFoot);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {WIDTH, f32(m_y + ROW)}; }
+
+private:
+    enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, USUAL };
+    enum : u32 { MINIMUM_LINE = 12, MAXIMUM_LINE, FIRST_CATEGORY };
+    static constexpr s32 WIDTH = 404, ROW = 24;
+    struct Distance { const char16_t* name; CtlRange range; s32 value; };
+    static inline Distance s_distances[] = {{u"FallOff", {0, 1000}, 100}, {u"MinDist", {0, 100}, 30},
+                                            {u"MaxDist", {1, 10000}, 1200}, {u"DefDist", {1, 500}, 90}};
+
+    static f32 Fraction(u32 row) { return f32(s_distances[row].value) / 100; }
+    void SetText(u32 id, const std::u16string& text) { CtlTextSetLiteral(Child(id), text.c_str()); }
+
+    void AddRow(u32 id, const char16_t* name, CtlRange range, s32 value) {
+        CtlTextSetLiteral(AddText(id, nullptr), name);
+        FrameCreate(frame, 0, id + 1, UiSliderProc);
+        Send(id + 1, CTL_SLIDER_SET_RANGE, &range);
+        Send(id + 1, CTL_SLIDER_SET_POS, value);
+        CtlTextSetLiteral(AddText(id + 2, nullptr), u"0");
+        m_form.insert(m_form.end(), {{s32(id), 20, m_y, 64, ROW}, {s32(id + 1), 84, m_y, 256, ROW},
+                                     {s32(id + 2), 340, m_y, 64, ROW}});
+        m_y += ROW;
+    }
+
+    void ShowDistances() {
+        const s32 feet = s_distances[USUAL].value;
+        SetText(3 * FALL_OFF + 2, StrFormatW(u"%.2f", Fraction(FALL_OFF)));
+        for (u32 row : {MINIMUM, MAXIMUM})
+            SetText(3 * row + 2, StrFormatW(u"%u%%", s_distances[row].value));
+        SetText(3 * USUAL + 2, StrFormatW(u"%u'", feet));
+        SetText(MINIMUM_LINE, StrFormatW(u"DefMinDist: %.2f'", f32(feet) * Fraction(MINIMUM)));
+        SetText(MAXIMUM_LINE, StrFormatW(u"DefMaxDist: %.2f'", f32(feet) * Fraction(MAXIMUM)));
+    }
+
+    std::vector<FrameControl> m_form;
+    s32 m_y = ROW;                                // of the next row
+};
+
+}  // namespace
+
+intptr_t DlgDevTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, nullptr, FRAME_STYLE_WINDOW))
+        return 0;
+    if (msg.message == FRAME_MSG_CREATE)
+        ListTextStyles(msg.frame);
+    else if (msg.message == FRAME_MSG_MEASURE)
+        UiCtlMeasureChild(msg.frame, 0, a.Ref<FrameMeasureMsg>());
+    return 0;
+}
+
+intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlTipProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CDevSound>(msg, a, b);
+}

@@ -1,0 +1,309 @@
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstMission.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Controls/UiCtlWebLink.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
+
+#include <set>
+
+namespace {
+
+struct Place {
+    u32 map, instanceType;
+    bool operator==(const Place&) const = default;
+};
+std::vector<Place> s_places;                      // the newest first
+std::vector<u32> s_skills;
+
+template <typename T>
+void Note(std::vector<T>& recent, const T& seen, size_t most, u32 event) {
+    if (!recent.empty() && recent.front() == seen)
+        return;
+    std::erase(recent, seen);
+    recent.insert(recent.begin(), seen);
+    recent.resize(std::min(recent.size(), most));
+    FrameBroadcastMessage(event);
+}
+
+// What a place is called, by the kind of its map.
+u32 PlaceTypeText(const Place& place) {
+    constexpr u32 unknown = 3;
+    static constexpr struct { u32 first, last, inside, outpost; } types[] = {
+        {0, 0, 70143, 70144},   {1, 1, 70150, 70151},   {2, 2, 70145, 0},       {3, 3, 70146, 0},
+        {4, 4, 0, 70147},       {5, 9, 70148, 70149},   {10, 10, 0, 70152},     {11, 11, 70153, 70154},
+        {12, 12, 70150, 70151}, {13, 13, 0, 70155},     {15, 15, 0, 70142},     {16, 16, 70140, 70141},
+        {18, 18, 71286, 0},     {19, 19, 0, 77604},     {20, 20, unknown, 0},
+    };
+    const u32 kind = ConstMissionGet(place.map).kind;
+    for (const auto& type : types) {
+        const u32 text = place.instanceType == MS_COMBAT ? type.inside : type.outpost;
+        if (type.first <= kind && kind <= type.last && text)
+            return text;
+    }
+    LogPrintf(LOG_ERROR, "CHelpEntryGroupFrame::CreateEntryForWikiMission() ERROR: There's no type string for "
+                         "missionId %u and missionMap (%u)", place.map, place.instanceType);
+    return unknown;
+}
+
+std::vector<u32> OwnSkills() {
+    constexpr u32 slots = 8;
+    std::vector<u32> skills;
+    const u32 agent = CharCliGetOwnAgentId();
+    for (u32 slot = 0; agent && slot < slots; ++slot)
+        if (const u32 skill = CharCliGetSkillbarSlot(agent, slot).skill)
+            skills.push_back(skill);
+    return skills;
+}
+
+enum GroupKind : u32 { QUESTS, GUILDS, PLACES, SEEN_SKILLS, OWN_SKILLS, GENERAL };
+constexpr u32 GROUP_TITLES[] = {69095, 70159, 70160, 70161, 70162, 69096};
+
+// The links of one kind. It is hidden while it has none.
+class CHelpEntryGroupFrame final : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_kind = GroupKind(param.U32());
+        if (m_kind != GENERAL) {
+            FrameCreate(frame, SIZES, HEADER, UiCtlGroupHeaderProc, TextEncodeId(GROUP_TITLES[m_kind]));
+            Send(HEADER, UI_GROUP_HEADER_SET_OPEN, 1);
+        }
+        FrameCreate(frame, SIZES, LIST, CtlFrameListProc);
+        if (m_kind == QUESTS || m_kind == GUILDS)
+            CtlFrameListSetSortFunc(Child(LIST), IsBehind);
+        for (const auto& refill : REFILLS)
+            if (refill.kind == m_kind)
+                FrameRegisterMessage(frame, refill.event);
+        Fill();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
+            FrameShow(Child(LIST), bool(notify.a));
+            FrameUpdateSize(frame);
+            FrameInvalidateLayout(frame);
+        } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            const auto& item = notify.a.Ref<const CtlItemNotify>();
+            if (item.code == UI_WEB_LINK_NOTIFY_DECODED)
+                CtlFrameListResortItem(notify.frame, item.id);
+        }
+    }
+
+    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+        Send(LIST, CTL_FRAME_LIST_CLEAR);
+        m_count = 0;
+        switch (m_kind) {
+        case QUESTS: AddQuests(); break;
+        case GUILDS: AddGuilds(); break;
+        case PLACES: std::ranges::for_each(s_places, [this](const Place& place) { AddPlace(place); }); break;
+        case SEEN_SKILLS: AddSeenSkills(); break;
+        case OWN_SKILLS: AddOwnSkills(); break;
+        case GENERAL:
+            for (const auto& [page, text] : {std::pair{4, 69093u}, {5, 69091}, {19, 70158}, {3, 69090}})
+                Add(TextEncodeId(text), UI_WEB_LINK_SET_ADDRESS, page);
+            break;
+        }
+        FrameShow(frame, m_count != 0);
+        FrameUpdateSize(frame);
+        return 0;
+    }
+
+    static constexpr struct { u32 event; GroupKind kind; } REFILLS[] = {
+        {UI_MSG_QUEST_ADDED, QUESTS}, {UI_MSG_QUEST_REMOVED, QUESTS}, {UI_MSG_OBJECTIVE_ADDED, QUESTS},
+        {UI_MSG_ALLIANCE_ADDED, GUILDS}, {UI_MSG_ALLIANCE_REMOVED, GUILDS}, {UI_MSG_ALLIANCE_CLEARED, GUILDS},
+        {UI_MSG_GUILD_JOINED, GUILDS}, {UI_MSG_GUILD_LEFT, GUILDS}, {UI_MSG_GUILD_READY, GUILDS},
+        {UI_MSG_GUILD_INVITATION_ADDED, GUILDS}, {UI_MSG_GUILD_INVITATION_REMOVED, GUILDS},
+        {UI_MSG_RECENT_PLACES_CHANGED, PLACES},
+        {UI_MSG_RECENT_SKILLS_CHANGED, SEEN_SKILLS}, {UI_MSG_SKILLBAR_CHANGED, SEEN_SKILLS},
+        {UI_MSG_AGENT_PROFESSION_RECORD, OWN_SKILLS}, {UI_MSG_SKILLBAR_CHANGED, OWN_SKILLS},
+    };
+    static const std::array<UiMessage<CHelpEntryGroupFrame>, std::size(REFILLS)> MESSAGES;
+
+private:
+    enum : u32 { HEADER, LIST };
+
+    static bool IsBehind(HFrame a, HFrame b) {
+        TArray<char16_t> first, second;
+        FrameSendMessage(a, UI_WEB_LINK_GET_TEXT, &first);
+        FrameSendMessage(b, UI_WEB_LINK_GET_TEXT, &second);
+        return CtlTextSelectableCompareNumeric(&first[0], &second[0]) > 0;
+    }
+
+    void Add(const char16_t* label, u32 targetMessage, FrameArg target) {
+        HFrame link = CtlFrameListAddItem(Child(LIST), UI_WEB_LINK_TALL | SIZES, m_count++, UiCtlWebLinkProc);
+        FrameSendMessage(link, UI_WEB_LINK_SET_TEXT, label);
+        FrameSendMessage(link, targetMessage, target);
+    }
+
+    void AddPlace(const Place& place) {
+        const UiWebLinkMap target = {place.map, place.instanceType == MS_COMBAT};
+        Add(TextEncodeIdArgs(70139, {{TextCoded1, TextEncodeId(ConstMissionGet(place.map).name)},
+                                     {TextCoded2, TextEncodeId(PlaceTypeText(place))}}),
+            UI_WEB_LINK_SET_MAP, &target);
+    }
+
+    void AddSkill(u32 skill) { Add(TextEncodeId(ConstSkillGet(skill).name), UI_WEB_LINK_SET_SKILL, skill); }
+
+    void AddQuests() {
+        for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE;)
+            Add(CharCliGetQuestInfo(quest).name, UI_WEB_LINK_SET_QUEST, quest);
+        if (u32 cursor = 0; CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE && MsCliGetMapId() < MAP_COUNT)
+            AddPlace({MsCliGetMapId(), MsCliGetInstanceType()});
+    }
+
+    void AddGuilds() {
+        std::set<std::u16string> names;
+        for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)
+            if (const char16_t* name = ally->guild ? GuCliGetGuildName(ally->guild) : nullptr)
+                names.insert(name);
+        for (u32 cursor = 0; const GuildRecord* guild = GuCliNextNamedRecord(cursor);)
+            names.insert(guild->name);
+        names.erase(u"");
+        for (const std::u16string& name : names)
+            Add(TextEncodeIdArgs(TextIdPlain, {{TextStr1, name.c_str()}}), UI_WEB_LINK_SET_GUILD, name.c_str());
+    }
+
+    void AddSeenSkills() {
+        constexpr u32 most = 10;
+        const std::vector<u32> own = OwnSkills();
+        for (u32 skill : s_skills)
+            if (m_count < most && !std::ranges::count(own, skill))
+                AddSkill(skill);
+    }
+
+    void AddOwnSkills() {
+        const u32 agent = CharCliGetOwnAgentId();
+        if (!agent)
+            return;
+        for (u32 profession : {CharCliGetPrimaryProfession(agent), CharCliGetSecondaryProfession(agent)})
+            if (profession && profession < PROFESSION_COUNT)
+                Add(TextEncodeIdArgs(70157, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(profession))}}),
+                    UI_WEB_LINK_SET_PROFESSION, profession);
+        for (u32 skill : OwnSkills())
+            AddSkill(skill);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(HEADER), UiPlacer::STACK);
+        placer.Gap(MARGINS_LEFT, 18);
+        placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
+    }
+
+    GroupKind m_kind = GENERAL;
+    u32 m_count = 0;
+};
+
+constexpr decltype(CHelpEntryGroupFrame::MESSAGES) CHelpEntryGroupFrame::MESSAGES = [] {
+    std::array<UiMessage<CHelpEntryGroupFrame>, std::size(REFILLS)> messages = {};
+    for (size_t i = 0; i < messages.size(); ++i)
+        messages[i] = {REFILLS[i].event, &CHelpEntryGroupFrame::Fill};
+    return messages;
+}();
+
+// What scrolls: the general pages, then those for the moment.
+class CHelpContent final : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        for (const auto& [id, text] : {std::pair{FIRST_HEADING, 69096u}, {SECOND_HEADING, 70163}})
+            FrameSetFont(AddText(id, TextEncodeId(text), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        for (u32 kind = 0; kind <= GENERAL; ++kind)
+            FrameCreate(frame, SIZES, kind, UiCtlInstance<CHelpEntryGroupFrame>, kind);
+    }
+
+private:
+    enum : u32 { FIRST_HEADING = GENERAL + 1, SECOND_HEADING };     // the groups have their kinds as ids
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
+        placer.Place(Child(GENERAL), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, 12);
+        placer.Place(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
+        for (u32 kind : {QUESTS, OWN_SKILLS, SEEN_SKILLS, PLACES, GUILDS})
+            placer.Place(Child(kind), UiPlacer::STACK_WIDE);
+    }
+};
+
+class CHelpGuide final : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 search = 70138, longest = 64;
+        FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_SIZE_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
+                          UI_BUTTON_SLIM);
+        AddEdit(WORDS, longest, FRAME_STYLE_SIZE_PARENT);
+        FrameCreate(frame, UI_SEPARATOR_BAR | FRAME_STYLE_SIZE_PARENT, LINE, UiCtlGroupSeparatorProc);
+        const CtlContent content = {0, UiCtlInstance<CHelpContent>};
+        FrameCreate(frame, CTL_VIEW_VERTICAL | FRAME_STYLE_SIZE_PARENT, VIEW, UiViewProc, &content);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == WORDS && notify.code == CTL_EDIT_NOTIFY_ENTER)
+            Send(BUTTON, CTL_BTN_CLICK);
+        else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+            Search();
+    }
+
+private:
+    enum : u32 { BUTTON, WORDS, LINE, VIEW };
+
+    void Search() const {
+        constexpr u32 wiki = 20;
+        char address[256];
+        const std::u16string words = CtlEditGetText(Child(WORDS));
+        if (words.empty())
+            OsUrlFormat(wiki, sizeof address, address);
+        else
+            OsUrlFormatSearch(words.c_str(), sizeof address, address);
+        UiApiOpenUrlText(address);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        UiPlacer row = placer;
+        const FrameSize button = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                                           {MARGINS_WIDTH_AT_LEAST, 100});
+        row.Gap(MARGINS_RIGHT, 3);
+        row.left.top = row.left.bottom + button.height;
+        row.Place(Child(WORDS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+        placer.Gap(MARGINS_BOTTOM, button.height);
+        placer.Place(Child(LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+};
+
+}  // namespace
+
+intptr_t GmHelpGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHelpGuide>(msg, a, b); }
+
+void GmHelpGuideNoteMission(u32 map, u32 instanceType) {
+    if (map < MAP_COUNT && instanceType <= MS_COMBAT)
+        Note(s_places, {map, instanceType}, 5, UI_MSG_RECENT_PLACES_CHANGED);
+}
+
+void GmHelpGuideNoteSkill(u32 skill) {
+    if (skill && skill < SKILL_COUNT)
+        Note(s_skills, skill, 18, UI_MSG_RECENT_SKILLS_CHANGED);
+}
+
+void GmHelpGuideClearRecent() {
+    s_places.clear();
+    s_skills.clear();
+}

@@ -1,0 +1,92 @@
+#include "Ui/Game/Notice/GmHint.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Notice/GmNotice.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+class CHint final : public CGmNotice {
+public:
+    static constexpr UiMessage<CHint> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CHint::OnTurn},
+                                                    {UI_QUEUE_CHILD_QUERY_HIDE, &CHint::OnQueryHide}};
+
+    void OnCreate(FrameArg param) override {
+        const auto& hint = param.Ref<const HintMsg>();
+        m_seconds = f32(hint.durationMs) / 1000;
+        m_kind = hint.kind;
+        FrameSetFont(frame, UI_FONT_LABEL);
+        FrameSetAlpha(frame, 0);
+        if (m_kind >= FIRST_SLOT_KIND && m_kind <= LAST_SLOT_KIND)
+            AddSkill(m_kind - FIRST_SLOT_KIND);
+        else if (hint.pictureFile)
+            AddPicture(hint.pictureFile);
+        if (hint.text && *hint.text)
+            FrameSetMouseFlags(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, hint.text), 0, ~0u);
+        else if (m_seconds == 0)
+            m_seconds = 1;                        // or it would keep all other notices waiting
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+            TakeReadingTime(notify.frame);
+    }
+
+    // The picture is at the side that is nearer to the screen's edge.
+    void OnLayout(const FramePlacedMsg& place) override {
+        const f32 centre = FrameMapPoint(frame, {place.width / 2, 0}, 0).x;
+        const u32 side = centre < FrameGetScreenSize().width / 2 ? MARGINS_LEFT : MARGINS_RIGHT;
+        if (std::exchange(m_side, side) != side)
+            FrameInvalidateLayout(frame);
+    }
+
+private:
+    enum : u32 { TEXT, PICTURE, SKILL };
+    static constexpr u32 FIRST_SLOT_KIND = 6, LAST_SLOT_KIND = 13;
+    static constexpr f32 PICTURE_SIZE = 96, SKILL_SIZE = 64;
+
+    void AddSkill(u32 slot) {
+        const u32 agent = CharCliGetOwnAgentId();
+        const u32 skill = agent ? CharCliGetSkillbarSlot(agent, slot).skill : 0;
+        if (!skill)
+            return;
+        FrameSetMouseFlags(FrameCreate(frame, 0, SKILL, GmCtlSkImageProc), 0, ~0u);
+        Send(SKILL, SK_IMAGE_SET_SKILL, skill);
+    }
+
+    void AddPicture(u32 file) {
+        const UiMaterial material = UiMaterialFromFile(file);
+        const CtlImage image = {.material = material.get(), .width = PICTURE_SIZE, .height = PICTURE_SIZE};
+        FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        for (const auto& [id, size] : {std::pair{PICTURE, PICTURE_SIZE}, std::pair{SKILL, SKILL_SIZE}}) {
+            if (!Child(id))
+                continue;
+            placer.Place(Child(id), m_side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size, size});
+            placer.Gap(m_side, 4);
+        }
+        placer.Place(Child(TEXT), placer.measures ? UiPlacer::STACK : UiPlacer::STACK_WIDE);
+    }
+
+    void OnShown() override { FrameBroadcastMessage(UI_MSG_FLASH_CONTROL, m_kind); }
+
+    u32 m_kind = 0;
+    u32 m_side = MARGINS_LEFT;
+};
+
+}  // namespace
+
+intptr_t GmHintProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlHintProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CHint>(msg, a, b);
+}

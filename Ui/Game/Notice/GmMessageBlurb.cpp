@@ -1,0 +1,170 @@
+#include "Ui/Game/Notice/GmMessageBlurb.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Ui/Controls/UiCtlMarks.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { BLURB_TITLE = 0x1, BLURB_FIRST = 0x2 };        // flags of a line
+constexpr u32 LINE_SHOW_BULLET = FRAME_MSG_USER;
+
+class CLine final : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& line = param.Ref<const BlurbMsg>();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        HFrame text = FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, line.text);
+        FrameSetMouseFlags(text, 0, ~0u);
+        FrameSetFont(text, line.flags & BLURB_TITLE ? UI_FONT_HEADING : UI_FONT_LABEL);
+        if (line.flags & BLURB_TITLE) {
+            Send(TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
+        } else {
+            FrameCreate(frame, SIZES, BULLET, UiCtlBulletProc);
+            Send(BULLET, UI_BULLET_SET_ON, 0);
+        }
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
+
+    intptr_t ShowBullet(FrameArg show, FrameArg) {
+        if (HFrame bullet = Child(BULLET)) {
+            FrameShow(bullet, bool(show));
+            FrameUpdateSize(frame);
+            FrameInvalidateLayout(frame);
+        }
+        return 0;
+    }
+    static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SHOW_BULLET, &CLine::ShowBullet}};
+
+private:
+    enum : u32 { TEXT, BULLET };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(BULLET), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Place(Child(TEXT), placer.measures ? UiPlacer::STACK : UiPlacer::STACK_WIDE);
+    }
+};
+
+class CMessageBlurb final : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc), 0, ~0u);
+        FrameAddProc(frame, UiCtlTipProc, UI_TIP_CLOSABLE);
+        Hears({UI_MSG_BLURB_LINE, UI_MSG_BLURB_CLEARED});
+        BlurbLine line;
+        for (u32 cursor = 0; CharCliNextNamedValue(cursor, line);)
+            Add({line.text, line.flags});
+        FrameSetAlpha(frame, 0);
+        if (CtlFrameListIsEmpty(Child(LIST)))
+            FrameNotifyParent(frame, UI_QUEUE_NOTIFY_DONE);
+    }
+
+    void OnQueryClose(u32& refuse) override {
+        refuse = 1;
+        HideAtOnce();
+    }
+
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && mouse.doubleClick && mouse.inside)
+            HideAtOnce();
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        UiCtlMeasureChild(frame, LIST, {std::min(measure.width, WIDEST), measure.height, measure.size});
+    }
+
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_FADED)
+            FrameNotifyParent(frame, UI_QUEUE_NOTIFY_HIDE);
+        else
+            Leave();
+    }
+
+    intptr_t Show(FrameArg = {}, FrameArg = {}) {
+        FrameKillTimer(frame, TIMER_FADED);
+        FrameKillTimer(frame, TIMER_READ);
+        FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
+        FrameSetTimer(frame, TIMER_READ, SHOWN_SECONDS);
+        if (std::exchange(m_isNews, false))
+            UiPlaySound(FileIdToName(SOUND_FILE), false);
+        FrameActivate(frame);
+        return 0;
+    }
+
+    intptr_t OnQueryHide(FrameArg, FrameArg hide) {
+        hide.Ref<u32>() = 0;
+        FadeOut();
+        return 0;
+    }
+
+    intptr_t OnLine(FrameArg line, FrameArg) {
+        Add(line.Ref<const BlurbMsg>());
+        if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
+            return Show();
+        m_isNews = true;
+        return FrameNotifyParent(frame, UI_QUEUE_NOTIFY_JOIN);
+    }
+
+    intptr_t OnCleared(FrameArg, FrameArg) {
+        m_isOutOfDate = true;
+        Leave();
+        return 0;
+    }
+
+    static constexpr UiMessage<CMessageBlurb> MESSAGES[] = {
+        {UI_QUEUE_CHILD_SHOWN, &CMessageBlurb::Show}, {UI_QUEUE_CHILD_QUERY_HIDE, &CMessageBlurb::OnQueryHide},
+        {UI_MSG_BLURB_LINE, &CMessageBlurb::OnLine},  {UI_MSG_BLURB_CLEARED, &CMessageBlurb::OnCleared},
+    };
+
+private:
+    enum : u32 { LIST };
+    enum : u32 { TIMER_READ, TIMER_FADED };
+    static constexpr f32 SHOWN_SECONDS = 21, FADE_SECONDS = 1, WIDEST = 500;
+    static constexpr u32 SOUND_FILE = 144773;
+
+    void Add(const BlurbMsg& line) {
+        HFrame list = Child(LIST);
+        if (std::exchange(m_isOutOfDate, false) || line.flags & BLURB_FIRST)
+            FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
+        const bool isAlone = CtlFrameListIsEmpty(list);
+        m_isNews |= isAlone;
+        CtlFrameListAddItem(list, SIZES, 0, UiCtlInstance<CLine>, &line);
+        FrameSendMessage(CtlFrameListGetItem(list, 0), LINE_SHOW_BULLET, !isAlone);
+    }
+
+    void FadeOut() {
+        FrameKillTimer(frame, TIMER_READ);
+        FrameKillTimer(frame, TIMER_FADED);
+        FrameAnimateAlpha(frame, 0, 1, 0, FADE_SECONDS);
+        FrameSetTimer(frame, TIMER_FADED, FADE_SECONDS);
+    }
+
+    void Leave() {
+        FadeOut();
+        FrameNotifyParent(frame, UI_QUEUE_NOTIFY_LEAVE);
+    }
+
+    void HideAtOnce() {
+        FrameKillTimer(frame, TIMER_READ);
+        FrameKillTimer(frame, TIMER_FADED);
+        FrameSetAlpha(frame, 0);
+        FrameNotifyParent(frame, UI_QUEUE_NOTIFY_DONE);
+    }
+
+    bool m_isOutOfDate = false;                   // its lines, which stay while it fades
+    bool m_isNews = false;                        // a sound tells when it is shown
+};
+
+}  // namespace
+
+intptr_t GmMessageBlurbProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMessageBlurb>(msg, a, b);
+}

@@ -1,0 +1,124 @@
+#include "Ui/Game/Notice/GmPromotion.h"
+#include "Base/Platform/Deploy.h"
+#include "Base/Platform/OsUrl.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Const/ConstAccount.h"
+#include "Game/Const/ConstTime.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+constexpr u32 OFFER_FIRST = 78, OFFER_LAST = 97, OFFER_NONE = ACCOUNT_FEATURES;
+
+// Offers that are bought elsewhere.
+constexpr struct Retailer {
+    u32 offer, pictureFile, text;
+    Deploy site;
+    const char* page;
+} RETAILERS[] = {
+    {79, 345011, 82767, Deploy::FirstRetailer, ""},
+    {81, 359267, 91505, Deploy::SecondRetailer, "/advanced_search_result.php?keywords=tolvane"},
+};
+
+u32 FindOffer() {
+    constexpr u32 offerToProduct = 11;
+    for (u32 offer = OFFER_FIRST; offer <= OFFER_LAST; ++offer)
+        if (GcGetAccountCount(u16(offer - offerToProduct)))
+            return offer;
+    return OFFER_NONE;
+}
+
+class CPromotion final : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& promotion = param.Ref<const GmPromotion>();
+        m_event = promotion.event;
+        m_data = *promotion.data;
+        m_seconds = f32(m_data.secondsLeft);
+        if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() != PROMOTION_NONE)
+            m_data.promotion = AcctCliGetPromotion();
+        FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
+        if (m_data.promotion < PROMOTIONS)
+            OnTimer({});
+    }
+
+    void OnTimer(const FrameTimerMsg& timer) override {
+        m_seconds = std::max(m_seconds - timer.seconds, 0.0f);
+        CtlTextMlSetText(Child(TEXT), Text());
+        if (m_event != UI_MSG_PROMOTION_ENDED && m_seconds > 0)
+            FrameSetTimer(frame, 0, 1);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_TEXT_ML_NOTIFY_CLICK)
+            return;
+        if (const Retailer* retailer = FindRetailer()) {
+            if (const char16_t* site = DeployGet(retailer->site); *site)
+                OsShellOpen((StrToUtf8(site) + retailer->page).c_str());
+            return;
+        }
+        FrameBroadcastMessage(UI_EVENT_ASK_OFFER, 1);
+        FrameDestroy(frame);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        UiCtlMeasureChild(frame, TEXT, {400, measure.height, measure.size});
+    }
+
+private:
+    enum : u32 { TEXT };
+
+    const Retailer* FindRetailer() const {
+        const auto found = std::ranges::find(RETAILERS, m_offer, &Retailer::offer);
+        return found == std::end(RETAILERS) ? nullptr : found;
+    }
+
+    const char16_t* WithRetailer(const char16_t* text) const {
+        const Retailer* retailer = FindRetailer();
+        return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->pictureFile}}) : text;
+    }
+
+    const char16_t* Text() const {
+        const TextArg picture = {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)};
+        const TextArg name = {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
+        const char16_t* body = TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer));
+        const bool isPlain = m_offer == OFFER_FIRST;          // its texts offer nothing
+        if (m_event == UI_MSG_PROMOTION_ENDED) {
+            const u32 id = isPlain ? 82404 : m_offer == OFFER_NONE ? 81955 : 82405;
+            return WithRetailer(TextEncodeIdArgs(id, {picture, name, {TextCoded2, body}}));
+        }
+        if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
+            return TextEncodeIdArgs(83571, {picture, name, {TextCoded2, body}});
+
+        const u32 seconds = u32(std::lround(m_seconds));
+        const char16_t* text;
+        if (m_event == UI_MSG_PROMOTION_STARTED) {
+            const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
+            text = TextEncodeIdArgs(isPlain ? 82799 : 81953, {picture, name, {TextCoded2, end},
+                                                              {TextCoded3, ConstTimeFormatHoursMinutes(seconds)}});
+        } else {
+            const char16_t* left = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
+                                                 : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
+            text = TextEncodeIdArgs(isPlain ? 82800 : 81954, {picture, name, {TextCoded2, left}});
+        }
+        if (isPlain)
+            return text;
+        text = TextAppendIdArgs(text, 82406, {{TextCoded1, body}});
+        return FindRetailer() ? WithRetailer(text) : TextAppendId(text, 82765);
+    }
+
+    const u32 m_offer = FindOffer();
+    u32 m_event = 0;
+    PromotionMsg m_data;
+    f32 m_seconds = 0;
+};
+
+}  // namespace
+
+intptr_t GmPromotionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPromotion>(msg, a, b); }

@@ -1,0 +1,145 @@
+#include "Ui/Game/Notice/GmUnlockBlurb.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtOs.h"
+#include "Engine/Model/CpsApi.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Const/ConstHero.h"
+#include "Game/Const/ConstMission.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Notice/GmNotice.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+class CUnlockBlurb final : public CGmNotice {
+public:
+    static constexpr UiMessage<CUnlockBlurb> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CUnlockBlurb::OnTurn},
+                                                           {UI_QUEUE_CHILD_QUERY_HIDE, &CUnlockBlurb::OnQueryHide}};
+
+    void OnCreate(FrameArg param) override {
+        for (u32 id : {TITLE, NAME, DESCRIPTION}) {
+            const u32 style = id == DESCRIPTION ? SIZES : SIZES | CTL_TEXT_SINGLE_LINE;
+            FrameSetMouseFlags(FrameCreate(frame, style, id, CtlTextMlProc), 0, ~0u);
+        }
+        FrameSetFont(Child(TITLE), UI_FONT_BANNER);
+        FrameSetFont(Child(NAME), UI_FONT_HEADING);
+        Send(NAME, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
+        FrameSetAlpha(frame, 0);
+
+        const auto& [event, data] = param.Ref<const GmUnlock>();
+        switch (event) {
+        case UI_MSG_HERO_UNLOCKED: return ShowHero(data.Ref<const HeroUnlockedMsg>());
+        case UI_MSG_UPGRADE_UNLOCKED: return ShowUpgrade(data.Ref<const UpgradeUnlockedMsg>());
+        case UI_MSG_MAP_UNLOCKED: return ShowMap(data.Ref<const MapUnlockedMsg>().map);
+        case UI_MSG_SKILL_UNLOCKED: return ShowSkill(data.U32());
+        }
+        FATAL("This event unlocks nothing");
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+            TakeReadingTime(notify.frame, LEAST_SECONDS);
+    }
+
+    // Only with a hero, whose figure doesn't fade with its frame.
+    void OnTimeTick(const FrameTickMsg&) override {
+        const f32 alpha = FrameGetAlpha(frame);
+        Send(PICTURE, DOLL_SET_ALPHA, &alpha);
+    }
+
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && mouse.doubleClick && mouse.inside)
+            FrameDestroy(frame);
+    }
+
+private:
+    enum : u32 { PICTURE, TITLE = 4, NAME, DESCRIPTION };
+    struct Wording { u32 title, chatLine; };
+    static constexpr f32 LEAST_SECONDS = 6, PICTURE_HEIGHT = 64, LEAST_TEXT_WIDTH = 200;
+    static constexpr u32 SYSTEM_CHANNEL = 10;
+
+    void ShowHero(const HeroUnlockedMsg& unlocked) {
+        const HeroRecord& hero = ConstHeroGet(unlocked.hero < HERO_COUNT ? unlocked.hero : 0);
+        SetTexts({55785, 55786}, TextEncodeId(hero.name), TextEncodeId(hero.description));
+        HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, PICTURE, GmDollProc);
+        FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
+        const HandlePtr<HComposite> figure(CompositeCreate(unlocked.look[0], unlocked.look[1], {}, nullptr, nullptr));
+        const DollGlow glow = {0xFFFFFFFF, true};
+        const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
+        const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};
+        Send(PICTURE, DOLL_SET_COMPOSITE, figure.get());
+        Send(PICTURE, DOLL_SET_GLOW, &glow);
+        Send(PICTURE, DOLL_SET_MOUSE, &mouse);
+        Send(PICTURE, DOLL_FOCUS, &focus);
+        OnTimeTick({});
+        Hears({FRAME_MSG_TICK});
+    }
+
+    void ShowUpgrade(const UpgradeUnlockedMsg& upgrade) {
+        SetTexts({1154, 1157}, upgrade.name, upgrade.description);
+        m_pictureWidth = 52;
+        const HandlePtr<HGrTexture> texture(CompositeLoadUiTexture(upgrade.pictureFile));
+        const UiMaterial material = texture ? UiMaterialFromTexture(texture.get()) : nullptr;
+        const CtlImage image = {.material = material.get(), .width = m_pictureWidth, .height = PICTURE_HEIGHT};
+        FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
+    }
+
+    void ShowMap(u32 id) {
+        id = id < MAP_COUNT ? id : 0;
+        const MapRecord& map = ConstMissionGet(id);
+        SetTexts({1155, 1158}, TextEncodeId(map.name), TextEncodeId(map.description));
+        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, PICTURE, UiMapPictureProc, id);
+    }
+
+    void ShowSkill(u32 skill) {
+        skill = skill < SKILL_COUNT ? skill : 0;
+        SetTexts({1156, 1159}, TextEncodeId(ConstSkillGet(skill).name), GmSkGetDescription(skill));
+        FrameCreate(frame, 0, PICTURE, GmCtlSkImageProc);
+        Send(PICTURE, SK_IMAGE_SET_SKILL, skill);
+    }
+
+    void SetTexts(Wording wording, const char16_t* name, const char16_t* description) {
+        m_chatLine = TextEncodeIdArgs(wording.chatLine, {{TextCoded1, name}});
+        CtlTextMlSetText(Child(TITLE), TextEncodeId(wording.title));
+        CtlTextMlSetText(Child(NAME), name);
+        if (description && *description)
+            CtlTextMlSetText(Child(DESCRIPTION), description);
+        else
+            m_seconds = LEAST_SECONDS;
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_pictureWidth, PICTURE_HEIGHT});
+        placer.Gap(MARGINS_LEFT, 8);
+        const f32 titleWidth = placer.Place(Child(TITLE), UiPlacer::STACK).width;
+        placer.Gap(MARGINS_TOP, 2);
+        const f32 nameWidth = placer.Place(Child(NAME), UiPlacer::STACK).width;
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(DESCRIPTION), UiPlacer::STACK,
+                     {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
+    }
+
+    void OnShown() override { CommCliPostText(SYSTEM_CHANNEL, m_chatLine.c_str()); }
+
+    std::u16string m_chatLine;
+    f32 m_pictureWidth = PICTURE_HEIGHT;
+};
+
+}  // namespace
+
+intptr_t GmUnlockBlurbProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlTipProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CUnlockBlurb>(msg, a, b);
+}
