@@ -3,7 +3,7 @@
 #include "Base/Platform/OsLocale.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
-#include "Base/Platform/PrServices.h"
+#include "Game/Client/Lang.h"
 #include "Engine/Text/Text.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"

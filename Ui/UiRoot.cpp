@@ -22,6 +22,7 @@
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiReminder.h"
 #include "Ui/UiScreen.h"
 #include "Ui/UiServices.h"
 #include "Ui/UiSkin.h"
@@ -196,6 +197,7 @@ void SetUp(HFrame root) {
     FrameCreate(root, minimiseStyle, UI_ROOT_MINIMISE, UiCaptionButtonProc, {}, u"BtnMin");
     FrameSetPriority(FrameCreate(root, 0, UI_ROOT_GAME, UiGameProc, {}, u"Game"), -1);
     FrameAddProc(root, UiOptionsProc);
+    FrameAddProc(root, UiReminderProc);
     FrameAddProc(root, UiChatKeeperProc);
     FrameApplyForm(root, u"UiRoot");
 

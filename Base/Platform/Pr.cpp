@@ -2,7 +2,8 @@
 
 #include "Base/Platform/MainCli.h"
 #include "Base/Platform/OsLocale.h"
-#include "Base/Platform/PrServices.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/Lang.h"
 #include "Base/Platform/PrState.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
@@ -430,7 +431,7 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
 bool PrIsDistrictRegionValid(s32 region) { return region < 7; }
 
 bool PrIsDistrictLanguageValid(s32 language, s32 region) {
-    return language <= 10 && LangGetDistrictLanguage(region, language) == language;
+    return language <= 10 && language >= 0 && LangGetDistrictLanguage(region, u32(language)) == u32(language);
 }
 
 const MainCliStartRecord* PrGetStartRecord() { return &s_startRecord; }

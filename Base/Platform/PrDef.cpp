@@ -1,7 +1,7 @@
 #include "Base/Platform/PrDef.h"
 
 #include "Base/Platform/OsLocale.h"
-#include "Base/Platform/PrServices.h"
+#include "Game/Client/Lang.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Base/Platform/PrServices.h"
+#include "Game/Client/ChCliRequest.h"
 #include "Base/Platform/PrState.h"
 #include "Base/rtl/BitStream.h"
 #include "Base/rtl/DataUpgrade.h"

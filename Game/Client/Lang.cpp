@@ -1,8 +1,18 @@
 #include "Game/Client/Lang.h"
+#include "Base/Platform/OsLocale.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstMission.h"
 
 #include <algorithm>
+
+bool LangIsValid(s32 language) { return u32(language) <= TextSpanish || u32(language) == TextChineseSimplified; }
+
+s32 LangGetValid(s32 language) {
+    for (s32 choice : {language, s32(OsGetUserLanguage())})
+        if (LangIsValid(choice))
+            return choice;
+    return TextEnglish;
+}
 
 u32 LangGetNameTextId(u32 language) { return language < LANG_COUNT ? 98'300 + language : u32(TextIdNone); }
 u32 LangGetAbbrevTextId(u32 language) { return language < LANG_COUNT ? 98'320 + language : u32(TextIdNone); }

@@ -7,6 +7,8 @@
 constexpr u32 LANG_COUNT = 11;
 constexpr s32 REGION_INTERNATIONAL = -2, REGION_EUROPE = 2, REGION_COUNT = 7;
 
+bool LangIsValid(s32 language);                   // for the spoken texts
+s32 LangGetValid(s32 language);                   // itself, else the user's own, else English
 u32 LangGetNameTextId(u32 language);              // TextIdNone for an unknown one
 u32 LangGetAbbrevTextId(u32 language);
 

@@ -250,9 +250,9 @@ public:
         FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_SIZE_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
                           UI_BUTTON_SLIM);
         AddEdit(WORDS, longest, FRAME_STYLE_SIZE_PARENT);
-        FrameCreate(frame, UI_SEPARATOR_BAR | FRAME_STYLE_SIZE_PARENT, LINE, UiCtlGroupSeparatorProc);
+        FrameCreate(frame, UI_SEPARATOR_BAR | SIZES, LINE, UiCtlGroupSeparatorProc);
         const CtlContent content = {0, UiCtlInstance<CHelpContent>};
-        FrameCreate(frame, CTL_VIEW_VERTICAL | FRAME_STYLE_SIZE_PARENT, VIEW, UiViewProc, &content);
+        FrameCreate(frame, CTL_VIEW_VERTICAL | SIZES, VIEW, UiViewProc, &content);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -10,7 +10,7 @@ intptr_t GmAnnouncementProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     if (msg.message == FRAME_MSG_CREATE) {
         const CtlContent text = {0, CtlTextMlProc, a.Ref<FrameArg>()};
-        FrameCreate(msg.frame, CTL_VIEW_VERTICAL | FRAME_STYLE_FILL, 0, UiViewProc, &text);
+        FrameCreate(msg.frame, u32(CTL_VIEW_VERTICAL) | FRAME_STYLE_FILL, 0, UiViewProc, &text);
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -2,6 +2,7 @@
 #include "Base/Platform/Deploy.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/AcctCli.h"

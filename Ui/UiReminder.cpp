@@ -1,0 +1,126 @@
+#include "Ui/UiReminder.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstTime.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiChatKeeper.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiPregame.h"
+#include "Ui/UiRoot.h"
+#include "Ui/UiSkin.h"
+#include "Ui/UiStart.h"
+
+namespace {
+
+constexpr f32 FADE_SECONDS = 0.25f;
+
+class CRatingNotice final : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        FrameSetTimer(frame, 0, 3.5f);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, LAYER))
+            UiDrawPicture(frame, content.client, UI_FILE_RATING, {256, 128}, LAYER);
+    }
+    void OnTimer(const FrameTimerMsg&) override { FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS); }
+
+private:
+    static constexpr u32 LAYER = 4;
+};
+
+class CReminder final : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        for (const auto& own : MESSAGES)
+            FrameRegisterMessage(frame, own.message);
+    }
+
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_RATING)
+            ShowRating();
+        else
+            TellPlayTime();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != UI_ROOT_DISTRICT_QUESTION || notify.code != DLG_MSG_NOTIFY_OK)
+            return;
+        m_isOfferAsked = true;
+        MsCliClearDistrict();
+        const UiLeaveRequest toCharacters = {1, 1};
+        FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &toCharacters);
+    }
+
+    intptr_t OnCharactersShown(FrameArg, FrameArg) { return FrameSetTimer(frame, TIMER_RATING, 1), 0; }
+    intptr_t OnLoginShown(FrameArg, FrameArg) { return FrameKillTimer(frame, TIMER_RATING), 0; }
+    intptr_t OnCharacterPlays(FrameArg plays, FrameArg) {
+        FrameKillTimer(frame, TIMER_PLAY);
+        if (plays)
+            FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
+        return 0;
+    }
+    intptr_t OnAskOffer(FrameArg ask, FrameArg) { return AskOffer(bool(ask)), 0; }
+    intptr_t IsOfferAsked(FrameArg, FrameArg out) { return out.Ref<u32>() = m_isOfferAsked; }
+    static constexpr UiMessage<CReminder> MESSAGES[] = {
+        {UI_EVENT_CHARACTERS_SHOWN, &CReminder::OnCharactersShown}, {UI_EVENT_LOGIN_SHOWN, &CReminder::OnLoginShown},
+        {UI_EVENT_CHARACTER_PLAYS, &CReminder::OnCharacterPlays},   {UI_EVENT_ASK_OFFER, &CReminder::OnAskOffer},
+        {UI_EVENT_IS_OFFER_ASKED, &CReminder::IsOfferAsked},
+    };
+
+private:
+    enum : u32 { TIMER_RATING, TIMER_PLAY };
+    static constexpr f32 PLAY_CHECK_SECONDS = 300;
+
+    void ShowRating() {
+        constexpr s32 korea = 1;
+        constexpr u32 wantsRating = 18;           // a flag preference
+        FrameSetTimer(frame, TIMER_RATING, 3600);
+        if (GcGetLoginRegion() != korea || !PrGetFlag(wantsRating) || FrameGetChild(frame, UI_ROOT_RATING))
+            return;
+        HFrame notice =
+            FrameCreate(frame, FRAME_STYLE_WINDOW, UI_ROOT_RATING, UiCtlInstance<CRatingNotice>, {}, u"RatingKorea");
+        FrameSetPriority(notice, 1);
+        FrameAnimateAlpha(notice, FRAME_FADE_FROM_START, 0, 1, FADE_SECONDS);
+        FrameApplyForm(frame, u"UiRoot");
+    }
+
+    void TellPlayTime() {
+        constexpr u32 channel = 2, played = 31476, playedLong = 31477, longMinutes = 120;
+        FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
+        UiContext& context = UiContextGet();
+        const u32 now = TimeGetMinutes(), minutes = now - context.playStart;
+        if (now - context.lastNotice < 60)
+            return;
+        context.lastNotice = now;
+        CommCliPostText(channel, TextEncodeIdArgs(minutes > longMinutes ? playedLong : played,
+                                                  {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+    }
+
+    void AskOffer(bool ask) {
+        enum : u32 { OK = 23, CANCEL = 24, QUESTION = 87737 };
+        m_isOfferAsked = ask;
+        if (!ask)
+            return;
+        FrameDestroy(FrameGetChild(frame, UI_ROOT_DISTRICT_QUESTION));
+        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2, UI_ROOT_DISTRICT_QUESTION,
+                                 UiDlgFrameProc, TextEncodeId(QUESTION));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
+        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(CANCEL));
+    }
+
+    bool m_isOfferAsked = false;
+};
+
+}  // namespace
+
+intptr_t UiReminderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CReminder>(msg, a, b); }
