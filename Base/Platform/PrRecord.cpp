@@ -1,4 +1,3 @@
-#include "Game/Client/ChCliRequest.h"
 #include "Base/Platform/PrState.h"
 #include "Base/rtl/BitStream.h"
 #include "Base/rtl/DataUpgrade.h"

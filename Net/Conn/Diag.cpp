@@ -6,13 +6,13 @@
 #include "Base/Platform/OsSystemInfo.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/DnsName.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Host/Direct3D/Adapter.h"
 #include "Host/HostDialog.h"
 #include "Host/HostError.h"
+#include "Host/HostFile.h"
 #include "Host/HostProcess.h"
 #include "Host/HostSystem.h"
 
@@ -254,10 +254,11 @@ void WriteLog(const char16_t* path, const std::string& report) {
         if (c && c != '\r')
             lines += c;
     }
-    const HandlePtr<HFile> file(FileOpen(path, ExeFileWrite));
+    HostFile* file = HostFileOpen(path, HostFileWrite | HostFileCreate | HostFileReplace);
+    const bool isWritten = file && HostFileWriteAt(file, 0, lines.data(), u32(lines.size())) == lines.size();
     if (file)
-        FileWrite(file.get(), lines.data(), u32(lines.size()));
-    else
+        HostFileClose(file);
+    if (!isWritten)
         LogPrintf(LOG_ERROR, "The diagnostic's results can't be written to '%S'", path);
 }
 
