@@ -30,7 +30,7 @@ void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
     std::vector<u8> picture(size_t(width) * cell * 4);
     HostSurface surface{picture.data(), width, cell, width * 4, 4};
     if (character <= LAST_SIGN)
-        HostFontDraw(surface, font, s32(margin), 0, nullptr, 0xFFFFFF, &character, 1);
+        HostFontDraw(surface, font, s32(margin), s32(cell - HostFontHeight(font)), nullptr, 0xFFFFFF, &character, 1);
 
     auto isEmpty = [&](u32 x) {
         for (u32 y = 0; y < cell; ++y)
@@ -80,7 +80,8 @@ int main(int argc, char** argv) {
     }
     const u32 cell = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
-    HostFont* font = HostFontCreate(argv[1], s32(cell), false, false);
+    // Small letters are easier to read one size larger, at the cost of the room above accented capitals.
+    HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
     if (path.ends_with(".inc"))

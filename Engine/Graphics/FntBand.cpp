@@ -111,8 +111,10 @@ void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHei
             pageStarts.push_back(u32(vertices.size()));
 
         f32 x1 = x + scale * (width - 1), y1 = y + scale * height;
-        f32 u0 = f32(at.x) / f32(size.width), u1 = (f32(at.x) + width) / f32(size.width);
-        f32 v0 = f32(at.y) / f32(size.height), v1 = (f32(at.y) + height) / f32(size.height);
+        // Pixel centres lie on the quad's left and top edges: from half a texel on, each pixel meets one texel squarely.
+        const f32 left = f32(at.x) + 0.5f, top = f32(at.y) + 0.5f;
+        f32 u0 = left / f32(size.width), u1 = (left + width - 1) / f32(size.width);
+        f32 v0 = top / f32(size.height), v1 = (top + height) / f32(size.height);
         u16 q = u16(vertices.size() - pageStarts.back());
         vertices.insert(vertices.end(), {{{x, y1, origin.z}, u0, v0}, {{x1, y1, origin.z}, u1, v0},
                                          {{x, y, origin.z}, u0, v1}, {{x1, y, origin.z}, u1, v1}});
