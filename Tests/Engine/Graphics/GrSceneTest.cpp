@@ -88,6 +88,10 @@ TEST_F(GrScene, TextIsDrawnWithEachEffect) {
     const auto bright = std::count_if(pixels.begin(), pixels.end(), [](u32 pixel) { return (pixel & 0xFF) > 0xE0; });
     EXPECT_GT(bright, 2000);
     EXPECT_LT(bright, 20'000);
+    // Nothing is blurred: the underline of the sixth line is one row of pixels, wholly white.
+    const u32 underline = (SIZE - 1 - (226 - 5 * 34)) * SIZE + 100;
+    EXPECT_TRUE(Near(pixels[underline], WHITE));
+    EXPECT_TRUE(Near(pixels[underline + SIZE], 0x406080));
 }
 
 // A sign behind a low letter must not move into it.

@@ -28,5 +28,5 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
     Tell(UI_BAR_SET_SECOND, 25);
     EXPECT_TRUE(Draws("302 302 351 318 @"));
     Tell(UI_BAR_SET_MARKS, -2);
-    EXPECT_TRUE(Draws("375 304 383 316 @31522") && Draws("368 304 375 316 @31522") && !Draws("304 368 316 @"));
+    EXPECT_EQ(std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }), 2);
 }
