@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
 #include "Engine/Text/Text.h"
@@ -53,6 +54,14 @@ protected:
     HFrame AddText(u32 id, const char16_t* codedOrNull, u32 style = 0, const char16_t* name = nullptr);
     HFrame AddEdit(u32 id, u32 capacity, u32 style = 0, const char16_t* name = nullptr);
 };
+
+// The procedure of a page in which Enter, Escape and Tab work as in a dialog.
+template <typename T>
+intptr_t UiDialog(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+    return UiCtlInstance<T>(msg, a, b);
+}
 
 // Text styles, by what they are for.
 enum UiFont : u32 { UI_FONT_BODY, UI_FONT_EMPHASIS, UI_FONT_FAINT, UI_FONT_LABEL = 7, UI_FONT_HEADING, UI_FONT_BANNER };

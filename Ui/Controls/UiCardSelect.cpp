@@ -1,0 +1,440 @@
+#include "Ui/Controls/UiCardSelect.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrGeo.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Ui/Pregame/UiPregameFiles.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiPage.h"
+
+#include <deque>
+#include <numbers>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr f32 EYE = 1.3032253f;                   // in front of depth 0: 2 units fill 75 degrees
+constexpr f32 INNER = 0.875f;                     // of a card's size; the rest is the gap to its neighbours
+
+enum : u32 { OP_REPLACE = 0, OP_ADD = 3 };
+enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_MOVED = 0x800 };
+constexpr u32 TWO_SIDED_NO_FOG = 0x180;
+
+struct Vertex {
+    Vec3 position;
+    Vec2 texture;
+};
+
+HandlePtr<HGrGeoset> MakeGeoset(std::span<const Vertex> vertices, std::span<const u16> indices) {
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_TEX0, vertices.data(),
+                                               u32(indices.size()), indices.data(), 0));
+}
+
+HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
+    return HandlePtr<HGrModel>(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
+}
+
+HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOrder) {
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
+    const HGrTexture handle = texture.get();
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreate(1, &handle, &op, &layerFlags, nullptr, nullptr, TWO_SIDED_NO_FOG, sortOrder));
+}
+
+// A band around a rectangle, through loops that lie further and further inside. The texture goes once around.
+struct Loop { f32 inset, depth, t; };
+HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
+    constexpr Vec2 corners[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
+    constexpr u16 count = std::size(corners);
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
+    for (const Loop& loop : loops)
+        for (u32 i = 0; i < count; ++i) {
+            if (const u16 at = u16(vertices.size()); at >= count && i > 0)
+                for (int back : {count + 1, int(count), 1, 1, int(count), 0})
+                    indices.push_back(u16(at - back));
+            vertices.push_back({{corners[i].x * (half.x - loop.inset), corners[i].y * (half.y - loop.inset), loop.depth},
+                                {f32(i) / 4, loop.t}});
+        }
+    return MakeGeoset(vertices, indices);
+}
+
+struct Card {
+    CtlCaption caption;
+    bool isEnabled, isVertical;
+    bool isRevealed = false, isVisible = false, isHovered = false;
+    SmoothedValue<f32> reveal{0.2f, 0, 1}, scale{0.1f, 1, 1};
+    HandlePtr<HGrModel> face, moulding;
+    std::vector<HandlePtr<HGrModel>> captionModels;
+    Vec3 captionOffset;
+};
+
+class CCardSelect : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_layout = param.Ref<const UiCardLayout>();
+        ASSERT(m_layout.slots >= 2);
+        m_half = Vec2{m_layout.width, m_layout.height} * (INNER / 2);
+        MakeBorders();
+        MakePath(1);
+        for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
+            FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
+        Hears({FRAME_MSG_LANGUAGE, FRAME_MSG_DRAW});
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        if (size.width <= 0 || size.height <= 0)
+            return;
+        MakePath(size.width / size.height);
+        m_pixel = 2 * m_tangent * (EYE + m_layout.middleDepth) / size.width * m_layout.captionDivisor;
+        for (Card& card : m_cards)
+            BuildCaption(card);
+    }
+
+    void OnRender(f32 seconds) override {
+        // The first frames may be long ones, while pictures are read.
+        constexpr u32 settled = 2;
+        if (!FrameIsVisible(frame))
+            return;
+        if (m_revealStage < settled)
+            ++m_revealStage;
+        else
+            m_revealClock += seconds;
+        Scroll(seconds);
+        m_glowOffset = std::fmod(m_glowOffset + seconds / 2, 1.f);
+
+        const s32 under = FrameIsMouseOver(frame) ? HitTest(m_mouse) : -1;
+        for (u32 i = 0; IsAlive() && i < m_cards.size(); ++i) {
+            Card& card = m_cards[i];
+            Reveal(i, seconds);
+            card.isVisible = IsOnPath(i) && card.reveal.current > 0;
+            card.scale.target = s32(i) == m_selected ? 1.2f : card.isHovered ? 1.1f : 1;
+            card.scale.Step(seconds);
+            if (IsOnPath(i))
+                Place(i);
+            if (std::exchange(card.isHovered, under == s32(i)) == card.isHovered)
+                continue;
+            if (card.isHovered)
+                UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);
+            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, card.isHovered);
+        }
+    }
+
+    void OnCustomRender(const FrameSelfDrawMsg&) override {
+        std::vector<HGrModel> models;
+        for (u32 i = 0; i < m_cards.size(); ++i) {
+            const Card& card = m_cards[i];
+            if (!card.isVisible)
+                continue;
+            models.insert(models.end(), {card.face.get(), card.moulding.get()});
+            for (const auto& line : card.captionModels)
+                models.push_back(line.get());
+            if (s32(i) == m_selected)
+                models.insert(models.end(), {m_glow[0].get(), m_glow[1].get()});
+        }
+        if (models.empty())
+            return;
+        constexpr f32 far = 100;
+        const Vec2 half = Vec2{m_tangent, m_tangent / m_aspect} * far;
+        for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
+            GrTransPush(stack);
+            GrTransIdentity(stack);
+        }
+        GrTransTranslate(GR_TRANS_VIEW, {0, 0, EYE});
+        GrTransFrustum(GR_TRANS_PROJECTION, {-half.x, -half.y, half.x, half.y}, far);
+        GrModelsCaptureView(u32(models.size()), models.data());
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+        GrTransPop(GR_TRANS_PROJECTION, 1);
+        GrTransPop(GR_TRANS_VIEW, 1);
+    }
+
+    void OnMouseMove(const FrameMouseMsg& mouse) override { m_mouse = mouse.Point(); }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        const s32 index = HitTest(mouse.Point());
+        if (index >= 0 && m_cards[index].isEnabled)
+            Pick(index, mouse.doubleClick);
+        else if (index >= 0)
+            FrameNotifyParent(frame, UI_CARDS_NOTIFY_DISABLED, index);
+    }
+    void OnKeyDown(const FrameKeyMsg& key) override {
+        if (key.code == EvtKeyRight || key.code == EvtKeyUp)
+            PickNext(1);
+        else if (key.code == EvtKeyLeft || key.code == EvtKeyDown)
+            PickNext(-1);
+    }
+    void HearCaptions(const FrameMsg& msg, FrameArg a) {
+        for (Card& card : m_cards)
+            if (card.caption.OnMessage(msg, a))
+                BuildCaption(card);
+    }
+    intptr_t OnText(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_TEXT}, a), 0; }
+    intptr_t OnLanguage(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_LANGUAGE}, a), 0; }
+
+    intptr_t Add(FrameArg a, FrameArg) {
+        const auto& added = a.Ref<const UiCard>();
+        const auto [left, top, right, bottom] = added.texture;
+        constexpr f32 depth = -0.005f;
+        const Vertex vertices[] = {{{-m_half.x, -m_half.y, depth}, {left, bottom}},
+                                   {{-m_half.x, m_half.y, depth}, {left, top}},
+                                   {{m_half.x, -m_half.y, depth}, {right, bottom}},
+                                   {{m_half.x, m_half.y, depth}, {right, top}}};
+        constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
+        Card& card = m_cards.emplace_back(CtlCaption(u32(m_cards.size())), added.isEnabled, added.isCaptionVertical);
+        card.face = MakeModel(MakeGeoset(vertices, indices).get(), added.material);
+        card.moulding.reset(GrModelClone(m_moulding.get()));
+        card.caption.Set(frame, added.caption);
+        return 0;
+    }
+    intptr_t Clear(FrameArg, FrameArg) {
+        m_cards.clear();
+        m_selected = -1;
+        return 0;
+    }
+    intptr_t Disable(FrameArg a, FrameArg) {
+        At(a).isEnabled = false;
+        BuildCaption(At(a));
+        if (a.S32() == m_selected)
+            PickNext(1);
+        return 0;
+    }
+    intptr_t Enable(FrameArg a, FrameArg) {
+        At(a).isEnabled = true;
+        return BuildCaption(At(a)), 0;
+    }
+    intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
+    intptr_t IsInView(FrameArg a, FrameArg b) { return CtlAnswer(b, IsOnPath(a.U32())); }
+    intptr_t RevealAgain(FrameArg, FrameArg) {
+        m_revealStage = 0;
+        m_revealClock = 0;
+        for (Card& card : m_cards) {
+            card.reveal.current = 0;
+            card.isRevealed = card.isVisible = false;
+        }
+        return 0;
+    }
+    intptr_t Select(FrameArg a, FrameArg = {}) {
+        m_selected = a.S32();
+        ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
+        if (m_selected < 0)
+            return 0;
+        // Into the second place from the end that it is near.
+        const f32 at = Parameter(u32(m_selected)), step = 1 / f32(m_layout.slots - 1);
+        if (at < 0.1f || at > 0.9f)
+            m_scroll.target = m_scroll.current + (at < 0.5f ? step : 1 - step) - at;
+        return 0;
+    }
+    intptr_t SetMaterial(FrameArg a, FrameArg b) {
+        return GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>()), 0;
+    }
+    intptr_t SetCaption(FrameArg a, FrameArg b) { return At(a).caption.Set(frame, b.Ptr<const char16_t>()), 0; }
+    static constexpr UiMessage<CCardSelect> MESSAGES[] = {
+        {FRAME_MSG_TEXT, &CCardSelect::OnText},             {FRAME_MSG_LANGUAGE, &CCardSelect::OnLanguage},
+        {UI_CARDS_ADD, &CCardSelect::Add},                  {UI_CARDS_CLEAR, &CCardSelect::Clear},
+        {UI_CARDS_DISABLE, &CCardSelect::Disable},          {UI_CARDS_ENABLE, &CCardSelect::Enable},
+        {UI_CARDS_GET_SELECTED, &CCardSelect::GetSelected}, {UI_CARDS_IS_IN_VIEW, &CCardSelect::IsInView},
+        {UI_CARDS_REVEAL, &CCardSelect::RevealAgain},       {UI_CARDS_SELECT, &CCardSelect::Select},
+        {UI_CARDS_SET_MATERIAL, &CCardSelect::SetMaterial}, {UI_CARDS_SET_CAPTION, &CCardSelect::SetCaption},
+    };
+
+private:
+    UiCardLayout m_layout;
+    Vec2 m_half;                                  // of a card's face
+    std::deque<Card> m_cards;
+    s32  m_selected = -1;
+    HandlePtr<HGrModel> m_moulding, m_glow[2];
+    f32  m_glowOffset = 0;
+
+    std::vector<Vec3> m_path;
+    f32  m_aspect = 1, m_tangent = 0;             // of half the field of view
+    f32  m_pixel = 0;                             // how large a unit of the captions is; 0 before the first layout
+    Vec2 m_mouse;
+    SmoothedValue<f32> m_scroll{0.5f};
+    u32  m_revealStage = 0;
+    f32  m_revealClock = 0;
+
+    Card& At(FrameArg index) {
+        ASSERT(index.U32() < m_cards.size());
+        return m_cards[index.U32()];
+    }
+
+    void MakeBorders() {
+        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0}, {-0.011f, -0.012f, 0.3f}, {0, -0.012f, 0.7f},
+                                                {0.006f, -0.006f, 1}});
+        m_moulding = MakeModel(moulding.get(), LoadMaterial(UI_FILE_CARD_FRAME, OP_REPLACE, LAYER_CLAMP_V, 1).get());
+        // One half of the glow stands still, the other runs around.
+        constexpr f32 width = 0.0234375f, depth = -0.015f;
+        constexpr u32 late = 15;
+        for (u32 i = 0; i < 2; ++i) {
+            const f32 t = i ? 0 : 0.5f;
+            m_glow[i] = MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}).get(),
+                                  LoadMaterial(UI_FILE_CARD_GLOW, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
+        }
+    }
+
+    // The curve
+
+    // The view is 2 units wide, or as much wider as it takes to show a card's height.
+    void MakePath(f32 aspect) {
+        const f32 width = std::max(2.f, aspect * 1.2f * m_layout.height), reach = (m_layout.width + width) / 2;
+        m_aspect = aspect;
+        m_tangent = width / 2 / EYE;
+        const u32 steps = std::max(m_layout.slots - 2, 1u);
+        m_path.clear();
+        for (u32 i = 0; i <= steps; ++i) {
+            const f32 angle = PI * f32(i) / f32(steps);
+            m_path.push_back({-reach * std::cos(angle), 0,
+                              m_layout.endDepth + (m_layout.middleDepth - m_layout.endDepth) * reach * std::sin(angle)});
+        }
+    }
+
+    f32 Parameter(u32 index) const {
+        return 0.5f + (f32(index) - f32(m_cards.size() - 1) / 2) / f32(m_layout.slots - 1) + m_scroll.current;
+    }
+    bool IsOnPath(u32 index) const { return Parameter(index) >= 0 && Parameter(index) <= 1; }
+
+    // A Catmull-Rom spline through the points.
+    void FindOnPath(f32 t, Vec3& position, Vec3& tangent) const {
+        const s32 last = s32(m_path.size()) - 1, k = std::min(s32(t * f32(last)), last - 1);
+        const f32 u = t * f32(last) - f32(k);
+        const Vec3 p0 = m_path[std::max(k - 1, 0)], p1 = m_path[k], p2 = m_path[k + 1];
+        const Vec3 p3 = m_path[std::min(k + 2, last)];
+        const Vec3 a = p2 - p0, b = p0 * 2 - p1 * 5 + p2 * 4 - p3, c = p1 * 3 - p0 - p2 * 3 + p3;
+        position = p1 + (a * u + b * (u * u) + c * (u * u * u)) * 0.5f;
+        tangent = a + b * (2 * u) + c * (3 * u * u);
+        tangent = Vec3Length(tangent) < 1e-4f ? Vec3{1, 0, 0} : Vec3Normalize(tangent);
+    }
+
+    // The pointer near an end pulls more cards in from there.
+    void Scroll(f32 seconds) {
+        constexpr f32 edge = 0.75f;
+        const f32 slots = f32(m_layout.slots), count = f32(m_cards.size());
+        m_scroll.Step(seconds);
+        const f32 beyond = (std::abs(m_mouse.x) - edge) / (1 - edge);
+        if (beyond > 0 && FrameIsMouseOver(frame) && std::abs(m_scroll.current - m_scroll.target) < 0.001f)
+            m_scroll.Set(m_scroll.current - std::copysign(beyond * beyond * 8 / slots * seconds, m_mouse.x));
+        const f32 most = count <= slots - 2 ? 0 : ((count - 1) / 2 - (slots / 2 - 2)) / (slots - 1);
+        m_scroll.current = std::clamp(m_scroll.current, -most, most);
+        m_scroll.target = std::clamp(m_scroll.target, -most, most);
+    }
+
+    // The cards
+
+    void Reveal(u32 index, f32 seconds) {
+        constexpr f32 firstToLast = 0.5f;
+        Card& card = m_cards[index];
+        if (m_revealClock <= (index ? firstToLast * f32(index) / f32(m_cards.size() - 1) : 0))
+            return;
+        card.reveal.Step(seconds);
+        if (!std::exchange(card.isRevealed, true))
+            UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
+    }
+
+    void Place(u32 index) {
+        Card& card = m_cards[index];
+        Vec3 at, along;
+        FindOnPath(Parameter(index), at, along);
+        GrTransPush(GR_TRANS_WORLD);
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransMultiply(GR_TRANS_WORLD, {along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z});
+        GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
+        GrTransScale(GR_TRANS_WORLD, card.scale.current);
+        GrModelSetTransform(card.face.get(), 0);
+        GrModelSetTransform(card.moulding.get(), 0);
+        if (s32(index) == m_selected) {
+            GrTransPush(GR_TRANS_TEXTURE);
+            GrTransIdentity(GR_TRANS_TEXTURE);
+            GrTransTranslate(GR_TRANS_TEXTURE, {-m_glowOffset, 0, 0});
+            for (const auto& glow : m_glow) {
+                GrModelSetTransform(glow.get(), 0);
+                GrModelSetTexTransform(glow.get(), 0);
+            }
+            GrTransPop(GR_TRANS_TEXTURE, 1);
+        }
+        if (!card.captionModels.empty()) {
+            GrTransScaleVec(GR_TRANS_WORLD, {m_pixel, m_pixel, 1});
+            if (card.isVertical && !IsStacked(card))
+                GrTransMultiply(GR_TRANS_WORLD, {0, 1, 0, 0}, {-1, 0, 0, 0}, {0, 0, 1, 0});
+            GrTransTranslate(GR_TRANS_WORLD, card.captionOffset);
+            for (const auto& line : card.captionModels)
+                GrModelSetTransform(line.get(), 0);
+        }
+        GrTransPop(GR_TRANS_WORLD, 1);
+    }
+
+    // Simplified Chinese is not turned: its characters stand below each other.
+    static bool IsStacked(const Card& card) { return card.isVertical && TextGetLanguage() == TextChineseSimplified; }
+
+    // Inside the face: at its foot, or from the top down along its left side.
+    void BuildCaption(Card& card) {
+        card.captionModels.clear();
+        std::u16string text = card.caption.Text();
+        if (!m_pixel || text.empty())
+            return;
+        if (IsStacked(card))
+            for (size_t i = text.size() - 1; i > 0; --i)
+                text.insert(i, 1, u'\n');
+        constexpr f32 margin = 0.9375f;
+        constexpr GrColor white = 0xFFFFFFFF, grey = 0xFFA0A0A0;
+        const bool isTurned = card.isVertical && !IsStacked(card);
+        const Vec2 half = (isTurned ? Vec2{m_half.y, m_half.x} : m_half) * (margin / m_pixel);
+        std::vector<HGrModel> lines;
+        FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * half.x, 2 * half.y},
+                                .flags = FRAME_TEXT_BOTTOM | (isTurned ? 0 : u32(FRAME_TEXT_CENTRE)),
+                                .color = card.isEnabled ? white : grey, .models = &lines});
+        for (HGrModel line : lines)
+            if (line)
+                card.captionModels.emplace_back(line);
+        card.captionOffset = {-half.x, -half.y, -0.02f};
+    }
+
+    s32 HitTest(Vec2 point) const {
+        const Vec3 direction = Vec3Normalize({point.x * m_tangent, point.y * m_tangent / m_aspect, 1});
+        for (u32 i = 0; i < m_cards.size(); ++i)
+            if (f32 distance = INFINITY;
+                m_cards[i].isVisible && GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
+                return s32(i);
+        return -1;
+    }
+
+    void Pick(s32 index, bool isConfirmed) {
+        UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
+        Select(index);
+        FrameNotifyParent(frame, UI_CARDS_NOTIFY_PICKED, index, isConfirmed);
+    }
+    void PickNext(s32 step) {
+        const s32 count = s32(m_cards.size());
+        s32 index = m_selected < 0 && step < 0 ? 0 : m_selected;
+        for (s32 tries = 0; tries < count; ++tries) {
+            index = (index + step + count) % count;
+            if (m_cards[index].isEnabled)
+                return Pick(index, false);
+        }
+    }
+};
+
+}  // namespace
+
+intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
+    return UiCtlInstance<CCardSelect>(msg, a, b);
+}
+
+HandlePtr<HGrMaterial> UiCardCreateMaterial(HGrTexture texture) {
+    constexpr u32 op = OP_REPLACE, clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &clamped, nullptr, nullptr, TWO_SIDED_NO_FOG, 0));
+}
+
+HandlePtr<HGrMaterial> UiCardLoadMaterial(u32 file, bool isGrey) {
+    constexpr u32 changeable = 0x40;
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), isGrey ? changeable : 0));
+    if (isGrey)
+        GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);
+    return UiCardCreateMaterial(texture.get());
+}

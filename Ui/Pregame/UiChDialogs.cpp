@@ -1,0 +1,181 @@
+#include "Base/rtl/Log.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/GmName.h"
+#include "Net/Conn/GcRequests.h"
+#include "Ui/Controls/UiNameCreator.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/Pregame/UiChOrder.h"
+#include "Ui/Pregame/UiChSelect.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiError.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+bool HoldsName(HFrame edit, const std::u16string& name) {
+    std::u16string typed = CtlEditGetText(edit);
+    GmNameNormalize(typed.data());
+    return name == typed.c_str();
+}
+
+// A paid rename wants the old name typed and the question answered; the server asks for a free one.
+template <bool isPaid>
+class CRename : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { CANCEL = 444, RENAME, WHY_FREE, WHY_PAID = 87530, TYPE_OLD, TYPE_NEW, NONE_LEFT = 87733 };
+        ASSERT(param);
+        m_name = param.Ptr<const char16_t>();
+        AddButton(CHILD_CANCEL, CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_RENAME, RENAME, SIZES | CTL_BTN_DEFAULT);
+        FrameCreate(frame, SIZES, CHILD_WHY, CtlTextMlProc,
+                    TextEncodeIdArgs(isPaid ? WHY_PAID : WHY_FREE,
+                                     {{TextNum1, UiChCountRenames()}, {TextStr1, m_name.c_str()}}));
+        if (isPaid) {
+            const bool hasRenames = UiChCountRenames();
+            UiConditionSet(FrameCreate(frame, SIZES, CHILD_LEFT, UiConditionProc), hasRenames,
+                           TextEncodeId(NONE_LEFT + hasRenames));
+            AddText(CHILD_OLD_LABEL, TextEncodeId(TYPE_OLD), SIZES);
+            AddEdit(CHILD_OLD, 0, SIZES | CTL_EDIT_INPUT_METHODS);
+            FrameCreate(frame, SIZES, CHILD_OLD_STATE, UiConditionProc);
+            AddText(CHILD_NEW_LABEL, TextEncodeId(TYPE_NEW), SIZES);
+        }
+        FrameCreate(frame, SIZES, CHILD_NEW, UiNameCreatorProc, GM_NAME_CHARACTER);
+        FrameSetFocus(Child(isPaid ? CHILD_OLD : CHILD_NEW));
+        Validate();
+        Hears({FRAME_MSG_APP_EVENT});
+    }
+    void OnEnable(bool enabled) override {
+        EnableChildren(enabled);
+        Validate();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            return Request();
+        if (notify.code != FRAME_NOTIFY_USER)
+            return;
+        switch (notify.childId) {
+        case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
+        case CHILD_RENAME: return isPaid ? Ask() : Request();
+        case CHILD_OLD:
+        case CHILD_NEW: return Validate();
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code != (isPaid ? GcEventPaidRename : GcEventCharacterRenamed))
+            return;
+        const auto& answer = *static_cast<const GcRenameResult*>(event.data);
+        Close(CHILD_WAIT);
+        FrameEnable(frame, true);
+        if (m_name != answer.oldName) {
+            LogPrintf(LOG_ERROR, "The answer to a rename is about another character");
+        } else if (answer.result == GcResultOk) {
+            if (isPaid)
+                GcCountLoginValueE();
+            Finish(UI_CH_DIALOG_NOTIFY_DONE, &answer);
+        } else if (answer.result != GcResultCancelled) {
+            UiErrorSetText(frame, CHILD_ERROR, event.code, &answer);
+        }
+    }
+
+private:
+    enum : u32 {
+        CHILD_WHY, CHILD_LEFT, CHILD_OLD_LABEL, CHILD_OLD, CHILD_OLD_STATE, CHILD_NEW_LABEL, CHILD_NEW, CHILD_CANCEL,
+        CHILD_RENAME, CHILD_WAIT, CHILD_ERROR, CHILD_QUESTION,
+    };
+    std::u16string m_name;
+
+    std::u16string NewName() const {
+        std::u16string name = UiNameCreatorGetText(Child(CHILD_NEW));
+        name.resize(GmNameNormalize(name.data()));
+        return name;
+    }
+
+    void Validate() {
+        constexpr u32 notTheName = 87735;
+        bool isPossible = FrameIsEnabled(frame) && Send(CHILD_NEW, UI_NAME_IS_VALID) && NewName() != m_name;
+        if (isPaid) {
+            const bool isConfirmed = HoldsName(Child(CHILD_OLD), m_name);
+            UiConditionSet(Child(CHILD_OLD_STATE), isConfirmed, TextEncodeId(notTheName + isConfirmed));
+            isPossible = isPossible && isConfirmed && UiChCountRenames();
+        }
+        FrameEnable(Child(CHILD_RENAME), isPossible);
+    }
+
+    void Ask() {
+        enum : u32 { NO = 25, YES, QUESTION = 87755 };
+        Close(CHILD_QUESTION);
+        HFrame box = FrameCreate(frame, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, CHILD_QUESTION,
+                                 UiDlgFrameProc, TextEncodeId(QUESTION));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(NO));
+    }
+
+    void Request() {
+        FrameEnable(frame, false);
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), NewName().c_str());
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 widest = 450, editWidth = 250;
+        const f32 line = FrameGetFontHeight(frame);
+        placer.left.right = std::min(placer.left.right, widest);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
+        for (u32 id = CHILD_WHY; id <= CHILD_NEW; ++id) {
+            if (!Child(id))
+                continue;
+            placer.Place(Child(id), UiPlacer::STACK, {id == CHILD_OLD ? u32(MARGINS_WIDTH_EXACT) : 0, editWidth});
+            const bool belongsToNext = id == CHILD_OLD_LABEL || id == CHILD_OLD || id == CHILD_NEW_LABEL;
+            placer.Gap(MARGINS_TOP, belongsToNext ? line / 2 : line);
+        }
+    }
+};
+
+class CDelete : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { CANCEL = 24, DELETE = 448, QUESTION = 469 };
+        ASSERT(param);
+        m_name = param.Ptr<const char16_t>();
+        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES), UI_FONT_LABEL);
+        FrameSetFocus(AddEdit(CHILD_NAME, 0, SIZES | CTL_EDIT_INPUT_METHODS));
+        AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, CANCEL, SIZES | CTL_BTN_CANCEL);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != FRAME_NOTIFY_USER)
+            return;
+        switch (notify.childId) {
+        case CHILD_NAME: return FrameEnable(Child(CHILD_DELETE), HoldsName(notify.frame, m_name));
+        case CHILD_DELETE: return Finish(UI_CH_DIALOG_NOTIFY_DONE, m_name.c_str());
+        case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
+        }
+    }
+
+private:
+    enum : u32 { CHILD_TEXT, CHILD_NAME, CHILD_DELETE, CHILD_CANCEL };
+    std::u16string m_name;
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 widest = 340;
+        placer.left.right = std::min(placer.left.right, widest);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_DELETE)}, 120);
+        for (u32 id : {CHILD_TEXT, CHILD_NAME}) {
+            placer.Place(Child(id), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        }
+    }
+};
+
+}  // namespace
+
+intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CRename<false>>(msg, a, b); }
+intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CRename<true>>(msg, a, b); }
+intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDelete>(msg, a, b); }

@@ -1,0 +1,154 @@
+#include "Ui/Pregame/UiChModel.h"
+#include "Base/rtl/Random.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Game/Client/CharData.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstItem.h"
+#include "Ui/Pregame/CrLook.h"
+#include "Ui/UiCharModel.h"
+
+#include <algorithm>
+
+UiChModel::UiChModel() : m_rows{{}, {0x8985FC38}, {}, {0x7F6FAA22}, {0xC2420D5A}, {0xD0EB63A4}, {0x372E7A83}} {}
+
+UiChModel::~UiChModel() {
+    if (s_default == this) {
+        CompositePlayerSetDefault(nullptr);
+        s_default = nullptr;
+    }
+    ForgetRendered();
+}
+
+void UiChModel::SetAppearance(u32 appearance) {
+    m_appearance = appearance;
+    if (m_composite && CompositePlayerSetAppearance(m_composite.get(), appearance, nullptr))
+        return;
+    const bool hadModel = bool(m_model);
+    const f32 time = m_time;
+    HModel model = nullptr;
+    f32 scale;
+    m_composite.reset(CompositePlayerCreate(COMPOSITE_SECOND_SKELETON | COMPOSITE_FULL_DETAIL, COMPOSITE_FULL,
+                                            appearance, m_position, &model, &scale));
+    m_model.reset(model);
+    if (s_default == this)
+        MakeDefault();
+    PlayRow(ROW_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
+    if (hadModel)                                 // it goes on breathing where the last one was
+        ModelRender(model, nullptr, m_time = time, 0);
+    SetPlacement(m_position, m_facing);
+    ForgetRendered();
+}
+
+void UiChModel::SetItem(u32 piece, u32 color, u32 dye) {
+    ASSERT(m_composite);
+    CompositePlayerSetItem(m_composite.get(), piece, color, dye);
+}
+
+void UiChModel::ClearItems() {
+    ASSERT(m_composite);
+    CompositePlayerReset(m_composite.get());
+}
+
+void UiChModel::SetDefaultItems(u32 campaign, u32 color) {
+    constexpr u32 pieces = 4, campaigns = 5;
+    ClearItems();
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, m_appearance);
+    if (profession >= PROFESSION_COUNT)
+        return;
+    if (CrFindDye(color) < 0)
+        color = CrRandomDye();
+    for (u32 piece = 0; piece < pieces; ++piece)
+        if (const PreviewItem item = ConstItemGetPreviewValue(std::clamp(campaign, 1u, campaigns), profession, piece);
+            item.item)
+            SetItem(item.item, color, item.flags);
+}
+
+void UiChModel::SetSlot(u32 item, u32 slot) {
+    ASSERT(m_composite && slot < COMPOSITE_SLOTS);
+    m_slots[slot] = item;
+    UiCharModelSetSlot(m_composite.get(), m_model.get(), m_slots, nullptr, slot, 0);
+}
+
+void UiChModel::MakeDefault() {
+    CompositePlayerSetDefault(m_composite.get());
+    s_default = this;
+}
+
+void UiChModel::SetPlacement(const Vec3& position, const Vec3& facing) {
+    m_position = position;
+    m_facing = facing;
+    if (m_model)
+        ModelSetPositionForward(m_model.get(), position, facing);
+}
+
+void UiChModel::SetRow(u32 row, std::vector<u32> sequences) {
+    ASSERT(row < ROWS && (row != ROW_IDLE || !sequences.empty()));
+    m_rows[row] = std::move(sequences);
+}
+
+void UiChModel::PlayRow(u32 row, u32 flags) {
+    ASSERT(row < ROWS && m_model);
+    const std::vector<u32>& ids = m_rows[row];
+    u32 count = 0, first = 0;
+    ModelFindSequence(m_model.get(), ids.empty() ? m_rows[ROW_IDLE][0] : ids[RandomU32() % ids.size()], count, first);
+    const u32 sequence = count ? first + RandomU32() % count : 0;
+    m_duration = ModelGetSequenceInfo(m_model.get(), sequence).seconds;
+    m_time = 0;
+    ModelPlaySequence(m_model.get(), sequence, flags);
+}
+
+void UiChModel::Tick(f32 seconds) {
+    ForgetRendered();
+    if (!m_model)
+        return;
+    if (m_opacity != m_targetOpacity) {
+        const f32 step = 4 * seconds;
+        m_opacity = std::clamp(m_targetOpacity, m_opacity - step, m_opacity + step);
+        ModelSetAlpha(m_model.get(), u32(std::lround(m_opacity * 255)));
+    }
+    if (m_opacity > 0 && std::exchange(m_startsAtRandom, false))
+        seconds += RandomFloat() * m_duration / 2;
+    m_time += seconds;
+    ModelRender(m_model.get(), m_opacity > 0 ? &m_rendered : nullptr, seconds, 0);
+    for (HGrModel& part : m_rendered)
+        part = HandleDuplicate(part);
+}
+
+void UiChModel::ForgetRendered() {
+    std::ranges::for_each(m_rendered, HandleClose);
+    m_rendered.clear();
+}
+
+std::optional<Vec3> UiChModel::FindLocation(u32 key) const {
+    std::vector<Vec3> found;
+    if (m_model && ModelIsLoaded(m_model.get()))
+        ModelFindLocations(m_model.get(), key, found);
+    return found.empty() ? std::nullopt : std::optional(found[0]);
+}
+
+f32 UiChModel::GetScale() const { return m_model ? ModelGetScale(m_model.get()) : 1; }
+
+f32 UiChModel::GetHeight() const {
+    if (m_rendered.empty())
+        return 0;
+    f32 reach;
+    Vec2 extent;
+    GrModelsMeasureExtent(u32(m_rendered.size()), m_rendered.data(), {m_position.x, m_position.y}, reach, extent);
+    return std::max(m_position.z - extent.x, 0.f);
+}
+
+Vec2 UiChModel::MeasureRange() {
+    const f32 unscaled = GetHeight() / GetScale();
+    if (!unscaled)
+        return {};
+    const auto at = [&](s32 size) {
+        f32 scale;
+        CompositePlayerSetAppearance(m_composite.get(), CrLookWith(m_appearance, CHAR_SIZE, u32(size)), &scale);
+        return unscaled * scale;
+    };
+    const Vec2 range = {at(CR_SMALLEST), at(CR_TALLEST)};
+    CompositePlayerSetAppearance(m_composite.get(), m_appearance, nullptr);
+    return range;
+}

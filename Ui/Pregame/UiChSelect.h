@@ -1,0 +1,65 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+#include "Net/Conn/GcAccount.h"
+
+#include <memory>
+
+class UiChModel;
+
+// The screen on which one of the account's characters is chosen, made, renamed or deleted. Its owner dresses and shows
+// the figures.
+intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 {
+    UI_SELECT_GET_SLOT = 64,                      // answers the selected one, -1: none
+    UI_SELECT_PLAY = 65,                          // a: name
+    UI_SELECT_SELECT = 66,                        // a: name; without a notification
+    UI_SELECT_RELOAD = 67,                        // the account may have changed
+};
+struct UiChSlot {
+    GcCharacterRecord character = {};
+    std::shared_ptr<UiChModel> model;             // null: the slot is empty
+};
+enum : u32 {
+    UI_SELECT_NOTIFY_ACCOUNT = 6,
+    UI_SELECT_NOTIFY_ADD = 7,                     // a: UiChSlot, the next one
+    UI_SELECT_NOTIFY_CREATE = 8,                  // a: slot
+    UI_SELECT_NOTIFY_CLEAR = 9,
+    UI_SELECT_NOTIFY_DELETED = 10,                // a: name
+    UI_SELECT_NOTIFY_LOG_OUT = 11,
+    UI_SELECT_NOTIFY_STORE = 12,                  // a: StoreOpening
+    UI_SELECT_NOTIFY_RENAMED = 13,                // a: GcRenameResult
+    UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
+    UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
+    UI_SELECT_NOTIFY_ADDRESS = 16,
+};
+constexpr u32 UI_EVENT_GET_STORE_OPENING = 0x1000017D;            // a: StoreOpening, which the screen fills in
+
+// ---- Its parts ----
+
+// A card for each slot, with a living portrait.
+intptr_t UiChSelectorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 {
+    UI_SELECTOR_ADD = 64,                         // a: UiChSlot
+    UI_SELECTOR_CLEAR = 65,
+    UI_SELECTOR_SELECT = 66,                      // a: name; an empty one leaves only an empty slot selected
+    UI_SELECTOR_GET_SLOT = 67,                    // answers, -1: none
+};
+constexpr u32 UI_SELECTOR_NOTIFY_PICKED = 7;      // a: name, empty for a free slot; b: by a double click
+
+// What is known of a character.
+intptr_t UiChInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 UI_CH_INFO_SHOW = 69;               // a: GcCharacterRecord
+
+// Something that the account does not have yet. Create parameter: the auth server's bits of what is promoted.
+intptr_t UiChOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 UI_CH_OFFER_NOTIFY_CLICK = 6;
+
+// Dialogs. Create parameter: the character's name. Those that rename ask the server themselves.
+intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 {
+    UI_CH_DIALOG_NOTIFY_DONE = 6,                 // a: GcRenameResult, or the name to delete
+    UI_CH_DIALOG_NOTIFY_CANCELLED = 7,
+};

@@ -1,0 +1,111 @@
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCardSelect.h"
+#include "Ui/Pregame/UiChModel.h"
+#include "Ui/Pregame/UiChSelect.h"
+#include "Ui/Pregame/UiChSummary.h"
+#include "Ui/Pregame/UiPortrait.h"
+#include "Ui/Pregame/UiPregameFiles.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+u32 GetRegionPicture(const GcCharacterRecord& character) {
+    constexpr u32 unknown = 7;
+    const auto summary = UiChSummaryDecode(character);
+    const u32 region = summary && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).region : unknown;
+    return UI_FILES_REGION[region < std::size(UI_FILES_REGION) ? region : unknown];
+}
+
+class CSelector : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr UiCardLayout layout = {0.4f, 0.4f, 0, 1, 1, CARDS_IN_VIEW};
+        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
+        for (u32 i = 0; i < CARDS_IN_VIEW; ++i)
+            m_portraits.emplace_back(ImgSize{128, 128});
+        Hears({FRAME_MSG_DRAW});
+    }
+    void OnShow(bool shown) override {
+        if (shown)
+            Send(CHILD_CARDS, UI_CARDS_REVEAL);
+    }
+
+    // Two ends that mirror each other, and their last column between them.
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!UiIsBuilding(content, 0))
+            return;
+        constexpr f32 height = 256;
+        const f32 end = std::min(502.f, content.width / 2), right = content.width - end;
+        const struct { f32 left, right, from, texels; } pieces[] = {
+            {0, end, 0, end}, {end, right, end, 0}, {right, content.width, end, -end}};
+        for (const auto& piece : pieces)
+            FrameAddTextureQuad(frame, {piece.left, content.height - height, piece.right, content.height},
+                                FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {piece.from, 0}, {piece.texels, height},
+                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+
+    void OnRender(f32) override {
+        if (!FrameIsVisible(frame))
+            return;
+        for (u32 i = 0; i < m_entries.size(); ++i) {
+            const Entry& entry = m_entries[i];
+            if (!entry.model || !Send(CHILD_CARDS, UI_CARDS_IS_IN_VIEW, i))
+                continue;
+            const Vec3 head = entry.model->FindLocation(UiChModel::HEAD).value_or(Vec3{0, 0, -60});
+            const UiPortrait::Camera camera = {head + Vec3{0, 77.07708f, 27.727728f}, head, 0.21055f};
+            if (HGrMaterial picture =
+                    m_portraits[i % CARDS_IN_VIEW].Draw(entry.model->Rendered(), camera, entry.backdrop.get()))
+                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, i, picture);
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != UI_CARDS_NOTIFY_PICKED)
+            return;
+        const std::u16string name = m_entries[notify.a.U32()].name;
+        FrameNotifyParent(frame, UI_SELECTOR_NOTIFY_PICKED, name.c_str(), notify.b);
+    }
+
+    intptr_t Add(FrameArg a, FrameArg) {
+        const auto& [character, model] = a.Ref<const UiChSlot>();
+        m_entries.push_back({character.name, model, model ? UiPortrait::CreateBackdrop(GetRegionPicture(character))
+                                                          : nullptr});
+        const UiCard card = {m_empty.get()};
+        return Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+    }
+    intptr_t Clear(FrameArg, FrameArg) {
+        m_entries.clear();
+        return Send(CHILD_CARDS, UI_CARDS_CLEAR);
+    }
+    intptr_t Select(FrameArg a, FrameArg) {
+        const std::u16string_view name = a.Ptr<const char16_t>();
+        if (const intptr_t selected = GetSlot(); selected >= 0 && m_entries[selected].name == name)
+            return 0;
+        const auto found = std::ranges::find(m_entries, name, &Entry::name);
+        return Send(CHILD_CARDS, UI_CARDS_SELECT,
+                    name.empty() || found == m_entries.end() ? -1 : found - m_entries.begin());
+    }
+    intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_CARDS, UI_CARDS_GET_SELECTED, {}, b); }
+    static constexpr UiMessage<CSelector> MESSAGES[] = {
+        {UI_SELECTOR_ADD, &CSelector::Add},       {UI_SELECTOR_CLEAR, &CSelector::Clear},
+        {UI_SELECTOR_SELECT, &CSelector::Select}, {UI_SELECTOR_GET_SLOT, &CSelector::GetSlot},
+    };
+
+private:
+    static constexpr u32 CHILD_CARDS = 0, CARDS_IN_VIEW = 8;
+    struct Entry {
+        std::u16string name;
+        std::shared_ptr<UiChModel> model;
+        HandlePtr<HGrModel> backdrop;
+    };
+    std::vector<Entry> m_entries;
+    std::vector<UiPortrait> m_portraits;          // cards that are in view together never share one
+    const HandlePtr<HGrMaterial> m_empty = UiCardLoadMaterial(UI_FILE_CARD_EMPTY);
+};
+
+}  // namespace
+
+intptr_t UiChSelectorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSelector>(msg, a, b); }

@@ -1,0 +1,83 @@
+#include "Ui/Pregame/UiPortrait.h"
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrGeo.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Ui/Controls/UiCardSelect.h"
+
+namespace {
+
+// The transforms of the caller stay as they are.
+struct OwnView {
+    static constexpr u32 STACKS[] = {GR_TRANS_WORLD, GR_TRANS_VIEW, GR_TRANS_PROJECTION};
+    OwnView() {
+        for (u32 stack : STACKS) {
+            GrTransPush(stack);
+            GrTransIdentity(stack);
+        }
+    }
+    ~OwnView() {
+        for (u32 stack : STACKS)
+            GrTransPop(stack, 1);
+    }
+};
+
+}  // namespace
+
+bool UiPortrait::Prepare() {
+    constexpr u32 hasTargets = 0x80000;
+    if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(m_resets, resets) == resets)
+        return bool(m_material);
+    m_material.reset();
+    if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & hasTargets))
+        return false;
+    GrDevEndScene(nullptr);                       // forgets earlier failures
+    m_target.reset(GrTextureCreateRenderTarget(m_size, 0));
+    if (m_target && GrDevEndScene(nullptr))
+        m_material = UiCardCreateMaterial(m_target.get());
+    return bool(m_material);
+}
+
+HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& camera, HGrModel backdrop) {
+    if (!Prepare())
+        return nullptr;
+    std::vector<HGrModel> models(figure.begin(), figure.end());
+    if (!models.empty()) {
+        constexpr f32 far = 1000;
+        const f32 y = std::tan(camera.fieldOfView / 2) * far, x = y * f32(m_size.width) / f32(m_size.height);
+        const OwnView view;
+        GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
+        GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);
+        GrModelsCaptureView(u32(models.size()), models.data());
+    }
+    models.push_back(backdrop);
+    GrDevSetRenderTarget(nullptr, m_target.get(), true);
+    GrDevSetViewport(nullptr, {0, 0, 1, 1});
+    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
+    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+    GrDevSetRenderTarget(nullptr, nullptr, true);
+    GrDevSetViewport(nullptr, {0, 0, 1, 1});
+    return m_material.get();
+}
+
+HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
+    constexpr u32 replace = 0, clamped = 0x180, behindEverything = 0x1C0, first = 1;
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
+    const HGrTexture picture = texture.get();
+    const HandlePtr<HGrMaterial> material(
+        GrMaterialCreate(1, &picture, &replace, &clamped, nullptr, nullptr, behindEverything, first));
+    constexpr f32 z = 0.999f, vertices[][5] = {{-1, -1, z, 0, 1}, {-1, 1, z, 0, 0}, {1, -1, z, 1, 1}, {1, 1, z, 1, 0}};
+    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
+    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_TEX0, vertices, 6, indices, 0));
+    const HGrGeometry geometry = geoset.get();
+    const HGrMaterial look = material.get();
+    HandlePtr<HGrModel> quad(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    const OwnView view;
+    GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
+    GrModelSetTransform(quad.get(), 0);
+    GrModelCaptureView(quad.get());
+    return quad;
+}
