@@ -2,6 +2,7 @@
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Practice/ArtControls.h"
+#include "Practice/ArtPregame.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
@@ -119,6 +120,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     ContentAddFigures(files);
     ContentAddScenery(files);
+    ContentAddPregameArt(files);
     ContentAddWorld(files);
     ContentAddControlArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});

@@ -1,4 +1,6 @@
+#include "Game/Client/CharData.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -11,50 +13,52 @@ namespace {
 constexpr u32 MAP = 796;                        // the one that there is
 constexpr u32 ACCEPTED_LICENCE = 17;            // any other version makes the client ask
 constexpr u64 CAMPAIGNS = 0x3F;
-constexpr u16 PRODUCTS[] = {1, 2};              // two more character slots
 constexpr u8 NO_VALUE[16] = {};
 constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
-
-// What the character selection shows.
-GcCharacterRecord MakeCharacter(const char16_t* name, u32 campaign, u32 level, u32 appearance) {
-    const struct {
-        u16 version = 6, map = MAP;
-        u32 marker = 0x6E657762;
-        u32 appearance;
-        u32 instance[4] = {};
-        u32 bits;
-    } summary = {.appearance = appearance, .bits = campaign | level << 4};
-    constexpr u32 itemCountAndReserved = 5;
-    GcCharacterRecord character = {};
-    character.size = sizeof summary + itemCountAndReserved;
-    static_assert(sizeof summary == 32);
-    std::memcpy(character.data, &summary, sizeof summary);
-    StrCopyW(character.name, name, GcNameSize);
-    character.key[0] = 1;
-    return character;
-}
-
-ServerAccount& AccountOf(ServerLink& link) {
-    const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
-    if (isNew)
-        found->second.characters = {MakeCharacter(u"Ada Practice", 1, 20, 0x00100000)};
-    return found->second;
-}
-
-void Finish(ServerLink& link, u32 serial, u32 result = GcResultOk) { link.Send(3, serial, result); }
 
 // Account names that begin with one of these words make the login take another way:
 //
 //   licence    the licence has to be accepted
 //   card       the security card is asked for
 //   mail       the address is not confirmed
+//   new        there is no character yet
+//   crowd      there are many, one of whom needs another name
 bool Begins(const ServerLink& link, std::u16string_view word) { return link.account.starts_with(word); }
 
+ServerAccount& AccountOf(ServerLink& link) {
+    const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
+    ServerAccount& account = found->second;
+    if (!isNew || Begins(link, u"new"))
+        return account;
+    const auto add = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hair, bool isPvp = false) {
+        const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex)
+                               | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2)
+                               | CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
+        account.Add(name, {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
+    };
+    add(u"Ada Practice", 20, 1, 1, 1);
+    if (Begins(link, u"crowd")) {
+        constexpr u32 needsAnotherName = 107;
+        add(u"Bram Willow", 7, 2, 0, 2);
+        add(u"Ysolde Marsh", 20, 6, 1, 4, true);
+        add(u"Nameless", 3, 3, 0, 7);
+        account.characters.back().refusal = needsAnotherName;
+        account.products = {{PRODUCT_SLOTS, 5}, {PRODUCT_RENAMES, 1}};
+    }
+    return account;
+}
+
+void Finish(ServerLink& link, u32 serial, u32 result = GcResultOk) { link.Send(3, serial, result); }
+
 void SendAccount(ServerLink& link, u32 serial) {
-    constexpr u32 region = 0, kind = 0, renamesUsed = 0, noLicence = 0;
+    constexpr u32 region = 0, kind = 0, noLicence = 0;
+    const ServerAccount& account = AccountOf(link);
     const u64 features = 0;
-    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, NO_VALUE, GAME_TOKEN, kind, sizeof PRODUCTS, PRODUCTS,
-              Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, renamesUsed);
+    std::vector<u16> products;
+    for (const auto& [product, count] : account.products)
+        products.insert(products.end(), {product, count});
+    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, NO_VALUE, GAME_TOKEN, kind, 2 * products.size(),
+              products.data(), Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
 }
 
 GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
@@ -76,6 +80,7 @@ void Choose(ServerLink& link, const char16_t* name) {
 void OnLogin(ServerLink& link, const u32* record) {
     const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
     link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
+    link.world.account = link.account;
     const ServerAccount& account = AccountOf(link);
     SendAccount(link, serial);
     if (Begins(link, u"mail")) {
@@ -98,7 +103,7 @@ void OnCreate(ServerLink& link, const u32* record) {
     ServerAccount& account = AccountOf(link);
     GcCharacterRecord* character = Find(account, name);
     if (!character)
-        character = &account.characters.emplace_back(MakeCharacter(name, 1, 1, 0));
+        character = &account.Add(name, {});
     character->size = u32(data.size());
     std::ranges::copy(data, character->data);
     Finish(link, serial);
@@ -114,8 +119,14 @@ void OnDelete(ServerLink& link, const u32* record) {
 
 void OnRename(ServerLink& link, const u32* record) {
     const auto [serial, oldName, newName] = AuthRenameCharacter.Take(record);
-    if (GcCharacterRecord* character = Find(AccountOf(link), oldName))
+    ServerAccount& account = AccountOf(link);
+    if (link.world.IsNameTaken(newName))
+        return Finish(link, serial, RESULT_NAME_TAKEN);
+    if (GcCharacterRecord* character = Find(account, oldName)) {
         StrCopyW(character->name, newName, GcNameSize);
+        character->refusal = 0;
+        account.renamesUsed += record[0] == AuthPaidRename.MsgCode;
+    }
     Finish(link, serial);
 }
 
@@ -142,6 +153,26 @@ void OnEnterMap(ServerLink& link, u32 serial) {
 }
 
 }  // namespace
+
+// It gets the outfit of its profession unless it has one.
+GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary) {
+    summary.map = MAP;
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
+    if (summary.items.empty() && profession)
+        for (FigurePart part : {FigurePart::Torso, FigurePart::Legs, FigurePart::Feet, FigurePart::Arms})
+            summary.items.push_back({FigureGetArmor(profession, part)});
+    const std::vector<u8> bytes = CharSummaryEncode(summary);
+    GcCharacterRecord& character = characters.emplace_back();
+    character.size = u32(bytes.size());
+    std::ranges::copy(bytes, character.data);
+    StrCopyW(character.name, name, GcNameSize);
+    character.key[0] = ++lastKey;
+    return character;
+}
+
+bool ServerWorld::IsNameTaken(const char16_t* name) {
+    return std::ranges::any_of(accounts, [=](auto& account) { return Find(account.second, name) != nullptr; });
+}
 
 void ServerAuthGreet(ServerLink& link) {
     constexpr u32 nonce = 0x12345678, territory = 0;

@@ -1,4 +1,5 @@
 #pragma once
+#include "Game/Client/CharSummary.h"
 #include "Net/Conn/GcAccount.h"
 
 #include <map>
@@ -10,13 +11,24 @@ class ServerLink;
 
 // What the practice servers know, for as long as they run.
 
+enum : u16 { PRODUCT_SLOTS = 1, PRODUCT_RENAMES = 89 };
+constexpr u32 RESULT_NAME_TAKEN = 29;
+
 struct ServerAccount {
+    GcCharacterRecord& Add(const char16_t* name, CharSummary summary);
+
     std::vector<GcCharacterRecord> characters;
+    std::map<u16, u16> products = {{PRODUCT_SLOTS, 2}};
+    u32 renamesUsed = 0;
+    u8  lastKey = 0;                                // of a character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
     u32 preferencesDue = 0;                         // bytes of an upload that are still to come
 };
 
 struct ServerWorld {
+    bool IsNameTaken(const char16_t* name);
+
+    std::u16string account;                             // that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
     GcCharacterRecord player = {};                      // the character that was chosen last
 };

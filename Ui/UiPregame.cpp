@@ -1,12 +1,17 @@
 #include "Ui/UiPregame.h"
+#include "Base/Patcher/DnRequest.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
+#include "Game/Client/CommCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Pregame/ActFrLogin.h"
+#include "Ui/Pregame/CharCreate.h"
+#include "Ui/Pregame/UiChCast.h"
+#include "Ui/Pregame/UiChModel.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiContentFiles.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiPregameScene.h"
 #include "Ui/UiServices.h"
 
@@ -14,7 +19,7 @@
 
 namespace {
 
-class CPregame : public CUiCtl {
+class CPregame : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         ASSERT(!s_exists);
@@ -34,9 +39,12 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_STATUS, DnStatProc, {}, u"DnStat"), 1);
         FrameApplyForm(frame, u"UiPregame");
         SndPlay(FileIdToName(UI_FILE_SCENE_SOUND), SND_EFFECT | SND_NO_HANDLE);
+        constexpr u32 music = UI_FILE_SCENE_MUSIC;
+        DnRequestFiles(1, &music, DN_HIGH | DN_KEEP);
         PlayMusic();
     }
     void OnDestroy() override {
+        m_cast.Clear();
         m_scene.reset();
         s_exists = false;
     }
@@ -44,6 +52,8 @@ public:
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_MUSIC)
             PlayMusic();
+        else if (m_cast.DressWaiting())
+            FrameSetTimer(frame, TIMER_DRESS, RETRY_SECONDS);
     }
 
     void OnEnable(bool enabled) override {
@@ -52,7 +62,14 @@ public:
             FrameEnable(child, enabled);
     }
 
-    void OnRender(f32 seconds) override { m_scene->Update(seconds); }
+    void OnRender(f32 seconds) override {
+        m_scene->Update(seconds);
+        for (s32 slot = 0; slot < m_cast.Count(); ++slot)
+            if (const auto figure = m_cast.Model(slot)) {
+                figure->Tick(seconds);
+                m_scene->Light(*figure);
+            }
+    }
     void OnCustomRender(const FrameSelfDrawMsg& draw) override { m_scene->Draw(draw.seconds); }
     void OnLayoutChildren(const FrameClientSizeMsg&) override { m_scene->Frame(); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
@@ -65,6 +82,10 @@ public:
             OnLogin(notify);
         else if (notify.childId == CHILD_SELECT)
             OnSelect(notify);
+        else if (notify.childId == CHILD_CREATION && notify.code == CHAR_KIND_NOTIFY_BACK)
+            BackToSelect();
+        else if (notify.childId == CHILD_CREATION && notify.code == CHAR_KIND_NOTIFY_NEXT && notify.a.S32() >= 0)
+            FrameNotifyParent(frame, UI_PREGAME_NOTIFY_CREATE_CHARACTER, notify.a);
     }
 
     // The right button turns, the middle one moves the camera to and fro.
@@ -85,7 +106,8 @@ public:
     }
     intptr_t GetPage(FrameArg, FrameArg b) {
         const bool isClosing = Child(CHILD_LOGIN) && FrameIsDestroying(Child(CHILD_LOGIN));
-        return CtlAnswer(b, Child(CHILD_SELECT)                ? UI_SCREEN_CHARACTERS
+        return CtlAnswer(b, IsCreating()                       ? UI_SCREEN_CHARACTER_KIND
+                            : Child(CHILD_SELECT)              ? UI_SCREEN_CHARACTERS
                             : Child(CHILD_LOGIN) && !isClosing ? UI_SCREEN_LOGIN
                                                                : UI_SCREEN_CHANGING);
     }
@@ -108,11 +130,57 @@ public:
     intptr_t Reload(FrameArg, FrameArg) {
         return Child(CHILD_SELECT) ? FrameSendMessage(Child(CHILD_SELECT), UI_SELECT_RELOAD) : 0;
     }
-    intptr_t ShowPage(FrameArg a, FrameArg) {
-        if (HFrame page = Child(CHILD_SELECT) ? Child(CHILD_SELECT) : Child(CHILD_LOGIN))
-            FrameShow(page, bool(a));
+    intptr_t ShowCurrentPage(FrameArg a, FrameArg) {
+        for (u32 page : {CHILD_CREATION, CHILD_SELECT, CHILD_LOGIN})
+            if (Child(page)) {
+                FrameShow(Child(page), bool(a));
+                if (page == CHILD_SELECT)
+                    ShowSlot(a ? SelectedSlot() : NO_SLOT);
+                break;
+            }
         return 0;
     }
+    intptr_t SetCamera(FrameArg a, FrameArg) { return m_scene->SetMode(UiPregameScene::Mode(a.U32())), 0; }
+
+    // The character that is being made
+
+    intptr_t BeginCreation(FrameArg, FrameArg) {
+        if (m_wantedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
+            return 0;
+        ShowPage(CHILD_CREATION, false);
+        ShowPage(CHILD_SELECT, false);
+        m_creationSlot = m_cast.Reserve(m_wantedSlot);
+        Newcomer().MakeDefault();
+        m_scene->Enter(Newcomer());
+        ShowSlot(NO_SLOT);
+        return 0;
+    }
+    intptr_t CancelCreation(FrameArg, FrameArg) {
+        m_cast.Empty(std::exchange(m_creationSlot, NO_SLOT));
+        ShowSlot(NO_SLOT);
+        if (!IsCreating())
+            return BackToSelect(), 0;
+        ShowPage(CHILD_CREATION, true);
+        m_scene->SetMode(UiPregameScene::AROUND);
+        return 0;
+    }
+    intptr_t GetHeight(FrameArg a, FrameArg) { return a.Ref<f32>() = m_scene->GetFigureHeight(), 0; }
+    intptr_t GetExtent(FrameArg a, FrameArg) {
+        a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetFigureExtent();
+        return 0;
+    }
+    intptr_t SetAppearance(FrameArg a, FrameArg) {
+        Newcomer().SetAppearance(a.U32());
+        CompositePollPending();
+        Newcomer().Tick(0);
+        m_scene->Light(Newcomer());
+        m_scene->Frame();
+        return 0;
+    }
+    intptr_t SetItem(FrameArg a, FrameArg b) { return Newcomer().SetSlot(a.U32(), b.U32()), 0; }
+    intptr_t ShowCreation(FrameArg a, FrameArg) { return ShowSlot(a ? m_creationSlot : NO_SLOT), 0; }
+    intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
+
     intptr_t OnCancelled(FrameArg, FrameArg) {
         constexpr UiLeaveRequest stay = {};
         FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &stay);
@@ -127,25 +195,46 @@ public:
         {FRAME_MSG_MOUSE_RELATIVE, &CPregame::OnMouseRelative}, {FRAME_MSG_MOUSE_WHEEL, &CPregame::OnMouseWheel},
         {UI_PREGAME_GET_PAGE, &CPregame::GetPage},       {UI_PREGAME_SUBMIT, &CPregame::Submit},
         {UI_PREGAME_LOGGED_IN, &CPregame::OnLoggedIn},   {UI_PREGAME_RELOAD, &CPregame::Reload},
-        {UI_PREGAME_SHOW_PAGE, &CPregame::ShowPage},     {UI_EVENT_CANCELLED, &CPregame::OnCancelled},
-        {UI_EVENT_LEAVE_TO_LOGIN, &CPregame::OnLeave},
+        {UI_PREGAME_SHOW_PAGE, &CPregame::ShowCurrentPage}, {UI_PREGAME_SET_CAMERA, &CPregame::SetCamera},
+        {UI_PREGAME_BEGIN_CREATION, &CPregame::BeginCreation}, {UI_PREGAME_CANCEL_CREATION, &CPregame::CancelCreation},
+        {UI_PREGAME_GET_HEIGHT, &CPregame::GetHeight},   {UI_PREGAME_GET_EXTENT, &CPregame::GetExtent},
+        {UI_PREGAME_SET_ITEM, &CPregame::SetItem},       {UI_PREGAME_SET_APPEARANCE, &CPregame::SetAppearance},
+        {UI_PREGAME_SHOW_CREATION, &CPregame::ShowCreation}, {UI_PREGAME_GET_CREATION_SLOT, &CPregame::GetCreationSlot},
+        {UI_EVENT_CANCELLED, &CPregame::OnCancelled},    {UI_EVENT_LEAVE_TO_LOGIN, &CPregame::OnLeave},
     };
 
 private:
     enum : u32 { CHILD_LOGIN, CHILD_SELECT, CHILD_CREATION, CHILD_STATUS };
-    static constexpr u32 TIMER_MUSIC = 2;
+    enum : u32 { TIMER_DRESS = 1, TIMER_MUSIC };
+    static constexpr f32 RETRY_SECONDS = 1;       // for files that are being fetched
+    static constexpr s32 NO_SLOT = -1;
     static inline bool s_exists = false;
     std::optional<UiPregameScene> m_scene;
+    UiChCast m_cast;
+    s32 m_wantedSlot = NO_SLOT, m_creationSlot = NO_SLOT;         // for a new character: asked for, and taken
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
+    bool IsCreating() const { return Child(CHILD_CREATION) && !FrameIsDestroying(Child(CHILD_CREATION)); }
+    s32  SelectedSlot() const { return s32(Send(CHILD_SELECT, UI_SELECT_GET_SLOT)); }
+    UiChModel& Newcomer() const {
+        ASSERT(m_cast.Model(m_creationSlot));
+        return *m_cast.Model(m_creationSlot);
+    }
+    void ShowSlot(s32 slot) {
+        m_scene->SetFigure(m_cast.Model(slot == NO_SLOT ? m_creationSlot : slot), slot != NO_SLOT);
+    }
+    void ShowPage(u32 id, bool show) {
+        if (!Child(id))
+            return;
+        FrameShow(Child(id), show);
+        FrameEnable(Child(id), show);
+    }
 
     // It may still have to be fetched.
     void PlayMusic() {
-        constexpr f32 retrySeconds = 1;
         if (FileArchiveHasName(nullptr, FileIdToName(UI_FILE_SCENE_MUSIC)))
             SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);
         else
-            FrameSetTimer(frame, TIMER_MUSIC, retrySeconds);
+            FrameSetTimer(frame, TIMER_MUSIC, RETRY_SECONDS);
     }
     void OpenLogin() {
         m_scene->SetMode(UiPregameScene::AROUND);
@@ -156,11 +245,34 @@ private:
         FrameBroadcastMessage(UI_EVENT_CHARACTERS_SHOWN);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECT, UiChSelectProc);
     }
+    void OpenCreation(s32 slot) {
+        m_wantedSlot = slot;
+        ShowPage(CHILD_SELECT, false);
+        Close(CHILD_CREATION);
+        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CREATION, CharCreateKindProc);
+        m_scene->SetMode(UiPregameScene::AROUND);
+        ShowSlot(NO_SLOT);
+    }
+    void BackToSelect() {
+        Close(CHILD_CREATION);
+        if (!Child(CHILD_SELECT))
+            return;
+        ShowPage(CHILD_SELECT, true);
+        m_scene->SetMode(UiPregameScene::STAGE);
+        ShowSlot(SelectedSlot());
+        if (const auto figure = m_cast.Model(SelectedSlot()))
+            figure->MakeDefault();
+    }
+    void ClearCast() {
+        m_cast.Clear();
+        m_creationSlot = NO_SLOT;
+        ShowSlot(NO_SLOT);
+    }
     void LogOut() {
-        FrameUnregisterHotkeys(frame);
-        for (u32 page : {CHILD_SELECT, CHILD_LOGIN})
-            if (Child(page))
-                FrameDestroy(Child(page));
+        for (u32 page : {CHILD_CREATION, CHILD_SELECT, CHILD_LOGIN})
+            Close(page);
+        ClearCast();
+        ChatClearAll();
         GcResetAccount();
         OpenLogin();
         FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
@@ -175,6 +287,19 @@ private:
     void OnSelect(const FrameNotify& notify) {
         switch (notify.code) {
         case UI_SELECT_NOTIFY_ACCOUNT: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_ACCOUNT); break;
+        case UI_SELECT_NOTIFY_ADD: {
+            const auto& slot = notify.a.Ref<const UiChSlot>();
+            if (slot.model)
+                m_scene->Enter(*slot.model);
+            if (m_cast.Add(slot))
+                FrameSetTimer(frame, TIMER_DRESS, RETRY_SECONDS);
+            break;
+        }
+        case UI_SELECT_NOTIFY_CLEAR: ClearCast(); break;
+        case UI_SELECT_NOTIFY_SELECTED:
+            ShowSlot(FrameIsShown(notify.frame) ? m_cast.Find(notify.a.Ptr<const char16_t>()) : NO_SLOT);
+            break;
+        case UI_SELECT_NOTIFY_CREATE: OpenCreation(notify.a.S32()); break;
         case UI_SELECT_NOTIFY_LOG_OUT: LogOut(); break;
         case UI_SELECT_NOTIFY_STORE: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_STORE, notify.a); break;
         case UI_SELECT_NOTIFY_PLAY: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_PLAY, notify.a); break;

@@ -40,14 +40,6 @@ struct UiPlayRecord {
     u32 status;                                   // that friends are to see, 0 to 3
 };
 
-// From the screen of characters
-enum : u32 {
-    UI_SELECT_NOTIFY_ACCOUNT = 6, UI_SELECT_NOTIFY_CREATE = 8, UI_SELECT_NOTIFY_LOG_OUT = 11,
-    UI_SELECT_NOTIFY_STORE = 12, UI_SELECT_NOTIFY_PLAY = 14, UI_SELECT_NOTIFY_ADDRESS = 16,
-};
-constexpr u32 UI_SELECT_RELOAD = 67;
-intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-
 // Told to everybody.
 constexpr u32 UI_EVENT_LEAVE_TO_LOGIN = 0x1000009A;       // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };

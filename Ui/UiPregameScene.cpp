@@ -11,6 +11,8 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Engine/Model/MdlTex.h"
+#include "Ui/Pregame/UiChModel.h"
+#include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiContentFiles.h"
 
 #include <numbers>
@@ -56,10 +58,23 @@ UiPregameScene::UiPregameScene(HFrame frame)
     PostProcManagerReset();
     PostProcManagerSetEnvMode(1, 0.5f);
 
-    std::vector<Vec3> stages;
-    ModelFindLocations(m_landscape.get(), STAGE_LOCATION, stages);
-    if (!stages.empty())
+    constexpr u32 onlyOwnLights = 1;
+    m_figureZone.reset(GrLightZoneCreate(onlyOwnLights));
+    m_figureLights[0].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
+    GrLightSetAmbient(m_figureLights[0].get(), 0xFF2B558B, 0.503504f);
+    GrLightSetDirection(m_figureLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
+    m_figureLights[1].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFF464950, 0.6182184f));
+    GrLightSetDirection(m_figureLights[1].get(), SunDirection(), false);
+
+    std::vector<Vec3> stages, directions;
+    ModelFindLocations(m_landscape.get(), STAGE_LOCATION, stages, &directions);
+    if (!stages.empty()) {
         m_stage = stages[0];
+        m_stageDirection = directions[0];
+    }
+    m_ring.reset(Create(UI_FILE_STAGE_RING));
+    m_marker.reset(Create(UI_FILE_STAGE_MARKER));
+    ModelSetPositionForward(m_ring.get(), m_stage, m_stageDirection);
     m_pitch.Set(0);
     m_distance.Set(100);
     m_fieldOfView.Set(WIDE);
@@ -96,7 +111,26 @@ void UiPregameScene::Zoom(f32 distance) {
         m_distance.Set(std::clamp(m_distance.current + distance, NEAREST, FURTHEST));
 }
 
+void UiPregameScene::Enter(UiChModel& figure) const {
+    figure.SetPlacement(m_stage, m_stageDirection);
+    figure.RequestRandomStart();
+    figure.Show(true);
+}
+
+void UiPregameScene::Light(const UiChModel& figure) const {
+    if (const auto& parts = figure.Rendered(); !parts.empty())
+        GrModelsSetLightZone(u32(parts.size()), parts.data(), m_figureZone.get());
+}
+
+void UiPregameScene::SetFigure(std::shared_ptr<UiChModel> figure, bool isShown) {
+    m_figure = std::move(figure);
+    m_isFigureShown = m_figure && isShown;
+    Frame();
+}
+
 void UiPregameScene::Update(f32 seconds) {
+    if (m_figure && std::abs(m_figure->GetHeight() - m_height) > 1)
+        Frame();
     constexpr f32 turnPerSecond = 0.01f;
     if (m_mode == AROUND)
         m_yaw.Set(std::remainder(m_yaw.current + turnPerSecond * seconds, 2 * PI));
@@ -146,6 +180,11 @@ void UiPregameScene::Draw(f32 seconds) {
     const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & hasVertexShaders)
                           || GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
     render(isSimple ? m_trees : m_treesWithShaders);
+    if (m_isFigureShown) {
+        render(m_ring);
+        render(m_marker);
+        models.insert(models.end(), m_figure->Rendered().begin(), m_figure->Rendered().end());
+    }
     const u32 count = u32(models.size());
     GrModelsCaptureView(count, models.data());
 
@@ -164,14 +203,35 @@ void UiPregameScene::Draw(f32 seconds) {
     GrTransPop(GR_TRANS_VIEW, 1);
 }
 
-// How much of the stage's height the window shows, when the camera has come to rest.
-f32 UiPregameScene::GetVisibleHeight() const {
-    constexpr Vec2 lookAt = {0, FIGURE_HEIGHT / 2};
-    const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
+void UiPregameScene::PushRestingView(const Camera& camera) const {
     GrTransPush(GR_TRANS_VIEW);
     GrTransPush(GR_TRANS_PROJECTION);
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.target, FAR_DISTANCE);
     SetView(camera);
+}
+
+Vec2 UiPregameScene::GetFigureExtent() const {
+    if (m_range == Vec2{})
+        return {};
+    PushRestingView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
+    const auto project = [&](f32 height) {
+        Vec3 point = m_stage + UP * height;
+        GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
+        f32 vector[4] = {point.x, point.y, point.z, 1};
+        GrTransProjectVectors(1, &vector);
+        return vector[1] / vector[3];
+    };
+    const Vec2 extent = {project(m_range.x), project(m_range.y)};
+    GrTransPop(GR_TRANS_PROJECTION, 1);
+    GrTransPop(GR_TRANS_VIEW, 1);
+    return extent;
+}
+
+// How much of the stage's height the window shows, when the camera has come to rest.
+f32 UiPregameScene::GetVisibleHeight() const {
+    constexpr Vec2 lookAt = {0, FIGURE_HEIGHT / 2};
+    const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
+    PushRestingView(camera);
     f32 heights[2], away = 0;
     for (u32 i = 0; i < 2; ++i) {
         Vec3 point;
@@ -186,11 +246,19 @@ f32 UiPregameScene::GetVisibleHeight() const {
 }
 
 void UiPregameScene::Frame() {
+    m_height = m_figure ? m_figure->GetHeight() : 0;
+    m_range = m_figure ? m_figure->MeasureRange() : Vec2{};
+    if (m_figure) {
+        ModelSetScale(m_ring.get(), m_figure->GetScale());
+        ModelSetPositionOnly(m_marker.get(), m_figure->FindLocation(UiChModel::HEAD).value_or(m_stage + UP * 60));
+    }
     if (m_mode == AROUND) {
         m_lookAt.target = {-50, 75};
         return;
     }
     const f32 visible = GetVisibleHeight();
     const f32 top = m_mode == STAGE_WIDE ? 0.4f * visible : 0.5f * visible;
-    m_lookAt.target = {0, FIGURE_HEIGHT > 2 * top ? FIGURE_HEIGHT - top : FIGURE_HEIGHT / 2};
+    // While its size is chosen the camera stands still, with room for the tallest.
+    const f32 height = !m_height ? FIGURE_HEIGHT : m_mode == STAGE_WIDE ? m_range.y : m_height;
+    m_lookAt.target = {0, height > 2 * top ? height - top : height / 2};
 }

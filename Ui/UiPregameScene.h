@@ -4,6 +4,10 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Model/MdlApi.h"
 
+#include <memory>
+
+class UiChModel;
+
 // The place behind the screens before the game: a landscape with a stage, lit by an evening sun, and a camera that
 // circles the stage. Up is negative z.
 class UiPregameScene {
@@ -22,19 +26,34 @@ public:
     void Zoom(f32 distance);
     void Update(f32 seconds);
     void Draw(f32 seconds);
-    void Frame();                                 // the window has another shape
+    void Frame();                                 // the window or the figure has another shape
+
+    void Enter(UiChModel& figure) const;          // puts it on the stage, in its idle pose
+    void Light(const UiChModel& figure) const;    // after each of its ticks
+    // The one that the camera is set for, or null.
+    void SetFigure(std::shared_ptr<UiChModel> figure, bool isShown);
+    f32  GetFigureHeight() const { return m_range == Vec2{} ? 0 : m_height; }
+    Vec2 GetFigureExtent() const;                 // on the screen, -1 to 1: its top when smallest and when tallest
 
 private:
     struct Camera { Vec3 eye, target; };
     Camera GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const;
     void SetView(const Camera& camera) const;
+    void PushRestingView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
 
     const HFrame m_frame;
     Mode m_mode = AROUND;
     HandlePtr<HGrLight> m_sun;
     HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_extras[2];
-    Vec3 m_stage;
+    HandlePtr<HModel> m_ring, m_marker;
+    HandlePtr<HGrLightZone> m_figureZone;
+    HandlePtr<HGrLight> m_figureLights[2];
+    Vec3 m_stage, m_stageDirection = {0, 1, 0};
+    std::shared_ptr<UiChModel> m_figure;
+    bool m_isFigureShown = false;
+    f32  m_height = 0;                            // of the figure when it was last measured
+    Vec2 m_range;                                 // at its smallest and its largest size; zeros: not known
     f32  m_windClock = 0;
 
     SmoothedValue<f32> m_yaw, m_pitch, m_distance, m_fieldOfView;

@@ -8,6 +8,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Ui/Controls/UiCtlMarks.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPage.h"
@@ -273,7 +274,7 @@ private:
         for (u32 i = 0; i < 2; ++i) {
             const f32 t = i ? 0 : 0.5f;
             m_glow[i] = MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}).get(),
-                                  LoadMaterial(UI_FILE_CARD_GLOW, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
+                                  LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
         }
     }
 

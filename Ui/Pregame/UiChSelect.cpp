@@ -17,9 +17,9 @@
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiChatKeeper.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
-#include "Ui/UiGame.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiSkin.h"
@@ -101,7 +101,7 @@ public:
         FrameSetFont(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL);
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
         FrameApplyForm(frame, u"UiCharSelect");
-        Hears({UI_MSG_ACCOUNT_ACCESS_CHANGED, UI_EVENT_GET_STORE_OPENING, FRAME_MSG_APP_EVENT});
+        Hears({UI_MSG_ACCOUNT_CAMPAIGNS, UI_EVENT_GET_STORE_OPENING, FRAME_MSG_APP_EVENT});
 
         constexpr s32 lastRegionWithOffers = 3;
         if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)
@@ -150,7 +150,10 @@ public:
         switch (event.code) {
         case accountChanged:
         case GcEventAccess: Reload(); break;
-        case GcEventCharacterCreated: Rebuild(); break;
+        case GcEventCharacterCreated:
+            if (FrameIsShown(frame))              // not under a character that is being made
+                Rebuild();
+            break;
         case GcEventCharacterDeleted:
             if (EndWait(GcTypeDelete, event))
                 OnDeleted(static_cast<const GcCharacterResult*>(event.data)->name);
@@ -179,7 +182,7 @@ public:
     static constexpr UiMessage<CSelect> MESSAGES[] = {
         {UI_SELECT_GET_SLOT, &CSelect::GetSlot},            {UI_SELECT_PLAY, &CSelect::PlayByName},
         {UI_SELECT_SELECT, &CSelect::SelectByName},         {UI_SELECT_RELOAD, &CSelect::Reload},
-        {UI_MSG_ACCOUNT_ACCESS_CHANGED, &CSelect::Reload},  {UI_EVENT_GET_STORE_OPENING, &CSelect::GetStoreOpening},
+        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelect::Reload},       {UI_EVENT_GET_STORE_OPENING, &CSelect::GetStoreOpening},
     };
 
 private:
@@ -318,7 +321,7 @@ private:
         if (m_selected == current.name)
             return PlayNow();
         Wait(GcTypePlay);
-        LEAVE_CHARACTER;
+        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
         GcPlayCharacter(m_selected.c_str());
     }
 
@@ -357,12 +360,10 @@ private:
         UiChOrderInsert(others, names.newName, UiChOrderRemove(others, names.oldName, order), order);
         StoreOrder(order);
         m_selected = names.newName;
-        FrameNotifyParent(frame, UI_SELECT_NOTIFY_RENAMED, &names);
         Rebuild();
     }
 
     void OnDeleted(const char16_t* name) {
-        FrameNotifyParent(frame, UI_SELECT_NOTIFY_DELETED, name);
         std::u16string order = PrGetString(PrStringSlotOrder);
         UiChOrderRemove(UiChListCharacters(), name, order);
         StoreOrder(order);

@@ -24,11 +24,9 @@ enum : u32 {
     UI_SELECT_NOTIFY_ACCOUNT = 6,
     UI_SELECT_NOTIFY_ADD = 7,                     // a: UiChSlot, the next one
     UI_SELECT_NOTIFY_CREATE = 8,                  // a: slot
-    UI_SELECT_NOTIFY_CLEAR = 9,
-    UI_SELECT_NOTIFY_DELETED = 10,                // a: name
+    UI_SELECT_NOTIFY_CLEAR = 9,                   // all slots are told anew, after every change
     UI_SELECT_NOTIFY_LOG_OUT = 11,
     UI_SELECT_NOTIFY_STORE = 12,                  // a: StoreOpening
-    UI_SELECT_NOTIFY_RENAMED = 13,                // a: GcRenameResult
     UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
     UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
     UI_SELECT_NOTIFY_ADDRESS = 16,

@@ -11,7 +11,6 @@ enum UiPregameFile : u32 {
     UI_SOUND_TYPE = 175334,
 
     UI_FILE_CARD_FRAME = 164307,                  // across the moulding from its top to its bottom
-    UI_FILE_CARD_GLOW = 164397,                   // runs around a card; two halves, one above the other
     UI_FILE_CARD_EMPTY = 164398,
     UI_FILE_CARD_ROLEPLAY = 164471,
     UI_FILE_CARD_PVP = 164473,
@@ -26,7 +25,7 @@ enum UiPregameFile : u32 {
     UI_FILE_OPTION_FRAME = 164435,                // 64 x 64
     UI_FILE_OPTION_GROUND = 164437,               // 128 x 128
     UI_FILE_LABEL_GROUND = 164439,                // 256 x 64
-    UI_FILE_SIZE_TRACK = 164459,                  // 256 x 256
+    UI_FILE_SIZE_TRACK = 164459,                  // 256 x 32: a line that ends in a knob
     UI_FILE_SIZE_BAND = 164461,                   // 32 x 32
     UI_FILE_SIZE_MARKER = 164463,                 // 32 x 32
     UI_FILE_CAMERA_HELP = 175120,                 // 64 x 128

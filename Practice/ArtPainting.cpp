@@ -1,0 +1,225 @@
+#include "Practice/ArtPainting.h"
+#include "Base/rtl/Random.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
+
+constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, hasWater; } s_lands[] = {
+    {0x4F7FB0, 0xF6DFA6, 0xFFF6D8, 0x8FA88A, 0x24401F, 0.5f, true, false},
+    {0x2C6E96, 0xCFEFE6, 0xFFFFF0, 0x6FA5AC, 0x17434E, 0.9f, false, true},
+    {0x3A2758, 0xF2A060, 0xFFE2A8, 0xB87056, 0x3C1E1C, 0.35f, false, false},
+    {0x43608E, 0xE4ECF4, 0xFFFFFF, 0xC4D2E4, 0x34465E, 1.5f, true, false},
+    {0x24100E, 0xE0602A, 0xFFD27A, 0x7C3020, 0x180A08, 1.3f, false, false},
+    {0x0A1028, 0x4C5C90, 0xE8EEFF, 0x2E3A62, 0x090D1C, 0.9f, true, false},
+    {0x3C6A64, 0xD8E4A8, 0xFCFFD8, 0x6C9470, 0x12281A, 0.7f, true, false},
+};
+
+// Strokes in a square from -1 to 1, y downwards.
+class Pen {
+public:
+    Pen(ArtCanvas& canvas, ArtColor color, ArtPoint centre, f32 radius, f32 extra)
+        : m_canvas(canvas), m_color(color), m_centre(centre), m_radius(radius), m_extra(extra) {}
+
+    void Stroke(std::initializer_list<ArtPoint> points, f32 width = 0.1f) { Draw({points}, width); }
+    void Dot(ArtPoint at, f32 size) { Draw({at, at}, 2 * size); }
+    void Arc(ArtPoint centre, f32 radius, f32 from, f32 to, f32 width = 0.1f) {
+        constexpr u32 steps = 20;
+        std::vector<ArtPoint> points;
+        for (u32 i = 0; i <= steps; ++i) {
+            const f32 angle = (from + (to - from) * f32(i) / steps) * PI / 180;
+            points.push_back({centre.x + radius * std::cos(angle), centre.y + radius * std::sin(angle)});
+        }
+        Draw(points, width);
+    }
+    void Solid(std::vector<ArtPoint> clockwise) {
+        std::vector<ArtPoint> corners;
+        for (ArtPoint point : clockwise)
+            corners.push_back(At(point));
+        m_canvas.Polygon(m_color, corners);
+        clockwise.push_back(clockwise[0]);
+        Draw(clockwise, 0.02f);
+    }
+    void Blade(ArtPoint pommel, ArtPoint tip, f32 width) {
+        const ArtPoint way = {tip.x - pommel.x, tip.y - pommel.y};
+        const f32 length = std::hypot(way.x, way.y);
+        const auto at = [&](f32 along, f32 aside) {
+            return ArtPoint{pommel.x + way.x * along - way.y / length * aside,
+                            pommel.y + way.y * along + way.x / length * aside};
+        };
+        Solid({at(0.28f, -width), at(0.86f, -width), tip, at(0.86f, width), at(0.28f, width)});
+        Stroke({at(0.24f, -3 * width), at(0.24f, 3 * width)}, width);
+        Stroke({pommel, at(0.24f, 0)}, width);
+        Dot(pommel, width);
+    }
+
+private:
+    ArtPoint At(ArtPoint p) const { return {m_centre.x + p.x * m_radius, m_centre.y + p.y * m_radius}; }
+    void Draw(const std::vector<ArtPoint>& points, f32 width) {
+        for (size_t i = 1; i < points.size(); ++i)
+            m_canvas.Line(m_color, At(points[i - 1]), At(points[i]), width * m_radius + m_extra);
+    }
+
+    ArtCanvas& m_canvas;
+    const ArtColor m_color;
+    const ArtPoint m_centre;
+    const f32 m_radius, m_extra;
+};
+
+void Trace(Pen pen, ArtEmblem emblem) {
+    switch (emblem) {
+    case ArtEmblem::Sword: return pen.Blade({0, 0.9f}, {0, -1}, 0.11f);
+    case ArtEmblem::Swords:
+    case ArtEmblem::Daggers: {
+        const f32 turn = emblem == ArtEmblem::Swords ? 1 : -0.85f;
+        for (f32 side : {-1.f, 1.f})
+            pen.Blade({0.7f * side, 0.75f * turn}, {-0.75f * side, -0.8f * turn}, 0.08f);
+        return;
+    }
+    case ArtEmblem::Bow:
+        pen.Arc({-0.65f, 0}, 1.05f, -60, 60);
+        pen.Stroke({{-0.12f, -0.9f}, {-0.55f, 0}, {-0.12f, 0.9f}}, 0.03f);
+        pen.Stroke({{-0.7f, 0}, {0.7f, 0}}, 0.06f);
+        return pen.Solid({{0.65f, -0.16f}, {1, 0}, {0.65f, 0.16f}});
+    case ArtEmblem::Leaf:
+        pen.Arc({-0.45f, -0.15f}, 0.93f, -61, 61, 0.08f);
+        pen.Arc({0.45f, -0.15f}, 0.93f, 119, 241, 0.08f);
+        for (f32 y : {-0.25f, 0.05f, 0.35f})
+            pen.Stroke({{-0.25f, y - 0.22f}, {0, y}, {0.25f, y - 0.22f}}, 0.05f);
+        return pen.Stroke({{0, -0.55f}, {0, 0.98f}}, 0.07f);
+    case ArtEmblem::Moon:
+        for (f32 i = 0; i < 5; ++i)
+            pen.Arc({0.07f * i, 0}, 0.85f - 0.02f * i, 55 + 4.5f * i, 305 - 4.5f * i);
+        return pen.Dot({0.4f, 0}, 0.14f);
+    case ArtEmblem::Eye:
+        pen.Arc({0, 0.6f}, 1.1f, 213, 327);
+        pen.Arc({0, -0.6f}, 1.1f, 33, 147);
+        pen.Arc({0, 0}, 0.32f, 0, 360, 0.06f);
+        return pen.Dot({0, 0}, 0.15f);
+    case ArtEmblem::Lightning:
+        pen.Solid({{0.35f, -1}, {0.08f, 0.15f}, {-0.5f, 0.15f}});
+        return pen.Solid({{-0.08f, -0.15f}, {0.5f, -0.15f}, {-0.35f, 1}});
+    case ArtEmblem::Drum:
+        pen.Arc({0, 0}, 0.85f, 0, 360);
+        for (f32 i = 0; i < 4; ++i)
+            pen.Arc({std::fmod(i, 2.f) * 0.13f - 0.06f, 0}, 0.13f * (i + 1), 180 * i, 180 * i + 180, 0.08f);
+        return;
+    case ArtEmblem::Banner:
+        pen.Stroke({{-0.5f, -0.9f}, {-0.5f, 0.95f}}, 0.09f);
+        pen.Solid({{-0.4f, -0.8f}, {0.8f, -0.8f}, {-0.4f, 0.1f}});
+        return pen.Solid({{-0.4f, -0.8f}, {0.8f, 0.1f}, {-0.4f, 0.1f}});
+    case ArtEmblem::Staff:
+        pen.Stroke({{-0.25f, 0.98f}, {-0.25f, -0.55f}});
+        pen.Arc({0.1f, -0.55f}, 0.35f, 180, 380);
+        return pen.Solid({{0.42f, -0.3f}, {0.62f, 0}, {0.42f, 0.3f}, {0.22f, 0}});
+    case ArtEmblem::Book:
+        pen.Solid({{-0.85f, -0.6f}, {-0.07f, -0.45f}, {-0.07f, 0.62f}, {-0.85f, 0.47f}});
+        return pen.Solid({{0.07f, -0.45f}, {0.85f, -0.6f}, {0.85f, 0.47f}, {0.07f, 0.62f}});
+    case ArtEmblem::Star:
+        pen.Solid({{0, -1}, {0.2f, 0}, {0, 1}, {-0.2f, 0}});
+        pen.Solid({{-1, 0}, {0, -0.2f}, {1, 0}, {0, 0.2f}});
+        return pen.Arc({0, 0}, 0.6f, 0, 360, 0.05f);
+    case ArtEmblem::Plus:
+        pen.Stroke({{-0.55f, 0}, {0.55f, 0}}, 0.14f);
+        return pen.Stroke({{0, -0.55f}, {0, 0.55f}}, 0.14f);
+    case ArtEmblem::Figure:
+        pen.Dot({0, -0.45f}, 0.34f);
+        return pen.Solid({{-0.45f, 0.05f}, {0.45f, 0.05f}, {0.7f, 0.75f}, {-0.7f, 0.75f}});
+    case ArtEmblem::Chest:
+        pen.Solid({{-0.6f, -0.6f}, {0.6f, -0.6f}, {0.8f, -0.15f}, {-0.8f, -0.15f}});
+        pen.Stroke({{-0.75f, 0}, {0.75f, 0}, {0.75f, 0.6f}, {-0.75f, 0.6f}, {-0.75f, 0}});
+        return pen.Dot({0, 0.2f}, 0.13f);
+    }
+}
+
+}  // namespace
+
+ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
+    const f32 t = std::clamp(amount, 0.f, 1.f);
+    return {std::lerp(from.r, to.r, t), std::lerp(from.g, to.g, t), std::lerp(from.b, to.b, t),
+            std::lerp(from.a, to.a, t)};
+}
+
+void ArtPaintLand(ArtCanvas& canvas, ArtLand which, u32 seed, f32 horizon) {
+    constexpr u32 ridges = 5;
+    const auto& land = s_lands[u32(which)];
+    CRandomLcg random(seed * 7919 + 13);
+    const f32 width = f32(canvas.width), height = f32(canvas.height), unit = std::sqrt(width * height);
+    const f32 line = horizon * height;
+    const ArtPoint sun = {width * (0.2f + 0.6f * random.NextFloat()), line - 0.2f * unit};
+    for (u32 y = 0; y < canvas.height; ++y)
+        for (u32 x = 0; x < canvas.width; ++x) {
+            const f32 u = f32(x) / unit, v = f32(y) / unit, away = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
+            const f32 cloud = std::sin(26 * v + 2 * std::sin(5 * u + f32(seed))) * std::sin(4 * u + 9 * v + f32(seed));
+            ArtColor sky = ArtMix(ArtRgb(land.zenith), ArtRgb(land.glow), std::pow(f32(y) / line, 1.8f));
+            sky = ArtMix(sky, ArtRgb(land.glow), 0.25f * cloud * cloud * cloud);
+            canvas.pixels[y * canvas.width + x] =
+                ArtMix(sky, ArtRgb(land.sun), 0.6f * std::exp(-7 * away) + std::max((0.05f - away) * unit, 0.f));
+        }
+
+    for (u32 ridge = 0; ridge < ridges; ++ridge) {
+        const f32 nearness = f32(ridge) / (ridges - 1), phase = 100 * random.NextFloat();
+        const f32 base = line + (height - line) * 0.8f * nearness * nearness;
+        const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
+        for (u32 x = 0; x < canvas.width; ++x) {
+            const f32 u = f32(x) / unit;
+            f32 rise = 0;
+            for (f32 wave = 1; wave < 20; wave *= 2.3f)
+                rise += (0.64f - std::abs(std::sin(wave * (2.6f * u + phase)))) / wave;
+            f32 top = base - rise * unit * 0.11f * land.rugged * (1 - 0.6f * nearness);
+            if (const f32 tree = u * (34 - 20 * nearness) + phase; land.hasTrees && ridge >= 3)
+                top -= (0.5f - std::abs(tree - std::floor(tree) - 0.5f)) * unit * 0.16f * nearness
+                       * std::max(std::sin(std::floor(tree) * 2.1f) + 0.4f, 0.f);
+            for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
+                const f32 depth = (f32(y) - top) / unit;
+                ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
+                if (land.hasWater && f32(y) > base && ridge + 1 < ridges)
+                    ground = ArtMix(ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - line) / (height - line) * 2),
+                                    ArtRgb(land.sun), 0.2f * std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u)));
+                ArtColor& pixel = canvas.pixels[y * canvas.width + x];
+                pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
+            }
+        }
+    }
+}
+
+void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
+    // Drawn on a patch of its own size, for every stroke visits all pixels of its canvas.
+    const u32 size = u32(2.4f * radius) + 4;
+    const s32 left = s32(centre.x) - s32(size / 2), top = s32(centre.y) - s32(size / 2);
+    const ArtPoint middle = {centre.x - f32(left), centre.y - f32(top)};
+    ArtCanvas patch(size, size);
+    Trace({patch, ArtRgb(INK), middle, radius, 2.5f}, emblem);
+    Trace({patch, ArtRgb(color), middle, radius, 0}, emblem);
+    for (u32 y = 0; y < size; ++y)
+        for (u32 x = 0; x < size; ++x) {
+            const u32 toX = u32(left) + x, toY = u32(top) + y;
+            if (toX >= canvas.width || toY >= canvas.height)
+                continue;
+            const ArtColor over = patch.pixels[y * size + x];
+            const f32 light = 1 - 0.3f * f32(y) / f32(size);
+            ArtColor& under = canvas.pixels[toY * canvas.width + toX];
+            under = ArtMix(under, {over.r * light, over.g * light * light, over.b * light * light * light, 1}, over.a);
+        }
+}
+
+void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
+    const auto away = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
+    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return away(x, y) - radius; });
+    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius) - radius / 40 - 0.3f; });
+    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius * 0.9f) - 0.2f; });
+    ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
+}
+
+void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {
+    canvas.Fill(ArtRgb(INK, opacity), [=](f32, f32 y) { return 0.5f - (y - fromRow) / (toRow - fromRow); });
+}
+
+void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom) {
+    const auto outside = [=](f32 x, f32 y) { return std::max({left - x, x - right, top - y, y - bottom}); };
+    canvas.Fill(ArtRgb(INK), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 2; });
+    canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 1; });
+}

@@ -1,0 +1,162 @@
+#include "Practice/ArtPregame.h"
+#include "Practice/ArtPainting.h"
+#include "Ui/Controls/UiNameCreator.h"
+#include "Ui/Pregame/UiPregameFiles.h"
+
+#include <numbers>
+#include <optional>
+#include <set>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
+constexpr ArtLand CAMPAIGN_LANDS[] = {ArtLand::Vale, ArtLand::Isles, ArtLand::Dusk};
+
+ArtCanvas Land(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f) {
+    ArtCanvas canvas(width, height);
+    ArtPaintLand(canvas, land, seed, horizon);
+    return canvas;
+}
+
+f32 Soft(f32 t) {
+    t = std::clamp(t, 0.f, 1.f);
+    return t * t * (3 - 2 * t);
+}
+
+void AddCards(std::vector<ContentFile>& files) {
+    files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(32, 32, [](f32 u, f32 v) {
+        const f32 light = std::sin(PI * v) * (0.8f + 0.2f * std::cos(2 * PI * (u - 0.05f)));
+        return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), light * light);
+    }).ToTga()});
+
+    ArtCanvas empty = ArtCompute(128, 128, [](f32 u, f32 v) {
+        return ArtMix(ArtRgb(0x43342A), ArtRgb(0x17110D), 1.6f * std::hypot(u - 0.5f, v - 0.45f));
+    });
+    ArtPaintEmblem(empty, ArtEmblem::Figure, {64, 62}, 44, 0x54432F);
+    ArtPaintEmblem(empty, ArtEmblem::Plus, {96, 96}, 22, 0xD8BC84);
+    files.push_back({{UI_FILE_CARD_EMPTY}, empty.ToTga()});
+
+    // Region 21 is that of the practice map.
+    for (u32 file : std::set(std::begin(UI_FILES_REGION), std::end(UI_FILES_REGION))) {
+        const ArtLand land = file == UI_FILES_REGION[21] ? ArtLand::Vale : ArtLand(file / 2 % u32(ArtLand::Count));
+        files.push_back({{file}, Land(128, 128, land, file).ToTga()});
+    }
+
+    const auto add = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
+        ArtCanvas card = Land(256, 256, land, file, 0.55f);
+        ArtShade(card, 180, 250, 0.75f);
+        if (emblem)
+            ArtPaintMedallion(card, *emblem, {128, 110}, 58);
+        files.push_back({{file}, card.ToTga()});
+    };
+    add(UI_FILE_CARD_ROLEPLAY, ArtLand::Vale, ArtEmblem::Book);
+    add(UI_FILE_CARD_PVP, ArtLand::Embers, ArtEmblem::Swords);
+    for (u32 i = 0; i < std::size(CAMPAIGN_LANDS); ++i) {
+        add(UI_FILES_CAMPAIGN_CARD[i], CAMPAIGN_LANDS[i], {});
+        ArtCanvas poster = Land(512, 256, CAMPAIGN_LANDS[i], i);
+        ArtShade(poster, 150, 250, 0.8f);
+        ArtPaintBorder(poster, 0, 0, 399, 256);
+        files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
+    }
+
+    // Of these 115 x 449 are shown.
+    using enum ArtLand;
+    constexpr ArtLand homes[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
+    for (u32 i = 0; i < std::size(homes); ++i) {
+        ArtCanvas card = Land(128, 512, homes[i], i, 0.45f);
+        ArtShade(card, 230, 440, 0.7f);
+        ArtPaintMedallion(card, ArtEmblem(i), {57.5f, 84}, 47);
+        files.push_back({{UI_FILES_PROFESSION_CARD[i]}, card.ToTga()});
+    }
+    for (u32 sex = 0; sex < 2; ++sex)
+        files.push_back({{UI_FILES_SEX_CARD[sex]}, Land(128, 256, sex ? Dusk : Forest, sex, 0.55f).ToTga()});
+}
+
+void AddOffers(std::vector<ContentFile>& files) {
+    using enum ArtEmblem;
+    const struct { std::vector<u32> files; f32 inset; ArtLand land; ArtEmblem emblem; } offers[] = {
+        {{344372, 344374, 344376, 344378, 344370}, 48, ArtLand::Snow, Star},
+        {{344380}, 48, ArtLand::Night, Book},
+        {{344382, 350610, 350612}, 48, ArtLand::Dusk, Figure},
+        {{369091, 354845}, 6, ArtLand::Isles, Chest},
+        {{344384}, 20, ArtLand::Vale, Star},
+    };
+    for (const auto& offer : offers) {
+        ArtCanvas canvas = Land(256, 256, offer.land, offer.files[0], 0.5f);
+        const bool hasTextAtTop = offer.inset == 48;
+        ArtShade(canvas, 100, 200, 0.7f);
+        if (hasTextAtTop)
+            ArtShade(canvas, 130, 30, 0.6f);
+        ArtPaintMedallion(canvas, offer.emblem, {128, hasTextAtTop ? 152.f : 66.f}, 40);
+        ArtPaintBorder(canvas, offer.inset, 0, 256 - offer.inset, 256);
+        files.push_back({offer.files, canvas.ToTga()});
+    }
+}
+
+void AddOrnaments(std::vector<ContentFile>& files) {
+    const auto shade = [&](u32 file, u32 width, u32 height, auto opacity) {
+        files.push_back(
+            {{file}, ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, opacity(u, v)); }).ToTga()});
+    };
+    shade(UI_FILE_SELECTOR_BAND, 512, 256, [](f32, f32 v) { return 0.8f * Soft((1 - v) * 1.5f); });
+    shade(UI_FILE_FOOT, 64, 64, [](f32, f32 v) { return 0.85f * Soft(v * 1.2f); });
+    shade(UI_FILE_INFO_SHADOW, 128, 128,
+          [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.8f) * Soft(v * 5) * Soft((1 - v) * 8); });
+    shade(UI_FILE_LABEL_GROUND, 256, 64,
+          [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.5f) * Soft(u * 30) * Soft(v * 3) * Soft((1 - v) * 4); });
+    shade(UI_FILE_SIZE_BAND, 32, 32, [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
+
+    ArtCanvas signs(64, 64);
+    for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
+        signs.Line(ArtRgb(INK), {48, y}, {48, y}, 29);
+        signs.Line(ArtRgb(color), {48, y}, {48, y}, 25);
+    }
+    for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{41, 16}, {46, 22}}, {{46, 22}, {55, 11}},
+                                   {{43, 43}, {53, 53}}, {{53, 43}, {43, 53}}})
+        signs.Line(ArtRgb(0xFFFFFF), from, to, 3.4f);
+    files.push_back({{UI_FILE_CONDITION_SIGNS}, signs.ToTga()});
+
+    // The second cell marks a step that is done, the third is any step.
+    ArtCanvas dots(64, 64);
+    dots.Line(ArtRgb(GOLD), {48, 16}, {48, 16}, 10);
+    for (const auto& [color, size] : {std::pair{INK, 21.f}, {BRASS, 18.f}, {0x241A14u, 15.f}})
+        dots.Line(ArtRgb(color), {16, 48}, {16, 48}, size);
+    files.push_back({{UI_FILE_STEP_DOTS}, dots.ToTga()});
+    ArtCanvas bar(64, 32);
+    for (const auto& [color, size] : {std::pair{INK, 31.f}, {GOLD, 28.f}, {0x4A3626u, 25.f}})
+        bar.Line(ArtRgb(color), {16, 16}, {48, 16}, size);
+    files.push_back({{UI_FILE_STEP_BAR}, bar.ToTga()});
+
+    ArtCanvas border(64, 64);
+    ArtPaintBorder(border, 0, 0, 64, 64);
+    files.push_back({{UI_FILE_OPTION_FRAME}, border.ToTga()});
+    files.push_back({{UI_FILE_OPTION_GROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
+
+    // A line that fades in towards the figure's head, and a knob at its other end.
+    ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, Soft(u * 3) * (std::abs(v - 0.5f) < 0.04f)); });
+    for (const auto& [color, size] : {std::pair{INK, 26.f}, {GOLD, 22.f}, {0x6B4F33u, 14.f}})
+        track.Line(ArtRgb(color), {240, 16}, {240, 16}, size);
+    files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});
+    ArtCanvas marker(32, 32);
+    marker.Line(ArtRgb(BRASS), {16, 2}, {16, 30}, 3);
+    for (f32 y : {2.f, 30.f})
+        marker.Line(ArtRgb(BRASS), {8, y}, {24, y}, 2);
+    files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
+
+    ArtCanvas mouse(64, 128);
+    mouse.Line(ArtRgb(GOLD), {32, 52}, {32, 76}, 46);
+    mouse.Line(ArtRgb(0x241A14), {32, 52}, {32, 76}, 41);
+    mouse.Fill(ArtRgb(BRASS), [](f32 x, f32 y) { return std::max({33 - x, y - 60, std::hypot(x - 32, std::min(y - 52, 0.f)) - 19}); });
+    mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
+    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);
+    files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
+}
+
+}  // namespace
+
+void ContentAddPregameArt(std::vector<ContentFile>& files) {
+    AddCards(files);
+    AddOffers(files);
+    AddOrnaments(files);
+}

@@ -1,0 +1,174 @@
+#include "Base/Platform/Pr.h"
+#include "Game/Const/ConstStore.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Pregame/UiChOffer.h"
+#include "Ui/Pregame/UiChOrder.h"
+#include "Ui/Pregame/UiChSummary.h"
+#include "Ui/UiApi.h"
+
+namespace {
+
+std::vector<GcCharacterRecord> Characters(std::u16string_view initials) {
+    std::vector<GcCharacterRecord> characters(initials.size());
+    for (size_t i = 0; i < initials.size(); ++i)
+        characters[i].name[0] = initials[i];
+    return characters;
+}
+
+std::u16string Initials(const std::vector<GcCharacterRecord>& slots) {
+    std::u16string initials;
+    for (const GcCharacterRecord& slot : slots)
+        initials += *slot.name ? *slot.name : u'-';
+    return initials;
+}
+
+// The cards take the arrow keys.
+void Choose(Player& player, const std::string& name) {
+    for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
+        player.Presses(EvtKeyRight);
+        player.net.Pass(300);
+    }
+    ASSERT_TRUE(player.Sees('"' + name + '"'));
+}
+
+std::u16string Arrangement(Player& player) {
+    std::u16string initials;
+    player.net.Do([&] {
+        std::u16string order = PrGetString(PrStringSlotOrder);
+        initials = Initials(UiChArrange(UiChListCharacters(), UiChCountSlots(), UI_CH_SORT_OWN, order));
+    });
+    return initials;
+}
+
+}  // namespace
+
+TEST(CharacterSummary, ComesBackAsItWasAndRefusesWhatIsDamaged) {
+    const CharSummary summary = {0x12345678, 3, 20, 9, true, true, {{14, 0x1234, 7}, {15, 1, 0}}, 796, 5, {1, 2, 3, 4}};
+    const std::vector<u8> bytes = CharSummaryEncode(summary);
+    ASSERT_EQ(bytes.size(), 47u);
+    EXPECT_EQ(bytes[28] | bytes[29] << 8, 3 | 20 << 4 | 1 << 9 | 9 << 10 | 1 << 14);
+    EXPECT_EQ(UiChSummaryDecode(bytes), summary);
+
+    const auto changed = [&](size_t at, u8 value) {
+        std::vector<u8> copy = bytes;
+        copy.resize(80);
+        copy[at] = value;
+        return copy;
+    };
+    for (const std::vector<u8>& damaged : {{}, {1}, changed(0, 5), changed(0, 7), changed(32, 6),
+                                           std::vector<u8>(bytes.begin(), bytes.end() - 1)})
+        EXPECT_FALSE(UiChSummaryDecode(damaged)) << damaged.size();
+    EXPECT_EQ(UiChSummaryDecode(std::vector<u8>{0}), CharSummary());
+    EXPECT_EQ(UiChSummaryDecode(std::vector<u8>{1, 2, 0, 0, 9, 9, 9, 9}), CharSummary{.appearance = 0x201});
+}
+
+TEST(CharacterSummary, IsOnlyStoredAgainWhenItHasChanged) {
+    CharSummary stored = {.level = 3, .map = 796};
+    EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .stateBit = true, .map = 796}, true));
+    EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .map = 1}, false));
+    EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));       // nobody returns to map 0
+    EXPECT_EQ(stored, (CharSummary{.campaign = 0, .level = 4, .isPvp = true, .map = 796}));
+}
+
+TEST(CharacterOrder, MendsWhatDoesNotFit) {
+    const struct { const char16_t *names, *order; u32 slots; const char16_t *shown, *mended; } cases[] = {
+        {u"A", u"\3", 3, u"--A", u"\3"},
+        {u"AB", u"\2\2", 3, u"BA-", u"\2\1"},
+        {u"ABC", u"\x9", 3, u"ABC", u"\1\2\3"},
+        {u"ABC", u"\3\1\2\4", 2, u"BCA", u"\3\1\2"},
+        {u"", u"\1", 2, u"--", u""},
+    };
+    for (const auto& c : cases) {
+        std::u16string order = c.order;
+        EXPECT_EQ(Initials(UiChArrange(Characters(c.names), c.slots, UI_CH_SORT_OWN, order)), c.shown);
+        EXPECT_EQ(order, c.mended);
+    }
+}
+
+TEST(CharacterOrder, LeavesTheOthersInTheirPlaces) {
+    std::u16string order = u"\2\1";
+    UiChOrderInsert(Characters(u"AC"), u"B", 3, order);
+    EXPECT_EQ(order, u"\2\4\1");
+    EXPECT_EQ(UiChOrderRemove(Characters(u"BC"), u"A", order), 1u);
+    EXPECT_EQ(order, u"\4\1");
+    UiChOrderInsert(Characters(u"BC"), u"A", 0, order);           // a place that is taken
+    EXPECT_EQ(order, u"\2\4\1");
+}
+
+TEST(CharacterOrder, PutsPvpFirstAndUnreadableOnesLast) {
+    auto characters = Characters(u"ABCD");
+    for (u32 i : {1, 2}) {
+        const auto bytes = CharSummaryEncode({.isPvp = i == 2});
+        std::ranges::copy(bytes, characters[i].data);
+        characters[i].size = u32(bytes.size());
+    }
+    std::u16string order;
+    EXPECT_EQ(Initials(UiChArrange(characters, 5, UI_CH_SORT_KIND, order)), u"CBAD-");
+}
+
+TEST(CharacterOffer, IsTheFirstThingThatTheAccountLacks) {
+    constexpr u64 expansion = 1ull << 17, all = expansion | 1ull << 33;
+    const struct { u64 content, features; u32 count, promotions, item, picture; } cases[] = {
+        {0, 0, 0, 0, 31, 344372},        {1, 0, 0, 0, 14, 344376},           {7, 0, 0, 0, 17, 344378},
+        {7, expansion, 1, 0, 87, 369091}, {7, expansion, 2, 0, 19, 344382},  {7, all, 5, 0, STORE_ITEMS, 344384},
+        {0, 0, 0, 0x800, 31, 369091},    {7, 0, 0, 0x180, 17, 353692},       {7, all, 0, 0x180, 87, 368342},
+    };
+    for (const auto& c : cases) {
+        const UiOffer offer = UiChooseOffer({c.content, c.features, [&](u16) { return c.count; }}, c.promotions);
+        EXPECT_EQ(std::pair(offer.item, offer.picture), std::pair(c.item, c.picture));
+    }
+}
+
+TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
+    Player player;
+    player.LogsIn(u"crowd@practice");
+    ASSERT_TRUE(player.Sees("\"4 of 7 slots used\""));
+    player.Picture("CharacterSelect");
+    Choose(player, "Bram Willow");
+    player.Clicks("\"Delete\"");
+    player.Types(u"Bram");
+    player.Presses(EvtKeyEnter);
+    player.Picture("CharacterDelete");
+    EXPECT_EQ(Arrangement(player), u"ABNY---");
+    player.Types(u"  Willow ");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("\"3 of 7 slots used\""));
+    EXPECT_EQ(Arrangement(player), u"A-NY---");
+}
+
+TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
+    Player player;
+    player.LogsIn(u"crowd@practice");
+    Choose(player, "Nameless");
+    player.Clicks("\"Play\"");
+    ASSERT_TRUE(player.Sees("can no longer be used"));
+    player.Types(u"Bram Willow");                 // is taken
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"OK\"");
+    player.Clicks("\"Bram Willow\"");
+    player.Presses(EvtKeyHome);
+    player.Types(u"Zed ");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABZY---"; }));
+
+    player.Clicks("\"Rename\"");
+    player.Types(u"Zed Bram Willow");
+    player.Presses(EvtKeyTab);
+    player.Types(u"Aaron Oak");
+    player.Picture("CharacterRename");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("renames now?"));
+    EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
+    player.Clicks("\"Yes\"");
+    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }));
+}
+
+TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {
+    Player player;
+    player.LogsIn(u"crowd@practice");
+    Choose(player, "Ysolde Marsh");
+    EXPECT_TRUE(player.Sees("\"PvP character\""));
+    player.net.Forget();
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.net.Until([&] { return player.net.Log().find("\"Ysolde Marsh\"") != std::string::npos; }));
+}

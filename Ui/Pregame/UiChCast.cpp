@@ -1,0 +1,90 @@
+#include "Ui/Pregame/UiChCast.h"
+#include "Base/Patcher/DnRequest.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Game/Const/ConstChar.h"
+#include "Ui/Pregame/CrLook.h"
+#include "Ui/Pregame/UiChModel.h"
+#include "Ui/Pregame/UiChSummary.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsWorn(const CharSummary& summary, u32 piece) {
+    constexpr u32 helm = 17, headCostume = 19;
+    const u32 type = CompositeGetType(piece);
+    return CompositeIsItem(piece) && (summary.stateBit || (type != helm && type != headCostume));
+}
+
+// False when a file is missing.
+bool Dress(UiChModel& model, const CharSummary& summary, bool requests) {
+    std::vector<u32> pieces, files;
+    for (const CharSummary::Item& item : summary.items)
+        if (IsWorn(summary, item.id))
+            pieces.push_back(item.id);
+    CompositeAddToManifest(pieces, files);
+    if (requests && !files.empty())
+        DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
+    if (!std::ranges::all_of(files, [](u32 file) { return FileArchiveHasName(nullptr, FileIdToName(file)); }))
+        return false;
+    model.ClearItems();
+    for (const CharSummary::Item& item : summary.items)
+        if (IsWorn(summary, item.id))
+            model.SetItem(item.id, item.color, item.dye);
+    return true;
+}
+
+}  // namespace
+
+bool UiChCast::Add(const UiChSlot& slot) {
+    Member& member = m_members.emplace_back(slot.character.name, slot.model);
+    if (!slot.model)
+        return false;
+    const auto decoded = UiChSummaryDecode(slot.character);
+    if (!decoded)
+        LogPrintf(LOG_ERROR,
+                  "Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
+                  StrToUtf8(slot.character.name).c_str());
+    const CharSummary summary = decoded.value_or(CharSummary());
+    const bool isKnown = CharCliUnpackAppearance(CHAR_CAMPAIGN, summary.appearance) < CR_CAMPAIGNS;
+    slot.model->SetAppearance(isKnown ? summary.appearance : 0);
+    if (Dress(*slot.model, summary, true))
+        return false;
+    const u32 profession = UiChSummaryGetProfession(summary);
+    const u32 introducedBy = profession < PROFESSION_COUNT ? ConstCharGetProfessionChapter(profession) : 0;
+    slot.model->SetDefaultItems(summary.campaign ? summary.campaign : introducedBy, 0);
+    member.waiting = summary;
+    return true;
+}
+
+bool UiChCast::DressWaiting() {
+    for (Member& member : m_members)
+        if (member.waiting && Dress(*member.model, *member.waiting, false))
+            member.waiting.reset();
+    return std::ranges::any_of(m_members, [](const Member& member) { return member.waiting.has_value(); });
+}
+
+s32 UiChCast::Reserve(s32 slot) {
+    if (Model(slot))
+        for (slot = 0; Model(slot);)
+            ++slot;
+    m_members.resize(size_t(std::max(Count(), slot + 1)));
+    m_members[slot].model = std::make_shared<UiChModel>();
+    return slot;
+}
+
+void UiChCast::Empty(s32 slot) {
+    if (Model(slot))
+        m_members[slot] = {};
+}
+
+s32 UiChCast::Find(std::u16string_view name) const {
+    const auto found = std::ranges::find(m_members, name, &Member::name);
+    return name.empty() || found == m_members.end() ? -1 : s32(found - m_members.begin());
+}
+
+std::shared_ptr<UiChModel> UiChCast::Model(s32 slot) const {
+    return slot >= 0 && slot < Count() ? m_members[slot].model : nullptr;
+}
