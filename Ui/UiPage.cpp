@@ -47,6 +47,11 @@ void CUiPage::Hears(std::initializer_list<u32> messages) const {
         FrameRegisterMessage(frame, message);
 }
 
+void CUiPage::TakeDialogKeys() const {
+    for (u32 key : {EvtKeyEnter, EvtKeyKeypadEnter, EvtKeyEscape})
+        FrameRegisterHotkey(frame, key, 0);
+}
+
 void CUiPage::EnableChildren(bool enable) const {
     CtlForEachChild(frame, [=](HFrame child) {
         if (!FrameTestStyle(child, FRAME_STYLE_WINDOW))
@@ -84,6 +89,11 @@ void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effect
 void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer) {
     FrameAddTextureQuad(frame, rect, FileIdToName(file), size, {0, 0}, {f32(size.width), f32(size.height)},
                         UI_ART_BLEND, UI_ART_TEXTURE, layer);
+}
+
+bool UiIsFileThere(u32 file) {
+    u32 smallest, largest;
+    return FileIsId(file) && FileArchiveGetInfo(nullptr, file, &smallest, &largest);
 }
 
 void UiFadeTo(HFrame frameOrNone, f32 alpha, f32 seconds) {

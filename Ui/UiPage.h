@@ -41,11 +41,15 @@ protected:
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
     bool IsAlive() const { return FrameIsValid(frame) && !FrameIsDestroying(frame); }
-    void Close(u32 id) { FrameDestroy(Child(id)); }
+    void Close(u32 id) {
+        if (HFrame child = Child(id))
+            FrameDestroy(child);
+    }
     intptr_t Send(u32 id, u32 message, FrameArg a = {}, FrameArg b = {}) const {
         return FrameSendMessage(Child(id), message, a, b);
     }
     void Hears(std::initializer_list<u32> messages) const;
+    void TakeDialogKeys() const;                  // Enter and Escape reach a UiDialog even without the focus
     void EnableChildren(bool enable) const;
     // Tells the parent, and goes unless the parent has seen to that.
     void Finish(u32 code, FrameArg a = {});
@@ -71,6 +75,8 @@ void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color = {}, u32 e
 // A whole picture of the archive over a rectangle.
 void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer);
 inline bool UiIsBuilding(const FrameContentMsg& content, u32 layer) { return content.layers & 1u << layer; }
+
+bool UiIsFileThere(u32 file);                     // it need not be fetched
 
 // From wherever its opacity is now.
 void UiFadeTo(HFrame frameOrNone, f32 alpha, f32 seconds);

@@ -160,7 +160,8 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     ASSERT_TRUE(player.Sees("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
     player.Clicks("\"Yes\"");
-    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }));
+    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
+        << player.net.Log() << Drawn();
 }
 
 TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {

@@ -63,3 +63,14 @@ std::string Player::Reads(const char16_t* coded) {
     }
     return text;
 }
+
+void Player::LogsIn(const char16_t* account) {
+    ASSERT_TRUE(Sees("\"Account\""));
+    Types(account);
+    Presses(EvtKeyTab);
+    Types(u"secret77");
+    Presses(EvtKeyEnter);
+    ASSERT_TRUE(net.Until([&] { return Screen() != UI_SCREEN_LOGIN; }));
+    for (u32 i = 0; i < 10; ++i)
+        net.Pass(100);                               // the screens fade
+}

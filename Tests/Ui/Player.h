@@ -13,6 +13,7 @@ public:
     void Clicks(const std::string& text);           // the last one that is drawn with it
     void Types(std::u16string_view text);
     void Presses(u32 key);
+    void LogsIn(const char16_t* account = u"ann@practice");       // as far as the screen of characters
     void Picture(const std::string& name);          // "pictures/NAME.png" in the build folder, two seconds later
     u32  Screen();                                  // UiScreenKind
     std::string Reads(const char16_t* coded);       // inside the context

@@ -22,7 +22,7 @@ constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 EYE = 1.3032253f;                   // in front of depth 0: 2 units fill 75 degrees
 constexpr f32 INNER = 0.875f;                     // of a card's size; the rest is the gap to its neighbours
 
-enum : u32 { OP_REPLACE = 0, OP_ADD = 3 };
+enum : u32 { OP_REPLACE = 0, OP_ADD = 4 };
 enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_MOVED = 0x800 };
 constexpr u32 TWO_SIDED_NO_FOG = 0x180;
 

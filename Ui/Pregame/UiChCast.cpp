@@ -1,12 +1,12 @@
 #include "Ui/Pregame/UiChCast.h"
 #include "Base/Patcher/DnRequest.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Game/Const/ConstChar.h"
 #include "Ui/Pregame/CrLook.h"
 #include "Ui/Pregame/UiChModel.h"
 #include "Ui/Pregame/UiChSummary.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 
@@ -27,7 +27,7 @@ bool Dress(UiChModel& model, const CharSummary& summary, bool requests) {
     CompositeAddToManifest(pieces, files);
     if (requests && !files.empty())
         DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
-    if (!std::ranges::all_of(files, [](u32 file) { return FileArchiveHasName(nullptr, FileIdToName(file)); }))
+    if (!std::ranges::all_of(files, UiIsFileThere))
         return false;
     model.ClearItems();
     for (const CharSummary::Item& item : summary.items)

@@ -108,7 +108,7 @@ private:
     }
 
     void Ask() {
-        enum : u32 { NO = 25, YES, QUESTION = 87755 };
+        enum : u32 { YES = 25, NO, QUESTION = 87755 };
         Close(CHILD_QUESTION);
         HFrame box = FrameCreate(frame, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, CHILD_QUESTION,
                                  UiDlgFrameProc, TextEncodeId(QUESTION));

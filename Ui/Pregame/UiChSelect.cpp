@@ -101,6 +101,7 @@ public:
         FrameSetFont(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL);
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
         FrameApplyForm(frame, u"UiCharSelect");
+        TakeDialogKeys();
         Hears({UI_MSG_ACCOUNT_CAMPAIGNS, UI_EVENT_GET_STORE_OPENING, FRAME_MSG_APP_EVENT});
 
         constexpr s32 lastRegionWithOffers = 3;

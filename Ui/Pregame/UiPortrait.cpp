@@ -44,20 +44,19 @@ bool UiPortrait::Prepare() {
 HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& camera, HGrModel backdrop) {
     if (!Prepare())
         return nullptr;
-    std::vector<HGrModel> models(figure.begin(), figure.end());
-    if (!models.empty()) {
+    if (!figure.empty()) {
         constexpr f32 far = 1000;
         const f32 y = std::tan(camera.fieldOfView / 2) * far, x = y * f32(m_size.width) / f32(m_size.height);
         const OwnView view;
         GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
         GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);
-        GrModelsCaptureView(u32(models.size()), models.data());
+        GrModelsCaptureView(u32(figure.size()), figure.data());
     }
-    models.push_back(backdrop);
     GrDevSetRenderTarget(nullptr, m_target.get(), true);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
-    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
+    GrDevRenderModels(nullptr, 1, &backdrop, 0);
+    GrDevRenderModels(nullptr, u32(figure.size()), figure.data(), 0);
     GrDevSetRenderTarget(nullptr, nullptr, true);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     return m_material.get();
