@@ -55,7 +55,23 @@ void MakeFace(Sculptor& s, const FigureStyle& style) {
 
 void MakeHair(Sculptor& s, const FigureStyle& style) {
     s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
-    if (style.variant == 1 && style.sex)
+    s.Add(HEAD, FIGURE_CLOTH, {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});     // a fringe
+    if (style.variant == 2)                       // down to the chin, or a crest
+        for (f32 side : {-1.0f, 1.0f})
+            s.Add(HEAD, FIGURE_CLOTH,
+                  style.sex ? std::vector<ShapeRing>{{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f},
+                                                     {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}}
+                            : std::vector<ShapeRing>{{{0, side * 1.6f, -73.2f}, 1, 2.4f},
+                                                     {{0, side * 1.6f, -71.5f}, 1.8f, 2.6f}});
+    else if (style.variant == 3)                  // two plaits, or a mane
+        for (f32 side : {-1.0f, 1.0f})
+            s.Add(HEAD, FIGURE_CLOTH,
+                  style.sex ? std::vector<ShapeRing>{{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
+                                                     {{side * 4.4f, 2, -60.5f}, 1, 1},
+                                                     {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}}
+                            : std::vector<ShapeRing>{{{side * 2.4f, -1.8f, -68}, 2.6f, 3},
+                                                     {{side * 2.8f, -2.6f, -62.5f}, 2.2f, 2}});
+    else if (style.variant == 1 && style.sex)
         s.Add(HEAD, FIGURE_CLOTH,
               {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
     else if (style.variant == 1)
@@ -71,7 +87,7 @@ void MakeTorso(Sculptor& s, const FigureStyle& style) {
                                 {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
     s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
           {0, 0.65f, 1, 0.75f});
-    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 6.6f, 4.2f}}, {0, 0.8f, 1, 1});
+    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}}, {0, 0.8f, 1, 1});
 }
 
 void MakeArms(Sculptor& s, const FigureStyle& style) {
@@ -152,6 +168,7 @@ private:
 
 void DrawFace(Patch& p, const FigureStyle& style) {
     constexpr f32 FRONT = 0.25f, EYES = 0.47f;
+    constexpr u32 IRISES[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
     const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
     p.Dot(ArtRgb(0xD06050, 0.18f), FRONT - 0.075f, 0.63f, 0.035f, 0.06f);
     p.Dot(ArtRgb(0xD06050, 0.18f), FRONT + 0.075f, 0.63f, 0.035f, 0.06f);
@@ -159,14 +176,24 @@ void DrawFace(Patch& p, const FigureStyle& style) {
         const f32 eye = FRONT + side * 0.052f;
         p.Dot(shade, eye, EYES, 0.030f, 0.050f);
         p.Dot(ArtRgb(0xF4F0EA), eye, EYES + 0.004f, 0.022f, 0.030f);
-        p.Dot(ArtRgb(style.variant ? 0x4A7038 : 0x38587A), eye, EYES + 0.004f, 0.011f, 0.026f);
+        p.Dot(ArtRgb(IRISES[style.variant]), eye, EYES + 0.004f, 0.011f, 0.026f);
         p.Dot(ArtRgb(0x101010), eye, EYES + 0.004f, 0.005f, 0.013f);
         p.Dot(ArtRgb(0x40281A, 0.85f), eye, EYES - (style.variant ? 0.075f : 0.065f), 0.030f,
               style.sex ? 0.008f : 0.014f);
     }
     p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), FRONT, 0.79f, 0.034f, 0.016f);
     p.Dot(ArtRgb(0x602828, 0.8f), FRONT, 0.79f, 0.032f, 0.004f);
-    if (style.variant && !style.sex)              // a beard
+    for (f32 side : {-1.0f, 1.0f}) {
+        if (style.variant == 2 && style.sex)      // freckles
+            for (f32 i = 0; i < 6; ++i)
+                p.Dot(ArtRgb(0x8A4A28, 0.6f), FRONT + side * (0.03f + 0.011f * i), 0.58f + 0.025f * std::sin(4 * i),
+                      0.004f, 0.008f);
+        else if (style.variant == 2)              // a moustache
+            p.Dot(ArtRgb(0x50341F, 0.9f), FRONT + side * 0.024f, 0.735f, 0.028f, 0.02f);
+        else if (style.variant == 3)              // paint
+            p.Dot(ArtRgb(0x2C5890, 0.8f), FRONT + side * 0.066f, 0.6f, 0.034f, 0.014f);
+    }
+    if (style.variant == 1 && !style.sex)         // a beard
         p.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
             return std::max({0.70f - v, std::fabs(u - FRONT) - 0.13f, 0.035f - std::hypot((u - FRONT), (v - 0.79f))});
         });
@@ -175,7 +202,7 @@ void DrawFace(Patch& p, const FigureStyle& style) {
 void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style) {
     const ArtColor trim = ArtRgb(style.trim), dark = ArtRgb(0x000000, 0.18f);
     if (layer == FIGURE_SKIN) {
-        p.Ground(style.skin);
+        p.Fill(ArtRgb(style.skin), [](f32, f32) { return -1.0f; });
         if (part == FigurePart::Face)
             DrawFace(p, style);
         return;
@@ -283,6 +310,8 @@ void FigureAddSkeleton(ModelFile& model) {
         {0x5F19EA9B, {11.3f, 1, -33}, FOREARM_2},
         {0x0932B878, {-11.3f, 1, -33}, FOREARM_1},
     };
+    for (ModelLocation& location : model.locations)               // files have them from their bone's pivot
+        location.position = location.position - SKELETON[location.bone].pivot;
 
     constexpr u32 STEPS = 16;
     ModelSequence idle{FIGURE_IDLE, 3, {}}, run{FIGURE_RUN, 0.7f, {}};

@@ -7,11 +7,12 @@ namespace {
 
 constexpr u32 COMPOSITE_DATA = 13290;
 constexpr u32 FIRST_FILE = 940'100;
-constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 2;
+constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
 
 // Pieces by their numbers
 constexpr u32 SKELETON = 1, ARMOR = 14;
+constexpr u32 FIRST_ITEM_TYPE = 14;
 // The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
 constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
@@ -82,14 +83,17 @@ std::vector<Piece> MakePieces(Factory& factory) {
     std::vector<Piece> pieces(SKELETON);
     const u32 skeleton = factory.AddSkeleton();
     pieces.push_back({SKELETON_TYPE, 1, {skeleton, 0, 0, 0, 0, skeleton}});
-    for (const auto& [part, types] :
-         {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
-        for (u32 sex = 0; sex < SEXES; ++sex)
-            for (u32 variant = 0; variant < VARIANTS; ++variant) {
-                Piece& piece = pieces.emplace_back();
-                piece.type = types[sex];
-                factory.Fill(piece, part, {.sex = sex, .variant = variant}, false);
-            }
+    const auto addHeads = [&](std::initializer_list<u32> variants) {
+        for (const auto& [part, types] :
+             {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
+            for (u32 sex = 0; sex < SEXES; ++sex)
+                for (u32 variant : variants) {
+                    Piece& piece = pieces.emplace_back();
+                    piece.type = types[sex];
+                    factory.Fill(piece, part, {.sex = sex, .variant = variant}, false);
+                }
+    };
+    addHeads({0, 1});
     for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
         Piece& piece = pieces.emplace_back();
         piece.type = FIRST_BODY_TYPE + i;
@@ -105,6 +109,7 @@ std::vector<Piece> MakePieces(Factory& factory) {
             for (u32 sex = 0; sex < SEXES; ++sex)
                 factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = look.cloth, .trim = look.trim}, true);
         }
+    addHeads({2, 3});
     return pieces;
 }
 
@@ -114,12 +119,12 @@ std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
         for (u32 i = 0; i < bytes; ++i)
             out.push_back(u8(value >> 8 * i));
     };
-    put(1, 1);                                    // races
-    for (u32 profession = 0; profession < PROFESSIONS; ++profession)
+    put(RACES, 1);                                // all have the same pieces, for every profession
+    for (u32 list = 0; list < RACES * PROFESSIONS; ++list)
         for (u32 type = 0; type < TYPES; ++type) {
             std::vector<u32> ids;
-            for (u32 id = SKELETON; id < ARMOR; ++id)
-                if (pieces[id].type == type || (type == 2 && id == SKELETON))
+            for (u32 id = SKELETON; id < pieces.size(); ++id)
+                if ((pieces[id].type == type && type < FIRST_ITEM_TYPE) || (type == 2 && id == SKELETON))
                     ids.push_back(id);
             put(u32(ids.size()), 2);
             for (u32 id : ids)

@@ -156,11 +156,12 @@ void OnEnterMap(ServerLink& link, u32 serial) {
 
 // It gets the outfit of its profession unless it has one.
 GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary) {
+    constexpr u32 undyed = 0, cloth = 1;
     summary.map = MAP;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession)
         for (FigurePart part : {FigurePart::Torso, FigurePart::Legs, FigurePart::Feet, FigurePart::Arms})
-            summary.items.push_back({FigureGetArmor(profession, part)});
+            summary.items.push_back({FigureGetArmor(profession, part), undyed, cloth});
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     GcCharacterRecord& character = characters.emplace_back();
     character.size = u32(bytes.size());

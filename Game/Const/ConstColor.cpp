@@ -28,7 +28,7 @@ struct Palette {
 std::span<const DyeBytes> FindPalette(const std::vector<Palette>& palettes, u32 campaign, u32 sex, u32 profession) {
     const auto matches = [](u32 wanted, u32 value) { return wanted == ANY || wanted == value; };
     for (const Palette& palette : palettes) {
-        if (palette.campaign == campaign && matches(palette.sex, sex) && matches(palette.profession, profession))
+        if (matches(palette.campaign, campaign) && matches(palette.sex, sex) && matches(palette.profession, profession))
             return palette.colors;
     }
     return {};

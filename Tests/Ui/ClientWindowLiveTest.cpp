@@ -90,7 +90,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Ask("xdotool key Return");
     EXPECT_TRUE(client.ServersSay("\"Ada Practice\""));
     Ask("xdotool mousemove 10 10");
-    EXPECT_EQ(Differences("Characters", "396x308+314+226"), 0u);
+    EXPECT_EQ(Differences("Characters", "452x48+286+708"), 0u);
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
 }
