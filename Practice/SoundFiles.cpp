@@ -89,6 +89,6 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     files.push_back({{wind}, Read(folder + "/Wind.mp3")});
     files.push_back({{bird}, Read(folder + "/Bird.mp3")});
     // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
-    files.push_back({{175322, 175326, 175328, 134907, 144759, 144773, 50466, 63533, 122702}, Read(folder + "/Click.mp3")});
+    files.push_back({{175322, 175326, 175328, 134907, 144759, 144773, 918'001, 63533, 122702}, Read(folder + "/Click.mp3")});
     files.push_back({{175330}, Read(folder + "/Page.mp3")});
 }

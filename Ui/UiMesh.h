@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
+#include <map>
 #include <span>
 #include <vector>
 
@@ -9,15 +10,37 @@
 
 using UiMaterial = HandlePtr<HGrMaterial>;
 
-enum UiBlend : u32 { UI_BLEND_ADD = 4, UI_BLEND_OVER = 7 };
+enum UiBlend : u32 { UI_BLEND_ADD = 4, UI_BLEND_OVER = 7, UI_BLEND_DARKEN = 15 };
 enum UiWrap : bool { UI_CLAMP, UI_REPEAT };
 // Each takes the colour of its model and the opacity of its frame.
 UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
 UiMaterial UiMaterialFromFile(u32 fileId, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
 UiMaterial UiMaterialFromColor(GrColor color);
 
+// Materials that take the colours of their vertices, for frames that draw anew each time anything changes: a fade of
+// the frame does not reach what is drawn already. The set keeps their textures loaded.
+class UiMaterialSet {
+public:
+    HGrMaterial File(u32 fileId, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
+    HGrMaterial Tinted(u32 fileId, u32 team);     // in a team's colour; 0: as it is
+    HGrMaterial White() { return File(0); }
+    static UiMaterial Make(HGrTexture texture, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
+
+private:
+    std::map<std::tuple<u32, u32, UiBlend, UiWrap>, UiMaterial> m_materials;
+};
+
+constexpr GrColor UI_WHITE = 0xFFFFFFFF;
+GrColor UiFaded(GrColor color, f32 opacity);      // its alpha times that, which counts from 0 to 1
+
 struct UiVertex {
     Vec2 at, uv;
+    GrColor color = UI_WHITE;
+};
+// Where a mesh is drawn: each point is scaled, then moved.
+struct UiMeshPlace {
+    Vec2 scale = {1, 1}, offset;
+    Vec2 Apply(Vec2 point) const { return point * scale + offset; }
 };
 constexpr Rect UI_WHOLE_TEXTURE = {0, 0, 1, 1};
 
@@ -25,21 +48,26 @@ class UiMesh {
 public:
     void AddFan(std::span<const UiVertex> corners);                 // of a convex shape
     void AddQuad(const UiVertex& a, const UiVertex& b, const UiVertex& c, const UiVertex& d);
-    void AddRect(const FrameRect& rect, const Rect& uv = UI_WHOLE_TEXTURE);
+    void AddRect(const FrameRect& rect, const Rect& uv = UI_WHOLE_TEXTURE, GrColor color = UI_WHITE);
     // Turned about its centre, against the clock.
-    void AddSprite(Vec2 centre, Vec2 halfSize, f32 angle, const Rect& uv = UI_WHOLE_TEXTURE);
+    void AddSprite(Vec2 centre, Vec2 halfSize, f32 angle, const Rect& uv = UI_WHOLE_TEXTURE, GrColor color = UI_WHITE);
     void AddLine(Vec2 from, Vec2 to, f32 width, const Rect& uv = UI_WHOLE_TEXTURE);       // u runs along it
+    // From now on only what lies inside this convex outline is added. It runs against the clock.
+    void ClipTo(std::span<const Vec2> outline) { m_outline.assign(outline.begin(), outline.end()); }
 
-    bool IsEmpty() const { return m_indices.empty(); }
-    HandlePtr<HGrModel> CreateModel(HGrMaterial material) const;
-    // While the frame builds that layer. An empty mesh adds nothing.
-    void Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color = 0xFFFFFFFF) const;
+    bool IsEmpty() const { return m_parts.empty(); }
+    // While the frame builds that layer; meshes of one layer lie in the order in which they were drawn.
+    void Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color = UI_WHITE,
+              const UiMeshPlace& place = {}) const;
 
 private:
-    struct Vertex {
-        Vec3 position;
-        Vec2 uv;
+    struct Part {                                 // what one model takes
+        std::vector<UiVertex> vertices;
+        std::vector<u16> indices;
     };
-    std::vector<Vertex> m_vertices;
-    std::vector<u16> m_indices;
+    static void DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
+                         const UiMeshPlace& place);
+
+    std::vector<Part> m_parts;
+    std::vector<Vec2> m_outline;
 };

@@ -14,10 +14,6 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(CompassProc)
-ABSENT(CompassQuestEffectProc)
-ABSENT(MapWindowProc)
-ABSENT(MapWorldProc)
 ABSENT(QuestLogProc)
 ABSENT(ScoreChartProc)
 ABSENT(ScoreSummaryProc)

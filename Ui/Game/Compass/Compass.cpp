@@ -1,0 +1,423 @@
+#include "Ui/Game/Compass/Compass.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Compass/CompassAIControl.h"
+#include "Ui/Game/Compass/CompassCanvas.h"
+#include "Ui/Game/Compass/CompassMap.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/UiApi.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr f32 ASPECT = 1.1f;                      // the buttons hang below the square
+constexpr f32 MARKER_REACH = 3.f / 64;            // in sides of the square, as all lengths here
+constexpr f32 FADE_RADIUS = CompassView::RADIUS / 4;      // nearer than this a sign would hide the player
+constexpr f32 DOUBLE_PRESS_SECONDS = 0.2f;
+constexpr f32 BURST_SIZE = 65;
+constexpr u32 CHILD_BURST = 0;
+
+f32 MarkerOpacity(f32 distance) {
+    constexpr f32 usual = 0.62f, onRim = 0.75f, rimBegins = 0.328125f;
+    if (distance < FADE_RADIUS)
+        return usual * distance / FADE_RADIUS;
+    return std::lerp(usual, onRim, std::clamp((distance - rimBegins) / (CompassView::RADIUS - rimBegins), 0.f, 1.f));
+}
+
+intptr_t Answer(FrameArg out, u32 value) {
+    if (out)
+        out.Ref<u32>() = value;
+    return value;
+}
+
+class Compass {
+public:
+    explicit Compass(const FrameMsg& msg) : m_frame(msg.frame), m_canvas(msg.frame) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_quest.Hear(msg.message, a))
+            AnnounceQuest();
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: Create(); break;
+        case FRAME_MSG_MEASURE: {
+            const auto& measure = a.Ref<FrameMeasureMsg>();
+            const f32 side = std::min(measure.width, measure.height / ASPECT);
+            *measure.size = {side, side * ASPECT};
+            break;
+        }
+        case FRAME_MSG_CLIENT_SIZE: {
+            const FrameSize size = a.Ref<FrameClientSizeMsg>().Size();
+            const f32 side = std::min(size.width, size.height / ASPECT);
+            m_view.square = {0, size.height - side, side, size.height};
+            break;
+        }
+        case FRAME_MSG_DRAW: Update(a.Ref<f32>()); break;
+        case FRAME_MSG_CONTENT_BUILT:
+            if (a.Ref<FrameContentMsg>().layers & 1u << COMPASS_LAYER && m_view.Size() > 0)
+                Draw();
+            break;
+        case FRAME_MSG_HIT_CLIENT: {
+            const auto& hit = a.Ref<FrameHitTestMsg>();
+            *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
+            break;
+        }
+        case FRAME_MSG_TIMER: OnSinglePress(); break;
+        case COMPASS_MSG_PLACE_AT_SCREEN_POINT: return Answer(b, PlaceAtScreenPoint(a.Ref<const Vec2>()));
+        case COMPASS_MSG_PLACE_AT_WORLD_POINT: Place({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); break;
+        case COMPASS_MSG_IS_PLACING: return Answer(b, m_placing != COMPASS_NO_FLAG);
+        case COMPASS_MSG_SHOW_PATH: m_canvas.ShowPath(a.Ref<const CompassPath>().points); break;
+        case COMPASS_MSG_COMMAND_KEY: OnCommandKey(a.U32()); break;
+        case COMPASS_MSG_CLEAR_FLAGS: RemoveAndEnd(COMPASS_NO_FLAG); break;
+        case COMPASS_MSG_GET_COMMAND: return Answer(b, m_placing);
+        case COMPASS_MSG_IS_FLAG_PLACED: return Answer(b, CompassIsFlagPlaced(a.U32()));
+        default:
+            OnPointer(msg.message, a);
+            OnGameEvent(msg.message, a);
+        }
+        return 0;
+    }
+
+private:
+    void Create() {
+        FrameSetMouseFlags(m_frame, FRAME_MOUSE_DROP, 0);
+        for (u32 message : std::initializer_list<u32>{FRAME_MSG_DRAW, UI_MSG_COMPASS_DRAWING, UI_MSG_COMPASS_PING,
+                                                      UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_HERO_FLAG_SET,
+                                                      UI_MSG_PARTY_FLAG_SET})
+            FrameRegisterMessage(m_frame, message);
+        MapQuestMark::Register(m_frame);
+    }
+
+    void OnGameEvent(u32 message, FrameArg a) {
+        switch (message) {
+        case UI_MSG_COMPASS_DRAWING: return m_canvas.Receive(a.Ref<const CompassDrawingMsg>());
+        case UI_MSG_COMPASS_PING: {
+            const auto& ping = a.Ref<const CompassPingMsg>();
+            return m_canvas.Ping(Vec2{f32(ping.dot.x), f32(ping.dot.y)} * MAP_UNITS_PER_PIXEL, ping.color);
+        }
+        case UI_MSG_PARTY_MEMBER_TARGET:
+            if (const u32 target = a.Ref<const PartyTargetCall>().target)
+                m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
+            return;
+        case UI_MSG_PARTY_FLAG_SET: return AnnounceFlag(0, a.Ref<const MapPoint>());
+        case UI_MSG_HERO_FLAG_SET:
+            for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
+                if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
+                    return AnnounceFlag(flag, a.Ref<const AgentPointMsg>().point);
+        }
+    }
+
+    static void AnnounceFlag(u32 flag, const MapPoint& point) {
+        if (!MapPlace(point))
+            return AgentViewRemoveFlag(flag);
+        UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
+        AgentViewPlaceFlag(flag, point);
+    }
+
+    void AnnounceQuest() {
+        if (HFrame old = FrameGetChild(m_frame, CHILD_BURST))
+            FrameDestroy(old);
+        if (!m_quest.place)
+            return;
+        FrameSetPriority(FrameCreate(m_frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
+        UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
+    }
+
+    void Update(f32 seconds) {
+        if (std::exchange(m_beginsDrag, false) && m_placing != COMPASS_NO_FLAG) {
+            const u32 flag = m_placing;           // the end of a drag that this one replaces forgets it
+            FrameDragBegin(m_frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
+            m_placing = flag;
+        }
+        m_centre.target = MapGetFocusPlace().value_or(m_centre.target);
+        if (MsCliIsObserving())
+            m_centre.Step(seconds);
+        else
+            m_centre.Set(m_centre.target);
+        m_view.centre = m_centre.current;
+        m_view.direction = MapGetCameraDirection().value_or(m_view.direction);
+        m_spin = std::fmod(m_spin + seconds * std::numbers::pi_v<f32> / 8, 2 * std::numbers::pi_v<f32>);
+        m_hasButtons |= CompassIsFlagAvailable(0);
+        m_canvas.Update(seconds);
+        if (HFrame burst = FrameGetChild(m_frame, CHILD_BURST); burst && m_quest.place)
+            FrameSetRect(burst, m_view.ToFrame(*m_quest.place, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
+                         {BURST_SIZE, BURST_SIZE});
+        FrameInvalidateLayers(m_frame, 1u << COMPASS_LAYER);
+    }
+
+    // Drawing
+
+    void Draw() {
+        if (m_hasButtons)
+            CompassDrawButtons(m_frame, m_materials, m_view.Size(), m_hoveredButton, m_placing);
+        m_map.Draw(m_frame, m_view);
+        m_canvas.DrawStrokes(m_view, m_materials);
+        auto placeDot = [&](Vec2 place) -> std::optional<Vec2> {
+            if (Vec2Length(place - m_view.centre) > CompassView::RANGE)
+                return {};
+            return m_view.ToFrame(place);
+        };
+        MapDrawAgentDots(m_frame, m_materials, COMPASS_LAYER, m_view.Size() * 3 / 128,
+                         MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), placeDot);
+        DrawSign(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
+        DrawSign(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
+        DrawSign(m_materials.File(COMPASS_FILE_ROSE), m_view.Middle(), 1,
+                 std::atan2(m_view.direction.x, m_view.direction.y));
+        m_canvas.DrawPings(m_view, m_materials);
+        const std::vector<MapMarker> markers = MapGetShownMarkers(MARKER_ON_COMPASS);
+        DrawFlags(markers);
+        DrawQuest();
+        for (const MapMarker& marker : markers) {
+            const Vec2 place = marker.point.Flat();
+            const f32 opacity = marker.number == m_hoveredMarker ? 1 : MarkerOpacity(Vec2Length(m_view.Offset(place)));
+            if (marker.iconFile)
+                DrawSign(m_materials.Tinted(marker.iconFile, marker.tint), m_view.ToFrame(place, CompassView::RADIUS),
+                         0.125f, 0, UI_WHOLE_TEXTURE, opacity);
+        }
+    }
+
+    void DrawSign(HGrMaterial material, Vec2 at, f32 size, f32 angle = 0, const Rect& uv = UI_WHOLE_TEXTURE,
+                  f32 opacity = 1) const {
+        UiMesh mesh;
+        mesh.AddSprite(at, Vec2{size, size} * (m_view.Size() / 2), angle, uv);
+        mesh.Draw(m_frame, material, COMPASS_LAYER, UiFaded(UI_WHITE, opacity));
+    }
+
+    void DrawFlags(std::span<const MapMarker> markers) {
+        for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
+            const std::optional<Vec2> place = MapPlace(MapGetFlag(flag));
+            if (!place)
+                continue;
+            const bool isOnMarker = std::ranges::any_of(markers, [&](const MapMarker& marker) {
+                return Vec2Length(m_view.Offset(marker.point.Flat()) - m_view.Offset(*place)) <= MARKER_REACH;
+            });
+            DrawSign(m_materials.File(MAP_FILE_FLAGS), m_view.ToFrame(*place, CompassView::RADIUS), 0.125f, 0,
+                     MapGetFlagCell(flag, isOnMarker));
+        }
+    }
+
+    // In range a star turns on the spot, else an arrow on the rim points there.
+    void DrawQuest() {
+        if (!m_quest.place)
+            return;
+        constexpr f32 size = 0.0625f;
+        const Vec2 offset = m_view.Offset(*m_quest.place), at = m_view.ToFrame(*m_quest.place, CompassView::RADIUS);
+        const f32 angle = std::atan2(offset.y, offset.x), distance = Vec2Length(offset);
+        const HGrMaterial material = m_materials.File(MAP_FILE_QUEST);
+        if (distance > CompassView::RADIUS)
+            DrawSign(material, at, size * (1.5f + 0.1f * std::sin(12 * m_spin)), angle, MAP_QUEST_ARROW);
+        else
+            DrawSign(material, at, size * (1 + 0.2f * std::sin(8 * m_spin)), angle - m_spin, MAP_QUEST_MARKER,
+                     distance / FADE_RADIUS);
+    }
+
+    // The pointer
+
+    std::optional<MapMarker> MarkerAt(FramePoint point) const {
+        std::optional<MapMarker> nearest;
+        f32 least = MARKER_REACH * m_view.Size();
+        for (const MapMarker& marker : MapGetShownMarkers(MARKER_ON_COMPASS)) {
+            const f32 distance = Vec2Length(m_view.ToFrame(marker.point.Flat(), CompassView::RADIUS) - point);
+            if (distance < least)
+                nearest = marker, least = distance;
+        }
+        return nearest;
+    }
+    bool IsOnRing(FramePoint point) const { return m_hasButtons && CompassIsOnRing(point, m_view.Size()); }
+    u32  ButtonAt(FramePoint point) const { return m_hasButtons ? CompassButtonAt(point, m_view.Size()) : COMPASS_NO_BUTTON; }
+    bool IsHit(FramePoint point) const {
+        return m_view.Size() > 0 && (m_view.IsOnDisc(point) || IsOnRing(point) || MarkerAt(point));
+    }
+
+    void OnPointer(u32 message, FrameArg a) {
+        switch (message) {
+        case FRAME_MSG_MOUSE_DOWN: {
+            const FramePoint point = a.Ref<FrameMouseMsg>().Point();
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && !IsOnRing(point))
+                m_canvas.Begin(m_view.ToMap(point));
+            m_pressedButton = ButtonAt(point);
+            break;
+        }
+        case FRAME_MSG_MOUSE_MOVE:
+            Hover(a.Ref<FrameMouseMsg>().Point(), false);
+            m_canvas.Move(m_view.ToMap(a.Ref<FrameMouseMsg>().Point()));
+            break;
+        case FRAME_MSG_MOUSE_UP: {
+            const FramePoint point = a.Ref<FrameMouseMsg>().Point();
+            ForgetKey();
+            if (const u32 button = ButtonAt(point); button == std::exchange(m_pressedButton, COMPASS_NO_BUTTON))
+                OnButton(button);
+            m_canvas.End(m_view.ToMap(point));
+            break;
+        }
+        case FRAME_MSG_MOUSE_OVER:
+        case FRAME_MSG_DROP_TARGET:
+            if (!a)
+                SetHover(COMPASS_NO_BUTTON, {});
+            break;
+        case FRAME_MSG_DRAG_OVER: {
+            const auto& drag = a.Ref<FrameDragMsg>();
+            if (drag.kind == GM_DRAG_COMPASS_FLAG) {
+                *drag.accept = GM_DROP_PLACE_FLAG;
+                Hover({drag.x, drag.y}, true);
+            }
+            break;
+        }
+        case FRAME_MSG_DROP: OnDrop(a.Ref<FrameDragMsg>()); break;
+        case FRAME_MSG_DRAG_MOVE:
+            FrameSetCursorByName(m_frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_placing < 4 ? m_placing : 1)), {});
+            if (!a.Ref<FrameDragMsg>().answer)
+                FrameSetCursorName(m_frame, FileIdToName(MAP_CURSOR_REFUSED));
+            break;
+        case FRAME_MSG_DRAG_END:
+            FrameClearCursor(m_frame);
+            SetHover(COMPASS_NO_BUTTON, {});
+            if (!a.Ref<FrameDragMsg>().answer)
+                m_placing = COMPASS_NO_FLAG;
+            break;
+        }
+    }
+
+    void Hover(FramePoint point, bool findsMarkers) {
+        const u32 button = ButtonAt(point);
+        SetHover(button, findsMarkers && button == COMPASS_NO_BUTTON ? MarkerAt(point) : std::nullopt);
+    }
+
+    void SetHover(u32 button, const std::optional<MapMarker>& marker) {
+        const u32 number = marker ? marker->number : 0;
+        if (button == m_hoveredButton && number == m_hoveredMarker)
+            return;
+        m_hoveredButton = button;
+        m_hoveredMarker = number;
+        const char16_t* tip = marker ? marker->text : CompassGetButtonTip(button);
+        if (!tip || !*tip)
+            return FrameClearTooltip(m_frame);
+        // It opens towards the middle of the screen.
+        constexpr f32 gap = 12;
+        const Vec2 at = marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS) : Vec2{m_view.Size() / 2, gap};
+        const FramePoint onScreen = FrameMapPoint(m_frame, at, 0);
+        const bool isLeft = onScreen.x < FrameGetScreenSize().width / 2, isLow = onScreen.y < FrameGetScreenSize().height / 2;
+        UiTipSetText(m_frame, tip);
+        FrameSetTooltipPlacement(m_frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
+                                 (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
+                                 at + Vec2{isLeft ? gap : -gap, isLow ? gap : -gap});
+    }
+
+    // Placing flags
+
+    void OnButton(u32 button) {
+        if (button == COMPASS_BUTTON_CLEAR)
+            RemoveAndEnd(COMPASS_NO_FLAG);
+        else if (button == COMPASS_NO_BUTTON || !CompassIsFlagAvailable(button))
+            EndPlacing();
+        else
+            m_placing = button, m_beginsDrag = true;
+    }
+
+    void OnDrop(const FrameDragMsg& drop) {
+        const FramePoint point = {drop.x, drop.y};
+        const u32 button = ButtonAt(point);
+        if (button == COMPASS_NO_BUTTON) {
+            if (const std::optional<MapMarker> marker = MarkerAt(point))
+                Place(marker->point);
+            else if (m_view.IsOnDisc(point))
+                Place({m_view.ToMap(point).x, m_view.ToMap(point).y});
+            m_placing = COMPASS_NO_FLAG;
+        } else if (button == m_placing || button == COMPASS_BUTTON_CLEAR) {
+            // The second click of a double click on a button comes as a drop.
+            if (button == COMPASS_BUTTON_CLEAR || drop.doubleClick)
+                CompassRemoveFlag(button == COMPASS_BUTTON_CLEAR ? COMPASS_NO_FLAG : button);
+            m_placing = COMPASS_NO_FLAG;
+        } else {
+            m_placing = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
+            m_beginsDrag = true;
+        }
+    }
+
+    void OnCommandKey(u32 flag) {
+        if (flag >= COMPASS_FLAGS) {
+            ForgetKey();
+            return EndPlacing();
+        }
+        if (!CompassIsFlagAvailable(flag))
+            return;
+        const bool isSecond = flag == m_pressedKey;
+        ForgetKey();
+        if (!isSecond) {
+            m_pressedKey = flag;
+            FrameSetTimer(m_frame, 0, DOUBLE_PRESS_SECONDS);
+        } else if (CompassIsFlagPlaced(flag)) {
+            RemoveAndEnd(flag);
+        }
+    }
+
+    void OnSinglePress() {
+        const u32 flag = std::exchange(m_pressedKey, COMPASS_NO_FLAG);
+        if (flag == m_placing)
+            return EndPlacing();
+        m_beginsDrag |= m_placing == COMPASS_NO_FLAG;
+        m_placing = flag;
+    }
+
+    void ForgetKey() {
+        m_pressedKey = COMPASS_NO_FLAG;
+        FrameKillTimer(m_frame, 0);
+    }
+
+    bool PlaceAtScreenPoint(Vec2 screen) {
+        if (m_placing == COMPASS_NO_FLAG)
+            return false;
+        Vec3 near, far, hit;
+        GrTransUnproject(near, false, screen);
+        GrTransUnproject(far, true, screen);
+        Vec3 direction = far - near;
+        u32 plane = 0;
+        if (direction.Normalize() && MapPickPoint(near, direction, hit, plane))
+            Place({hit.x, hit.y, plane});
+        m_placing = COMPASS_NO_FLAG;
+        return true;
+    }
+
+    void Place(const MapPoint& point) { CompassSendFlag(std::exchange(m_placing, COMPASS_NO_FLAG), point); }
+
+    void RemoveAndEnd(u32 flag) {
+        CompassRemoveFlag(flag);
+        EndPlacing();
+    }
+
+    void EndPlacing() {
+        if (std::exchange(m_placing, COMPASS_NO_FLAG) != COMPASS_NO_FLAG)
+            FrameDragCancel();
+    }
+
+    const HFrame m_frame;
+    CompassView m_view;
+    SmoothedValue<Vec2> m_centre = {0.5f};
+    UiMaterialSet m_materials;
+    CompassMap m_map;
+    CompassCanvas m_canvas;
+    MapQuestMark m_quest;
+    f32 m_spin = 0;                               // of the quest's marker
+
+    bool m_hasButtons = false;                    // once there, they stay
+    u32  m_hoveredButton = COMPASS_NO_BUTTON, m_pressedButton = COMPASS_NO_BUTTON;
+    u32  m_hoveredMarker = 0;
+    u32  m_placing = COMPASS_NO_FLAG;
+    u32  m_pressedKey = COMPASS_NO_FLAG;          // the flag whose key may still be pressed a second time
+    bool m_beginsDrag = false;                    // with the next picture: a drag cannot begin while another ends
+};
+
+}  // namespace
+
+intptr_t CompassProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Compass>::Proc(msg, a, b); }

@@ -1,0 +1,17 @@
+#pragma once
+#include "Ui/Game/Compass/CompassView.h"
+#include "Ui/Game/Map/GmMapMarks.h"
+
+// The ground of the compass: the picture of the current map, and a pattern around it.
+class CompassMap {
+public:
+    CompassMap();
+    void Draw(HFrame frame, const CompassView& view);
+
+private:
+    void DrawPiece(HFrame frame, const CompassView& view, HGrMaterial material, const Rect& piece, const Rect& texture);
+    void DrawTiles(HFrame frame, const CompassView& view, const Rect& near);
+
+    MapLocalPicture m_own;
+    UiMaterialSet m_materials;
+};

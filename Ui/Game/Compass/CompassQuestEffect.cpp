@@ -1,0 +1,52 @@
+#include "Base/rtl/SmoothedValue.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiMesh.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace {
+
+// Two stars turn against each other while they swell and shrink.
+class CQuestEffect : public CUiCtl {
+public:
+    void OnCreate(FrameArg radius) override {
+        m_radius = radius.Ref<const f32>();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        FrameRegisterMessage(frame, FRAME_MSG_DRAW);
+    }
+    void OnRender(f32 seconds) override {
+        m_age += seconds;
+        if (m_age > 1)
+            return FrameDestroy(frame);
+        m_scale.target = m_age < 0.5f;
+        m_scale.Step(seconds);
+        FrameInvalidate(frame);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 9;                  // not clipped to the frame, which may be a mere point
+        constexpr f32 halfTurn = std::numbers::pi_v<f32>;
+        if (!(content.layers & 1u << layer))
+            return;
+        const Vec2 middle = Vec2{content.width, content.height} * 0.5f;
+        const Vec2 half = Vec2{m_radius, m_radius} * m_scale.current;
+        UiMesh mesh;
+        mesh.AddSprite(middle, half, -0.9f * halfTurn * m_age);
+        mesh.AddSprite(middle, half * 1.65f, 1.5f * halfTurn * m_age);
+        mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer,
+                  UiFaded(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
+    }
+
+private:
+    UiMaterialSet m_materials;
+    SmoothedValue<f32> m_scale = {0.5f};
+    f32 m_radius = 0, m_age = 0;
+};
+
+}  // namespace
+
+intptr_t CompassQuestEffectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CQuestEffect>(msg, a, b);
+}

@@ -1,0 +1,178 @@
+#include "Ui/Game/Map/GmMapHelpers.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstWorld.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsUnlocked(u32 map) {
+    constexpr u32 openMaps = 5;
+    return CharCliGetIdSet(openMaps).Get(map);
+}
+
+}  // namespace
+
+Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits) {
+    auto clamp = [](f32 at, f32 view, f32 low, f32 high) {
+        return high - low > view ? std::clamp(at, low + view / 2, high - view / 2) : (low + high) / 2;
+    };
+    return {clamp(wanted.x, viewSize.x, limits.left, limits.right),
+            clamp(wanted.y, viewSize.y, limits.top, limits.bottom)};
+}
+
+std::optional<Vec2> MapPlace(const MapPoint& point) {
+    constexpr f32 farthest = 1'000'000;
+    if (std::abs(point.x) < farthest && std::abs(point.y) < farthest)
+        return point.Flat();
+    return {};
+}
+
+Vec2 MapWorldToContinent(const MapRectangle& mission, Vec2 point) {
+    const Vec2 corner = {f32(mission.left), f32(mission.top)};
+    const Rect map = MapGetRect();
+    return MapRectIsEmpty(mission) ? corner
+                                   : corner + Vec2{point.x - map.left, map.bottom - point.y} * (1 / MAP_UNITS_PER_PIXEL);
+}
+
+Vec2 MapContinentToWorld(const MapRectangle& mission, Vec2 pixel) {
+    const Rect map = MapGetRect();
+    return {map.left + (pixel.x - f32(mission.left)) * MAP_UNITS_PER_PIXEL,
+            map.bottom - (pixel.y - f32(mission.top)) * MAP_UNITS_PER_PIXEL};
+}
+
+std::span<const u32> MapGetWorldMaps(u32 world) {
+    return world < MAP_GROUPS ? ConstMissionGetList(world) : std::span<const u32>();
+}
+
+const MapRecord& MapGetCurrentRecord() {
+    static constexpr MapRecord none;
+    return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : none;
+}
+
+MapRectangle MapGetMissionRect(u32 map) {
+    if (map >= MAP_COUNT)
+        return {};
+    const MapRecord& record = ConstMissionGet(map);
+    const bool takesFirst = MsCliGetInstanceType() == MS_OUTPOST ? !MapRectIsZero(record.first)
+                                                                 : MapRectIsZero(record.second);
+    return takesFirst ? record.first : record.second;
+}
+
+MapRectangle MapGetWorldRect(u32 world) {
+    const WorldRecord& record = ConstWorldGet(world);
+    return {record.left, record.top, record.right, record.bottom};
+}
+
+MapRectangle MapGetContinentRect() {
+    const MapRectangle rect = MapGetMissionRect(MsCliGetMapId());
+    const MapRecord& record = MapGetCurrentRecord();
+    return MapRectIsZero(rect) ? MapRectangle{record.iconX, record.iconY, record.iconX, record.iconY} : rect;
+}
+
+MapRectangle MapGetPictureRect() {
+    if (!MapIsLocalMapMode())
+        return MapGetContinentRect();
+    const Vec2 size = MapGetRect().GetSize();
+    return {0, 0, u32(size.x / MAP_UNITS_PER_PIXEL), u32(size.y / MAP_UNITS_PER_PIXEL)};
+}
+
+Vec2 MapWorldAnchor(u32 map) {
+    const MapRecord& record = ConstMissionGet(map);
+    return MapHasIcon(record) ? Vec2{f32(record.iconX), f32(record.iconY)}
+                              : MapRectMiddle(MapRectToFloat(MapGetMissionRect(map)));
+}
+
+std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
+    if (map >= MAP_COUNT || MapRectIsEmpty(viewer) || ConstMissionGet(map).world != MsCliGetMapWorld())
+        return {};
+    constexpr f32 aboveIcon = 35;
+    if (MapHasIcon(ConstMissionGet(map)))
+        return MapWorldAnchor(map) - Vec2{0, aboveIcon};
+    if (MapRectIsZero(MapGetMissionRect(map)))
+        return {};
+    return MapWorldAnchor(map);
+}
+
+bool MapIsLocalMapMode() {
+    const MapRecord& record = MapGetCurrentRecord();
+    return MsCliIsObserving() ||
+           (record.picture && record.flags & MAP_LOCAL_PICTURE && MsCliGetInstanceType() == MS_OUTPOST);
+}
+
+bool MapShowsTrail() { return MsCliGetInstanceType() != MS_OUTPOST && !(MapGetCurrentRecord().flags & MAP_LOCAL_PICTURE); }
+
+bool MapIsCellExplored(s32 column, s32 row) {
+    const CellMapSize size = CharCliGetCellMapSize();
+    if (!size.width)
+        return true;
+    if (u32(column) >= size.width || u32(row) >= size.height)
+        return false;
+    const u64 bit = u64(row) * size.width + u32(column);
+    const TArray<u32>& words = CharCliGetCellMap();
+    return bit / 32 < words.Count() && words[u32(bit / 32)] >> bit % 32 & 1;
+}
+
+bool MapIsExplored(Vec2 pixel) {
+    return MapIsCellExplored(s32(std::floor(pixel.x / MAP_CELL)), s32(std::floor(pixel.y / MAP_CELL)));
+}
+
+std::vector<u32> MapGetOutpostList(u32 world) {
+    constexpr u32 lobbyWorld = 3, harbour = 857;
+    std::vector<u32> maps;
+    if (MsCliIsObserving())
+        return maps;
+    const u32 lobby = ConstMissionGetGroup(0).outpost;
+    const bool isPvp = CharCliIsOwnFlag800();
+    for (u32 campaign = MAP_GROUPS - 1; campaign > 0 && !isPvp; --campaign) {
+        const u32 outpost = ConstMissionGetGroup(campaign).outpost;
+        if (MsCliGetChapterMask() >> campaign & 1 && outpost != MAP_NONE && IsUnlocked(outpost))
+            maps.push_back(outpost);
+    }
+    if (lobby != MAP_NONE && (isPvp ? world != lobbyWorld : !maps.empty()))
+        maps.push_back(lobby);
+    auto isNearHarbour = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
+    if (IsUnlocked(harbour) && std::ranges::any_of(maps, isNearHarbour))
+        maps.push_back(harbour);
+    return maps;
+}
+
+u32 MapGetGuildMapState(u32 map) {
+    constexpr u32 contestedWorld = 2;
+    const MapRecord& record = ConstMissionGet(map);
+    if (record.world != contestedWorld)
+        return MAP_NO_FRONTIER;
+    if (record.guildState != MAP_NO_FRONTIER || !record.hallLevel)
+        return record.guildState;
+    return GuCliGetGuildFeatureLevel(0) < record.hallLevel;
+}
+
+u32 MapFollowRedirect(u32 map) {
+    const MapRecord& record = ConstMissionGet(map);
+    return record.flags & MAP_REDIRECTS && record.redirect != MAP_NONE ? record.redirect : map;
+}
+
+MapLocationState MapGetLocationState(u32 map) {
+    constexpr u32 unlisted = 14, dungeon = 17, landmark = 18;
+    map = MapFollowRedirect(map);
+    const MapRecord& record = ConstMissionGet(map);
+    const bool isOpen = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
+    const bool isShown = isOpen && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
+    switch (record.kind) {
+    case MAP_TYPE_EXPLORABLE: return {false, false, isOpen || hasQuest};
+    case unlisted: return {};
+    case dungeon:
+    case landmark: return {false, isShown, false};
+    default: return {isShown, isShown, isShown || hasQuest};
+    }
+}
+
+u32 MapGetActiveQuestMap() {
+    const CurrentQuest quest = CharCliGetCurrentQuest();
+    return quest.quest ? quest.map : MAP_NONE;
+}

@@ -1,0 +1,169 @@
+#include "Ui/Game/Map/GmMapInfo.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Ui/Controls/UiCtlDistrict.h"
+#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiTabard.h"
+#include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/Game/Map/GmMapView.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiGame.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr u32 layer = 9;
+    if (UiCtlAnswerBase(msg, a, UiTabardViewProc))
+        return 0;
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer))
+        FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().frame, FileIdToName(MAP_FILE_TABARD_FRAME), {32, 32},
+                          UI_ART_BLEND, UI_ART_TEXTURE, layer);
+    if (msg.message != FRAME_MSG_GET_INSETS)
+        return FrameDefaultProc(msg, a, b);
+    b.Ref<FrameRect>() = {8, 5, 8, 8};
+    return 0;
+}
+
+const char16_t* Describe(const MapRecord& map, const GuildHallRecord* holder) {
+    enum : u32 { SPACE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, STANDING = 694 };
+    const u32 description = map.description == TextIdNone ? SPACE : map.description;
+    if (!map.hallLevel)
+        return TextEncodeId(description);
+    const char16_t* text = TextEncodeId(NOT_HELD);
+    if (holder) {
+        const char16_t* guild = TextEncodeIdArgs(GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
+        const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : UNKNOWN;
+        text = TextAppendId(TextEncodeIdArgs(HELD_BY, {{TextCoded1, guild}}), SPACE);
+        text = TextAppendIdArgs(text, STANDING, {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
+    }
+    return TextAppendId(TextAppendId(text, PARAGRAPH), description);
+}
+
+class CMapInfo : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { CANCEL = 24, TRAVEL = 687 };
+        const auto& place = param.Ref<const MapInfoPlace>();
+        const MapRecord& record = ConstMissionGet(place.map);
+        m_icon = place.icon;
+        AddButton(CHILD_CANCEL, CANCEL, CTL_BTN_CANCEL | SIZES);
+        AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES);
+        if (record.kind != MAP_TYPE_GUILD_HALL)
+            FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc);
+        FrameCreate(frame, 0, CHILD_PICTURE, UiMapPictureProc, MAP_NONE);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc), 2);
+        const CtlContent description = {0, CtlTextMlProc, {}};
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
+        FrameSetFont(AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES), UI_FONT_HEADING);
+        Choose(place.map);
+        if (record.flags & MAP_PORT)
+            AddPorts(record.world);
+        Hears({UI_MSG_FRONTIER_CHANGED});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameDestroy(frame);
+        } else if (notify.childId == CHILD_TRAVEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, MAP_INFO_NOTIFY_TRAVEL, &m_goal);
+        } else if (notify.childId == CHILD_DISTRICT && notify.code == UI_DISTRICT_NOTIFY_CHOSEN) {
+            const auto& chosen = notify.a.Ref<const UiLocation>();
+            m_goal = {m_goal.map, chosen.region, chosen.language, chosen.district};
+        } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+            Choose(notify.a.U32());
+        } else if (notify.childId == CHILD_PORTS && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
+                   notify.a.Ref<CtlItemNotify>().code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK) {
+            Send(CHILD_TRAVEL, CTL_BTN_CLICK);
+        }
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, 250};
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        const MapRecord& record = ConstMissionGet(m_goal.map);
+        const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_goal.map) : nullptr;
+        if (Child(CHILD_DISTRICT)) {
+            const UiLocation shown = {MapFollowRedirect(m_goal.map), m_goal.region, m_goal.language, m_goal.district};
+            Send(CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &shown);
+            FrameEnable(Child(CHILD_DISTRICT), !(record.flags & MAP_PORT));
+        }
+        FrameEnable(Child(CHILD_TRAVEL), !(record.flags & MAP_PORT));
+        Send(CHILD_PICTURE, UI_MAP_PICTURE_SET, m_goal.map);
+        CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(record.name));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), Describe(record, holder));
+        FrameShow(Child(CHILD_TABARD), holder);
+        const UiTabard tabard = {0, holder ? &holder->tabard : nullptr};
+        return Send(CHILD_TABARD, UI_TABARD_SET, &tabard);
+    }
+    static constexpr UiMessage<CMapInfo> MESSAGES[] = {{UI_MSG_FRONTIER_CHANGED, &CMapInfo::Refresh}};
+
+private:
+    enum : u32 {
+        CHILD_CANCEL = 1, CHILD_TRAVEL, CHILD_DISTRICT, CHILD_PORTS = 5, CHILD_PICTURE, CHILD_TABARD, CHILD_DESCRIPTION,
+        CHILD_PORTS_TITLE, CHILD_TITLE,
+    };
+    static constexpr f32 WIDTH = 380, PORTS_WIDTH = 180, GAP = 8;
+
+    void AddPorts(u32 world) {
+        constexpr u32 destinations = 697;
+        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING);
+        const CtlContent list = {CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
+        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_PORTS, UiViewProc, &list);
+        FrameAddProc(view, UiWindowFrameProc);
+        for (u32 map : MapGetOutpostList(world))
+            if (ConstMissionGet(map).world != world)
+                CtlFrameListAddItem(view, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,
+                                    TextEncodeId(ConstMissionGet(map).name));
+        if (u32 first; CtlFrameListGetSelection(view, &first))
+            Choose(first);
+    }
+
+    void Choose(u32 map) {
+        m_goal = {map};
+        UiApiGetDistrict(map, &m_goal.region, &m_goal.language);
+        Refresh();
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        if (Child(CHILD_PORTS)) {
+            UiPlacer ports({PORTS_WIDTH, placer.left.Height()}, false);
+            ports.Place(Child(CHILD_PORTS_TITLE), UiPlacer::STACK_WIDE);
+            ports.Gap(MARGINS_TOP, GAP);
+            ports.Place(Child(CHILD_PORTS), UI_PLACE_FILL);
+            placer.Gap(MARGINS_LEFT, PORTS_WIDTH + GAP);
+        }
+        placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, GAP);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_TRAVEL)}, 100);
+        placer.Gap(MARGINS_BOTTOM, GAP / 2);
+        placer.Place(Child(CHILD_DISTRICT), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
+        placer.Gap(MARGINS_BOTTOM, GAP);
+        FrameSetRect(Child(CHILD_TABARD), placer.left.Corner(), {44, 70});
+        placer.Place(Child(CHILD_PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_LEFT, GAP);
+        placer.Place(Child(CHILD_DESCRIPTION), UI_PLACE_FILL);
+    }
+
+    UiLocation m_goal = {MAP_NONE};
+    FramePoint m_icon;
+};
+
+}  // namespace
+
+intptr_t MapInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, UiCtlDlgProc, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP))
+        return 0;
+    return UiCtlInstance<CMapInfo>(msg, a, b);
+}

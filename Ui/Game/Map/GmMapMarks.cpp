@@ -1,0 +1,184 @@
+#include "Ui/Game/Map/GmMapMarks.h"
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/PyCli.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/Map/GmMapArt.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+// Later passes lie over earlier ones.
+struct DotPass {
+    u32  agents;                                  // AvCategory
+    bool isDimmed;
+    u32  cell;
+};
+constexpr u32 NO_LIVING_ENEMIES = AV_NO_LIVING_ALLIES << 2;
+constexpr DotPass DOT_PASSES[] = {
+    {AV_ENEMIES | AV_NO_LIVING, true, 0},
+    {AV_PLAYERS | AV_NO_DEAD_ALLIES | AV_NO_LIVING_ALLIES | NO_LIVING_ENEMIES, true, 0},
+    {AV_ALLIES | AV_NO_LIVING_ALLIES, true, 0},
+    {AV_FRIENDS | AV_MINIONS | AV_RESIDENTS | AV_NO_DEAD, false, 1},
+    {AV_ENEMIES | AV_NO_DEAD, false, 0},
+    {AV_PLAYERS | AV_NO_DEAD | AV_NO_LIVING_ALLIES, false, 0},
+    {AV_ALLIES | AV_NO_DEAD_ALLIES, false, 0},
+};
+
+Vec2 PlaceOf(u32 agent) {
+    const Vec3 position = AgentViewGetPosition(agent);
+    return {position.x, position.y};
+}
+
+}  // namespace
+
+std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags) {
+    const bool knowsAll = MapIsLocalMapMode();
+    const MapRectangle mission = MapGetPictureRect();
+    std::vector<MapMarker> shown;
+    MapMarker marker;
+    for (u32 cursor = 0; CharCliNextMarker(cursor, marker);) {
+        const std::optional<Vec2> place = MapPlace(marker.point);
+        if (place && (marker.flags & neededFlags) == neededFlags &&
+            (knowsAll || marker.flags & MARKER_ALWAYS || MapIsExplored(MapWorldToContinent(mission, *place))))
+            shown.push_back(marker);
+    }
+    return shown;
+}
+
+std::optional<Vec2> MapGetFocusPlace() {
+    if (const u32 agent = AgentViewGetFocusAgent(); AgentViewGetKind(agent) == AV_KIND_CHARACTER)
+        return PlaceOf(agent);
+    MapMarker marker;
+    if (const u32 number = AgentViewGetFocusPointId(); number && CharCliGetMarker(number, marker))
+        return MapPlace(marker.point);
+    return {};
+}
+
+std::optional<Vec2> MapGetCameraDirection(bool canLookBehind) {
+    const Vec3 view = GmCamGetViewVector(canLookBehind);
+    Vec2 flat = {view.x, view.y};
+    if (Vec2LengthSq(flat) > 0.001f && flat.Normalize())
+        return flat;
+    return {};
+}
+
+void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 radius, u32 ringed,
+                      const std::function<std::optional<Vec2>(Vec2)>& place) {
+    constexpr GrColor ringColor = 0xFFFFFF00;
+    UiMesh dots, ring;
+    std::vector<u32> agents;
+    for (const DotPass& pass : DOT_PASSES) {
+        agents.clear();
+        AgentViewCollectAgents(pass.agents, agents);
+        const Rect cell = MapArtCell(pass.cell, 2, 2);
+        for (u32 agent : agents) {
+            const std::optional<Vec2> at = place(PlaceOf(agent));
+            if (!at)
+                continue;
+            const GrColor color = AgentViewGetAllegianceColor(agent, false);
+            dots.AddSprite(*at, {radius, radius}, 0, cell, 0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
+            if (agent == ringed && ring.IsEmpty())
+                ring.AddSprite(*at, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
+        }
+    }
+    dots.Draw(frame, materials.File(MAP_FILE_DOTS), layer);
+    ring.Draw(frame, materials.File(MAP_FILE_TARGET_RINGS, UI_BLEND_ADD), layer);
+}
+
+std::vector<u32> MapGetDottedAgents() {
+    std::vector<u32> agents;
+    for (const DotPass& pass : DOT_PASSES)
+        AgentViewCollectAgents(pass.agents, agents);
+    return agents;
+}
+
+u32 CompassHeroAgentId(u32 flag) {
+    u32 cursor = 0;
+    while (const ActiveHero* hero = CharCliNextHero(cursor))
+        if (--flag == 0)
+            return hero->agent;
+    return 0;
+}
+
+MapPoint MapGetFlag(u32 flag) {
+    if (flag == 0)
+        return CharCliGetMapPosition();
+    const u32 agent = CompassHeroAgentId(flag);
+    return agent ? CharCliFindHeroByAgent(agent)->flag : MapPoint{};
+}
+
+bool MapHasCompanions() {
+    return CharCliGetHeroCount() ||
+           (PyCliIsLeader() && !(PyCliGetHenchmen(PARTY_OWN).empty() && PyCliGetHeroes(PARTY_OWN).empty()));
+}
+
+Rect MapGetFlagCell(u32 flag, bool isOnMarker) { return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2); }
+
+MapQuestMark::MapQuestMark() {
+    const CurrentQuest current = CharCliGetCurrentQuest();
+    if (current.quest)
+        quest = current.quest, place = MapPlace(current.point), map = current.map;
+}
+
+void MapQuestMark::Register(HFrame frame) {
+    for (u32 event : {UI_MSG_QUEST_ADDED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_REMOVED,
+                      UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED})
+        FrameRegisterMessage(frame, event);
+}
+
+bool MapQuestMark::Hear(u32 message, FrameArg a) {
+    switch (message) {
+    case UI_MSG_QUEST_ADDED:
+    case UI_MSG_QUEST_ACTIVE:
+    case UI_MSG_QUEST_UPDATED:
+    case UI_MSG_QUEST_MARKER_MOVED: {
+        const auto& changed = a.Ref<const QuestMsg>();
+        if (const u32 active = CharCliGetCurrentQuest().quest; active && active != changed.quest)
+            return false;
+        quest = changed.quest, place = MapPlace(changed.point), map = changed.map;
+        return true;
+    }
+    case UI_MSG_QUEST_REMOVED:
+        if (a.U32() != quest)
+            return false;
+        [[fallthrough]];
+    case UI_MSG_QUEST_CLEARED:
+        quest = 0, place.reset(), map = MAP_NONE;
+        return true;
+    }
+    return false;
+}
+
+MapLocalPicture MapLoadLocalPicture(u32 fileId) {
+    constexpr u32 largest = 4096, textureFlags = 0x30;
+    ImgMipChain image = nullptr;
+    ImgFormat format;
+    ImgSize size;
+    u32 levels;
+    if (!FileIsId(fileId) || !GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &size, &levels))
+        return {};
+    MapLocalPicture picture;
+    if (size.width <= largest && size.height <= largest) {
+        const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
+        const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, 1, nullptr);
+        GrImageBlt(plain, nullptr, IMG_ARGB_8888, image, nullptr, format, size, 1, 0);
+        std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
+        for (size_t row = 0; row < size.height; ++row)
+            std::copy_n(plain[0] + row * size.width * 4, size.width * 4, &pixels[row * padded.width * 4]);
+        GrImageFree(plain);
+        const u8* level = pixels.data();
+        const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded, 1, textureFlags));
+        picture = {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},
+                   {f32(padded.width), f32(padded.height)}};
+    }
+    GrImageFree(image);
+    return picture;
+}

@@ -1,0 +1,191 @@
+#include "Ui/Game/Map/GmMapTagRules.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/PyCli.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Map/GmMapHelpers.h"
+
+#include <map>
+
+namespace {
+
+struct Layout {
+    ImgSize texture, cell, visible;
+    u32 anchorX, anchorY;
+};
+constexpr Layout LAYOUTS[] = {
+    {{256, 128}, {128, 128}, {48, 74}, 64, 64}, {{128, 64}, {64, 64}, {48, 60}, 30, 40},
+    {{128, 128}, {32, 32}, {28, 32}, 16, 2}, {{64, 32}, {32, 32}, {26, 28}, 15, 20},
+    {{256, 128}, {128, 128}, {90, 90}, 64, 64}, {{128, 64}, {64, 64}, {44, 44}, 32, 32},
+    {{128, 64}, {64, 64}, {32, 38}, 32, 32}, {{256, 128}, {128, 128}, {68, 68}, 64, 64},
+    {{256, 128}, {128, 128}, {72, 84}, 64, 64}, {{128, 64}, {64, 64}, {50, 60}, 32, 32},
+    {{256, 128}, {128, 128}, {86, 86}, 64, 64}, {{256, 128}, {128, 128}, {82, 96}, 64, 64},
+    {{256, 128}, {128, 128}, {92, 92}, 64, 64}, {{256, 128}, {128, 128}, {94, 94}, 64, 64},
+    {{128, 64}, {64, 64}, {48, 48}, 32, 32}, {{256, 128}, {128, 128}, {56, 56}, 64, 64},
+    {{256, 128}, {128, 128}, {88, 88}, 64, 64}, {{128, 64}, {64, 64}, {64, 64}, 32, 32},
+    {{64, 32}, {32, 32}, {32, 32}, 16, 16}, {{128, 64}, {64, 64}, {32, 46}, 32, 32},
+    {{128, 64}, {64, 64}, {40, 40}, 32, 32}, {{256, 128}, {128, 128}, {92, 92}, 64, 64},
+    {{256, 128}, {256, 64}, {256, 64}, 128, 56},
+};
+
+enum : u32 { SINGLE = 0x1, GLOW = 0x2 };          // a single one is only its first cell
+constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGES] = {
+    {55410, 1}, {79517, 2}, {79518, 2, GLOW}, {164508, 4}, {164510, 5}, {164512, 0}, {337393, 1}, {175139, 0},
+    {175141, 0, SINGLE | GLOW}, {175143, 0, SINGLE}, {175145, 0, SINGLE}, {175147, 1}, {175149, 3}, {175151, 1},
+    {175153, 6}, {175155, 8}, {175157, 7}, {175159, 7, SINGLE | GLOW}, {175161, 7, SINGLE}, {175163, 7, SINGLE},
+    {175165, 7, SINGLE}, {175167, 8}, {175169, 9}, {175171, 7}, {265592, 12, SINGLE | GLOW}, {265594, 13, SINGLE},
+    {265596, 13, GLOW}, {265594, 14, SINGLE}, {265596, 14, GLOW}, {229446, 11}, {229448, 12}, {229452, 12, SINGLE},
+    {229454, 12, SINGLE}, {229456, 12, SINGLE}, {229458, 12}, {205483, 15}, {205485, 16}, {275558, 10}, {229462, 11},
+    {229464, 12}, {229468, 12, SINGLE}, {229470, 12, SINGLE}, {229472, 12, SINGLE}, {205487, 15}, {205489, 16},
+    {329775, 17}, {329775, 18}, {329777, 19}, {329776, 20}, {284001, 22}, {284003, 21}, {284005, 21, SINGLE | GLOW},
+    {284007, 21, SINGLE}, {284009, 21, SINGLE}, {284011, 21, SINGLE}, {284013, 21}, {329779, 19}, {329778, 20},
+};
+
+// The images of a mission: its ground, one for each degree of success, and the glow of one that is still to be done.
+struct MissionImages {
+    u32 ground, firstStar, glow;
+};
+constexpr MissionImages HARD_MISSION = {50, 52, 51};
+constexpr u32 HARD_MISSION_COMPLETE = 55;
+
+// How a continent shows each kind of place that is only one image.
+struct WorldLook {
+    std::map<u32, u32> imageOfKind;
+    MissionImages mission;
+};
+const WorldLook& LookOf(u32 world) {
+    static const WorldLook usual = {{{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}}, {7, 9, 8}};
+    static const WorldLook second = {{{1, 21}, {12, 21}, {15, 21}, {7, 15}, {9, 15}, {10, 22}, {13, 23}}, {16, 18, 17}};
+    static const WorldLook fourth = {{{1, 34}, {9, 29}, {10, 35}, {13, 36}}, {30, 31, 24}};
+    static const WorldLook fifth = {{{8, 37}, {9, 38}, {10, 43}, {13, 44}}, {39, 40, 24}};
+    return world == 2 ? second : world == 4 ? fourth : world == 5 ? fifth : usual;
+}
+
+class LayerList {
+public:
+    explicit LayerList(const TagFacts& facts) : m_facts(facts) {}
+
+    std::vector<TagLayer> Build() && {
+        constexpr u32 lastWorld = 5, port = 3;
+        if (m_facts.flags & MAP_REDIRECTS)
+            AddGate();
+        else if (m_facts.world > lastWorld)
+            AddPlaceholder();
+        else if (m_facts.flags & MAP_PORT)
+            Add(port + m_facts.isOverview);
+        else if (m_facts.isOverview)
+            AddPin();
+        else
+            AddDetail();
+        return std::move(m_layers);
+    }
+
+private:
+    void Add(u32 image) { AddCell(image, m_facts.isHovered); }
+    void AddCell(u32 image, u32 cell, bool pulses = false) { m_layers.push_back({TagLayer::IMAGE, image, cell, pulses}); }
+    void AddPlaceholder() { m_layers.push_back({TagLayer::PLACEHOLDER, 0, m_facts.isHovered}); }
+    void AddGuild() {
+        if (m_facts.isContested)
+            for (TagLayer::Kind kind : {TagLayer::GUILD_COLOR, TagLayer::GUILD_EMBLEM})
+                m_layers.push_back({kind, TAG_GUILD_IMAGE, m_facts.isHovered});
+    }
+
+    bool CountsStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
+    u32  Stars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
+    bool IsMission() const { return m_facts.kind == MAP_TYPE_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
+    bool IsHighlighted() const { return IsMission() && (CountsStars() ? !Stars() : m_facts.world == 0 && !m_facts.isDone); }
+
+    void AddGate() {
+        const u32 map = m_facts.map, small = m_facts.isOverview;
+        if (map == 374 || map == 383) {
+            AddCell(25 + 2 * small, 0);
+            Add(26 + 2 * small);
+        } else if (map >= 756 && map <= 758) {
+            Add(45 + small);
+        } else {
+            AddPlaceholder();
+        }
+    }
+
+    // From afar: one of five pins for each of three sorts of place.
+    void AddPin() {
+        constexpr u32 pins = 1, glows = 2;
+        u32 cell = m_facts.map % 5;
+        switch (m_facts.kind) {
+        case 5: case 6: case 7: case 9: break;
+        case 13: case 19: cell += 5; break;
+        case 1: case 12: case 15: cell += 10; break;
+        case MAP_TYPE_GUILD_HALL: cell = 15; break;
+        default: return;
+        }
+        AddCell(pins, cell);
+        if (IsHighlighted())
+            AddCell(glows, cell, true);
+    }
+
+    void AddDetail() {
+        constexpr u32 dungeon = 17, landmark = 18, toBeCleared = 49;
+        const WorldLook& look = LookOf(m_facts.world);
+        const u32 kind = m_facts.kind;
+        if (const auto found = look.imageOfKind.find(kind); found != look.imageOfKind.end()) {
+            Add(found->second);
+            if (kind != 1 && kind != 12 && kind != 15)
+                AddGuild();
+        } else if (IsMission()) {
+            CountsStars() ? AddStarredMission(look.mission) : AddMissionWithBonus(look.mission);
+        } else if (kind == MAP_TYPE_EXPLORABLE) {
+            if (m_facts.isHard)
+                AddCell(toBeCleared, !m_facts.isCleared);
+        } else if ((kind == dungeon && !CountsStars()) || (kind == landmark && m_facts.world != 5)) {
+            AddCell((m_facts.isHard ? 56 : 47) + kind - dungeon, m_facts.isDone);
+        } else {
+            AddPlaceholder();
+        }
+    }
+
+    void AddMissionWithBonus(const MissionImages& usual) {
+        const MissionImages& images = m_facts.isHard ? HARD_MISSION : usual;
+        if (m_facts.hasBonus)
+            AddCell(images.firstStar + 1, 0);
+        if (m_facts.isDone)
+            AddCell(images.firstStar, 0);
+        Add(m_facts.isHard && Stars() == 3 ? HARD_MISSION_COMPLETE : images.ground);
+        if (IsHighlighted())
+            AddCell(images.glow, 0, true);
+    }
+
+    void AddStarredMission(const MissionImages& usual) {
+        const MissionImages& images = m_facts.isHard ? HARD_MISSION : usual;
+        if (!m_facts.isHard)
+            Add(images.ground);
+        AddGuild();
+        for (u32 star = 0; star < Stars(); ++star)
+            AddCell(images.firstStar + star, 0);
+        if (IsHighlighted())
+            AddCell(images.glow, 0, true);
+        if (m_facts.isHard)
+            Add(Stars() == 3 ? HARD_MISSION_COMPLETE : images.ground);
+    }
+
+    const TagFacts& m_facts;
+    std::vector<TagLayer> m_layers;
+};
+
+}  // namespace
+
+TagImage LocationTagGetImage(u32 image) {
+    ASSERT(image < TAG_IMAGES);
+    const auto [file, layoutIndex, flags] = IMAGES[image];
+    const Layout& layout = LAYOUTS[layoutIndex];
+    return {file, flags & SINGLE ? layout.cell : layout.texture, layout.cell, layout.visible, layout.anchorX,
+            layout.anchorY, bool(flags & GLOW)};
+}
+
+TagFacts LocationTagGetFacts(u32 map) {
+    const MapRecord& record = ConstMissionGet(map);
+    const bool isHard = PyCliGetPartyMode();
+    const u32 stars = isHard ? CharCliGetIdStateB(map) : CharCliGetIdStateA(map);
+    return {map, record.world, record.flags, GmApiMapCategory(map), MapGetGuildMapState(map) != MAP_NO_FRONTIER, isHard,
+            bool(stars & 2), bool(stars & 1), CharCliGetFlagSet().Get(map)};
+}
+
+std::vector<TagLayer> LocationTagBuildLayers(const TagFacts& facts) { return LayerList(facts).Build(); }

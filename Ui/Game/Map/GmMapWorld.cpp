@@ -1,0 +1,441 @@
+#include "Ui/Game/Map/GmMapWorld.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Const/ConstWorld.h"
+#include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/Game/Map/GmMapCtlLocationTag.h"
+#include "Ui/Game/Map/GmMapInfo.h"
+#include "Ui/Game/Map/GmMapMarks.h"
+#include "Ui/Game/Map/GmMapView.h"
+#include "Ui/Game/Map/GmMapWindow.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiGame.h"
+#include "Ui/UiSkin.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 PR_FLAG_SHOWS_MISSION_MAP = 70;
+constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A', COMMAND_MISSION_MAP = 182;
+constexpr f32 ZOOM_SECONDS = 0.4f, HOLD_SECONDS = 0.2f;
+constexpr f32 ICON_GAP = 28;                      // between an icon and what tells of it
+
+// The player's arrow, which turns with the camera.
+class CPlayerMarker : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({FRAME_MSG_DRAW});
+    }
+    void OnRender(f32) override { FrameInvalidate(frame); }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const Vec2 half = Vec2{content.width, content.height} * 0.5f;
+        const Vec2 direction = MapGetCameraDirection().value_or(Vec2{0, 1});
+        UiMesh mesh;
+        mesh.AddSprite(half, half, std::atan2(-direction.x, direction.y));
+        if (UiIsBuilding(content, 0))
+            mesh.Draw(frame, m_materials.File(MAP_FILE_PLAYER), 0);
+    }
+
+private:
+    UiMaterialSet m_materials;
+};
+intptr_t PlayerMarkerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPlayerMarker>(msg, a, b); }
+
+class CMapWorld : public CUiPage {
+public:
+    void OnCreate(FrameArg world) override {
+        m_world = std::min(world.U32(), WORLD_COUNT - 1);
+        m_view.emplace(m_world, true);
+        const Vec2 size = m_view->limits.GetSize();
+        m_hasOverview = std::max(size.x, size.y) > 2048;
+        if (!MsCliIsObserving()) {
+            m_view->mission = MapGetContinentRect();
+            m_view->showsTrail = MapShowsTrail();
+        }
+        m_view->player = PlayerPlace();
+        m_centre.Set(m_view->player.value_or(MapRectMiddle(m_view->limits)));
+        CreateChildren();
+        Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
+        SetQuestMarker();
+        Hears({FRAME_MSG_TICK, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+               UI_MSG_GUILD_LEVEL_CHANGED});
+        MapQuestMark::Register(frame);
+        FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
+        if (MsCliHasMapFlag8())
+            FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
+        if (Child(CHILD_MISSION_BUTTON)) {
+            FrameRegisterHotkey(frame, COMMAND_MISSION_MAP, FRAME_HOTKEY_ANY);
+            if (PrGetFlag(PR_FLAG_SHOWS_MISSION_MAP))
+                ToggleMissionMap();
+        }
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        if (std::exchange(m_size, client.Size()) != m_size)
+            Aim(m_centre.target, true);
+        CUiPage::OnLayoutChildren(client);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!UiIsBuilding(content, MAP_LAYER) || !HasRoom())
+            return;
+        m_view->Draw(frame, Viewport(), m_detail);
+        m_view->DrawQuestMarker(frame, Viewport(), m_detail);
+    }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        if (!HasRoom())
+            return;
+        m_centre.Step(tick.smoothed);
+        if (m_state == State::ZoomingIn || m_state == State::ZoomingOut)
+            Zoom(tick.smoothed);
+        if (const std::optional<Vec2> player = PlayerPlace())
+            m_view->player = player;
+        const Rect detailed = MapRectAround(m_centre.current, {m_size.width, m_size.height});
+        m_view->Step(tick.smoothed, m_detail > 0 ? std::optional(detailed) : std::nullopt);
+        if (std::exchange(m_placedFor, Viewport().visible) != m_placedFor) {
+            UpdateTags();
+            PlaceTags();
+        }
+        PlacePlayer();
+        FrameInvalidateLayers(frame, 1u << MAP_LAYER);
+    }
+
+    // From afar a click comes near. From near a drag moves the map, and a button that is held goes far again.
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        m_pointer = m_pressPoint = press.Point();
+        if (m_state == State::Overview && press.button == EvtButtonLeft) {
+            Aim(Viewport().FromFrame(press.Point()), true);
+            Enter(State::ZoomingIn);
+        } else if (m_state == State::Detail && press.button == EvtButtonRight) {
+            Enter(State::Dragging);
+        } else if (m_state == State::Detail && press.button == EvtButtonLeft && m_hasOverview) {
+            FrameSetTimer(frame, TIMER_HOLD, HOLD_SECONDS);
+        }
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (m_state == State::Detail && move.held & 1u << EvtButtonLeft && Vec2Length(move.Point() - m_pressPoint) >= 3)
+            Enter(State::Dragging);
+        if (m_state == State::Dragging)
+            Aim(m_centre.current + Viewport().FromFrame(m_pointer) - Viewport().FromFrame(move.Point()), true);
+        m_pointer = move.Point();
+    }
+    void OnMouseUp(const FrameMouseMsg& release) override {
+        if (m_state == State::Dragging && !release.held)
+            Enter(State::Detail);
+    }
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_CLOSE)
+            FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE);
+        else if (m_state == State::Detail)
+            Enter(State::ZoomingOut);
+    }
+    void OnKeyDown(const FrameKeyMsg& key) override {
+        if (key.code == COMMAND_MISSION_MAP && m_state == State::Detail && Child(CHILD_MISSION_BUTTON)) {
+            ToggleMissionMap();
+        } else if (key.code == KEY_JUMP && MsCliHasMapFlag8() && !MsCliIsObserving() && HasRoom()) {
+            const Vec2 place = MapContinentToWorld(m_view->mission, Viewport().FromFrame(m_pointer));
+            CharCliSendMapPoint({place.x, place.y});
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId >= CHILD_TAG) {
+            const u32 map = notify.childId - CHILD_TAG;
+            if (notify.code >= FRAME_NOTIFY_USER && MapGetLocationState(map).canTravel)
+                OnTagClicked(map, notify.code == LOCATION_TAG_NOTIFY_DOUBLE_CLICK);
+        } else if (notify.childId == CHILD_MISSION_MAP && notify.code == FRAME_NOTIFY_CLOSE) {
+            PrSetFlag(PR_FLAG_SHOWS_MISSION_MAP, 0);
+        } else if (notify.childId == CHILD_INFO && notify.code == MAP_INFO_NOTIFY_TRAVEL) {
+            Travel(notify.a.Ref<const UiLocation>());
+        } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
+            switch (notify.childId) {
+            case CHILD_CLOSE: FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE); break;
+            case CHILD_LEAVE_HALL: FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER); break;
+            case CHILD_MISSION_BUTTON: ToggleMissionMap(); break;
+            }
+        }
+    }
+
+    intptr_t SetShown(FrameArg a, FrameArg) {
+        if (!a)
+            Close(CHILD_INFO);
+        return FrameSetMouseFlags(frame, a ? MOUSE_FLAGS : 0, a ? 0 : MOUSE_FLAGS);
+    }
+    intptr_t OnExplored(FrameArg, FrameArg) { return m_view->RefreshExplored(), 0; }
+    intptr_t OnFrontier(FrameArg, FrameArg) { return m_view->RebuildFrontier(), 0; }
+    intptr_t OnPlacesChanged(FrameArg = {}, FrameArg = {}) { return m_placedFor = {}, 0; }
+    template <u32 Event>
+    intptr_t OnQuest(FrameArg a, FrameArg) {
+        if (m_quest.Hear(Event, a))
+            SetQuestMarker();
+        return 0;
+    }
+    static constexpr UiMessage<CMapWorld> MESSAGES[] = {
+        {MAP_WORLD_SET_SHOWN, &CMapWorld::SetShown},
+        {UI_MSG_EXPLORED_CHANGED, &CMapWorld::OnExplored},
+        {UI_MSG_FRONTIER_CHANGED, &CMapWorld::OnFrontier},
+        {UI_MSG_GUILD_JOINED, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_GUILD_LEFT, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_GUILD_LEVEL_CHANGED, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_QUEST_ADDED, &CMapWorld::OnQuest<UI_MSG_QUEST_ADDED>},
+        {UI_MSG_QUEST_ACTIVE, &CMapWorld::OnQuest<UI_MSG_QUEST_ACTIVE>},
+        {UI_MSG_QUEST_UPDATED, &CMapWorld::OnQuest<UI_MSG_QUEST_UPDATED>},
+        {UI_MSG_QUEST_MARKER_MOVED, &CMapWorld::OnQuest<UI_MSG_QUEST_MARKER_MOVED>},
+        {UI_MSG_QUEST_CLEARED, &CMapWorld::OnQuest<UI_MSG_QUEST_CLEARED>},
+        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuest<UI_MSG_QUEST_REMOVED>},
+    };
+
+private:
+    enum class State { Dragging, Detail, Overview, ZoomingIn, ZoomingOut };
+    enum : u32 {
+        CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON, CHILD_PLAYER = 4, CHILD_INFO, CHILD_MISSION_MAP, CHILD_TITLE,
+        CHILD_TAG,                                // + its map
+    };
+    enum : u32 { TIMER_CLOSE, TIMER_HOLD };
+    static constexpr u32 MOUSE_FLAGS = FRAME_MOUSE_DEFAULT | FRAME_MOUSE_RIGHT;
+
+    void CreateChildren() {
+        enum : u32 { SPACE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698, MISSION_MAP = 699 };
+        const MapRecord& map = MapGetCurrentRecord();
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc), 1);
+        const char16_t* where = MsCliIsObserving() || map.name == TextIdNone
+                                    ? TextEncodeId(OBSERVING)
+                                    : TextEncodeIdArgs(YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
+        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(where, SPACE), HOW_TO),
+                               CTL_TEXT_CENTRE | FRAME_STYLE_SIZE_PARENT);
+        FrameAddProc(title, UiCtlTipProc);
+        FrameSetFont(title, UI_FONT_HEADING);
+        AddButton(CHILD_CLOSE, CLOSE, CTL_BTN_CANCEL | FRAME_STYLE_SIZE_PARENT);
+        if (map.kind == MAP_TYPE_GUILD_HALL)
+            AddButton(CHILD_LEAVE_HALL, LEAVE_HALL, FRAME_STYLE_SIZE_PARENT);
+        if (IsOutside() && MapHasIcon(map))
+            AddButton(CHILD_MISSION_BUTTON, MISSION_MAP, FRAME_STYLE_SIZE_PARENT);
+        for (u32 id : {CHILD_TITLE, CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON})
+            if (Child(id))
+                FrameSetPriority(Child(id), 2);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 margin = 4, buttonWidth = 120;
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM, margin);
+        const FrameRect whole = placer.left;
+        placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
+        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
+        const f32 buttons = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
+        if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttons)
+            placer.left = whole;                  // it fits between them
+        placer.Place(Child(CHILD_TITLE), MARGINS_BOTTOM | MARGINS_CENTRE);
+        PlaceTags();
+    }
+
+    // The camera
+
+    bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
+    MapViewport Viewport() const {
+        const Vec2 world = m_view->limits.GetSize(), frameSize = {m_size.width, m_size.height};
+        const f32 farScale = m_size.height > m_size.width ? world.x / m_size.width : world.y / m_size.height;
+        const Vec2 centre = MapRectMiddle(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
+        return {MapRectAround(centre, frameSize * std::lerp(farScale, 1.f, m_detail)), m_size};
+    }
+    void Aim(Vec2 pixel, bool atOnce) {
+        m_centre.target = MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits);
+        if (atOnce)
+            m_centre.Set(m_centre.target);
+    }
+
+    void Enter(State state) {
+        m_state = state;
+        m_progress = 0;
+        FrameKillTimer(frame, TIMER_HOLD);
+        if (state != State::Detail)
+            Close(CHILD_INFO);
+        if (state == State::Detail || state == State::Overview) {
+            m_detail = state == State::Detail;
+            m_tagsAreSmall = state == State::Overview;
+            m_tagOpacity = 1;
+        }
+        for (u32 id : {CHILD_MISSION_MAP, CHILD_MISSION_BUTTON})
+            if (Child(id))
+                FrameShow(Child(id), state == State::Detail || state == State::Dragging);
+        if (state == State::Dragging)
+            FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
+        else if (m_hasOverview)
+            FrameSetCursorByName(frame, FileIdToName(state == State::Detail ? MAP_CURSOR_ZOOM_OUT : MAP_CURSOR_ZOOM_IN), {11, 11});
+        else
+            FrameClearCursor(frame);
+        OnPlacesChanged();
+    }
+
+    // The tags fade out on the way, and come back in their other size.
+    void Zoom(f32 seconds) {
+        m_progress += seconds / ZOOM_SECONDS;
+        const bool comesNear = m_state == State::ZoomingIn;
+        if (m_progress >= 1)
+            return Enter(comesNear ? State::Detail : State::Overview);
+        const f32 near = comesNear ? m_progress : 1 - m_progress;
+        m_detail = near * near * (3 - 2 * near);
+        m_tagsAreSmall = near < 0.6f;
+        m_tagOpacity = std::max({1 - near / 0.4f, (near - 0.8f) / 0.2f, 0.f});
+    }
+
+    // The player
+
+    // Caves and the like lie on the picture below the continent.
+    bool IsOutside() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
+
+    std::optional<Vec2> PlayerPlace() const {
+        if (MsCliIsObserving() || MsCliGetMapId() == MAP_NONE)
+            return {};
+        const u32 agent = CharCliGetOwnAgentId();
+        if (!IsOutside() && !AgentViewGetKind(agent))
+            return {};
+        const Vec3 position = AgentViewGetPosition(agent);
+        const Vec2 place = IsOutside() ? MapWorldAnchor(MsCliGetMapId())
+                                       : MapWorldToContinent(m_view->mission, {position.x, position.y});
+        return place.x && place.y ? std::optional(place) : std::nullopt;
+    }
+
+    void PlacePlayer() {
+        constexpr f32 size = 32;
+        HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
+        const MapViewport viewport = Viewport();
+        FrameShow(marker, m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
+        if (m_view->player)
+            FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{size, size} * 0.5f, {size, size});
+        if (!missionMap)
+            return;
+        const FramePoint icon = viewport.ToFrame(MapWorldAnchor(MsCliGetMapId()));
+        const Rect rect = MissionMapRect();
+        FrameSendMessage(missionMap, MAP_WINDOW_SET_ANCHOR, &icon);
+        FrameSetRect(missionMap, viewport.ToFrame({rect.left, rect.bottom}), {rect.GetSize().x, rect.GetSize().y});
+    }
+
+    // Beside the map's icon, towards the middle of the continent.
+    Rect MissionMapRect() const {
+        const Vec2 size = MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL), icon = MapWorldAnchor(MsCliGetMapId());
+        const Vec2 middle = MapRectMiddle(m_view->limits);
+        return Rect::FromPosSize({icon.x >= middle.x ? icon.x - size.x - ICON_GAP : icon.x + ICON_GAP,
+                                  icon.y >= middle.y ? icon.y - size.y - ICON_GAP : icon.y + ICON_GAP}, size);
+    }
+
+    void ToggleMissionMap() {
+        const bool opens = !Child(CHILD_MISSION_MAP);
+        PrSetFlag(PR_FLAG_SHOWS_MISSION_MAP, opens);
+        if (!opens)
+            return Close(CHILD_MISSION_MAP);
+        HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);
+        FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
+        FrameSetPriority(window, 1);
+        if (const Vec2 middle = MapRectMiddle(MissionMapRect()); HasRoom() && !MapRectContains(Viewport().visible, middle))
+            Aim(middle, false);
+    }
+
+    void SetQuestMarker() {
+        std::optional<Vec2> here;
+        if (m_quest.place)
+            here = MapWorldToContinent(m_view->mission, *m_quest.place);
+        if (m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId())
+            m_view->SetQuestMarker({}, here);
+        else
+            m_view->SetQuestMarker(here, MapGetMissionAnchor(m_view->mission, m_quest.map));
+        OnPlacesChanged();
+    }
+
+    // The places
+
+    void UpdateTags() {
+        constexpr u32 lobbyWorld = 3;
+        const MapViewport viewport = Viewport();
+        const Vec2 reach = Vec2{400, 200} * viewport.Scale();     // of a tag whose place is out of sight
+        const Rect near = MapRectAround(MapRectMiddle(viewport.visible), viewport.visible.GetSize() + reach);
+        const bool hasOutposts = !MapGetOutpostList(m_world).empty();
+        const bool showsOnlyHall = m_world == lobbyWorld && !CharCliIsOwnFlag800() && !hasOutposts;
+        for (u32 map : MapGetWorldMaps(m_world)) {
+            const MapRecord& record = ConstMissionGet(map);
+            const MapLocationState state = MapGetLocationState(map);
+            const bool isWanted = (MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map))) &&
+                                  (hasOutposts || !(record.flags & MAP_PORT)) &&
+                                  (record.kind == MAP_TYPE_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
+                                  (state.hasIcon || state.hasLabel) && MapRectContains(near, MapWorldAnchor(map));
+            HFrame tag = Child(CHILD_TAG + map);
+            if (!isWanted) {
+                FrameDestroy(tag);
+                continue;
+            }
+            if (!tag)
+                tag = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_TAG + map, LocationTagProc, map);
+            FrameSendMessage(tag, LOCATION_TAG_SET_OVERVIEW, m_tagsAreSmall);
+            FrameEnable(tag, m_state == State::Detail || m_state == State::Overview);
+            FrameSetAlpha(tag, m_tagOpacity);
+        }
+    }
+
+    void PlaceTags() {
+        if (!HasRoom())
+            return;
+        const MapViewport viewport = Viewport();
+        CtlForEachChild(frame, [&](HFrame child) {
+            const u32 id = FrameGetChildId(child);
+            if (id < CHILD_TAG)
+                return;
+            const FrameSize size = FrameGetDesiredSize(child, m_size);
+            FrameSetRect(child, viewport.ToFrame(MapWorldAnchor(id - CHILD_TAG)) - Vec2{size.width, size.height} * 0.5f, size);
+        });
+    }
+
+    void OnTagClicked(u32 map, bool isDouble) {
+        if (isDouble && !(ConstMissionGet(map).flags & MAP_PORT)) {
+            UiLocation goal = {map};
+            UiApiGetDistrict(map, &goal.region, &goal.language);
+            return Travel(goal);
+        }
+        Close(CHILD_INFO);
+        const MapInfoPlace place = {map, Viewport().ToFrame(MapWorldAnchor(map))};
+        HFrame info = FrameCreate(frame, 0, CHILD_INFO, MapInfoProc, &place);
+        const FrameSize size = FrameGetDesiredSize(info, m_size);
+        const FramePoint icon = place.icon;
+        FrameSetRect(info, {icon.x >= m_size.width / 2 ? icon.x - ICON_GAP - size.width : icon.x + ICON_GAP,
+                            icon.y >= m_size.height / 2 ? icon.y - ICON_GAP - size.height : icon.y + ICON_GAP}, size);
+    }
+
+    void Travel(UiLocation goal) {
+        constexpr f32 closesAfter = 0.5f;
+        goal.map = MapFollowRedirect(goal.map);
+        Close(CHILD_INFO);
+        FrameSetTimer(frame, TIMER_CLOSE, closesAfter);
+        const GuildKey hall = GuCliGetOwnHallLocation();
+        if (ConstMissionGet(goal.map).kind == MAP_TYPE_GUILD_HALL)
+            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+        else
+            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &goal);
+    }
+
+    u32  m_world = 0;
+    bool m_hasOverview = false;                   // the continent is too large for one screen
+    std::optional<MapView> m_view;
+    MapQuestMark m_quest;
+
+    State m_state = State::Detail;
+    FrameSize m_size;
+    SmoothedValue<Vec2> m_centre = {0.25f};       // of the view from near
+    f32  m_detail = 1;                            // 0 from afar, 1 from near
+    f32  m_progress = 0;                          // of a zoom
+    bool m_tagsAreSmall = false;
+    f32  m_tagOpacity = 1;
+    Rect m_placedFor;                             // what was visible when the tags were placed
+    FramePoint m_pressPoint, m_pointer;
+};
+
+}  // namespace
+
+intptr_t MapWorldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMapWorld>(msg, a, b); }
