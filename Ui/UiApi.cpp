@@ -1,7 +1,12 @@
 #include "Ui/UiApi.h"
 #include "Base/Platform/OsUrl.h"
+#include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Frame.h"
+#include "Game/Client/Lang.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Net/Conn/GcAccount.h"
 #include "Ui/UiServices.h"
 
 #include <string>
@@ -56,6 +61,20 @@ bool UiApiIsWikiUrl(const char* address) {
     OsUrlFormat(URL_WIKI, sizeof wiki, wiki);
     const std::string host = HostOf(wiki);
     return !host.empty() && HostOf(address) == host;
+}
+
+void UiApiGetDistrict(u32 map, s32* region, s32* language) {
+    constexpr u32 international = 19;             // kind of map
+    auto isRegion = [](s32 r) { return r == REGION_INTERNATIONAL || (r >= 0 && r < REGION_COUNT); };
+    *region = PrGetInt(PrIntDistrictRegion);
+    if (!isRegion(*region))
+        *region = isRegion(GcGetRegion()) ? GcGetRegion() : GcGetLoginRegion();
+    u32 wanted = u32(PrGetInt(PrIntDistrictLanguage));
+    if (LangGetDistrictLanguage(*region, wanted) != wanted)
+        wanted = MsCliGetDistrictLanguage();
+    if (ConstMissionGet(map).kind == international && DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
+        *region = REGION_INTERNATIONAL;
+    *language = s32(LangGetDistrictLanguage(*region, wanted));
 }
 
 u32 UiApiGetRegionTextId(s32 region) {

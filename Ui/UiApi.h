@@ -29,5 +29,7 @@ void UiApiOpenUrlText(const char* address);
 void UiApiOpenUrlTextW(const char16_t* address);
 bool UiApiIsWikiUrl(const char* address);         // of the game's own wiki
 
+// Where the player would like to arrive on that map: as last time, if that still exists.
+void UiApiGetDistrict(u32 map, s32* region, s32* language);
 u32  UiApiGetRegionTextId(s32 region);
 void UiPlaySound(const char16_t* file, bool once);        // once: not while the same file sounds already

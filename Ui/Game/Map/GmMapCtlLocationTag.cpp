@@ -45,7 +45,7 @@ UiMaterial MakeSideColor(u32 file, u32 map) {
 UiMaterial MakeEmblem(u32 map, bool isHovered) {
     constexpr u32 withLevels = 0x50;
     const GuildHallRecord* holder = GuCliFindHallRecord(map);
-    const u32 file = holder ? ConstGuildGetEmblem(holder->tabard.emblem) : 0;
+    const u32 file = holder ? ConstGuildGetEmblem(holder->tabard.symbol) : 0;
     if (!file)
         return {};
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), withLevels));

@@ -212,14 +212,14 @@ private:
                                     ? TextEncodeId(OBSERVING)
                                     : TextEncodeIdArgs(YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
         HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(where, SPACE), HOW_TO),
-                               CTL_TEXT_CENTRE | FRAME_STYLE_SIZE_PARENT);
+                               CTL_TEXT_CENTRE | SIZES);
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
-        AddButton(CHILD_CLOSE, CLOSE, CTL_BTN_CANCEL | FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_CLOSE, CLOSE, CTL_BTN_CANCEL | SIZES);
         if (map.kind == MAP_TYPE_GUILD_HALL)
-            AddButton(CHILD_LEAVE_HALL, LEAVE_HALL, FRAME_STYLE_SIZE_PARENT);
+            AddButton(CHILD_LEAVE_HALL, LEAVE_HALL, SIZES);
         if (IsOutside() && MapHasIcon(map))
-            AddButton(CHILD_MISSION_BUTTON, MISSION_MAP, FRAME_STYLE_SIZE_PARENT);
+            AddButton(CHILD_MISSION_BUTTON, MISSION_MAP, SIZES);
         for (u32 id : {CHILD_TITLE, CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON})
             if (Child(id))
                 FrameSetPriority(Child(id), 2);
