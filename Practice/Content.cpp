@@ -2,6 +2,7 @@
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Practice/ArtControls.h"
+#include "Practice/ArtMaps.h"
 #include "Practice/ArtPregame.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
@@ -122,6 +123,8 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddScenery(files);
     ContentAddPregameArt(files);
     ContentAddWorld(files);
+    ContentAddMapArt(files);
+    ContentAddContinent(files);
     ContentAddControlArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {

@@ -1,6 +1,7 @@
 #include "Ui/Game/Map/GmMapWindow.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/SmoothedValue.h"
+#include "Engine/AgentView/AtApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlInstance.h"
@@ -271,8 +272,9 @@ private:
         const Hit hit = HitAt(press.Point());
         if (hit.agent) {
             m_hasChosenFocus = true;
-            const SelectRequest request = {SELECT_CLICKED | (press.doubleClick ? SELECT_ACT : SELECT_ONLY), hit.agent};
-            FrameBroadcastMessage(UI_MSG_AGENT_CLICKED, &request);
+            const u32 kind = press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
+            const SelectRequestMsg request = {kind, hit.agent};
+            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
         } else if (!hit.marker) {
             m_dragPoint = press.Point();
             FrameSetCursorByName(m_frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});

@@ -1,0 +1,243 @@
+#include "Practice/ArtMaps.h"
+#include "Practice/ArtCanvas.h"
+#include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/Game/Map/GmMapTagRules.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr u32 INK = 0x0E0A08, WOOD = 0x4A3626, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, WHITE = 0xFFFFFF;
+constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
+
+void Disc(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, f32 radius) { canvas.Line(color, at, at, 2 * radius); }
+void Ring(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, f32 radius, f32 width) {
+    canvas.Fill(color, [=](f32 x, f32 y) { return std::abs(std::hypot(x - at.x, y - at.y) - radius) - width / 2; });
+}
+// Clockwise from the top.
+ArtPoint Around(ArtPoint at, f32 turns, f32 radius) {
+    return {at.x + std::sin(turns * TURN) * radius, at.y - std::cos(turns * TURN) * radius};
+}
+void Star(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, u32 rays, f32 inner, f32 outer) {
+    for (u32 i = 0; i < rays; ++i) {
+        const f32 turns = f32(i) / f32(rays), half = .5f / f32(rays);
+        canvas.Polygon(color, {Around(at, turns, outer), Around(at, turns + half, inner), Around(at, turns + .5f, 1),
+                               Around(at, turns - half, inner)});
+    }
+}
+void Arrow(ArtCanvas& canvas, u32 color, ArtPoint at, f32 turns, f32 size) {
+    for (const auto& [paint, radius] : {std::pair{INK, size + 3}, {color, size}})
+        canvas.Polygon(ArtRgb(paint), {Around(at, turns, radius), Around(at, turns + .39f, radius), Around(at, turns - .39f, radius)});
+}
+template <typename Shade>
+ArtFile Paint(u32 width, u32 height, Shade shade) {
+    ArtCanvas canvas(width, height);
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x)
+            canvas.pixels[y * width + x] = shade((f32(x) + .5f) / f32(width), (f32(y) + .5f) / f32(height));
+    return canvas.ToTga();
+}
+// Cells are drawn one by one: a shape takes as long as its canvas is large.
+template <typename Draw>
+ArtFile Sheet(u32 columns, u32 rows, u32 side, Draw draw) {
+    ArtCanvas sheet(columns * side, rows * side);
+    for (u32 cell = 0; cell < columns * rows; ++cell) {
+        ArtCanvas canvas(side, side);
+        draw(canvas, cell, ArtPoint{f32(side) / 2, f32(side) / 2});
+        for (u32 y = 0; y < side; ++y)
+            std::copy_n(&canvas.pixels[y * side], side,
+                        &sheet.pixels[(cell / columns * side + y) * sheet.width + cell % columns * side]);
+    }
+    return sheet.ToTga();
+}
+template <typename Draw>
+ArtFile Single(u32 side, Draw draw) {
+    return Sheet(1, 1, side, [&](ArtCanvas& canvas, u32, ArtPoint middle) { draw(canvas, middle); });
+}
+f32 Radius(f32 u, f32 v) { return 2 * std::hypot(u - .5f, v - .5f); }
+
+constexpr u32 FLAG_COLORS[] = {0x6CC04A, 0xD8503C, 0x4C8CE0, 0xE0C040};
+void Flag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {
+    const ArtPoint top = {foot.x, foot.y - size};
+    for (const auto& [paint, grow] : {std::pair{INK, 1.2f}, {color, 0.f}})
+        canvas.Polygon(ArtRgb(paint), {{top.x - grow, top.y - 1.5f * grow}, {top.x + size * .8f + 2 * grow, top.y + size * .3f},
+                                       {top.x - grow, top.y + size * .6f + 1.5f * grow}});
+    canvas.Line(ArtRgb(INK), foot, top, 3);
+    canvas.Line(ArtRgb(LIGHT), foot, top, 1.4f);
+}
+
+// The compass's square is 256 wide here, and its disc has a radius of 104.
+void AddCompass(std::vector<ContentFile>& files) {
+    files.push_back({{COMPASS_FILE_FACE}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
+        Ring(canvas, ArtRgb(INK, .9f), middle, 112, 22);
+        Ring(canvas, ArtRgb(EDGE), middle, 112, 18);
+        Ring(canvas, ArtRgb(WOOD), middle, 112, 14);
+    })});
+    files.push_back({{COMPASS_FILE_GLASS}, Paint(64, 64, [](f32 u, f32 v) {
+        const f32 out = Radius(u, v) / .8125f;
+        return ArtRgb(INK, out > 1 ? 0 : .35f * std::pow(out, 6.f));
+    })});
+    files.push_back({{COMPASS_FILE_ROSE}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
+        for (u32 i = 1; i < 8; ++i)
+            canvas.Line(ArtRgb(LIGHT), Around(middle, f32(i) / 8, i % 2 ? 112 : 108), Around(middle, f32(i) / 8, i % 2 ? 112 : 116), 3);
+        Disc(canvas, ArtRgb(INK), {128, 16}, 14);
+        Disc(canvas, ArtRgb(0xA03828), {128, 16}, 12);
+        const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
+        for (u32 i = 0; i < 3; ++i)
+            canvas.Line(ArtRgb(0xFFF2CF), letter[i], letter[i + 1], 2.6f);
+    })});
+    files.push_back({{COMPASS_FILE_BUTTON_RING}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
+        for (const auto& [color, width] : {std::pair{INK, 34.f}, {EDGE, 31.f}, {0x241A14u, 28.f}})
+            canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
+                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, -.065f, .14f);
+                const ArtPoint nearest = Around(middle, .5f - turns, 108);
+                return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
+            });
+    })});
+    // Each button sits where the ring passes through its cell.
+    files.push_back({{COMPASS_FILE_BUTTONS}, Sheet(4, 8, 64, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
+        constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, 0xB4946A, 0x241A14};
+        constexpr ArtPoint places[] = {{33, 34}, {32, 42}, {32, 41}, {31, 30}, {44, 29}};
+        const u32 row = cell / 4, column = cell % 4;
+        if (cell > 26)
+            return;
+        const ArtPoint at = places[row == 6 ? 4 : column];
+        const bool isOff = row == 5 || cell == 26;
+        Disc(canvas, ArtRgb(isOff ? WOOD : EDGE), at, 13);
+        Disc(canvas, ArtRgb(row < 6 ? faces[row] : faces[isOff ? 5 : column]), at, 11.5f);
+        if (row < 6)
+            return Flag(canvas, isOff ? 0x554C42 : FLAG_COLORS[column], {at.x - 4, at.y + 7}, 14);
+        for (f32 side : {-5.f, 5.f})
+            canvas.Line(ArtRgb(isOff ? 0x554C42 : LIGHT), {at.x - 5, at.y - side}, {at.x + 5, at.y + side}, 2.4f);
+    })});
+    files.push_back({{MAP_FILE_PING_RING}, Paint(64, 64, [](f32 u, f32 v) {
+        return ArtRgb(WHITE, std::max(1 - std::abs(Radius(u, v) - .88f) / .08f, 0.f));
+    })});
+    files.push_back({{MAP_FILE_PING, MAP_FILE_MARKER_GLOW}, Paint(32, 32, [](f32 u, f32 v) {
+        return ArtRgb(WHITE, std::clamp(1.6f * (1 - Radius(u, v)), 0.f, 1.f));
+    })});
+    files.push_back({{MAP_FILE_BURST}, Paint(64, 64, [](f32 u, f32 v) {
+        const f32 ray = std::pow(std::abs(std::cos(3 * std::atan2(u - .5f, v - .5f))), 8.f);
+        return ArtRgb(WHITE, std::clamp(1 - Radius(u, v) / (.3f + .65f * ray), 0.f, 1.f));
+    })});
+    for (u32 flag = 0; flag < 4; ++flag)
+        files.push_back({{COMPASS_CURSOR_FLAG + 2 * flag}, Single(32, [&](ArtCanvas& canvas, ArtPoint) {
+            canvas.Polygon(ArtRgb(LIGHT), {{0, 0}, {10, 3}, {3, 10}});
+            Flag(canvas, FLAG_COLORS[flag], {12, 29}, 18);
+        })});
+}
+
+void AddSigns(std::vector<ContentFile>& files) {
+    files.push_back({{MAP_FILE_DOTS}, Sheet(2, 2, 16, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+        if (cell == 1)
+            return Arrow(canvas, WHITE, {8, 9}, 0, 5);
+        Disc(canvas, ArtRgb(INK), middle, 7);
+        Disc(canvas, ArtRgb(WHITE), middle, 5.4f);
+    })});
+    files.push_back({{MAP_FILE_TARGET_RINGS}, Sheet(2, 2, 16, [](ArtCanvas& canvas, u32, ArtPoint middle) {
+        Ring(canvas, ArtRgb(WHITE), middle, 6.4f, 1.8f);
+    })});
+    files.push_back({{MAP_FILE_QUEST}, Sheet(2, 1, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+        if (cell == 1)
+            return Arrow(canvas, 0x60F060, middle, .25f, 12);
+        Star(canvas, ArtRgb(INK), middle, 6, 9, 16);
+        Star(canvas, ArtRgb(0x60F060), middle, 6, 6.5f, 13);
+    })});
+    files.push_back({{MAP_FILE_FLAGS}, Sheet(4, 2, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+        if (cell >= 4)
+            Ring(canvas, ArtRgb(0xFFF2CF), middle, 6, 2);
+        Flag(canvas, FLAG_COLORS[cell % 4], middle, 14);
+    })});
+    for (const auto& [file, color] : {std::pair{MAP_FILE_PLAYER, 0xFFE070u}, {MAP_FILE_OBSERVER, 0x90C8FFu}})
+        files.push_back({{file}, Single(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); })});
+    files.push_back({{MAP_FILE_FOOTPRINT}, Single(8, [](ArtCanvas& canvas, ArtPoint middle) {
+        Disc(canvas, ArtRgb(0xB02818), middle, 1.6f);
+    })});
+    files.push_back({{ART_MARKER_WELL}, Single(32, [](ArtCanvas& canvas, ArtPoint middle) {
+        Disc(canvas, ArtRgb(INK), middle, 8);
+        Disc(canvas, ArtRgb(0xB8B0A0), middle, 6.5f);
+        Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
+    })});
+    files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
+    for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0x4070E0u}, {MAP_FILE_FRONTIER_1, 0xE05040u}})
+        files.push_back({{file}, Paint(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});
+
+    files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
+    files.push_back({{MAP_CURSOR_DRAG}, Single(32, [](ArtCanvas& canvas, ArtPoint) {
+        Star(canvas, ArtRgb(INK), {10, 10}, 4, 6, 11);
+        Star(canvas, ArtRgb(LIGHT), {10, 10}, 4, 3.5f, 8);
+    })});
+    for (u32 file : {MAP_CURSOR_ZOOM_IN, MAP_CURSOR_ZOOM_OUT})
+        files.push_back({{file}, Single(32, [&](ArtCanvas& canvas, ArtPoint) {
+            for (const auto& [color, width] : {std::pair{INK, 4.5f}, {LIGHT, 2.f}}) {
+                Ring(canvas, ArtRgb(color), {11, 11}, 8, width);
+                canvas.Line(ArtRgb(color), {17.5f, 17.5f}, {26, 26}, width + 1);
+                canvas.Line(ArtRgb(color), {8, 11}, {14, 11}, width - .5f);
+                if (file == MAP_CURSOR_ZOOM_IN)
+                    canvas.Line(ArtRgb(color), {11, 8}, {11, 14}, width - .5f);
+            }
+        })});
+}
+
+// Of the world map's icons: a shield for the places of the practice ground's kind, and the pins that are seen from afar.
+void AddTags(std::vector<ContentFile>& files) {
+    constexpr u32 pins = 1, arena = 11;
+    const TagImage shield = LocationTagGetImage(arena);
+    files.push_back({{shield.file}, Sheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
+        const ArtPoint at = {f32(shield.anchorX), f32(shield.cell.height - shield.anchorY)};
+        const u32 colors[] = {INK, isHovered ? 0xFFF2CF : LIGHT, isHovered ? 0x4A78C0u : 0x305490u};
+        for (u32 i = 0; i < std::size(colors); ++i) {
+            const f32 r = 17 - 2 * f32(i);
+            canvas.Polygon(ArtRgb(colors[i]), {{at.x - r, at.y - r}, {at.x + r, at.y - r}, {at.x + r, at.y + r / 2},
+                                               {at.x, at.y + r * 1.3f}, {at.x - r, at.y + r / 2}});
+        }
+        Star(canvas, ArtRgb(LIGHT), at, 4, 4, 10);
+    })});
+    files.push_back({{LocationTagGetImage(pins).file}, Sheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
+        canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
+        Disc(canvas, ArtRgb(INK), {16, 12}, 7);
+        Disc(canvas, ArtRgb(FLAG_COLORS[cell / 5]), {16, 12}, 5.4f);
+    })});
+}
+
+void AddWeather(std::vector<ContentFile>& files) {
+    auto grey = [](f32 value) { return ArtColor{value, value, value, 1}; };
+    auto cloud = [](f32 u, f32 v) { return std::clamp((ArtNoise(u * 6, v * 6, 4, 6) - .55f) * 4, 0.f, 1.f); };
+    files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, Paint(128, 128, [&](f32 u, f32 v) {
+        return ArtRgb(WHITE, .35f * cloud(u, v));
+    })});
+    files.push_back({{MAP_FILE_CLOUD_SHADOWS}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.12f * cloud(u, v)); })});
+    files.push_back({{MAP_FILE_GRAIN}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.1f * ArtNoise(u * 64, v * 64, 1, 64)); })});
+    files.push_back({{MAP_FILE_BEYOND}, Paint(64, 64, [](f32 u, f32 v) {
+        const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
+        return ArtColor{.13f * light, .2f * light, .11f * light, 1};
+    })});
+}
+
+}  // namespace
+
+f32 ArtNoise(f32 x, f32 y, u32 octaves, u32 period) {
+    f32 sum = 0, weights = 0, weight = 1;
+    for (u32 octave = 0; octave < octaves; ++octave, x *= 2, y *= 2, period *= 2, weight /= 2) {
+        auto corner = [&](u32 column, u32 row) {
+            u32 hash = column % period * 0x9E3779B1 ^ row % period * 0x85EBCA77 ^ octave * 0xC2B2AE3D;
+            hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
+            return f32((hash ^ hash >> 13) & 0xFFFF) / 0xFFFF;
+        };
+        auto ease = [](f32 t) { return t * t * (3 - 2 * t); };
+        const u32 column = u32(x), row = u32(y);
+        const f32 s = ease(x - f32(column)), t = ease(y - f32(row));
+        const f32 above = corner(column, row) * (1 - s) + corner(column + 1, row) * s;
+        const f32 below = corner(column, row + 1) * (1 - s) + corner(column + 1, row + 1) * s;
+        sum += weight * (above + (below - above) * t);
+        weights += weight;
+    }
+    return sum / weights;
+}
+
+void ContentAddMapArt(std::vector<ContentFile>& files) {
+    AddCompass(files);
+    AddSigns(files);
+    AddTags(files);
+    AddWeather(files);
+}
