@@ -5,6 +5,7 @@
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerQuest.h"
 #include "Practice/ServerWorld.h"
 
 // The game server: hosts one map, with the player's character and nobody else.
@@ -65,6 +66,7 @@ void EnterWorld(ServerLink& link) {
     constexpr u32 skills[8] = {1, 100}, copies[8] = {}, learnt[] = {1 << 1, 0, 0, 1 << (100 - 96)};
     link.Send(219, AGENT, std::size(skills), skills, std::size(copies), copies, 1);
     link.Send(220, std::size(learnt), learnt);
+    ServerQuestEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
     Tick(link);
@@ -109,6 +111,8 @@ void ServerGameGreet(ServerLink& link) {
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
+    if (ServerQuestAnswer(link, record))
+        return;
     switch (record[0]) {
     case LEAVE: return link.Close();
     case MsMsgSend141.MsgCode: return EnterWorld(link);
