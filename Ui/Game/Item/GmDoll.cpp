@@ -1,0 +1,454 @@
+#include "Ui/Game/Item/GmDoll.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/Controls/CtlInstance.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrLight.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Game/Client/CharData.h"
+#include "Ui/Game/Item/GmDollGlow.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiCharModel.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr f32 WIDE_VIEW = 0.90757126f, NARROW_VIEW = 0.17453294f;       // 52 and 10 degrees
+constexpr f32 FIT = 0;                              // as a field of view: by the figure's height
+constexpr f32 DISTANCE = 110, FAR_DISTANCE = 250;
+constexpr f32 USUAL_HEIGHT = 72, MIDDLE = 34;       // of a figure
+constexpr Vec3 UP = {0, 0, -1};
+
+struct Preset {
+    u32  location;                                  // key of a place on the skeleton
+    f32  above;                                     // that place
+    f32  fieldOfView;
+    f32  cameraHeight = 0;
+    bool facesIt = false;
+};
+constexpr u32 AT_CHEST = 0x8EBF, AT_HEAD = 0x9A20, AT_GROUND = 0x2483CC, AT_RIGHT_HAND = 0x5F19EA9B,
+              AT_LEFT_HAND = 0x932B878, AT_FOOT = 0x932A411;
+constexpr Preset PRESETS[DOLL_VIEW_NONE] = {
+    {AT_CHEST, 8.7f, 0.22f},      {AT_CHEST, -13.5f, 0.51f, 0, true}, {AT_HEAD, -9.5f, 0.53f},
+    {AT_HEAD, 0.1f, FIT},         {AT_HEAD, 0, 0.09f},                {AT_HEAD, 0.1f, 0.18f, -27.7f},
+    {AT_GROUND, MIDDLE, WIDE_VIEW}, {AT_RIGHT_HAND, 3.7f, 0.42f},     {AT_LEFT_HAND, 3.7f, 0.42f},
+    {AT_CHEST, 0, 0.33f},         {AT_CHEST, -20, 0.5f},              {AT_HEAD, 0, 0.22f},
+    {AT_FOOT, 12, 0.4f},          {AT_LEFT_HAND, 0, 0.25f},
+};
+
+// They shine from the eye, turned aside and tilted.
+struct Light {
+    GrColor color;
+    f32     intensity;
+    GrColor ambientColor;
+    f32     ambientIntensity;
+    f32     turn, tilt;
+};
+constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1, 0.253866f, 0.507732f}, {0xFF7DCDFF, 0.323232f, 0, 0, 0, 0}};
+
+class CDoll {
+public:
+    explicit CDoll(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
+        constexpr u32 onlyOwnLights = 1;
+        m_zone.reset(GrLightZoneCreate(onlyOwnLights));
+        for (auto& light : m_lights) {
+            light.reset(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, 0, 0));
+            GrLightEnable(light.get());
+        }
+        if (m_style & DOLL_GLOW)
+            m_glow = std::make_unique<GmDollGlow>();
+        UpdateMouseFlags();
+    }
+
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) { UiCtlAnswerBase(msg, a, nullptr, FRAME_STYLE_VIEW); }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case FRAME_MSG_SELF_DRAW: Draw(a.Ref<FrameSelfDrawMsg>().seconds); return 0;
+        case FRAME_MSG_MOUSE_DOWN:
+            if (const u32 button = a.Ref<FrameMouseMsg>().button; m_turns && button <= 2)
+                FrameCaptureMouseButton(button);
+            FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_DOWN, a);
+            break;
+        case FRAME_MSG_MOUSE_OVER: FrameNotifyParent(m_frame, DOLL_NOTIFY_MOUSE_OVER, a); break;
+        case FRAME_MSG_MOUSE_RELATIVE: OnPulled(a.Ref<FrameMouseMsg>()); return 0;
+        case FRAME_MSG_MOUSE_WHEEL: ZoomBy(f32(s32(a.Ref<FrameMouseMsg>().button))); return 0;
+
+        case DOLL_PAUSE: m_pause = a.Ref<f32>(); return 0;
+        case DOLL_SET_GLOW:
+            ASSERT(m_glow);
+            m_glow->SetColor(a.Ref<DollGlow>().color, a.Ref<DollGlow>().atOnce);
+            return 0;
+        case DOLL_SET_COMPOSITE_NARROW: m_isNarrow = true; [[fallthrough]];
+        case DOLL_SET_COMPOSITE: Borrow(a.Ptr<std::remove_pointer_t<HComposite>>()); return 0;
+        case DOLL_SET_SLOT: SetSlot(a.Ref<DollSlot>()); return 0;
+        case DOLL_SET_MOUSE: SetMouse(a.Ref<DollMouse>()); return 0;
+        case DOLL_SET_ALPHA: SetAlpha(a.Ref<f32>()); return 0;
+        case DOLL_SET_DISPLAY: SetDisplay(a.Ref<DollDisplayChange>()); return 0;
+        case DOLL_FOCUS: Focus(a.Ref<DollFocus>()); return 0;
+        case DOLL_SET_APPEARANCE:
+        case DOLL_HIDE_PARTS:
+        case DOLL_SET_CAPE:
+        case DOLL_SET_CAPE_COLOR:
+        case DOLL_SET_PIECE:
+            if (!m_isBorrowed)
+                ChangeOwnFigure(msg.message, a);
+            return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    // The figure
+
+    void ChangeOwnFigure(u32 message, FrameArg a) {
+        if (message == DOLL_SET_APPEARANCE)
+            return SetAppearance(a.U32());
+        if (!m_composite)
+            CreateOwn();
+        switch (message) {
+        case DOLL_HIDE_PARTS:
+            if (std::exchange(m_hiddenParts, a.U32()) != a.U32())
+                ApplyHiddenParts();
+            break;
+        case DOLL_SET_CAPE:
+            m_cape = a ? std::optional(a.Ref<CompositeEmblemDesign>()) : std::nullopt;
+            return ApplyCape();
+        case DOLL_SET_CAPE_COLOR:
+            m_capeColor = a.U32();
+            return ApplyCape();
+        default:
+            if (const auto& piece = a.Ref<DollPiece>(); m_composite && CompositeIsItem(piece.composite))
+                CompositePlayerSetItem(m_composite.get(), piece.composite, piece.color, piece.flags);
+        }
+    }
+
+    void CreateOwn() {
+        const u32 flags = COMPOSITE_FULL_DETAIL | COMPOSITE_LOADED_ITEMS_ONLY |
+                          (m_style & DOLL_SECOND_KIND ? u32(COMPOSITE_SECOND_SKELETON) : 0);
+        const u32 appearance = m_appearance ? m_appearance : CharCliPackAppearance(CHAR_PROFESSION, 1);
+        HModel model = nullptr;
+        f32 scale = 1;
+        m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_MODEL_FLAG ? COMPOSITE_HALF : COMPOSITE_FULL,
+                                                appearance, {}, &model, &scale));
+        m_model.reset(model);
+        if (!m_model)
+            return m_composite.reset();
+        ModelSetScale(model, scale);
+        SetAlpha(m_alpha);
+        ApplyCape();
+        if (m_hiddenParts)
+            ApplyHiddenParts();
+        ApplyAllSlots();
+    }
+
+    void Borrow(HComposite composite) {
+        if (!composite && !m_isBorrowed)
+            return;
+        m_isBorrowed = composite;
+        if (!composite)
+            return CreateOwn();
+        m_composite.reset(HandleDuplicate(composite));
+        m_model.reset(CompositeGetModel(composite));
+        ApplyAllSlots();
+    }
+
+    void SetAppearance(u32 appearance) {
+        const u32 before = std::exchange(m_appearance, appearance);
+        const auto differs = [=](u32 field) {
+            return CharCliUnpackAppearance(field, before) != CharCliUnpackAppearance(field, appearance);
+        };
+        if (f32 scale = 1; m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
+            ScaleModel(scale);
+        else
+            CreateOwn();
+        if (IsLoaded() && differs(CHAR_SIZE) && !differs(CHAR_PROFESSION)) {
+            Pose();
+            FrameForZoom();
+        }
+    }
+
+    void ScaleModel(f32 ownScale) {
+        const ModelFileVector size = ModelGetFileVector(m_model.get(), m_isNarrow);
+        const f32 height = size.bottom - size.top;
+        ModelSetScale(m_model.get(), m_style & DOLL_SAME_HEIGHT && height > 0 ? USUAL_HEIGHT / height : ownScale);
+    }
+
+    void ApplyHiddenParts() {
+        constexpr u32 all = 0xFFFF;
+        if (m_composite)
+            CompositePlayerSetVisibility(m_composite.get(), ~m_hiddenParts & all, all, ~m_hiddenParts & all, all);
+    }
+
+    void ApplyCape() {
+        if (!m_composite || m_isBorrowed)
+            return;
+        const bool isShown = !(m_display & DOLL_NO_CAPE);
+        if (isShown && m_cape)
+            CompositePlayerSetEmblem(m_composite.get(), &*m_cape, m_capeColor);
+        else if (isShown && m_capeColor)
+            CompositePlayerSetEmblemColor(m_composite.get(), m_capeColor);
+        else
+            CompositePlayerClearEmblem(m_composite.get());
+    }
+
+    void SetSlot(const DollSlot& slot) {
+        ASSERT(slot.slot < COMPOSITE_SLOTS);
+        m_items[slot.slot] = slot.item;
+        m_dyes[slot.slot] = slot.dye;
+        ApplySlot(slot.slot);
+    }
+
+    void ApplySlot(u32 slot, u32 flags = 0) {
+        if (!m_model || m_style & DOLL_FROZEN)
+            return;
+        u32 items[COMPOSITE_SLOTS] = {};
+        for (u32 i = 0; i < COMPOSITE_SLOTS; ++i) {
+            if (ItCliItemExists(m_items[i]) && (!m_isBorrowed || GmItemHasWeaponSlot(1u << i)))
+                items[i] = m_items[i];
+        }
+        flags |= (m_display & DOLL_NO_HEAD ? u32(UI_CHAR_MODEL_HIDE_HELM) : 0) |
+                 (m_display & DOLL_NO_COSTUME ? u32(UI_CHAR_MODEL_HIDE_COSTUME) : 0) |
+                 (m_display & DOLL_NO_COSTUME_HEAD ? u32(UI_CHAR_MODEL_HIDE_HEAD_COSTUME) : 0);
+        UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags);
+    }
+
+    void ApplyAllSlots() {
+        if (!m_model)
+            return;
+        for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
+            ApplySlot(slot);
+        ScaleModel(ModelGetScale(m_model.get()));
+        ApplySlot(EQUIP_MAIN_HAND, UI_CHAR_MODEL_NO_BLEND);
+    }
+
+    void SetDisplay(const DollDisplayChange& change) {
+        const u32 changed = m_display ^ (change.set | (m_display & ~change.clear));
+        m_display ^= changed;
+        if (changed & DOLL_NO_CAPE)
+            ApplyCape();
+        for (auto [flag, slot] : {std::pair{DOLL_NO_HEAD, EQUIP_HEAD}, {DOLL_NO_COSTUME, EQUIP_COSTUME},
+                                  {DOLL_NO_COSTUME_HEAD, EQUIP_COSTUME_HEAD}}) {
+            if (changed & flag)
+                ApplySlot(slot);
+        }
+    }
+
+    void SetAlpha(f32 alpha) {
+        m_alpha = std::clamp(alpha, 0.f, 1.f);
+        if (m_model)
+            ModelSetAlpha(m_model.get(), u32(m_alpha * 255));
+    }
+
+    bool IsLoaded() const { return m_model && ModelIsLoaded(m_model.get()); }
+    void Pose() {
+        std::vector<HGrModel> unseen;
+        ModelRender(m_model.get(), &unseen, 0, MODEL_DRAW_NO_EFFECTS);
+    }
+
+    // The camera
+
+    struct View {
+        Vec3 focus;
+        f32  fieldOfView;
+        std::optional<f32> yaw;
+    };
+    std::optional<View> Resolve(u32 index) {
+        if (!IsLoaded() || index >= DOLL_VIEW_NONE)
+            return {};
+        HModel model = m_model.get();
+        if (!ModelIsPosed(model))
+            Pose();
+        const Preset& preset = PRESETS[index];
+        std::vector<Vec3> places, directions;
+        ModelFindLocations(model, preset.location, places, &directions);
+        const Vec3 place = places.empty() ? Vec3{} : places[0];
+        const Vec3 direction = directions.empty() ? Vec3{0, 1, 0} : directions[0];
+
+        // Creatures that have no head in the usual place say where to look.
+        constexpr u32 portraitMarker = 2;
+        View view = {place + UP * preset.above, preset.fieldOfView};
+        f32 height = 0;
+        Vec3 marker;
+        const bool hasMarker = ModelGetMarkerPoint(model, portraitMarker, marker, height);
+        if (hasMarker)
+            view.focus = marker;
+        if (preset.facesIt)
+            view.yaw = std::atan2(-direction.y, -direction.x);
+        if (preset.fieldOfView == FIT) {
+            const f32 scale = ModelGetScale(model);
+            height = hasMarker ? scale * height : 0.7f * std::abs(-scale * ModelGetFileVector(model, 1).top - place.z);
+            view.fieldOfView = std::max(2 * std::atan2(height, DISTANCE), NARROW_VIEW);
+        }
+        m_cameraHeight = preset.cameraHeight;
+        return view;
+    }
+
+    void Focus(DollFocus wanted) {
+        m_pending.reset();
+        const std::optional<View> view = Resolve(wanted.preset);
+        if (!view) {
+            m_pending = wanted;
+            return;
+        }
+        m_preset = wanted.preset;
+        if (m_preset == m_zoomPreset || m_preset != DOLL_VIEW_BODY || m_zoomPreset == DOLL_VIEW_NONE) {
+            m_zoom.target = m_preset == m_zoomPreset;
+            m_fieldOfView.target = m_isNarrow ? NARROW_VIEW : view->fieldOfView;
+            m_focus.target = view->focus;
+            if (view->yaw) {
+                m_yaw.current = std::remainder(m_yaw.current, 2 * PI);
+                m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, 2 * PI);
+            }
+        } else if (m_zoom.target > 0.9f) {
+            m_zoom.target = 0;
+        }
+        if (!wanted.atOnce)
+            return;
+        for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
+            value->Set(value->target);
+        m_focus.Set(m_focus.target);
+    }
+
+    // Between the whole figure and the zoom's preset.
+    void FrameForZoom() {
+        const std::optional<View> close = Resolve(m_zoomPreset);
+        if (!close)
+            return;
+        const Vec3 whole = UP * (m_style & DOLL_SAME_HEIGHT ? MIDDLE : MIDDLE * 1.18f);
+        m_fieldOfView.Set(std::lerp(WIDE_VIEW, close->fieldOfView, m_zoom.current));
+        m_focus.Set(whole + (close->focus - whole) * m_zoom.current);
+    }
+
+    void SetMouse(const DollMouse& mouse) {
+        m_turns = mouse.turns;
+        m_zoomPreset = mouse.zoomPreset;
+        UpdateMouseFlags();
+        if (mouse.showsCursor)
+            FrameSetCursorByName(m_frame, FileIdToName(ITEM_FILE_CURSOR_TURN), {16, 16});
+        else
+            FrameClearCursor(m_frame);
+    }
+    // Whether it takes drops is its owner's matter.
+    void UpdateMouseFlags() {
+        const u32 flags = FRAME_MOUSE_DEFAULT | (m_turns ? u32(FRAME_MOUSE_RIGHT) : 0) |
+                          (m_zoomPreset != DOLL_VIEW_NONE ? FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL : 0);
+        FrameSetMouseFlags(m_frame, flags, ~(flags | FRAME_MOUSE_DROP));
+    }
+    void OnPulled(const FrameMouseMsg& motion) {
+        constexpr f32 radiansPerUnit = 0.002f;
+        if (!(motion.held & FRAME_MOUSE_MIDDLE))
+            m_yaw.Set(m_yaw.current - motion.x * radiansPerUnit);
+        ZoomBy(motion.y);
+    }
+    void ZoomBy(f32 units) {
+        constexpr f32 zoomPerUnit = 0.002f;
+        if (m_zoomPreset == DOLL_VIEW_NONE)
+            return;
+        m_zoom.Set(std::clamp(m_zoom.current + units * zoomPerUnit, 0.f, 1.f));
+        FrameForZoom();
+    }
+
+    void MoveCamera(f32 seconds) {
+        for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
+            value->Step(seconds);
+        m_focus.Step(seconds);
+        if (m_pending && IsLoaded())
+            Focus(*m_pending);
+        if (m_zoomPreset != DOLL_VIEW_NONE)
+            FrameForZoom();
+        else if (const auto portrait = m_preset == DOLL_VIEW_PORTRAIT ? Resolve(m_preset) : std::nullopt)
+            m_focus.Set(portrait->focus);           // the head moves
+    }
+
+    // Drawing
+
+    void AimLights() {
+        constexpr f32 gain = 1.5f;
+        const f32 share = ModelGetAltMaterials() ? 0.5f : 1;
+        for (size_t i = 0; i < std::size(LIGHTS); ++i) {
+            const Light& light = LIGHTS[i];
+            const f32 yaw = m_yaw.current - light.turn, level = std::cos(light.tilt);
+            GrLightSetDiffuse(m_lights[i].get(), light.color, share * light.intensity * gain);
+            GrLightSetAmbient(m_lights[i].get(), light.ambientColor, share * light.ambientIntensity);
+            GrLightSetDirection(m_lights[i].get(), {-std::cos(yaw) * level, -std::sin(yaw) * level, std::sin(light.tilt)},
+                                false);
+        }
+    }
+
+    void Draw(f32 seconds) {
+        if (!m_model)
+            return;
+        MoveCamera(seconds);
+        AimLights();
+        GrTransPush(GR_TRANS_PROJECTION);
+        GrTransPush(GR_TRANS_VIEW);
+        GrDevPushFog(nullptr);
+        GrDevSetFog(nullptr, 0, 0, 0);
+        GrDevSetHaze(nullptr, 0, 0);
+        if (m_glow && !GrDevGetDebugMode(nullptr))
+            m_glow->Draw(m_frame, seconds, m_alpha);
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        DrawFigure(m_pause > 0 ? 0 : seconds);
+        m_pause = std::max(m_pause - seconds, 0.f);
+        GrDevPopFog(nullptr);
+        GrTransPop(GR_TRANS_VIEW, 1);
+        GrTransPop(GR_TRANS_PROJECTION, 1);
+    }
+
+    // The eye looks down on the whole figure, and comes level as it zooms in.
+    void DrawFigure(f32 seconds) {
+        constexpr f32 lookDown = 7 * PI / 180;
+        const Vec3 ahead = {-std::cos(m_yaw.current), -std::sin(m_yaw.current), 0}, focus = m_focus.current;
+        const Vec3 high = focus - ahead * (DISTANCE * std::cos(lookDown)) + UP * (DISTANCE * std::sin(lookDown));
+        const Vec3 level = focus - ahead * DISTANCE - UP * m_cameraHeight;
+        const Vec3 eye = high + (level - high) * m_zoom.current;
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransIdentity(GR_TRANS_VIEW);
+        GrTransLookAt(GR_TRANS_VIEW, eye, focus, UP);
+        FrameSetPerspective(m_frame, 0, m_fieldOfView.current, FAR_DISTANCE);
+        ModelPushView();
+        ModelViewChanged(eye, Vec3Normalize(focus - eye));
+        std::vector<HGrModel> models;
+        if (m_hiddenParts != ~0u)
+            ModelRender(m_model.get(), &models, seconds, 0);
+        if (const u32 count = u32(models.size())) {
+            GrModelsCaptureView(count, models.data());
+            GrModelsSetLightZone(count, models.data(), m_zone.get());
+            GrDevRenderModels(nullptr, count, models.data(), 0);
+        }
+        ModelPopView();
+    }
+
+    const HFrame m_frame;
+    const u32 m_style;
+    HandlePtr<HGrLightZone> m_zone;
+    HandlePtr<HGrLight> m_lights[std::size(LIGHTS)];
+    std::unique_ptr<GmDollGlow> m_glow;
+
+    HandlePtr<HComposite> m_composite;
+    HandlePtr<HModel> m_model;
+    bool m_isBorrowed = false;
+    u32 m_appearance = 0, m_hiddenParts = 0, m_display = 0;
+    u32 m_items[COMPOSITE_SLOTS] = {}, m_dyes[COMPOSITE_SLOTS] = {};
+    std::optional<CompositeEmblemDesign> m_cape;
+    u32 m_capeColor = 0;
+    f32 m_alpha = 1, m_pause = 0;
+
+    SmoothedValue<Vec3> m_focus = {0.25f, {0, 0, -MIDDLE}, {0, 0, -MIDDLE}};
+    SmoothedValue<f32> m_fieldOfView = {0.25f, WIDE_VIEW, WIDE_VIEW}, m_yaw = {0.25f, PI / 2, PI / 2}, m_zoom = {0.5f};
+    f32 m_cameraHeight = 0;
+    u32 m_preset = DOLL_VIEW_NONE, m_zoomPreset = DOLL_VIEW_NONE;
+    std::optional<DollFocus> m_pending;             // until the model is there
+    bool m_turns = true, m_isNarrow = false;
+};
+
+}  // namespace
+
+intptr_t GmDollProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CDoll>::Proc(msg, a, b); }

@@ -1,0 +1,64 @@
+#include "Ui/Game/Item/GmDollGlow.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Ui/Game/Item/ItemArt.h"
+
+GmDollGlow::GmDollGlow() {
+    constexpr u32 fullSizeOnly = 0x30, segments = 32;
+    constexpr u32 blend = 7, modulate = 1, clamped = 0x180, flat = 0x3E0;
+    constexpr f32 radius = 184.3687f;
+    const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
+    const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));
+    const HGrTexture textures[] = {rays.get(), clouds.get(), clouds.get()};
+    const u32 ops[] = {blend, modulate, modulate};
+    const u32 flags[] = {GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | clamped,
+                         GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
+    const s32 arrays[] = {0, 0, 0}, transforms[] = {-1, 0, 1};
+    const HandlePtr<HGrMaterial> material(GrMaterialCreate(3, textures, ops, flags, arrays, transforms, flat, 0));
+    m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, 0, material.get()));
+    GrModelSetLayer(m_model.get(), GR_LAYER_UI);
+}
+
+void GmDollGlow::SetColor(GrColor color, bool atOnce) {
+    m_color.target = {f32(color >> 16 & 0xFF), f32(color >> 8 & 0xFF), f32(color & 0xFF)};
+    if (atOnce)
+        m_color.Set(m_color.target);
+}
+
+void GmDollGlow::Draw(HFrame frame, f32 seconds, f32 alpha) {
+    constexpr f32 drift = 0.1f, distance = 220.2202f, fieldOfView = 0.90757126f, farDistance = 48'000;
+    constexpr struct { f32 speed, scale; } clouds[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
+    const HGrModel model = m_model.get();
+    m_color.Step(seconds);
+    m_phase = std::fmod(m_phase + seconds * drift, 4096.f);
+    const auto byte = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
+    const Vec3& color = m_color.current;
+    GrModelSetColor(model, byte(alpha * 255) << 24 | byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z));
+
+    GrTransPush(GR_TRANS_TEXTURE);
+    for (u32 i = 0; i < std::size(clouds); ++i) {
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {clouds[i].speed * m_phase, 0, 0});
+        GrTransScale(GR_TRANS_TEXTURE, clouds[i].scale);
+        GrModelSetTexTransform(model, i);
+    }
+    GrTransPop(GR_TRANS_TEXTURE, 1);
+
+    // The disc lies flat, so its own eye looks down on it.
+    GrTransPush(GR_TRANS_WORLD);
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model, 0);
+    GrTransPop(GR_TRANS_WORLD, 1);
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, {0, 0, -distance}, {0, 0, 0}, {0, 1, 0});
+    FrameSetPerspective(frame, 0, fieldOfView, farDistance);
+    GrModelCaptureView(model);
+    GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDevRenderModels(nullptr, 1, &model, 0);
+}

@@ -1,0 +1,105 @@
+#include "Ui/Game/Item/GmItem.h"
+
+#include "Base/rtl/File.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Item/ItemUi.h"
+
+constexpr u32 WEAPON_SLOTS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
+
+void GmItemBeginDrag(HFrame source, u32 flags, u32 kind, u32 item) {
+    FrameDragBegin(source, EvtButtonLeft, flags, kind, &item, sizeof item);
+}
+u32 GmItemOfDrag(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
+bool GmItemDragSplits(const FrameDragMsg& drag) { return drag.modifiers & EvtModShift; }
+
+void GmItemShowDropCursor(HFrame source, bool isAccepted) {
+    FrameClearCursor(source);
+    FrameSetCursorByName(source, FileIdToName(isAccepted ? ITEM_FILE_CURSOR_ACCEPTED : ITEM_FILE_CURSOR_REFUSED), {});
+    if (!isAccepted)
+        FrameSetCursorName(source, FileIdToName(ITEM_FILE_CURSOR_NO));
+}
+
+void GmItemShowGrabCursor(HFrame frame, bool canGrab) {
+    FrameClearCursor(frame);
+    if (canGrab)
+        FrameSetCursorByName(frame, FileIdToName(ITEM_FILE_CURSOR_GRAB), {7, 14});
+}
+
+void GmItemAskMove(u32 item, u32 bag, u32 slot, bool wantsSplit) {
+    const ItemMoveRequest request = {item, bag, slot, wantsSplit && ItCliGetItemQuantity(item) > 1};
+    FrameBroadcastMessage(UI_MSG_MOVE_WANTED, &request);
+}
+
+bool GmItemHasArmorSlot(u32 mask) {
+    ASSERT(mask < 1u << EQUIP_NONE);
+    return mask & ~WEAPON_SLOTS;
+}
+bool GmItemHasWeaponSlot(u32 mask) {
+    ASSERT(mask < 1u << EQUIP_NONE);
+    return mask & WEAPON_SLOTS;
+}
+
+u32 GmItemGetItemsAgent(u32 inventory) {
+    if (!inventory)
+        return 0;
+    if (inventory == ItCliGetInventoryAgent())
+        return CharCliGetOwnAgentId();
+    u32 cursor = 0;
+    while (const ActiveHero* hero = CharCliNextHero(cursor)) {
+        if (hero->inventory == inventory)
+            return hero->agent;
+    }
+    return 0;
+}
+
+u32 GmItemGetAgentItems(u32 agent) {
+    if (agent && agent == CharCliGetOwnAgentId())
+        return ItCliGetInventoryAgent();
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    return hero ? hero->inventory : 0;
+}
+
+void GmItemEquip(u32 item, u32 agent) {
+    if (!ItCliItemExists(item) || !GmItemGetAgentItems(agent))
+        return;
+    ItemPlaySound(ITEM_SOUND_EQUIP);
+    if (agent == CharCliGetOwnAgentId())
+        CharCliSendRequest54(item);
+    else
+        CharCliSendRequest55(agent, item);
+}
+
+void GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
+    if (!GmItemGetAgentItems(agent))
+        return;
+    ItemPlaySound(ITEM_SOUND_UNEQUIP);
+    if (agent == CharCliGetOwnAgentId())
+        CharCliSendRequest85(equipSlot, ItCliGetBagId(bag), slot);
+    else
+        CharCliSendRequest86(agent, equipSlot, ItCliGetBagId(bag), slot);
+}
+
+u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
+    ASSERT(bag < BAG_INDEX_NONE);
+    const ItemAsBag asBag = ItCliGetItemAsBag(item);
+    if (asBag.itemCount)
+        return asBag.itemCount;
+    if (const u32 worn = ItCliGetItemEquipSlot(item); worn != EQUIP_NONE)
+        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(item)), worn, bag, slot);
+    else if (asBag.bag != BAG_INDEX_NONE)
+        ItCliPlaceBag(item, bag, slot);
+    else if (quantity == ItCliGetItemQuantity(item))
+        ItCliMoveItem(item, bag, slot);
+    else
+        ItCliSplitItem(item, quantity, bag, slot);
+    return 0;
+}
+
+bool GmDyeCanDye(u32 item) {
+    const ItemInfo& info = ItCliGetItemInfo(item);
+    return !(info.flags & ITEM_NO_DYE) && info.type != ITEM_TYPE_DYE && ItCliHasInventory() &&
+           ItCliGetItemOwner(item) == ItCliGetInventoryAgent();
+}

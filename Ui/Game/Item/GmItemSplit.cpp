@@ -1,0 +1,97 @@
+#include "Ui/Game/Item/GmItemSplit.h"
+
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Ui/Game/Item/ItemUi.h"
+
+namespace {
+
+class CItemSplit : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 mostCharacters = 6;
+        const auto& record = param.Ref<ItemSplitRecord>();
+        m_item = record.item;
+        AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
+        AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue");
+        ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
+        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
+        AddButton(CHILD_MAXIMUM, ITEM_TEXT_EMPTY, 0, u"BtnMax");
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        for (u32 id : {CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL})
+            FrameSetProcFlags(Child(id), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        FrameApplyForm(frame, u"GmItemSplit");
+        Hears({UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_REMOVED});
+        FollowStack();
+        FrameSetFocus(Child(CHILD_EDIT));
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_SPINNER) {
+            if (const u32 next = m_quantity + u32(ItemSpinnerStep(notify)); next && next <= Maximum())
+                SetQuantity(next);
+        } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+            constexpr int anyBase = 0;
+            const u32 typed = ItemEditGetNumber(notify.frame, anyBase);
+            SetQuantity(typed <= Maximum() ? typed : m_quantity);
+        } else if (notify.childId >= CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            OnClick(notify.childId);
+        }
+    }
+
+    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+        if (a.Ref<ItemMsg>().item == m_item)
+            FollowStack();
+        return 0;
+    }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+        if (a.Ref<ItemPlaceMsg>().item == m_item)
+            FrameDestroy(frame);
+        return 0;
+    }
+    intptr_t GetWords(FrameArg, FrameArg b) { return b.Ref<ItemSplitWords>() = m_words, 0; }
+    intptr_t SetWords(FrameArg a, FrameArg) { return m_words = a.Ref<ItemSplitWords>(), 0; }
+    static constexpr UiMessage<CItemSplit> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CItemSplit::OnItemChanged},
+                                                         {UI_MSG_ITEM_REMOVED, &CItemSplit::OnItemRemoved},
+                                                         {ITEM_SPLIT_GET_WORDS, &CItemSplit::GetWords},
+                                                         {ITEM_SPLIT_SET_WORDS, &CItemSplit::SetWords}};
+
+private:
+    enum : u32 { CHILD_PROMPT, CHILD_EDIT, CHILD_SPINNER, CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL };
+
+    u32 Maximum() const { return ItCliGetItemQuantity(m_item); }
+
+    void FollowStack() {
+        constexpr u32 all = 962;
+        CtlBtnSetText(Child(CHILD_MAXIMUM), TextEncodeIdArgs(all, {{TextNum1, Maximum()}}));
+        SetQuantity(std::min(m_quantity, Maximum()));
+    }
+    void SetQuantity(u32 quantity) {
+        m_quantity = quantity;
+        if (quantity)
+            ItemEditSetNumber(Child(CHILD_EDIT), quantity);
+        else
+            CtlEditSetText(Child(CHILD_EDIT), u"");
+        FrameEnable(Child(CHILD_OK), quantity);
+    }
+    void OnClick(u32 button) {
+        const ItemSplitResult result = {m_item, m_quantity};
+        switch (button) {
+        case CHILD_OK: return Finish(ITEM_SPLIT_NOTIFY_CHOSEN, &result);
+        case CHILD_CANCEL: return FrameDestroy(frame);
+        default:
+            SetQuantity(Maximum());
+            FrameSetFocus(Child(CHILD_EDIT));
+        }
+    }
+
+    u32 m_item = 0;
+    u32 m_quantity = 1;
+    ItemSplitWords m_words;
+};
+
+}  // namespace
+
+intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CItemSplit>(msg, a, b);
+}

@@ -1,0 +1,154 @@
+#include "Ui/Game/Item/GmTipItem.h"
+
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Const/ConstItem.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+
+namespace {
+
+// One or two blocks, each a title over a text. The second one may lack its title.
+class CTip : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        ASSERT(param);
+        m_record = param;
+        Hears({UI_MSG_ITEM_CHANGED});
+        Fill();
+    }
+    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+        if (Shows(a.Ref<ItemMsg>().item))
+            Fill();
+        return 0;
+    }
+    static constexpr UiMessage<CTip> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
+
+protected:
+    enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };
+
+    ~CTip() = default;
+    virtual void Fill() = 0;
+    virtual bool Shows(u32 item) const { return false; }
+
+    void SetText(u32 id, const char16_t* text) {
+        if (!Child(id))
+            FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc), 0, ~0u);
+        CtlTextMlSetText(Child(id), text ? text : TextEncodeId(ITEM_TEXT_EMPTY));
+        FrameShow(Child(id), text);
+    }
+    void SetBlock(ItemTexts texts, u32 body = CHILD_BODY) {
+        SetText(body, texts.description);
+        SetText(body + 1, texts.name);
+        FrameSetFont(Child(body + 1), UI_FONT_LABEL);
+    }
+    ItemTexts TextsOf(u32 item, u32 flags, u32 count = 0) const {
+        const u32 owner = FrameTestStyle(frame, TIP_ITEM_FOR_OWNER) ? GmItemGetItemsAgent(ItCliGetItemOwner(item)) : 0;
+        return ItCliGetItemNameEx(item, flags, count, owner && AgentViewIsChar(owner) ? AgentViewGetLevel(owner) : 0);
+    }
+
+    FrameArg m_record;                              // its owner keeps it while the tooltip is open
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 mostWidth = 400, belowTitle = 5;
+        placer.left.right = std::min(placer.left.right, mostWidth);
+        for (u32 body : {CHILD_BODY, CHILD_SECOND_BODY}) {
+            if (!Child(body))
+                break;
+            if (body == CHILD_SECOND_BODY)
+                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
+            if (placer.Place(Child(body + 1), UiPlacer::STACK).height && FrameIsShown(Child(body)))
+                placer.Gap(MARGINS_TOP, belowTitle);
+            placer.Place(Child(body), UiPlacer::STACK);
+        }
+    }
+};
+
+class CItemTip : public CTip {
+    const TipItemRecord& Record() const { return m_record.Ref<TipItemRecord>(); }
+    void Fill() override { SetBlock(TextsOf(Record().item, Record().nameFlags)); }
+    bool Shows(u32 item) const override { return item == Record().item; }
+};
+
+class CPvpItemTip : public CTip {
+    void Fill() override {
+        const auto& record = m_record.Ref<TipItemRecord>();
+        SetBlock(ItCliGetPvpItemName(record.item, record.nameFlags));
+    }
+};
+
+class CPvpUpgradeTip : public CTip {
+    void Fill() override {
+        const auto& record = m_record.Ref<TipItemRecord>();
+        const UpgradeTexts texts = AcctCliDescribeUpgrade(record.item, record.nameFlags);
+        SetBlock({texts.name, texts.description});
+    }
+};
+
+class CCountTip : public CTip {
+protected:
+    const TipItemCountRecord& Record() const { return m_record.Ref<TipItemCountRecord>(); }
+
+private:
+    void Fill() override { SetBlock(TextsOf(Record().item, Record().nameFlags, Record().count)); }
+    bool Shows(u32 item) const override { return item == Record().item; }
+};
+
+class CUnitTip : public CCountTip {
+    void Fill() override {
+        constexpr u32 makesBatches = 1060, tooFew = 1061;
+        const auto [item, unit, flags] = Record();
+        ASSERT(unit);
+        SetBlock(TextsOf(item, flags));
+        const TextArg name = {TextCoded1, ItCliBuildItemName(item, flags)};
+        const u32 batches = ItCliGetItemQuantity(item) / unit;
+        SetText(CHILD_SECOND_BODY, batches ? TextEncodeIdArgs(makesBatches, {name, {TextNum1, batches}, {TextNum2, unit}})
+                                           : TextEncodeIdArgs(tooFew, {name, {TextNum1, unit}}));
+    }
+};
+
+class CPairTip : public CTip {
+    const TipItemPairRecord& Record() const { return m_record.Ref<TipItemPairRecord>(); }
+    void Fill() override {
+        SetBlock(TextsOf(Record().first, Record().nameFlags));
+        SetBlock(TextsOf(Record().second, Record().nameFlags), CHILD_SECOND_BODY);
+    }
+    bool Shows(u32 item) const override { return item == Record().first || item == Record().second; }
+};
+
+class CMaterialTip : public CTip {
+    void Fill() override {
+        constexpr u32 isCommon = 0x1, common = 2458, rare = 2457;
+        const u32 kind = m_record.Ref<u32>();
+        SetBlock({ItCliGetMaterialName(kind), TextEncodeId(ConstItemGetKind(kind).flags & isCommon ? common : rare)});
+    }
+};
+
+template <typename Tip>
+intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_QUERY_BASE)
+        return UiCtlInstance<Tip>(msg, a, b);
+    UiTipInstallProc(a);
+    return 0;
+}
+
+}  // namespace
+
+intptr_t GmTipItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CItemTip>(msg, a, b); }
+intptr_t GmTipPvpItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPvpItemTip>(msg, a, b); }
+intptr_t GmTipPvpModProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPvpUpgradeTip>(msg, a, b); }
+intptr_t GmTipItemCountProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CCountTip>(msg, a, b); }
+intptr_t GmTipItemUnitProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CUnitTip>(msg, a, b); }
+intptr_t GmTipItemPairProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPairTip>(msg, a, b); }
+intptr_t GmTipMaterialProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CMaterialTip>(msg, a, b); }
+
+void GmTipItemSet(HFrame frame, u32 item) {
+    const TipItemRecord record = {item};
+    if (item)
+        FrameSetTooltip(frame, TIP_ITEM_FOR_OWNER, GmTipItemProc, &record, sizeof record);
+    else
+        FrameClearTooltip(frame);
+}

@@ -1,0 +1,112 @@
+#include "Ui/Game/Item/ItemUi.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+HFrame CreateBox(HFrame parent, u32 childId, const char16_t* text, u32 style) {
+    FrameDestroy(FrameGetChild(parent, childId));
+    HFrame box = FrameCreate(parent, ITEM_STYLE_PROMPT | style, childId, UiDlgFrameProc, text);
+    FrameAddProc(box, UiCtlDlgProc);
+    return box;
+}
+
+FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
+    UiPlacer placer(room, onlyMeasures);
+    CtlForEachChild(list, [&](HFrame item) { placer.Place(item, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH); });
+    return placer.total;
+}
+void LayOutRow(HFrame list, FrameSize size) { ArrangeRow(list, size, false); }
+FrameSize MeasureRow(HFrame list, FrameSize available) { return ArrangeRow(list, available, true); }
+
+GrPointU CornerOf(const ItemSheet& sheet, u32 index) {
+    const u32 columns = sheet.size.width / sheet.cell.width;
+    return {index % columns * sheet.cell.width, index / columns * sheet.cell.height};
+}
+
+}  // namespace
+
+void ItemPlaySound(u32 file) { UiPlaySound(FileIdToName(file), false); }
+
+HFrame ItemAsk(HFrame parent, u32 childId, const char16_t* text, u32 yesText) {
+    HFrame box = CreateBox(parent, childId, text, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1);
+    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yesText));
+    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(ITEM_TEXT_NO));
+    return box;
+}
+
+HFrame ItemTell(HFrame parent, u32 childId, const char16_t* text) {
+    HFrame box = CreateBox(parent, childId, text, DLG_MSG_HAS_OK | DLG_MSG_ICON_2);
+    FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(ITEM_TEXT_OK));
+    return box;
+}
+
+HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name) {
+    HFrame spinner = FrameCreate(parent, CTL_SCROLL_SPINNER, childId, UiScrollProc, {}, name);
+    constexpr CtlRange bothWays = {0, 1};
+    FrameSendMessage(spinner, CTL_SCROLL_SET_RANGE, &bothWays);
+    return spinner;
+}
+
+s32 ItemSpinnerStep(const FrameNotify& notify) {
+    return notify.code == CTL_SCROLL_NOTIFY_BACK ? 1 : notify.code == CTL_SCROLL_NOTIFY_FORWARD ? -1 : 0;
+}
+
+void ItemEditSetNumber(HFrame edit, u32 number) {
+    char16_t text[16];
+    StrPrintfW(text, std::size(text), u"%u", number);
+    CtlEditSetText(edit, text);
+}
+
+u32 ItemEditGetNumber(HFrame edit, int base) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, base); }
+
+void ItemSheet::Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer) const {
+    const GrPointU corner = CornerOf(*this, index);
+    FrameAddTextureQuad(frame, rect, FileIdToName(file), size, {f32(corner.x), f32(corner.y)},
+                        {f32(cell.width), f32(cell.height)}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
+}
+
+// From the middle of its first texel to that of its last, so that nothing of its neighbours shows.
+Rect ItemSheet::Uv(u32 index) const {
+    const GrPointU corner = CornerOf(*this, index);
+    const f32 width = f32(size.width), height = f32(size.height);
+    return {(f32(corner.x) + 0.5f) / width, (f32(corner.y) + 0.5f) / height,
+            (f32(corner.x + cell.width) - 0.5f) / width, (f32(corner.y + cell.height) - 0.5f) / height};
+}
+
+void ItemListMakeRow(HFrame list) {
+    FrameSendMessage(list, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutRow));
+    FrameSendMessage(list, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureRow));
+}
+
+bool ItemPull::IsPulled(const FrameMouseMsg& move) const {
+    constexpr f32 leastDistance = 3;
+    return m_press && Vec2LengthSq(move.Point() - *m_press) >= leastDistance * leastDistance;
+}
+
+bool ItemPull::Release(const FrameMouseMsg& release) {
+    return release.button == EvtButtonLeft && std::exchange(m_press, {}) && release.inside;
+}
+
+HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item) {
+    m_press.reset();
+    const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST | ITEM_IMAGE_COUNT, 0, item};
+    GmItemBeginDrag(source, 0, kind, item);         // ends any other drag, and that takes its picture along
+    m_isCarrying = true;
+    return FrameAttachToCursor(0, GmCtlItemImageProc, &image, ITEM_SLOT_SIZE,
+                               {ITEM_SLOT_SIZE.width / 2, ITEM_SLOT_SIZE.height / 2});
+}
+
+void ItemPull::End() {
+    if (std::exchange(m_isCarrying, false))
+        FrameDetachFromCursor();
+}

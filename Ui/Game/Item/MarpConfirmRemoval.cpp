@@ -1,0 +1,62 @@
+#include "Ui/Game/Item/MarpConfirmRemoval.h"
+
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+class CConfirmRemoval : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779}, goOn = 32;
+        constexpr u32 nameFlags = 0xF7;
+        const auto& record = param.Ref<MarpRemovalRecord>();
+        ASSERT(record.kind < std::size(questions) && questions[record.kind] != TextIdNone);
+        m_item = record.item;
+        for (HFrame button : {AddButton(CHILD_CONFIRM, goOn, SIZES | CTL_BTN_DEFAULT),
+                              AddButton(CHILD_DECLINE, ITEM_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
+            FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
+        FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
+                    ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, nameFlags)));
+    }
+    void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_QUESTION && notify.code == CTL_BTN_NOTIFY_CLICK)
+            Finish(notify.childId == CHILD_CONFIRM ? MARP_NOTIFY_CONFIRMED : MARP_NOTIFY_DECLINED, m_item);
+    }
+
+    intptr_t OnCreated(FrameArg, FrameArg) { return FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE), 0; }
+    intptr_t GetItem(FrameArg, FrameArg b) { return CtlAnswer(b, m_item); }
+    intptr_t GetWord(FrameArg, FrameArg b) { return CtlAnswer(b, m_word); }
+    intptr_t GetPair(FrameArg, FrameArg b) { return b.Ref<MarpPair>() = m_pair, 0; }
+    intptr_t SetWord(FrameArg a, FrameArg) { return m_word = a.U32(), 0; }
+    intptr_t SetPair(FrameArg a, FrameArg) { return m_pair = a.Ref<MarpPair>(), 0; }
+    static constexpr UiMessage<CConfirmRemoval> MESSAGES[] = {
+        {FRAME_MSG_CREATED, &CConfirmRemoval::OnCreated}, {MARP_GET_ITEM, &CConfirmRemoval::GetItem},
+        {MARP_GET_WORD, &CConfirmRemoval::GetWord},       {MARP_GET_PAIR, &CConfirmRemoval::GetPair},
+        {MARP_SET_WORD, &CConfirmRemoval::SetWord},       {MARP_SET_PAIR, &CConfirmRemoval::SetPair},
+    };
+
+private:
+    enum : u32 { CHILD_CONFIRM, CHILD_DECLINE, CHILD_QUESTION };
+
+    // The question is as wide as the buttons.
+    void Arrange(UiPlacer& placer) override {
+        placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_CONFIRM)}, 0);
+        placer.Gap(MARGINS_BOTTOM, FrameGetFontHeight(frame));
+        placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK,
+                     {placer.measures ? u32(MARGINS_WIDTH_EXACT) : 0, placer.total.width});
+    }
+
+    u32 m_item = 0;
+    u32 m_word = 0;
+    MarpPair m_pair;
+};
+
+}  // namespace
+
+intptr_t MarpConfirmRemovalProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CConfirmRemoval>(msg, a, b);
+}
