@@ -56,7 +56,7 @@ Inventory* MakeInventory(u32 id) {
 }
 
 void RefreshOnGround(u32 item) {
-    for (const auto [agent, lying] : ItCliContext::Get().groundItems) {
+    for (const auto& [agent, lying] : ItCliContext::Get().groundItems) {
         if (lying == item)
             AgentViewItemRefresh(agent);
     }

@@ -133,32 +133,36 @@ private:
 
     bool HasStrip() const { return !m_hidesSingleTab || m_pages.size() > 1; }
 
-    // Of all tabs side by side.
-    FrameSize MeasureStrip() const {
+    // The tabs side by side from the top left, in as many rows as they need. Gives the room that they take.
+    FrameSize ArrangeStrip(FrameSize room, bool onlyMeasures) const {
         FrameSize strip;
+        for (const Page& page : m_pages)
+            strip.height = std::max(strip.height, FrameGetDesiredSize(page.tab, {0, 0}).height);
+        const f32 rowHeight = strip.height;
+        f32 left = 0;
         for (const Page& page : m_pages) {
-            const FrameSize tab = FrameGetDesiredSize(page.tab, {0, 0});
-            strip = {strip.width + tab.width, std::max(strip.height, tab.height)};
+            const f32 width = FrameGetDesiredSize(page.tab, {0, 0}).width;
+            if (left > 0 && left + width > room.width + 0.5f) {
+                left = 0;
+                strip.height += rowHeight;
+            }
+            if (!onlyMeasures) {
+                FrameShow(page.tab, HasStrip());
+                FrameSetRect(page.tab, {left, room.height - strip.height}, {width, rowHeight});
+            }
+            left += width;
+            strip.width = std::max(strip.width, left);
         }
         return HasStrip() ? strip : FrameSize{};
     }
 
     void Layout(FrameSize size) {
-        if (!m_area)
-            return;
-        const f32 height = std::min(MeasureStrip().height, size.height);
-        f32 left = 0;
-        for (const Page& page : m_pages) {
-            const f32 width = FrameGetDesiredSize(page.tab, {0, 0}).width;
-            FrameShow(page.tab, HasStrip());
-            FrameSetRect(page.tab, {left, size.height - height}, {width, height});
-            left += width;
-        }
-        FrameSetRect(m_area, {0, 0}, {size.width, size.height - height});
+        if (m_area)
+            FrameSetRect(m_area, {0, 0}, {size.width, std::max(size.height - ArrangeStrip(size, false).height, 0.f)});
     }
 
     FrameSize Measure(FrameSize available) const {
-        const FrameSize strip = MeasureStrip();
+        const FrameSize strip = ArrangeStrip(available, true);
         const FrameSize area = m_area ? FrameGetDesiredSize(m_area, available) : FrameSize{};
         return {std::max(strip.width, area.width), strip.height + area.height};
     }

@@ -144,10 +144,10 @@ void CharCliSendRequest96(u32 skill) { CharMsgSend96(skill); }
 
 // Trading
 
-void CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked) {
+bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked) {
     ASSERT(given.items.size() <= TRADE_MAX_ITEMS && asked.items.size() <= TRADE_MAX_ITEMS);
     if (!IsAlive())
-        return;
+        return false;
     const auto isWhole = [](const TradeSide& side) {
         for (size_t i = 0; i < side.quantities.size(); ++i) {
             if (side.quantities[i] != ItCliGetItemQuantity(side.items[i]))
@@ -157,11 +157,13 @@ void CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide
     };
     CharMsgSend80(kind, given.gold, given.items, asked.gold, asked.items,
                   isWhole(given) ? std::span<const u8>() : given.quantities, asked.quantities);
+    return true;
 }
 
-void CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked) {
+bool CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked) {
     if (IsAlive())
         CharMsgSend82(kind, isList, given.gold, given.items, asked.gold, asked.items);
+    return IsAlive();
 }
 void CharCliSendTradeRequest(u32 kind) {
     if (IsAlive())
@@ -256,6 +258,8 @@ void CharCliSendRequest50(u32 item, u32 quantity) {
         CharMsgSend50(item, quantity);
 }
 void CharCliSendRequest53(u32 gold) { CharMsgSend53(gold); }
+void CharCliSendRequest54(u32 item) { CharMsgSend54(item); }
+void CharCliSendRequest55(u32 agent, u32 item) { CharMsgSend55(agent, item); }
 void CharCliSendRequest56(u32 weaponSet) { CharMsgSend56(weaponSet); }
 void CharCliSendRequest71(u32 agent, u32 profession) { CharMsgSend71(agent, profession); }
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot) { CharMsgSend85(slot, bag, bagSlot); }

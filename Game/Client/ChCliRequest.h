@@ -25,15 +25,15 @@ void CharCliSendRequest66(u32 slot);                        // where a learnt sk
 void CharCliSendRequest95();                                // no skill is captured
 void CharCliSendRequest96(u32 skill);                       // this one is
 
-// Trading. Without quantities each item is meant as it is, whole.
+// Trading. Without quantities each item is meant as it is, whole. False: it wasn't sent, and no answer will come.
 constexpr u32 TRADE_MAX_ITEMS = 16;
 struct TradeSide {
     u32 gold = 0;
     std::span<const u32> items;
     std::span<const u8> quantities;                         // one for each item, or none
 };
-void CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked);
-void CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked);
+bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked);
+bool CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked);
 void CharCliSendTradeRequest(u32 kind);                     // no quote is wanted any more
 void CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag);
 void CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values);     // a service for the guild hall
@@ -67,6 +67,8 @@ void CharCliSendRequest40(u32 kind, u32 agent);             // the character's s
 void CharCliSendRequest47(u32 buff);                        // ends a buff that it maintains
 void CharCliSendRequest50(u32 item, u32 quantity);          // drops it on the ground
 void CharCliSendRequest53(u32 gold);                        // drops gold
+void CharCliSendRequest54(u32 item);                        // equips it
+void CharCliSendRequest55(u32 agent, u32 item);             // on a hero
 void CharCliSendRequest56(u32 weaponSet);
 void CharCliSendRequest71(u32 agent, u32 profession);       // another secondary profession
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot);  // takes equipment off

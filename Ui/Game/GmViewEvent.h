@@ -58,10 +58,13 @@ enum GmDragKind : u32 {
     GM_DRAG_CART_ITEM = 7,
     GM_DRAG_SKILL = 8,                              // GmSkillDrag
     GM_DRAG_MENU_COMMAND = 9, GM_DRAG_MENU_ICON = 10,
+    GM_DRAG_USE_UPGRADE = 11, GM_DRAG_USE_DYE = 12, GM_DRAG_USE_KIT = 13, GM_DRAG_USE_SALVAGE_KIT = 14,
     GM_DRAG_USE = 15,                               // an item, a u32, to be used on something
 };
 enum GmDropAnswer : s32 {
     GM_DROP_REFUSE = 0, GM_DROP_PLACE_FLAG = 1, GM_DROP_MOVE = 3, GM_DROP_REMOVE = 5, GM_DROP_EQUIP = 6,
     GM_DROP_MENU = 9, GM_DROP_ICON = 10, GM_DROP_USE = 15,
+    GM_DROP_UPGRADE = 2, GM_DROP_DESTROY = 4, GM_DROP_DYE = 7, GM_DROP_OVER_BAG = 8, GM_DROP_SALVAGE_PARTS = 11,
+    GM_DROP_SALVAGE = 12, GM_DROP_KIT = 13,
 };
 struct GmSkillDrag { u32 skill, agent, slot; };     // slot 8: not from a skill bar

@@ -5,9 +5,9 @@
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Model/CpsApi.h"
 #include "Game/Const/ConstItemPvp.h"
+#include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/ItemUi.h"
-#include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/UiIcon.h"
 #include "Ui/UiMesh.h"
 
@@ -15,7 +15,7 @@ namespace {
 
 constexpr ItemSheet CELLS = {ITEM_FILE_CELLS, {128, 128}, {52, 64}};            // its frames lie alike
 constexpr ItemSheet DIGITS = {ITEM_FILE_DIGITS, {128, 64}, {20, 20}};
-constexpr ItemSheet KEYS = {SK_FILE_KEY_LABELS, {128, 128}, {24, 24}};
+constexpr ItemSheet KEYS = {UI_FILE_KEY_LABELS, {128, 128}, {24, 24}};
 constexpr ItemSheet ICON = {0, {64, 64}, {52, 64}};
 constexpr u32 DIGIT_IN_USE = 11;
 constexpr u32 PREFERENCE_SHOW_RARITY = 88;
@@ -209,7 +209,7 @@ private:
             add(s_art->guarded, {20, 0, 52, 32}, UI_WHOLE_TEXTURE, LAYER_MARKS);
         else if (m_flags & ITEM_IMAGE_IN_USE)
             add(s_art->digits, {28, 4, 48, 24}, DIGITS.Uv(DIGIT_IN_USE), LAYER_MARKS);
-        if (const std::optional<u32> key = SkImageKeyCell(m_key))
+        if (const std::optional<u32> key = GmKeyLabelCell(m_key))
             add(s_art->keys, {22, -2, 54, 30}, KEYS.Uv(*key), LAYER_MARKS);
         if (!(m_flags & ITEM_IMAGE_COUNT) || Count() < 2)
             return;

@@ -8,6 +8,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlTex.h"
 #include "Game/Client/CharData.h"
 #include "Ui/Game/Item/GmDollGlow.h"
 #include "Ui/Game/Item/GmItem.h"

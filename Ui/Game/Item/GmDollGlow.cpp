@@ -10,8 +10,8 @@
 #include "Ui/Game/Item/ItemArt.h"
 
 GmDollGlow::GmDollGlow() {
-    constexpr u32 fullSizeOnly = 0x30, segments = 32;
-    constexpr u32 blend = 7, modulate = 1, clamped = 0x180, flat = 0x3E0;
+    constexpr u32 fullSizeOnly = 0x30, segments = 32, wholeTexture = 1;
+    constexpr u32 blend = 7, modulate = 13, clamped = 0x180, flat = 0x3E0;
     constexpr f32 radius = 184.3687f;
     const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
     const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));
@@ -21,7 +21,7 @@ GmDollGlow::GmDollGlow() {
                          GR_LAYER_TRANSFORMED, GR_LAYER_TRANSFORMED};
     const s32 arrays[] = {0, 0, 0}, transforms[] = {-1, 0, 1};
     const HandlePtr<HGrMaterial> material(GrMaterialCreate(3, textures, ops, flags, arrays, transforms, flat, 0));
-    m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, 0, material.get()));
+    m_model.reset(GrModelCreateDisc({0, 0, 0}, segments, radius, wholeTexture, material.get()));
     GrModelSetLayer(m_model.get(), GR_LAYER_UI);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Ui/Game/GmViewEvent.h"
 
 // What the windows share that handle items.
 

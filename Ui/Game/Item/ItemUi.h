@@ -38,6 +38,7 @@ struct ItemSheet {
     void Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer) const;
     Rect Uv(u32 index) const;
 };
+constexpr ItemSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
 
 // Makes a frame list one row, from the left.
 void ItemListMakeRow(HFrame list);

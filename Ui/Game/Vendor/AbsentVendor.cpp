@@ -6,14 +6,4 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(VnFrameProc)
 ABSENT(VnAcctNameSetProc)
-ABSENT(VnBuyProc)
-ABSENT(VnCollectProc)
-ABSENT(VnCraftProc)
-ABSENT(VnCustomizeProc)
-ABSENT(VnSellProc)
-ABSENT(VnTradeBuyProc)
-ABSENT(VnTradeSellProc)
-ABSENT(VnHeroDetailProc)
-ABSENT(VnElementIconProc)

@@ -1,0 +1,17 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <optional>
+
+// The small pictures of keys that lie on skills and bags.
+constexpr u32 UI_FILE_KEY_LABELS = 143031;          // 128 x 128, cells of 24 x 24: 1 to 9, 0, F1 to F12
+
+// Only digits, also those of the number pad, and function keys have one.
+constexpr std::optional<u32> GmKeyLabelCell(u32 key) {
+    constexpr u32 f1 = 32, digit0 = 48, pad0 = 95;
+    for (u32 zero : {digit0, pad0}) {
+        if (key >= zero && key <= zero + 9)
+            return (key - zero + 9) % 10;
+    }
+    return key >= f1 && key < f1 + 12 ? std::optional(key - f1 + 10) : std::nullopt;
+}

@@ -1,0 +1,251 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCli.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/InvBag.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+#include <bit>
+
+namespace {
+
+// Items that wait for the player. The child of each slot has the slot's number plus 1.
+class CAuxiliary : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 acceptAll = 803;
+        m_slots = ItCliGetBagSize(BAG_AUXILIARY);
+        for (u32 slot = 0; slot < m_slots; ++slot)
+            FrameSendMessage(FrameCreate(frame, 0, slot + 1, InvSlotProc), INV_SLOT_SET_FLAGS, INV_SLOT_COUNT);
+        FrameSetProcFlags(AddButton(CHILD_ACCEPT, acceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        FrameApplyForm(frame, u"Inventory-Aux");
+        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED});
+        Refresh({}, {});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK && ItCliGetBagItemCount(BAG_AUXILIARY))
+            ItCliAcceptAuxBag(BAG_AUXILIARY);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr u32 columns = 4;
+        for (u32 slot = 0; slot < m_slots; ++slot) {
+            const f32 top = size.height - INV_SLOT_PITCH.height * f32(slot / columns);
+            FrameSetRect(Child(slot + 1), {INV_SLOT_PITCH.width * f32(slot % columns), top - ITEM_SLOT_SIZE.height},
+                         ITEM_SLOT_SIZE);
+        }
+    }
+
+    intptr_t Refresh(FrameArg, FrameArg) {
+        const std::vector<u32> items = ItCliGetBagItems(BAG_AUXILIARY);
+        for (u32 slot = 0; slot < m_slots; ++slot)
+            Send(slot + 1, INV_SLOT_SET_ITEM, slot < items.size() ? items[slot] : 0);
+        return 0;
+    }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+        Refresh({}, {});
+        if (a.Ref<ItemPlaceMsg>().bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
+            FrameDestroy(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CAuxiliary> MESSAGES[] = {{UI_MSG_ITEM_ADDED, &CAuxiliary::Refresh},
+                                                         {UI_MSG_ITEM_REMOVED, &CAuxiliary::OnItemRemoved}};
+
+private:
+    static constexpr u32 CHILD_ACCEPT = 0;
+    u32 m_slots = 0;
+};
+
+// The keys of the storage's tabs: the panes, then the materials.
+constexpr u32 PANES = 14, TAB_MATERIALS = PANES;
+constexpr u32 LOOK_EXTRA_PANE = 13;
+constexpr struct { u32 cell, tip; } TAB_LOOKS[PANES + 1] = {
+    {0, 47760}, {1, 47761},  {2, 47762},  {3, 47763},  {8, 87534},   {9, 87535},   {10, 87536}, {11, 87537},
+    {4, 87538}, {5, 100282}, {6, 100283}, {7, 100284}, {12, 100285}, {16, 100279}, {17, 18435},
+};
+constexpr FrameSize TAB_SIZE = {43, 32};
+
+// One for each campaign beyond the first bit, and those that were bought.
+u32 OwnedPanes() {
+    constexpr u32 boughtPanes = 100, mostByCampaigns = 4, mostBought = 9;
+    return std::min(u32(std::popcount(MsCliGetChapterMask() >> 1)) + 1, mostByCampaigns) +
+           std::min(AcctCliGetFeatureTotal(boughtPanes), mostBought);
+}
+
+// Added to a tab: a picture in the place of its label. An item that is dropped on it goes into its page.
+constexpr u32 TAB_SET_LOOK = 100;                   // a: index of TAB_LOOKS
+class CStorageTab : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 5;
+        constexpr ItemSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
+        const f32 side = std::min(content.width, content.height), left = (content.width - side) / 2;
+        if (UiIsBuilding(content, layer))
+            sheet.Draw(frame, {left, 0, left + side, side}, TAB_LOOKS[m_look].cell, layer);
+    }
+    void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
+
+    intptr_t SetLook(FrameArg a, FrameArg) {
+        m_look = a.U32();
+        UiTipSetText(frame, TextEncodeId(TAB_LOOKS[m_look].tip));
+        ItemTipAtLeft(frame);
+        return 0;
+    }
+    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
+    intptr_t NoInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if (drag.kind == GM_DRAG_ITEM &&
+            (m_look != TAB_MATERIALS || ItCliGetMaterialKind(GmItemOfDrag(drag)) != ITEM_NO_MATERIAL))
+            *drag.accept = GM_DROP_REMOVE;
+        return 0;
+    }
+    intptr_t OnDropTarget(FrameArg a, FrameArg) {
+        if (a)
+            FrameSetTimer(frame, 0, INV_DRAG_REST_SECONDS);
+        else
+            FrameKillTimer(frame, 0);
+        return 0;
+    }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemDragSplits(a.Ref<FrameDragMsg>())};
+        FrameKillTimer(frame, 0);
+        if (drop.isSplit)
+            FrameSendMessage(frame, CTL_BTN_CLICK);
+        const HFrame page = HFrame(FrameSendMessage(FrameGetParent(frame), CTL_PAGE_GET, FrameGetChildId(frame)));
+        return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_TAKE, &drop) : 0;
+    }
+    static constexpr UiMessage<CStorageTab> MESSAGES[] = {
+        {TAB_SET_LOOK, &CStorageTab::SetLook},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
+        {FRAME_MSG_GET_INSETS, &CStorageTab::NoInsets},     {FRAME_MSG_DRAG_OVER, &CStorageTab::OnDragOver},
+        {FRAME_MSG_DROP_TARGET, &CStorageTab::OnDropTarget}, {FRAME_MSG_DROP, &CStorageTab::OnDrop},
+    };
+
+private:
+    u32 m_look = 0;
+};
+
+class CStorage : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 hasMaterials = 0x1, hasExtraPane = 0x2, deposit = 796, withdraw = 799;
+        const u32 flags = param.Ref<ServiceMsg>().flags;
+        FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
+        AddTabs(flags & hasMaterials, flags & hasExtraPane);
+        FrameAddProc(FrameCreate(frame, SIZES | GOLD_STORED, CHILD_GOLD, GmGoldProc), UiWindowFrameProc);
+        for (HFrame button : {AddButton(CHILD_DEPOSIT, deposit, SIZES), AddButton(CHILD_WITHDRAW, withdraw, SIZES)})
+            FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Hears({UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED});
+        UpdateButtons({}, {});
+        if (!ItCliGetStoragePaneCount()) {
+            LogPrintf(LOG_ERROR, "The storage was opened, but it has no panes");
+            FrameShow(frame, false);
+            FrameSetTimer(frame, 0, 0);             // its owner isn't done with it yet
+        }
+    }
+    void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != FRAME_NOTIFY_USER)
+            return;
+        switch (notify.childId) {
+        case CHILD_TABS: return PrSetInt(PrIntStorageBagPage, notify.a.S32());
+        case CHILD_GOLD:
+            if (notify.a.Ref<FrameDragMsg>().answer)
+                Send(CHILD_WITHDRAW, CTL_BTN_CLICK);
+            return;
+        case CHILD_DEPOSIT: return AskAmount(true);
+        case CHILD_WITHDRAW: return AskAmount(false);
+        default: return MoveGold(notify.childId == CHILD_DEPOSIT_AMOUNT, notify.a.U32());
+        }
+    }
+
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_GOLD && GmGoldMaxDeposit())
+            *drag.accept = GM_DROP_REMOVE;
+        return 0;
+    }
+    intptr_t OnDrop(FrameArg, FrameArg) { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
+    intptr_t UpdateButtons(FrameArg, FrameArg) {
+        FrameEnable(Child(CHILD_DEPOSIT), GmGoldMaxDeposit());
+        FrameEnable(Child(CHILD_WITHDRAW), GmGoldMaxWithdraw());
+        return 0;
+    }
+    static constexpr UiMessage<CStorage> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
+                                                       {FRAME_MSG_DROP, &CStorage::OnDrop},
+                                                       {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},
+                                                       {UI_MSG_STORED_GOLD_CHANGED, &CStorage::UpdateButtons}};
+
+private:
+    enum : u32 { CHILD_TABS, CHILD_GOLD, CHILD_DEPOSIT, CHILD_WITHDRAW, CHILD_DEPOSIT_AMOUNT, CHILD_WITHDRAW_AMOUNT };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 tabsInARow = 5.5f;
+        const f32 line = FrameGetFontHeight(frame);
+        placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 28});
+        placer.Gap(MARGINS_TOP, line / 2);
+        for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 120});
+        placer.Gap(MARGINS_TOP, line);
+        placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, tabsInARow * TAB_SIZE.width});
+    }
+
+    void AddTabs(bool hasMaterials, bool hasExtraPane) {
+        const u32 owned = OwnedPanes(), panes = std::min(ItCliGetStoragePaneCount(), PANES);
+        for (u32 pane = 0; pane < PANES; ++pane) {
+            if (pane < panes && !ItCliGetBagSize(BAG_STORAGE + pane))
+                continue;
+            const u32 look = !hasExtraPane || pane < owned ? pane : pane == owned ? LOOK_EXTRA_PANE : pane - 1;
+            const bool isOpen = pane < panes && pane < owned + hasExtraPane;
+            AddTab(pane, look, isOpen ? InvBagProc : nullptr, BAG_STORAGE + pane);
+        }
+        if (hasMaterials)
+            AddTab(TAB_MATERIALS, TAB_MATERIALS, InvElementBagProc, BAG_MATERIALS);
+    }
+    // Without a page it is locked.
+    void AddTab(u32 key, u32 look, FrameProc page, u32 bag) {
+        CtlPageAdd(Child(CHILD_TABS), nullptr, INV_BAG_BARE, key, page, bag);
+        HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
+        FrameAddProc(tab, UiCtlInstance<CStorageTab>);
+        FrameSendMessage(tab, TAB_SET_LOOK, look);
+        if (!page)
+            FrameSetAlpha(tab, 0.5f);
+        else if (s32(key) == PrGetInt(PrIntStorageBagPage))
+            Send(CHILD_TABS, CTL_PAGE_SELECT, key);
+    }
+
+    static u32 Most(bool isDeposit) { return isDeposit ? GmGoldMaxDeposit() : GmGoldMaxWithdraw(); }
+
+    void AskAmount(bool isDeposit) {
+        constexpr u32 depositOk = 797, depositPrompt = 798, withdrawOk = 800, withdrawPrompt = 801;
+        if (Most(isDeposit) <= 1)
+            return MoveGold(isDeposit, 1);
+        const GoldSplitRecord texts = {TextEncodeId(isDeposit ? depositPrompt : withdrawPrompt),
+                                       TextEncodeId(isDeposit ? depositOk : withdrawOk)};
+        FrameAddProc(FrameCreate(frame, isDeposit ? GOLD_EDIT_DEPOSIT : GOLD_EDIT_WITHDRAW,
+                                 isDeposit ? CHILD_DEPOSIT_AMOUNT : CHILD_WITHDRAW_AMOUNT, GmGoldSplitProc, &texts),
+                     UiCtlDlgProc);
+    }
+    // The gold may have become less while the player was asked.
+    static void MoveGold(bool isDeposit, u32 wanted) {
+        const u32 amount = std::min(wanted, Most(isDeposit));
+        const u32 carried = ItCliGetGoldCharacter(), stored = ItCliGetGoldStorage();
+        if (amount)
+            ItCliSetGold(isDeposit ? carried - amount : carried + amount, isDeposit ? stored + amount : stored - amount);
+    }
+};
+
+}  // namespace
+
+intptr_t InvAuxiliaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAuxiliary>(msg, a, b); }
+intptr_t InvAccountProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStorage>(msg, a, b); }

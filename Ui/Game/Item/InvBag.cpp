@@ -1,0 +1,271 @@
+#include "Ui/Game/Item/InvBag.h"
+
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/TrdCli.h"
+#include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstKey.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Book/Book.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiSkin.h"
+
+void InvBagAddPanel(HFrame view) {
+    if (!FrameTestStyle(view, INV_BAG_BARE))
+        FrameAddProc(view, UiWindowFrameProc);
+}
+
+void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
+    constexpr u32 layer = 7;
+    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | INV_BAG_JOINED) == FRAME_STYLE_WINDOW && UiIsBuilding(content, layer))
+        FrameAddNineSlice(view, content.client, FileIdToName(ITEM_FILE_BAG_FRAME), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+                          layer);
+}
+
+namespace {
+
+void BeginUse(HFrame slot, u32 kind, u32 imageFile, const ColorTransform& color = {}) {
+    constexpr u32 ownCopy = 0x44;
+    const HandlePtr<HGrTexture> image(imageFile ? GrTextureCreateFromFile(FileIdToName(imageFile), ownCopy) : nullptr);
+    if (color != ColorTransform{})
+        GrTextureAdjust(image.get(), color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
+    const InvUseDrag use = {kind, image.get()};
+    FrameSendMessage(slot, INV_SLOT_BEGIN_USE, &use);
+}
+
+void UseKit(HFrame slot, u32 kit) {
+    switch (ItCliGetKitKind(kit)) {
+    case ITEM_NO_KIT: return;
+    case KIT_IDENTIFY: BeginUse(slot, GM_DRAG_USE_KIT, ITEM_FILE_CURSOR_LENS); break;
+    case KIT_SALVAGE:
+    case KIT_PLAIN_SALVAGE:
+    case KIT_SAFE_SALVAGE: BeginUse(slot, GM_DRAG_USE_SALVAGE_KIT, 0); break;
+    case KIT_USED_ALONE: ItCliUseItem(kit); break;
+    default: BeginUse(slot, GM_DRAG_USE_KIT, ITEM_FILE_CURSOR_TOOL);
+    }
+    ItemPlaySound(ITEM_SOUND_TAKE_KIT);
+}
+
+void Use(HFrame slot, u32 item) {
+    const ItemInfo info = ItCliGetItemInfo(item);
+    if (!(info.flags & ITEM_USABLE)) {
+        if (ItCliIsItemEquippable(item)) {
+            EquipRequest request = {item, CharCliGetOwnAgentId()};
+            FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
+            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+        } else if (info.type == ITEM_TYPE_CONTAINER) {
+            ItCliEquipBag(item, BAG_FIRST_FREE);
+        }
+        return;
+    }
+    switch (info.type) {
+    case ITEM_TYPE_UPGRADE: return BeginUse(slot, GM_DRAG_USE_UPGRADE, ITEM_FILE_CURSOR_TOOL);
+    case ITEM_TYPE_APPLIED: return BeginUse(slot, GM_DRAG_USE, ITEM_FILE_CURSOR_DYE);
+    case ITEM_TYPE_KIT: return UseKit(slot, item);
+    case ITEM_TYPE_DYE:
+        BeginUse(slot, GM_DRAG_USE_DYE, ITEM_FILE_CURSOR_DYE,
+                 ConstColorIsDefault(info.color, info.flags) ? ColorTransform{}
+                                                             : ConstItemColorTransform(info.color, info.flags, info.look));
+        return ItemPlaySound(ITEM_SOUND_TAKE_DYE);
+    case ITEM_TYPE_USABLE:
+    case ITEM_TYPE_SCROLL:
+    case ITEM_TYPE_PRESENT:
+    case ITEM_TYPE_COMPANION:
+    case ITEM_TYPE_BOOK: return ItCliUseItem(item);
+    }
+}
+
+// The child of each slot has the slot's number.
+class CBag : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_bag = param.U32();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
+               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_OFFERED, UI_MSG_ITEM_WITHDRAWN});
+        Refresh();
+        OnKeyMapChanged();
+        InvBagAddPanel(frame);
+    }
+    void OnKeyMapChanged() override {
+        if (m_bag >= BAG_CARRIED)
+            return;
+        FrameSetTitle(frame, ItCliBuildItemName(ItCliGetBagItemId(m_bag), ITEM_NAME_QUANTITY));
+        u32 iterator = 0, key;
+        const bool hasKey = m_bag < INV_KEY_BAGS && FrameKeyMapFind(INV_KEY_FIRST_BAG + m_bag, &iterator, &key);
+        FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(ITEM_TEXT_EMPTY));
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const u32 slot = notify.childId;
+        switch (notify.code) {
+        case INV_SLOT_NOTIFY_BOOK_PAGE:
+            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().page, m_bag, slot);
+        case INV_SLOT_NOTIFY_DOUBLE_CLICK: return Use(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
+        case INV_SLOT_NOTIFY_DROP:
+            return GmItemAskMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
+        case INV_SLOT_NOTIFY_DRAG_ENDED: FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
+        }
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const Grid grid = GridFor(size.width);
+        const f32 margin = !IsJoined() ? MARGIN : grid.lead ? 0 : MARGIN / 2;
+        const f32 firstRow = size.height - margin - (grid.lead ? 0 : ITEM_SLOT_SIZE.height);
+        for (u32 slot = 0; slot < m_slots; ++slot) {
+            const u32 place = grid.lead + slot;
+            FrameSetRect(Child(slot), {MARGIN + INV_SLOT_PITCH.width * f32(place % grid.columns),
+                                       firstRow - INV_SLOT_PITCH.height * f32(place / grid.columns)}, ITEM_SLOT_SIZE);
+        }
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 margins = 6;
+        const Grid grid = GridFor(measure.width);
+        const u32 rows = (grid.lead + m_slots + grid.columns - 1) / grid.columns - (grid.lead != 0);
+        *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins,
+                         rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        const std::vector<u32> items = ItCliGetBagItems(m_bag);
+        for (; m_slots > items.size(); --m_slots)
+            Close(m_slots - 1);
+        for (; m_slots < items.size(); ++m_slots)
+            FrameCreate(frame, 0, m_slots, InvSlotProc);
+        for (u32 slot = 0; slot < m_slots; ++slot) {
+            const u32 item = items[slot];
+            u32 flags = INV_SLOT_TAKES_EMPTY_BAG | INV_SLOT_TAKES_ITEM | INV_SLOT_NO_SWAP_WITH_WORN | INV_SLOT_COUNT;
+            if (ItCliGetItemWeaponSets(item))
+                flags |= INV_SLOT_IN_USE;
+            if (ItCliGetItemExtraFlags(item))
+                flags |= INV_SLOT_PROTECTED;
+            Send(slot, INV_SLOT_SET_ITEM, item);
+            Send(slot, INV_SLOT_SET_FLAGS, flags);
+            Send(slot, INV_SLOT_SET_MARKED, std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item));
+        }
+        return 0;
+    }
+    intptr_t OnResized(FrameArg a, FrameArg) {
+        if (!IsOwn(a.Ref<BagMsg>()))
+            return 0;
+        Refresh();
+        FrameInvalidateLayout(frame);
+        FrameUpdateSize(frame);
+        return FrameNotifyParent(frame, INV_BAG_NOTIFY_RESIZED);
+    }
+    intptr_t OnRemoved(FrameArg a, FrameArg) {
+        if (IsOwn(a.Ref<BagMsg>()))
+            FrameDestroy(frame);
+        return 0;
+    }
+    intptr_t OnExchanged(FrameArg a, FrameArg) {
+        const auto& [inventory, first, second] = a.Ref<BagMsg>();
+        if (IsOwn({inventory, first}) || IsOwn({inventory, second}))
+            FrameDestroy(frame);
+        return 0;
+    }
+    intptr_t Take(FrameArg a, FrameArg) {
+        GmItemAskMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
+        return 0;
+    }
+    static constexpr UiMessage<CBag> MESSAGES[] = {
+        {INV_BAG_TAKE, &CBag::Take},             {UI_MSG_BAG_RESIZED, &CBag::OnResized},
+        {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},  {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
+        {UI_MSG_BAG_REPLACED, &CBag::Refresh},   {UI_MSG_ITEM_ADDED, &CBag::Refresh},
+        {UI_MSG_ITEM_REMOVED, &CBag::Refresh},   {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
+        {UI_MSG_ITEM_OFFERED, &CBag::Refresh},   {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
+    };
+
+private:
+    static constexpr f32 MARGIN = 4;
+    struct Grid {
+        u32 columns;
+        u32 lead;                                   // places of its first row that the bags before it have taken
+    };
+
+    bool IsJoined() const { return FrameTestStyle(frame, INV_BAG_JOINED); }
+    bool IsOwn(const BagMsg& event) const { return event.inventory == ItCliGetInventoryAgent() && event.bag == m_bag; }
+
+    Grid GridFor(f32 width) const {
+        Grid grid = {INV_BAG_COLUMNS, 0};
+        if (FrameTestStyle(frame, INV_BAG_FLOWS))
+            grid.columns = std::max(grid.columns, u32(std::max(width - 1, 0.f) / INV_SLOT_PITCH.width));
+        for (u32 before = 0; before < m_bag && IsJoined(); ++before)
+            grid.lead += ItCliGetBagSize(before);
+        grid.lead %= grid.columns;
+        return grid;
+    }
+
+    u32 m_bag = BAG_INDEX_NONE;
+    u32 m_slots = 0;
+};
+
+constexpr u32 PREFERENCE_JOIN_BAGS = 87;
+
+FrameSize StackBags(HFrame list, FrameSize room, bool onlyMeasures) {
+    constexpr f32 between = 4;
+    FrameSize total;
+    CtlForEachChild(list, [&](HFrame bag) {
+        const bool isJoined = FrameTestStyle(bag, INV_BAG_JOINED);
+        const FrameSize size = FrameGetDesiredSize(bag, {room.width, 0});
+        const f32 top = total.height + (total.height > 0 && !isJoined ? between : 0);
+        if (!onlyMeasures)
+            FrameSetRect(bag, {0, room.height - top - size.height}, {room.width, size.height});
+        // A bag that fits into the last row of the one before it takes no room.
+        total = {std::max(total.width, size.width), top + (isJoined && size.height <= 1 ? 0 : size.height)};
+    });
+    return total;
+}
+void LayOutBags(HFrame list, FrameSize size) { StackBags(list, size, false); }
+FrameSize MeasureBags(HFrame list, FrameSize available) { return StackBags(list, available, true); }
+
+class CAggregate : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 linesPerStep = 2;
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        const CtlContent list = {0, CtlFrameListProc};
+        FrameCreate(frame, FRAME_STYLE_FILL | CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list);
+        Send(CHILD_VIEW, CTL_VIEW_SET_STEP, linesPerStep);
+        Send(CHILD_VIEW, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutBags));
+        Send(CHILD_VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureBags));
+        FrameSetDefSize(frame, {240, 200});
+        FrameSetMaxSize(frame, {665, 765});
+        Hears({UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED, UI_MSG_INVENTORY_KNOWN,
+               PrMessageFlag});
+        Rebuild();
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }
+
+    intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
+        const u32 style = INV_BAG_FLOWS | (PrGetFlag(PREFERENCE_JOIN_BAGS) ? INV_BAG_BARE | INV_BAG_JOINED : 0);
+        Send(CHILD_VIEW, CTL_FRAME_LIST_CLEAR);
+        for (u32 bag = 0; bag < BAG_EQUIPMENT_PACK; ++bag) {
+            if (ItCliGetBagId(bag))
+                CtlFrameListAddItem(Child(CHILD_VIEW), style, bag, InvBagProc, bag);
+        }
+        return 0;
+    }
+    intptr_t OnPreference(FrameArg a, FrameArg) { return a.Ref<PrChange>().index == PREFERENCE_JOIN_BAGS ? Rebuild() : 0; }
+    static constexpr UiMessage<CAggregate> MESSAGES[] = {
+        {UI_MSG_BAG_ADDED, &CAggregate::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAggregate::Rebuild},
+        {UI_MSG_BAG_REMOVED, &CAggregate::Rebuild},     {UI_MSG_BAG_RESIZED, &CAggregate::Rebuild},
+        {UI_MSG_INVENTORY_KNOWN, &CAggregate::Rebuild}, {PrMessageFlag, &CAggregate::OnPreference},
+    };
+
+private:
+    static constexpr u32 CHILD_VIEW = 0;
+};
+
+}  // namespace
+
+intptr_t InvBagProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBag>(msg, a, b); }
+intptr_t InvAggregateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAggregate>(msg, a, b); }

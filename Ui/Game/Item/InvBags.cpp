@@ -1,0 +1,134 @@
+#include "Engine/Controls/DlgMsg.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/InvBag.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+class CTrash : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 5;
+        if (UiIsBuilding(content, layer))
+            UiDrawPicture(frame, content.client, ITEM_FILE_TRASH, {32, 32}, layer);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == DLG_MSG_NOTIFY_OK)
+            ItCliDestroyItem(m_item);
+    }
+
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemOfDrag(drag)) : ItemAsBag{};
+        if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) && !bag.itemCount && bag.bag != 0)
+            *drag.accept = GM_DROP_DESTROY;
+        return 0;
+    }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        constexpr u32 reallyDestroy = 793;
+        m_item = GmItemOfDrag(a.Ref<FrameDragMsg>());
+        Close(CHILD_QUESTION);
+        HFrame box = FrameCreate(frame, ITEM_STYLE_PROMPT | DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2,
+                                 CHILD_QUESTION, UiDlgFrameProc,
+                                 ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(ITEM_TEXT_OK));
+        return FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(ITEM_TEXT_CANCEL));
+    }
+    template <typename Event>
+    intptr_t OnItemLeft(FrameArg a, FrameArg) {
+        if (a.Ref<Event>().item == m_item)
+            Close(CHILD_QUESTION);
+        return 0;
+    }
+    static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
+                                                     {FRAME_MSG_DROP, &CTrash::OnDrop},
+                                                     {UI_MSG_ITEM_REMOVED, &CTrash::OnItemLeft<ItemPlaceMsg>},
+                                                     {UI_MSG_ITEM_UNEQUIPPED, &CTrash::OnItemLeft<ItemEquipMsg>}};
+
+private:
+    static constexpr u32 CHILD_QUESTION = 0;
+    u32 m_item = 0;                                 // that it asks about
+};
+
+void DropOnBag(u32 bag, const InvDrop& drop) {
+    const bool isFree = !ItCliGetBagItemId(bag);
+    const ItemAsBag own = ItCliGetItemAsBag(drop.item);
+    const u32 worn = ItCliGetItemEquipSlot(drop.item);
+    if (own.bag != BAG_INDEX_NONE && (own.itemCount || isFree))
+        ItCliMoveBag(own.bag, bag);
+    else if (own.bag != BAG_INDEX_NONE)
+        ItCliPlaceBag(drop.item, bag);
+    else if (isFree && ItCliGetItemInfo(drop.item).type == ITEM_TYPE_CONTAINER)
+        ItCliEquipBag(drop.item, bag);
+    else if (isFree)
+        return;
+    else if (worn != EQUIP_NONE)
+        GmItemUnequipToBag(GmItemGetItemsAgent(ItCliGetItemOwner(drop.item)), worn, bag, BAG_ANY_SLOT);
+    else
+        GmItemAskMove(drop.item, bag, BAG_ANY_SLOT, drop.isSplit);
+}
+
+// The child of each bag has the bag's index.
+class CBags : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr const char16_t* names[BAG_CARRIED] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4", u"Slot5"};
+        for (u32 bag = 0; bag < BAG_CARRIED; ++bag) {
+            FrameCreate(frame, 0, bag, InvSlotProc, {}, names[bag]);
+            Send(bag, INV_SLOT_SET_FLAGS, INV_SLOT_TAKES_EMPTY_BAG | INV_SLOT_TAKES_FULL_BAG | INV_SLOT_TAKES_ITEM);
+        }
+        FrameCreate(frame, 0, CHILD_TRASH, UiCtlInstance<CTrash>, {}, u"Trash");
+        FrameApplyForm(frame, u"Inventory-Bags");
+        Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED});
+        SetOpen(BAG_INDEX_NONE, {});
+        Refresh({}, {});
+        OnKeyMapChanged();
+    }
+    void OnKeyMapChanged() override {
+        for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag) {
+            u32 iterator = 0, key;
+            Send(bag, ITEM_IMAGE_SET_KEY, FrameKeyMapFind(INV_KEY_FIRST_BAG + bag, &iterator, &key) ? key : 0);
+        }
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == INV_SLOT_NOTIFY_CLICK)
+            FrameNotifyParent(frame, INV_BAGS_NOTIFY_CLICK, notify.childId);
+        else if (notify.code == INV_SLOT_NOTIFY_DRAG_RESTS)
+            FrameNotifyParent(frame, INV_BAGS_NOTIFY_DRAG_RESTS, notify.childId);
+        else if (notify.code == INV_SLOT_NOTIFY_DROP)
+            DropOnBag(notify.childId, notify.a.Ref<InvDrop>());
+    }
+
+    intptr_t SetOpen(FrameArg a, FrameArg) {
+        constexpr u32 pictures[BAG_CARRIED] = {INV_PICTURE_BACKPACK, INV_PICTURE_POUCH, INV_PICTURE_BAG, INV_PICTURE_BAG,
+                                               INV_PICTURE_POUCH};
+        for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
+            Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_PICTURE_OPEN : pictures[bag]);
+        return 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
+            Send(bag, INV_SLOT_SET_ITEM, ItCliGetBagItemId(bag));
+        return 0;
+    }
+    static constexpr UiMessage<CBags> MESSAGES[] = {{INV_BAGS_SET_OPEN, &CBags::SetOpen},
+                                                    {UI_MSG_BAG_ADDED, &CBags::Refresh},
+                                                    {UI_MSG_BAGS_EXCHANGED, &CBags::Refresh},
+                                                    {UI_MSG_BAG_REMOVED, &CBags::Refresh}};
+
+private:
+    static constexpr u32 CHILD_TRASH = BAG_CARRIED;
+};
+
+}  // namespace
+
+intptr_t InvBagsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBags>(msg, a, b); }

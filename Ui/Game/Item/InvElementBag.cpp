@@ -1,0 +1,181 @@
+#include "Game/Const/ConstItem.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/GmTipItem.h"
+#include "Ui/Game/Item/InvBag.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiMesh.h"
+
+namespace {
+
+bool HasPlace(u32 material) {
+    constexpr u32 hidden = 0x2;
+    return material < ITEM_KINDS && ConstItemGetKind(material).name != TextIdNone &&
+           !(ConstItemGetKind(material).flags & hidden);
+}
+
+enum : u32 { ELEMENT_SET_LIT = 65, ELEMENT_SET_ITEM = 66 };
+constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
+
+// How much there is of one material. Its child id is the material.
+class CElementSlot : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
+        SetItem({}, {});
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr f32 forPicture = 23;
+        FrameSetRect(Child(CHILD_COUNT), {0, 0}, {std::max(size.width - forPicture, 0.f), size.height});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 8;
+        if (!UiIsBuilding(content, layer))
+            return;
+        const FrameRect square = {content.width - content.height, 0, content.width, content.height};
+        const GrColor shade = m_isLit ? 0xFFFFFFFF : m_item ? 0xFFE0E0E0 : 0xA0909090;
+        UiMesh ground, icon;
+        ground.AddRect(square);
+        ground.Draw(frame, m_ground.get(), layer, shade);
+        icon.AddRect(square, ITEM_SHEET_MATERIALS.Uv(FrameGetChildId(frame)));
+        icon.Draw(frame, m_icons.get(), layer, shade);
+    }
+
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft && !press.doubleClick)
+            m_pull.Press(press);
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (m_item && m_pull.IsPulled(move))
+            m_pull.Begin(frame, GM_DRAG_ITEM, m_item);
+    }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
+
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
+    intptr_t OnDragEnd(FrameArg, FrameArg) {
+        m_pull.End();
+        GmItemShowGrabCursor(frame, m_item);
+        return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
+    }
+    intptr_t SetLit(FrameArg a, FrameArg) {
+        if (std::exchange(m_isLit, bool(a)) != bool(a))
+            Update();
+        return 0;
+    }
+    intptr_t SetItem(FrameArg a, FrameArg) {
+        if (std::exchange(m_item, a.U32()) != a.U32() || !FrameHasTooltip(frame)) {
+            const u32 material = FrameGetChildId(frame);
+            if (m_item)
+                GmTipItemSet(frame, m_item);
+            else
+                FrameSetTooltip(frame, 0, GmTipMaterialProc, &material, sizeof material);
+            ItemTipAtRight(frame);
+            GmItemShowGrabCursor(frame, m_item);
+        }
+        Update();
+        return 0;
+    }
+    static constexpr UiMessage<CElementSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CElementSlot::OnDragMove},
+                                                           {FRAME_MSG_DRAG_END, &CElementSlot::OnDragEnd},
+                                                           {ELEMENT_SET_LIT, &CElementSlot::SetLit},
+                                                           {ELEMENT_SET_ITEM, &CElementSlot::SetItem}};
+
+private:
+    static constexpr u32 CHILD_COUNT = 1;
+
+    void Update() {
+        const GrColor color = m_isLit ? 0xFFFFFFFF : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
+        CtlTextSetText(Child(CHILD_COUNT), ItemNumberText(ItCliGetItemQuantity(m_item)));
+        Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
+        FrameInvalidate(frame);
+    }
+
+    u32 m_item = 0;
+    bool m_isLit = false;
+    ItemPull m_pull;
+    const UiMaterial m_ground = UiMaterialFromFile(ITEM_FILE_MATERIAL_GROUND);
+    const UiMaterial m_icons = UiMaterialFromFile(ITEM_FILE_MATERIALS);
+};
+
+// A material lies in the bag's slot of its own number.
+class CElementBag : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_bag = param.U32();
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        for (u32 material = 0; material < ITEM_KINDS; ++material) {
+            if (HasPlace(material))
+                m_materials.push_back(material);
+        }
+        std::ranges::stable_sort(m_materials, {}, [](u32 material) { return ConstItemGetKind(material).place; });
+        for (u32 material : m_materials)
+            FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>);
+        Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
+        Refresh({}, {});
+        InvBagAddPanel(frame);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == ELEMENT_NOTIFY_DRAG_ENDED)
+            FrameNotifyParent(frame, INV_BAG_NOTIFY_DRAG_ENDED);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        for (u32 i = 0; i < m_materials.size(); ++i) {
+            FrameSetRect(Child(m_materials[i]), {MARGIN + PITCH.width * f32(i % COLUMNS),
+                                                 size.height - PITCH.height * f32(i / COLUMNS + 1)}, {60, 16});
+        }
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {208, MARGIN + PITCH.height * f32((m_materials.size() + COLUMNS - 1) / COLUMNS)};
+    }
+
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        const u32 material = drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemOfDrag(drag)) : ITEM_NO_MATERIAL;
+        *drag.accept = HasPlace(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
+        return Light(material);
+    }
+    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Light(ITEM_NO_MATERIAL); }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemDragSplits(a.Ref<FrameDragMsg>())};
+        return Take(&drop, {});
+    }
+    intptr_t Take(FrameArg a, FrameArg) {
+        const auto& drop = a.Ref<InvDrop>();
+        Light(ITEM_NO_MATERIAL);
+        if (const u32 material = ItCliGetMaterialKind(drop.item); HasPlace(material))
+            GmItemAskMove(drop.item, m_bag, material, drop.isSplit);
+        return 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        const std::vector<u32> items = ItCliGetBagItems(m_bag);
+        for (u32 material : m_materials)
+            Send(material, ELEMENT_SET_ITEM, material < items.size() ? items[material] : 0);
+        return 0;
+    }
+    static constexpr UiMessage<CElementBag> MESSAGES[] = {
+        {FRAME_MSG_DRAG_OVER, &CElementBag::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CElementBag::OnDropTarget},
+        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_TAKE, &CElementBag::Take},
+        {UI_MSG_BAG_REPLACED, &CElementBag::Refresh},    {UI_MSG_BAG_RESIZED, &CElementBag::Refresh},
+        {UI_MSG_ITEM_ADDED, &CElementBag::Refresh},      {UI_MSG_ITEM_REMOVED, &CElementBag::Refresh},
+        {UI_MSG_ITEM_CHANGED, &CElementBag::Refresh},
+    };
+
+private:
+    static constexpr u32 COLUMNS = 3;
+    static constexpr f32 MARGIN = 4;
+    static constexpr FrameSize PITCH = {70, 20};
+
+    intptr_t Light(u32 lit) {
+        for (u32 material : m_materials)
+            Send(material, ELEMENT_SET_LIT, material == lit);
+        return 0;
+    }
+
+    u32 m_bag = BAG_MATERIALS;
+    std::vector<u32> m_materials;                   // in the order of their places
+};
+
+}  // namespace
+
+intptr_t InvElementBagProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CElementBag>(msg, a, b); }

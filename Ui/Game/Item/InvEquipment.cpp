@@ -1,0 +1,176 @@
+#include "Ui/Game/Item/InvEquipment.h"
+
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Game/Client/AcctTemplate.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr struct { const char16_t* name; u32 picture; } SLOTS[EQUIP_NONE] = {
+    {u"PrimaryHand", INV_PICTURE_MAIN_HAND}, {u"SecondaryHand", INV_PICTURE_OFF_HAND},
+    {u"ChestArmor", INV_PICTURE_CHEST},      {u"LegArmor", INV_PICTURE_LEGS},
+    {u"Helm", INV_PICTURE_HEAD},             {u"Boots", INV_PICTURE_BOOTS},
+    {u"Gloves", INV_PICTURE_GLOVES},         {u"Costume1", INV_PICTURE_COSTUME},
+    {u"Costume2", INV_PICTURE_COSTUME_HEAD},
+};
+
+class CEquipment : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 weaponSets = 1160, pvpItems = 50515, templates = 54245;
+        constexpr const char16_t* pieces[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
+        const bool isPvp = CharCliIsOwnFlag800();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Add(CHILD_BACKGROUND, 0, CtlImgProc, u"Background");
+        Add(CHILD_DOLL, 1, GmAgentDollProc, u"Doll");
+        for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
+            FrameSendMessage(Add(CHILD_SLOTS + slot, 2, InvSlotProc, SLOTS[slot].name), INV_SLOT_SET_EQUIP_MASK, 1u << slot);
+        Add(CHILD_CAPE, 2, InvSlotProc, u"Cape");
+        for (u32 piece = 0; piece < std::size(pieces); ++piece)
+            Add(CHILD_VISIBILITY + piece, 3, InvVisibilityStatusProc, pieces[piece], 0, piece);
+        HFrame menu = Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
+        FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
+        UiTipSetText(menu, TextEncodeId(templates));
+        ItemTipAtLeft(menu);
+        if (isPvp && MsCliGetInstanceType() == MS_OUTPOST)
+            AddSlimButton(CHILD_PVP_ITEMS, pvpItems, u"PvpItem");
+        AddSlimButton(CHILD_WEAPON_SETS, weaponSets, u"ConfigEquipSets");
+        FrameAddProc(Add(CHILD_GOLD, 5, GmGoldProc, u"Gold", GOLD_CARRIED | GOLD_LEFT), UiWindowFrameProc);
+        FrameApplyForm(frame, u"Inventory-Equipment");
+        Hears({UI_MSG_QUERY_EQUIPMENT_AGENT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED,
+               UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
+        RefreshSlots();
+        RefreshCape();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const u32 slot = notify.childId - CHILD_SLOTS;
+        if (slot < EQUIP_NONE && notify.code == INV_SLOT_NOTIFY_EQUIP) {
+            const EquipRequest request = {notify.a.U32(), m_agent};
+            if (request.item != ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot))
+                FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+        } else if (notify.childId == CHILD_WEAPON_SETS && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
+        } else if (notify.childId == CHILD_PVP_ITEMS && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_PVP_ITEMS);
+        }
+    }
+
+    intptr_t SetAgent(FrameArg a, FrameArg) {
+        if (std::exchange(m_agent, a.U32()) == a.U32())
+            return 0;
+        const UiMaterial ground = UiMaterialFromFile(IsOwn() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
+        const CtlImage picture = {ground.get()};
+        Send(CHILD_BACKGROUND, CTL_IMG_SET, &picture);
+        for (u32 id : ONLY_FOR_THE_PLAYER)
+            FrameShow(Child(id), IsOwn());
+        RefreshSlots();
+        RefreshCape();
+        Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
+        return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
+    }
+    intptr_t TellAgent(FrameArg, FrameArg b) {
+        if (m_agent && FrameIsVisible(frame))
+            b.Ref<u32>() = m_agent;
+        return 0;
+    }
+    intptr_t RefreshSlots(FrameArg = {}, FrameArg = {}) {
+        for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
+            bool isShown;
+            const u32 item = ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot, &isShown);
+            u32 flags = item && !isShown ? u32(INV_SLOT_GREY) : 0;
+            if (GmItemHasWeaponSlot(1u << slot))
+                flags |= INV_SLOT_TIP_LEFT;
+            else if (!IsOwn())
+                flags |= INV_SLOT_FIXED;            // a hero keeps its armour
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_PICTURE, item ? INV_PICTURE_WORN : SLOTS[slot].picture);
+        }
+        return 0;
+    }
+    intptr_t RefreshCape(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 levelForCape = 20, wearsCape = 804, noCape = 805;
+        const u32 guild = GuCliGetOwnGuildIndex();
+        const bool hasCape = guild && GuCliGetGuildFeatureLevel(guild) >= levelForCape;
+        Send(CHILD_CAPE, INV_SLOT_SET_PICTURE, hasCape ? INV_PICTURE_CAPE : INV_PICTURE_NO_CAPE);
+        UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
+        ItemTipAtLeft(Child(CHILD_CAPE));
+        FrameShow(Child(CHILD_VISIBILITY), hasCape && IsOwn());
+        return 0;
+    }
+    static constexpr UiMessage<CEquipment> MESSAGES[] = {
+        {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::TellAgent},
+        {UI_MSG_ITEM_EQUIPPED, &CEquipment::RefreshSlots}, {UI_MSG_ITEM_UNEQUIPPED, &CEquipment::RefreshSlots},
+        {UI_MSG_GUILD_JOINED, &CEquipment::RefreshCape},   {UI_MSG_GUILD_LEFT, &CEquipment::RefreshCape},
+        {UI_MSG_GUILD_LEVEL_CHANGED, &CEquipment::RefreshCape},
+    };
+
+private:
+    enum : u32 {
+        CHILD_BACKGROUND, CHILD_WEAPON_SETS, CHILD_DOLL, CHILD_SLOTS, CHILD_GOLD = 13, CHILD_PVP_ITEMS, CHILD_CAPE,
+        CHILD_TEMPLATES, CHILD_VISIBILITY, CHILD_SHOW_HELM, CHILD_SHOW_COSTUME, CHILD_SHOW_COSTUME_HEAD,
+    };
+    static constexpr u32 ONLY_FOR_THE_PLAYER[] = {
+        CHILD_WEAPON_SETS, CHILD_GOLD, CHILD_CAPE, CHILD_SLOTS + u32(EQUIP_COSTUME), CHILD_SLOTS + u32(EQUIP_COSTUME_HEAD),
+        CHILD_SHOW_HELM, CHILD_SHOW_COSTUME, CHILD_SHOW_COSTUME_HEAD,
+    };
+
+    bool IsOwn() const { return m_agent == CharCliGetOwnAgentId(); }
+
+    HFrame Add(u32 id, s32 priority, FrameProc procedure, const char16_t* name, u32 style = 0, FrameArg param = {}) {
+        HFrame child = FrameCreate(frame, style, id, procedure, param, name);
+        FrameSetPriority(child, priority);
+        return child;
+    }
+    void AddSlimButton(u32 id, u32 text, const char16_t* name) {
+        FrameSetProcFlags(Add(id, 4, UiCtlBtnProc, name, CTL_BTN_BACKGROUND, TextEncodeId(text)), UiCtlBtnProc,
+                          UI_BUTTON_SLIM, 0);
+    }
+
+    u32 m_agent = 0;
+};
+
+// The check box of each set has the set's number, from 1 on.
+class CEquipSet : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 title = 1161, explanation = 1162, label = 1163;
+        constexpr const char16_t* names[WEAPON_SETS] = {u"CheckF1", u"CheckF2", u"CheckF3", u"CheckF4"};
+        FrameSetTitle(frame, TextEncodeId(title));
+        AddText(0, TextEncodeId(explanation), 0, u"Text");
+        for (u32 set = 1; set <= WEAPON_SETS; ++set) {
+            FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(label, {{TextNum1, set}}), names[set - 1]);
+            Send(set, CTL_BTN_SET_CHECKED, PrGetFlag(PreferenceOf(set)));
+        }
+        FrameApplyForm(frame, u"Inventory-EquipSet");
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+            PrSetFlag(PreferenceOf(notify.childId), notify.code == CTL_BTN_NOTIFY_CHECKED);
+    }
+
+private:
+    static u32 PreferenceOf(u32 set) { return 12 + set; }
+};
+
+}  // namespace
+
+intptr_t InvEquipmentProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEquipment>(msg, a, b); }
+intptr_t InvEquipSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlDefProc) ? 0 : UiCtlInstance<CEquipSet>(msg, a, b);
+}

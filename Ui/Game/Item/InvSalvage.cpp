@@ -1,0 +1,271 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmTipItem.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiContentFiles.h"
+
+namespace {
+
+constexpr u32 AT_TOP_LEFT = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
+constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
+constexpr f32 TEXT_WIDTH = 340;                     // of both windows, when they may choose
+
+HFrame AddMarkup(HFrame parent, u32 id, const char16_t* text) {
+    HFrame child = FrameCreate(parent, UI_STYLE_SIZES, id, CtlTextMlProc, text);
+    FrameSetMouseFlags(child, 0, ~0u);
+    return child;
+}
+
+// Create parameter: a SheetCell.
+struct SheetCell { ItemSheet sheet; u32 cell; };
+class CPicture : public CUiCtl {
+public:
+    void OnCreate(FrameArg param) override {
+        m_picture = param.Ref<SheetCell>();
+        FrameSetMouseFlags(frame, 0, ~0u);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 side = std::min(content.width, content.height), bottom = (content.height - side) / 2;
+        if (UiIsBuilding(content, 1))
+            m_picture.sheet.Draw(frame, {0, bottom, side, bottom + side}, m_picture.cell, 1);
+    }
+
+private:
+    SheetCell m_picture = {};
+};
+
+// A picture with a name and a description beside it.
+void ArrangeItem(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
+    UiPlacer texts = placer;
+    texts.total = {};
+    texts.Place(image, AT_TOP_LEFT, {EXACT, size.width, size.height});
+    texts.Gap(MARGINS_LEFT, gap);
+    texts.total = {};
+    texts.Place(name, UiPlacer::STACK);
+    texts.Gap(MARGINS_TOP, gap);
+    texts.Place(description, UiPlacer::STACK);
+    placer.total.width = std::max(placer.total.width, size.width + gap + texts.total.width);
+    placer.Gap(MARGINS_TOP, std::max(size.height, texts.total.height));
+}
+
+// Create parameter: the component, or for the materials their stack or 0.
+class CSalvageRow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 forMaterials = 44176;
+        constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
+        const u32 item = param.U32();
+        const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP, 0, item};
+        if (item)
+            FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
+        else
+            FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CPicture>, &materials);
+        const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
+        const ItemTexts texts = isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
+        FrameSetFont(AddMarkup(frame, CHILD_NAME, texts.name), UI_FONT_LABEL);
+        if (texts.description)
+            AddMarkup(frame, CHILD_DESCRIPTION, texts.description);
+        GmTipItemSet(frame, item);
+        ItemTipAtRight(frame);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!UiIsBuilding(content, 0))
+            return;
+        UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
+        const FrameGeometry image = FrameGetGeometry(Child(CHILD_IMAGE));
+        const FramePoint at = image.position;
+        if (m_isSelected)
+            InvSlotDrawPicture(frame, {at.x, at.y, at.x + image.size.width, at.y + image.size.height}, INV_PICTURE_OPEN, 0);
+    }
+    void OnMouseOver(bool) override { FrameInvalidate(frame); }
+    void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); }
+
+    template <bool Selected>
+    intptr_t Select(FrameArg, FrameArg) {
+        m_isSelected = Selected;
+        FrameInvalidate(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
+                                                          {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
+
+private:
+    enum : u32 { CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME };
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
+        ArrangeItem(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+    }
+
+    bool m_isSelected = false;
+};
+
+// In percent. Two titles make it smaller.
+u32 DestroyChance(u32 kit) {
+    constexpr u32 titles[] = {45, 46}, untrained = 50, perRank = 3;
+    if (ItCliGetKitKind(kit) == KIT_SAFE_SALVAGE)
+        return 0;
+    u64 ranks = 0;
+    for (u32 title : titles) {
+        if (CharCliGetTitleEntryValue(title))
+            ranks += CharCliGetTitleTrack(CharCliGetTitleEntry(title).track).rank;
+    }
+    return untrained - u32(std::min<u64>(perRank * ranks, untrained));
+}
+
+class CSalvage : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 salvage = 38526, ofStack = 50580, withParts = 38527, withoutParts = 51162;
+        constexpr SheetCell warning = {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 0};
+        m_offer = param.Ref<InvSalvageRecord>();
+        const u32 target = m_offer.target, worn = ItCliGetItemEquipSlot(target);
+        const bool isHeroArmor = worn != EQUIP_NONE && worn >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
+        FrameShow(AddMarkup(frame, CHILD_DESCRIPTION, nullptr), !isHeroArmor);      // which can't be destroyed
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL);
+        AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PICTURE, UiCtlInstance<CPicture>, &warning);
+        HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
+                                  CtlFrameListSelectProc);
+        for (u32 row = 0; row < ROW_MATERIALS; ++row) {
+            if (m_offer.components[row])
+                CtlFrameListAddItem(list, SIZES, row, UiCtlInstance<CSalvageRow>, m_offer.components[row]);
+        }
+        if (InvSalvageGivesMaterials(m_offer.kit, m_offer.offered))
+            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, UiCtlInstance<CSalvageRow>,
+                                ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
+        const u32 heading = IsStack() ? ofStack : HasComponents() ? withParts : withoutParts;
+        AddMarkup(frame, CHILD_HEADING, ItemTextWith(heading, ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL)));
+        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED});
+    }
+    void OnQueryClose(u32&) override { ItCliCancelSalvage(); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_ROWS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+            Choose(notify.a.U32());
+        } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
+            ItCliSalvageMaterials();
+            FrameDestroy(frame);
+        } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameClose(frame);
+        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            Salvage();
+        }
+    }
+
+    template <typename Event>
+    intptr_t OnItemLeft(FrameArg a, FrameArg) {
+        if (const u32 item = a.Ref<Event>().item; item == m_offer.kit || item == m_offer.target)
+            FrameDestroy(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_REMOVED, &CSalvage::OnItemLeft<ItemPlaceMsg>},
+                                                       {UI_MSG_ITEM_UNEQUIPPED, &CSalvage::OnItemLeft<ItemEquipMsg>}};
+
+private:
+    enum : u32 { CHILD_QUESTION, CHILD_CANCEL, CHILD_SALVAGE, CHILD_DESCRIPTION, CHILD_HEADING, CHILD_ROWS, CHILD_PICTURE };
+    static constexpr u32 ROW_MATERIALS = 3;
+
+    bool IsStack() const { return ItCliGetItemQuantity(m_offer.target) > 1; }
+    bool HasComponents() const { return std::ranges::max(m_offer.components); }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 100, pictureSide = 32;
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        if (placer.measures)
+            placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
+        placer.Place(Child(CHILD_HEADING), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, gap);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_SALVAGE)}, buttonWidth);
+        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.Place(Child(CHILD_ROWS), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, gap);
+        if (!placer.measures && placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
+            placer.Gap(MARGINS_LEFT, gap);
+        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_AT_LEAST, 0, 7 * gap});
+    }
+
+    void Choose(u32 row) {
+        constexpr u32 destroysIt = 52136, mayDestroy = 38528;
+        m_choice = row;
+        const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION),
+                         row == ROW_MATERIALS ? TextEncodeId(destroysIt)
+                                              : TextEncodeIdArgs(mayDestroy, {{TextNum1, DestroyChance(m_offer.kit)}, name}));
+        FrameShow(Child(CHILD_PICTURE), row == ROW_MATERIALS);
+        FrameEnable(Child(CHILD_SALVAGE), true);
+        FrameInvalidateLayout(frame);
+    }
+
+    void Salvage() {
+        constexpr u32 partsWillBeLost = 44177;
+        if (m_choice != ROW_MATERIALS) {
+            ItCliSalvageComponent(m_choice);
+            return FrameDestroy(frame);
+        }
+        if (HasComponents()) {
+            ItemAsk(frame, CHILD_QUESTION, TextEncodeId(partsWillBeLost));
+            return;
+        }
+        ItCliSalvageMaterials();
+        if (IsStack())
+            FrameEnable(Child(CHILD_SALVAGE), false);       // until the offer for its next piece takes this one's place
+        else
+            FrameDestroy(frame);
+    }
+
+    InvSalvageRecord m_offer = {};
+    u32 m_choice = ROW_MATERIALS;
+};
+
+class CUpgrade : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
+        const auto& record = param.Ref<InvUpgradeRecord>();
+        AddMarkup(frame, CHILD_QUESTION,
+                  TextEncodeIdArgs(question, {{TextCoded1, ItCliBuildItemName(record.component, ITEM_NAME_COLOR)},
+                                              {TextCoded2, ItCliBuildItemName(record.target, nameFlags)}}));
+        const ItemImageCreateRecord image = {0, 0, record.result};
+        FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
+        FrameSetFont(AddMarkup(frame, CHILD_NAME, ItCliBuildItemName(record.result, nameFlags)), UI_FONT_LABEL);
+        AddMarkup(frame, CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags));
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES);
+        AddButton(CHILD_UPGRADE, upgrade, SIZES);
+    }
+    void OnQueryClose(u32&) override { ItCliCancelUpgrade(); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameClose(frame);
+        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            ItCliAcceptUpgrade();
+            FrameDestroy(frame);
+        }
+    }
+
+private:
+    enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 100;
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        if (placer.measures)
+            placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
+        placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
+        ArrangeItem(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+    }
+};
+
+}  // namespace
+
+intptr_t InvSalvageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSalvage>(msg, a, b); }
+intptr_t InvUpgradeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CUpgrade>(msg, a, b); }

@@ -1,0 +1,286 @@
+#include "Ui/Game/Item/InvSlot.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Model/CpsApi.h"
+#include "Game/Client/CharData.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Book/Book.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiArt.h"
+
+constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
+
+void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture, u32 layer) {
+    constexpr u32 side = 256, columns = 5, rows = 4;
+    constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
+    CompositePlayerData own;
+    const bool isSex1 = CompositePlayerGetData(nullptr, own) && CharCliUnpackAppearance(CHAR_SEX, own.appearance);
+    FrameAddTextureQuad(frame, rect, FileIdToName(isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0), {side, side},
+                        {f32(picture % columns) * cell.width, f32(picture / columns) * cell.height}, cell, UI_ART_BLEND,
+                        UI_ART_TEXTURE, layer);
+}
+
+bool InvSalvageGivesMaterials(u32 kit, u32 item) {
+    return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && ItCliGetKitKind(kit) != KIT_SAFE_SALVAGE &&
+           !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
+}
+
+s32 InvSalvageAnswer(u32 kit, u32 item) {
+    constexpr u32 neverTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
+    const ItemInfo& info = ItCliGetItemInfo(item);
+    if (info.flags & ITEM_PVP || std::ranges::count(neverTypes, info.type) || ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
+        return GM_DROP_REFUSE;
+    const bool givesMaterials = InvSalvageGivesMaterials(kit, item);
+    if (!givesMaterials && (info.flags & ITEM_SALVAGE_ASKS || !(info.flags & UPGRADE_CLASSES)))
+        return GM_DROP_REFUSE;
+    const bool hasParts = info.flags & (UPGRADE_CLASSES | ITEM_RARE | ITEM_UNCOMMON);
+    return hasParts && ItCliGetKitKind(kit) != KIT_PLAIN_SALVAGE ? GM_DROP_SALVAGE_PARTS : GM_DROP_SALVAGE;
+}
+
+namespace {
+
+void AskUpgrade(u32 component, u32 target) {
+    // By the type of weapon that it is for.
+    constexpr struct { u32 type, prefix, suffix; } sounds[] = {
+        {2, 144763, 144764},  {5, 144765, 144766},  {15, 144767, 144768}, {26, 144769, 144770},
+        {27, 144771, 144772}, {32, 144771, 144772}, {35, 144770, 144770}, {36, 144770, 144770},
+    };
+    const u32 flags = ItCliGetItemInfo(component).flags;
+    const u32 grade = flags & ITEM_PREFIX ? 0 : flags & ITEM_SUFFIX ? 1 : flags & ITEM_INSCRIPTION ? 2 : 3;
+    u32 sound = ITEM_SOUND_UPGRADE;
+    for (const auto& row : sounds) {
+        if (row.type == ItCliGetUpgradeKind(component) && grade < 2)
+            sound = grade ? row.suffix : row.prefix;
+    }
+    ItemPlaySound(sound);
+    const UpgradeRequest request = {grade, target, component};
+    FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &request);
+}
+
+void AskDye(u32 dye, u32 target) {
+    const DyeRequest request = {dye, target};
+    if (ItCliGetItemEquipSlotMask(target))
+        return FrameBroadcastMessage(UI_MSG_OPEN_DYE, &request);
+    ItCliDyeItem(target, {&dye, 1});
+    ItemPlaySound(ITEM_SOUND_DYE);
+}
+
+void AskSalvage(u32 kit, u32 target) {
+    const SalvageRequest request = {target, kit};
+    FrameBroadcastMessage(UI_MSG_SALVAGE_WANTED, &request);
+    ItCliStartSalvage(kit, ItCliGetItemOwner(target), target);
+    ItemPlaySound(ITEM_SOUND_USE_KIT);
+}
+
+class CSlot : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
+
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const bool isCovered = IsLifted() || m_flags & INV_SLOT_GREY || (m_item && !IsBackdrop());
+        if (UiIsBuilding(content, 0) && m_picture != INV_PICTURE_NONE && !isCovered)
+            InvSlotDrawPicture(frame, content.client, m_picture, 0);
+    }
+
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button != EvtButtonLeft)
+            return;
+        if (!press.doubleClick)
+            m_pull.Press(press);
+        else if (m_item)
+            FrameNotifyParent(frame, INV_SLOT_NOTIFY_DOUBLE_CLICK);
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (!m_pull.IsPulled(move) || !m_item || m_flags & INV_SLOT_FIXED)
+            return;
+        m_pull.Begin(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
+        Change(m_isDragged, true);
+    }
+    void OnMouseUp(const FrameMouseMsg& release) override {
+        if (m_pull.Release(release))
+            FrameNotifyParent(frame, INV_SLOT_NOTIFY_CLICK);
+    }
+    void OnTimer(const FrameTimerMsg&) override {
+        if (!m_offered || !RefusesInPack(m_offered))
+            FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_RESTS);
+    }
+
+    // As the source of a drag
+    intptr_t BeginUse(FrameArg a, FrameArg) {
+        const auto& use = a.Ref<InvUseDrag>();
+        m_useImage.reset(use.image ? HandleDuplicate(use.image) : nullptr);
+        GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
+        return Change(m_isDragged, true);
+    }
+    intptr_t OnDragMove(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if (drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG)
+            return GmItemShowDropCursor(frame, drag.answer), 0;
+        const u32 cursor = drag.kind != GM_DRAG_USE_SALVAGE_KIT  ? ITEM_FILE_CURSOR_USE
+                           : drag.answer == GM_DROP_SALVAGE_PARTS ? ITEM_FILE_CURSOR_SALVAGE_PARTS
+                                                                  : ITEM_FILE_CURSOR_TOOL;
+        FrameClearCursor(frame);
+        FrameSetCursorByName(frame, FileIdToName(cursor), {});
+        if (!drag.answer)
+            FrameSetCursorName(frame, FileIdToName(ITEM_FILE_CURSOR_NO));
+        else if (m_useImage)
+            FrameSetCursorModel(frame, m_useImage.get());
+        return 0;
+    }
+    intptr_t OnDragEnd(FrameArg, FrameArg) { return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0; }
+
+    // As its target
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
+        m_offered = isMoved ? GmItemOfDrag(drag) : 0;
+        *drag.accept = Answer(drag);
+        return Change(m_isTarget, *drag.accept != GM_DROP_REFUSE);
+    }
+    intptr_t OnDropTarget(FrameArg a, FrameArg) {
+        if (a)
+            return FrameSetTimer(frame, 0, INV_DRAG_REST_SECONDS), 0;
+        FrameKillTimer(frame, 0);
+        return Change(m_isTarget, false);
+    }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        Change(m_isTarget, false);
+        if (drag.kind == GM_DRAG_BOOK_PAGE)
+            return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
+        const InvDrop drop = {GmItemOfDrag(drag), GmItemDragSplits(drag)};
+        switch (Answer(drag)) {
+        case GM_DROP_MOVE: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop);
+        case GM_DROP_EQUIP: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item);
+        case GM_DROP_UPGRADE: AskUpgrade(drop.item, m_item); break;
+        case GM_DROP_DYE: AskDye(drop.item, m_item); break;
+        case GM_DROP_SALVAGE:
+        case GM_DROP_SALVAGE_PARTS: AskSalvage(drop.item, m_item); break;
+        case GM_DROP_KIT:
+            ItCliUseKitOnItem(drop.item, m_item);
+            ItemPlaySound(ITEM_SOUND_USE_KIT);
+            break;
+        }
+        return 0;
+    }
+
+    intptr_t SetItem(FrameArg a, FrameArg) {
+        if (std::exchange(m_item, a.U32()) == a.U32())
+            return 0;
+        if (EndDrag())
+            FrameDragCancel();
+        m_isMarked = false;
+        ItemImageSetItem(frame, m_item);
+        GmItemShowGrabCursor(frame, m_item);
+        UpdateImage();
+        return 0;
+    }
+    intptr_t SetPicture(FrameArg a, FrameArg) { return Change(m_picture, a.U32()); }
+    intptr_t SetEquipMask(FrameArg a, FrameArg) { return Change(m_equipMask, a.U32()); }
+    intptr_t SetFlags(FrameArg a, FrameArg) { return Change(m_flags, a.U32()); }
+    intptr_t SetMarked(FrameArg a, FrameArg) { return Change(m_isMarked, bool(a)); }
+
+    static constexpr UiMessage<CSlot> MESSAGES[] = {
+        {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},  {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd},
+        {FRAME_MSG_DRAG_OVER, &CSlot::OnDragOver},  {FRAME_MSG_DROP_TARGET, &CSlot::OnDropTarget},
+        {FRAME_MSG_DROP, &CSlot::OnDrop},           {INV_SLOT_BEGIN_USE, &CSlot::BeginUse},
+        {INV_SLOT_SET_PICTURE, &CSlot::SetPicture}, {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
+        {INV_SLOT_SET_FLAGS, &CSlot::SetFlags},     {INV_SLOT_SET_ITEM, &CSlot::SetItem},
+        {INV_SLOT_SET_MARKED, &CSlot::SetMarked},
+    };
+
+private:
+    bool IsLifted() const { return m_isDragged || m_isMarked; }
+    bool IsBackdrop() const { return m_picture == INV_PICTURE_OPEN || m_picture == INV_PICTURE_WORN; }
+
+    template <typename T>
+    intptr_t Change(T& member, T value) {
+        if (std::exchange(member, value) != value)
+            UpdateImage();
+        return 0;
+    }
+
+    void UpdateImage() {
+        u32 marks = 0;
+        for (auto [flag, mark] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT}, {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
+                                  {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED}, {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
+            if (m_flags & flag)
+                marks |= mark;
+        }
+        if (m_isTarget)
+            marks |= ITEM_IMAGE_TARGET;
+        if (IsLifted())
+            marks |= ITEM_IMAGE_LIFTED;
+        else if (m_flags & INV_SLOT_GREY)
+            marks |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
+        else if (IsBackdrop() || (!m_item && m_picture != INV_PICTURE_NONE))
+            marks |= ITEM_IMAGE_ON_PICTURE;
+        FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, marks);
+    }
+
+    // False when there was none.
+    bool EndDrag() {
+        if (!m_isDragged)
+            return false;
+        m_pull.End();
+        m_useImage.reset();
+        GmItemShowGrabCursor(frame, m_item);
+        Change(m_isDragged, false);
+        return true;
+    }
+
+    bool RefusesInPack(u32 item) const {
+        return ItCliGetItemAsBag(m_item).bag == BAG_EQUIPMENT_PACK && !ItCliIsItemEquippable(item);
+    }
+
+    s32 Answer(const FrameDragMsg& drag) const {
+        if (drag.kind == GM_DRAG_BOOK_PAGE)
+            return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        const bool isUse = drag.kind >= GM_DRAG_USE_UPGRADE && drag.kind <= GM_DRAG_USE_SALVAGE_KIT;
+        if (!isUse && drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
+            return GM_DROP_REFUSE;
+        const u32 item = GmItemOfDrag(drag);
+        if (drag.kind == GM_DRAG_ITEM && ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask &&
+            !(m_flags & INV_SLOT_FIXED))
+            return GM_DROP_EQUIP;
+        if (item != m_item && !isUse && TakesForMove(drag.kind, item))
+            return RefusesInPack(item) ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        if (const s32 answer = item != m_item && isUse && m_item ? AnswerUse(drag.kind, item) : GM_DROP_REFUSE)
+            return answer;
+        return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
+    }
+    bool TakesForMove(u32 kind, u32 item) const {
+        if (kind == GM_DRAG_BAG)
+            return m_flags & (ItCliGetItemAsBag(item).itemCount ? INV_SLOT_TAKES_FULL_BAG : INV_SLOT_TAKES_EMPTY_BAG);
+        const bool wouldSwapWorn = m_item && ItCliGetItemEquipSlot(item) != EQUIP_NONE;
+        return m_flags & INV_SLOT_TAKES_ITEM && !(wouldSwapWorn && m_flags & INV_SLOT_NO_SWAP_WITH_WORN);
+    }
+    s32 AnswerUse(u32 kind, u32 used) const {
+        switch (kind) {
+        case GM_DRAG_USE_UPGRADE: {
+            const bool fitsClass = !(ItCliGetItemInfo(used).flags & ITEM_INSCRIPTION) ||
+                                   ItCliGetItemInfo(m_item).flags & ITEM_TAKES_INSCRIPTION;
+            return fitsClass && ItCliCanApplyUpgrade(used, m_item) ? GM_DROP_UPGRADE : GM_DROP_REFUSE;
+        }
+        case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSE;
+        case GM_DRAG_USE_KIT: return GM_DROP_KIT;
+        default: return InvSalvageAnswer(used, m_item);
+        }
+    }
+
+    u32 m_item = 0;
+    u32 m_flags = 0, m_equipMask = 0;
+    u32 m_picture = INV_PICTURE_NONE;
+    bool m_isMarked = false, m_isDragged = false, m_isTarget = false;
+    u32 m_offered = 0;                              // the item that is dragged over it
+    ItemPull m_pull;
+    HandlePtr<HGrTexture> m_useImage;
+};
+
+}  // namespace
+
+intptr_t InvSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, GmCtlItemImageProc) ? 0 : UiCtlInstance<CSlot>(msg, a, b);
+}

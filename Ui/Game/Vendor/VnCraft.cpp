@@ -1,0 +1,233 @@
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Const/ConstItem.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Vendor/VnItemPage.h"
+#include "Ui/Game/Vendor/VnStacks.h"
+
+namespace {
+
+// For one piece of an offered item.
+struct Recipe {
+    explicit Recipe(u32 item) {
+        if (ItCliGetItemBaseId(item) == ITEM_NO_RECIPE)
+            return;
+        const CraftEntry& entry = ConstItemGetCraftEntry(ItCliGetItemBaseId(item));
+        gold = entry.gold;
+        skillPoints = entry.skillPoints;
+        for (const CraftMaterial& material : entry.materials) {
+            if (material.count)
+                materials.push_back({material.kind, u64(material.count) * ItCliGetItemFormulaCount(item)});
+        }
+    }
+
+    u64 Affordable() const {
+        const auto times = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
+        u64 most = std::min(times(ItCliGetGoldCharacter(), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
+        for (const Need& need : materials)
+            most = std::min(most, times(VnStacks::OfMaterial(need.material).Total(), need.count));
+        return most;
+    }
+
+    struct Need { u32 material; u64 count; };
+    u64 gold = 0, skillPoints = 0;
+    std::vector<Need> materials;
+};
+
+// A number with a small picture: so much of a material, or so many skill points.
+struct Cost {
+    u32 material;                                   // ITEM_NO_MATERIAL: skill points
+    u64 needed, owned;
+};
+constexpr u32 COST_SET = 64;                        // a: Cost
+class CCost : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddText(CHILD_NUMBER, nullptr, SIZES | CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!UiIsBuilding(content, 1))
+            return;
+        const f32 bottom = (content.height - SIDE) / 2;
+        const FrameRect square = {content.width - SIDE, bottom, content.width, bottom + SIDE};
+        // The last three of the sheet lie the other way round.
+        constexpr u32 firstReversed = 38, last = ITEM_KINDS - 1;
+        if (m_material == ITEM_NO_MATERIAL)
+            UiDrawPicture(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
+        else
+            ITEM_SHEET_MATERIALS.Draw(frame, square, m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
+    }
+
+    intptr_t Set(FrameArg a, FrameArg) {
+        constexpr u32 skillPoints = 69952, several = 2506, needs = 973, lacks = 974;
+        const auto& cost = a.Ref<Cost>();
+        const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
+        const bool isShort = cost.owned < needed;
+        m_material = cost.material;
+        CtlTextSetText(Child(CHILD_NUMBER), ItemNumberText(needed));
+        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
+        const char16_t* name = m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
+        const TextArg what = {TextCoded1, TextEncodeIdArgs(several, {{TextNum1, needed}, {TextCoded1, name}})};
+        UiTipSetText(frame, isShort ? TextEncodeIdArgs(lacks, {what, {TextNum1, needed - u32(cost.owned)}})
+                                    : TextEncodeIdArgs(needs, {what}));
+        ItemTipAbove(frame);
+        FrameInvalidate(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CCost> MESSAGES[] = {{COST_SET, &CCost::Set}};
+
+private:
+    static constexpr u32 CHILD_NUMBER = 0;
+    static constexpr f32 SIDE = 16;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_RIGHT, SIDE + 2);
+        placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                     {MARGINS_HEIGHT_AT_LEAST, 0, SIDE});
+    }
+
+    u32 m_material = ITEM_NO_MATERIAL;
+};
+
+class CCraftItem : public CVnPricedItem {
+public:
+    using CVnPricedItem::CVnPricedItem;
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case FRAME_MSG_CREATE:
+            AddPrice(GOLD_PRICE);
+            for (u32 i = 0; i < COSTS; ++i)
+                FrameCreate(m_frame, UI_STYLE_SIZES | FRAME_STYLE_HIDDEN, CHILD_COSTS + i, UiCtlInstance<CCost>);
+            for (u32 event : {u32(UI_MSG_ITEM_ADDED), u32(UI_MSG_ITEM_REMOVED), u32(UI_MSG_COUNTER_CHANGED)})
+                FrameRegisterMessage(m_frame, event);
+            break;
+        case FRAME_MSG_CLIENT_SIZE: {
+            UiPlacer placer(a.Ref<FrameClientSizeMsg>().Size(), false);
+            IsDetail() ? ArrangePane(placer) : ArrangeRow(placer);
+            break;
+        }
+        case FRAME_MSG_MEASURE: {
+            constexpr f32 paneHeight = 155;
+            const auto& measure = a.Ref<FrameMeasureMsg>();
+            const f32 line = FrameGetFontHeight(m_frame);
+            UiPlacer placer(measure.Available(), true);
+            *measure.size = {measure.width, IsDetail() ? paneHeight : line + std::max(ArrangeRow(placer), line)};
+            return 0;
+        }
+        case UI_MSG_ITEM_ADDED:
+        case UI_MSG_ITEM_REMOVED: OnSupplyChanged(IsMaterial(a.Ref<ItemPlaceMsg>().item)); break;
+        case UI_MSG_ITEM_CHANGED: OnSupplyChanged(IsMaterial(a.Ref<ItemMsg>().item)); break;
+        case UI_MSG_COUNTER_CHANGED: OnSupplyChanged(a.U32() == COUNTER_SKILL_POINTS); break;
+        }
+        return CVnPricedItem::OnMessage(msg, a, b);
+    }
+
+private:
+    static constexpr u32 CHILD_COSTS = CHILD_FIRST_OWN, COSTS = 5;      // four materials and skill points
+    static constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
+    static constexpr MarginsSize GOLD_SIZE = {EXACT, 80, 16};
+
+    static bool IsMaterial(u32 item) { return ItCliGetItemInfo(item).type == ITEM_TYPE_MATERIAL; }
+    void OnSupplyChanged(bool matters) {
+        if (matters && m_item)
+            Refresh(false);
+    }
+
+    void Refresh(bool isNewItem) override {
+        CVnItem::Refresh(isNewItem);
+        const Recipe recipe(m_item);
+        const bool isAlwaysTaken = ItCliGetItemInfo(m_item).flags & ITEM_ALWAYS_ORDERED;
+        const u64 most = isAlwaysTaken ? 1 : std::min(recipe.Affordable(), MostInOneOrder());
+        const u32 quantity = LimitQuantity(most, isNewItem);
+        ShowPrice(recipe.gold * quantity);
+
+        std::vector<Cost> costs;
+        for (const Recipe::Need& need : recipe.materials)
+            costs.push_back({need.material, need.count * quantity, VnStacks::OfMaterial(need.material).Total()});
+        if (recipe.skillPoints)
+            costs.push_back({ITEM_NO_MATERIAL, recipe.skillPoints * quantity, CharCliGetCounter(COUNTER_SKILL_POINTS)});
+        for (u32 i = 0; i < COSTS; ++i) {
+            FrameShow(Child(CHILD_COSTS + i), i < costs.size());
+            if (i < costs.size())
+                FrameSendMessage(Child(CHILD_COSTS + i), COST_SET, &costs[i]);
+        }
+        FrameInvalidateLayout(m_frame);
+        TellPossible(most > 0);
+    }
+
+    void ArrangeCosts(UiPlacer& placer, u32 height) {
+        for (u32 i = 0; i < COSTS; ++i) {
+            if (placer.Place(Child(CHILD_COSTS + i), MARGINS_RIGHT | MARGINS_TAKE_WIDTH | height).width)
+                placer.Gap(MARGINS_RIGHT, 6);
+        }
+    }
+
+    // Gives the height of the name.
+    f32 ArrangeRow(UiPlacer& placer) {
+        const f32 gap = FrameGetFontHeight(m_frame) / 2;
+        placer.Place(Child(CHILD_SELECTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
+        placer.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, GOLD_SIZE);
+        ArrangeCosts(placer, MARGINS_CENTRE);
+        placer.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, 20, 24});
+        placer.Gap(MARGINS_LEFT, gap);
+        return placer.Place(Child(CHILD_NAME), UiPlacer::ROW).height;
+    }
+
+    void ArrangePane(UiPlacer& placer) {
+        const f32 gap = FrameGetFontHeight(m_frame) / 2;
+        UiPlacer head = placer;
+        placer.Gap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
+        placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+        head.left.bottom = std::max(head.left.bottom, head.left.top - ITEM_SLOT_SIZE.height);
+        head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
+        const f32 besideGold = head.left.right - GOLD_SIZE.width;
+        ArrangeCosts(head, MARGINS_BOTTOM);
+        head.left.right = std::max(std::min(head.left.right, besideGold) - gap, head.left.left);
+        head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT, 84, 28});
+        head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
+        head.Gap(MARGINS_LEFT, gap);
+        head.Place(Child(CHILD_NAME), UiPlacer::ROW);
+    }
+};
+
+class CCraft : public CVnItemPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 craft = 972, help = 975;
+        constexpr FrameProc entry = TCtlInstance<CCraftItem>::Proc;
+        m_request.Listen(frame, VENDOR_CRAFT, CHILD_NOTICE, VENDOR_SOUND_MADE);
+        AddHelp(help);
+        AddCarriedGold();
+        AddButtons(craft, u"BtnCraft");
+        AddDetail(entry, u"Detail");
+        AddGoods();
+        for (const u32& item : param.Ref<VendorOffer>().list) {
+            if (ItCliGetItemBaseId(item) != ITEM_NO_RECIPE)
+                AddOffered({&item, 1}, entry);
+        }
+        FrameApplyForm(frame, u"VnCraft");
+    }
+
+private:
+    // The crafter gets whole stacks, and leaves what he doesn't need.
+    void OnDeal() override {
+        const u32 item = Chosen();
+        const u8 quantity = u8(Quantity());
+        const Recipe recipe(item);
+        std::vector<u32> stacks;
+        for (const Recipe::Need& need : recipe.materials) {
+            for (const VnStacks::Share& share : VnStacks::OfMaterial(need.material).Take(need.count * quantity))
+                stacks.push_back(share.item);
+        }
+        if (stacks.size() > TRADE_MAX_ITEMS)
+            return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
+        if (const u64 price = recipe.gold * quantity; ItCliItemExists(item) && VnFitsRequest(price))
+            m_request.Sent(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}));
+    }
+};
+
+}  // namespace
+
+intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCraft>(msg, a, b); }

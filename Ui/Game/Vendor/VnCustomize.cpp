@@ -1,0 +1,99 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Vendor/VnItemPage.h"
+#include "Ui/Game/Vendor/VnPlayerInventory.h"
+
+namespace {
+
+constexpr u32 CUSTOMIZE_ITEM_SET_PRICE = 72;
+
+bool IsListed(u32 item, u32) {
+    return ItCliGetItemInfo(item).flags & ITEM_CUSTOMIZABLE && (ItCliIsItemCustomized(item) || ItCliCanCustomizeItem(item));
+}
+
+class CCustomizeItem : public CVnPricedItem {
+public:
+    using CVnPricedItem::CVnPricedItem;
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        constexpr u32 customized = 979;
+        if (msg.message == CUSTOMIZE_ITEM_SET_PRICE)
+            return ShowPrice(m_price = a.U32()), 0;
+        if (msg.message != FRAME_MSG_CREATE)
+            return CVnPricedItem::OnMessage(msg, a, b);
+        if (IsDetail())
+            AddPrice(GOLD_PRICE);
+        else
+            FrameSetFont(FrameCreate(m_frame, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, CHILD_CUSTOMIZED, CtlTextProc,
+                                     TextEncodeId(customized), u"TxtCustomized"), UI_FONT_FAINT);
+        CVnPricedItem::OnMessage(msg, a, b);
+        return FrameApplyForm(m_frame, IsDetail() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item"), 0;
+    }
+
+private:
+    static constexpr u32 CHILD_CUSTOMIZED = CHILD_FIRST_OWN;
+
+    // A row says so beside the name.
+    void AdjustNameFlags(u32& flags) override { flags &= IsDetail() ? ~0u : ~ITEM_NAME_CUSTOMIZED; }
+    void Refresh(bool isNewItem) override {
+        CVnItem::Refresh(isNewItem);
+        const bool isDone = ItCliIsItemCustomized(m_item);
+        FrameSendMessage(Child(CHILD_NAME), CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
+        if (!IsDetail())
+            FrameShow(Child(CHILD_CUSTOMIZED), isDone);
+        TellPossible(ItCliGetGoldCharacter() >= m_price && ItCliCanCustomizeItem(m_item));
+    }
+
+    u32 m_price = 0;
+};
+
+class CCustomize : public CVnItemPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 customize = 977, help = 978;
+        constexpr VnInventorySetUp setUp = {TCtlInstance<CCustomizeItem>::Proc, true, IsListed};
+        m_price = param.Ref<VendorOffer>().price;
+        m_request.Listen(frame, VENDOR_CUSTOMIZE, CHILD_NOTICE, VENDOR_SOUND_CUSTOMIZED);
+        AddHelp(help);
+        AddButtons(customize, u"BtnCustomize");
+        AddDetail(setUp.entry, u"ItemDetail");
+        Send(CHILD_DETAIL, CUSTOMIZE_ITEM_SET_PRICE, m_price);
+        FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
+        FrameApplyForm(frame, u"VnCustomize");
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_QUESTION && notify.code == MARP_NOTIFY_CONFIRMED)
+            Customize();
+        else
+            CVnItemPage::OnChildNotify(notify);
+    }
+
+    // After a refusal the player may try again.
+    intptr_t OnRefused(FrameArg a, FrameArg b) {
+        if (OnResult(a, b))
+            OnChosen(Chosen());
+        return 0;
+    }
+    static constexpr UiMessage<CCustomize> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CCustomize::OnRefused},
+                                                         {UI_MSG_VENDOR_DONE, &CCustomize::OnDone}};
+
+private:
+    void OnDeal() override {
+        const MarpRemovalRecord question = {Chosen(), 0};
+        if (ItCliGetItemExtraFlags(question.item))
+            FrameCreate(frame, 0, CHILD_QUESTION, MarpConfirmRemovalProc, &question);
+        else
+            Customize();
+    }
+    void Customize() {
+        const u32 item = Chosen();
+        const bool wasSent = ItCliItemExists(item) && CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
+        m_request.Sent(wasSent);
+        FrameEnable(Child(CHILD_DEAL), !wasSent);
+    }
+
+    u32 m_price = 0;
+};
+
+}  // namespace
+
+intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCustomize>(msg, a, b); }

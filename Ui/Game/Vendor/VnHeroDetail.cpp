@@ -1,0 +1,85 @@
+#include "Ui/Game/Vendor/VnHeroDetail.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Model/CpsApi.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstHero.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Item/ItemUi.h"
+
+namespace {
+
+class CHeroDetail : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr DollMouse mouse = {true, true, DOLL_VIEW_FACE};
+        constexpr u32 centred = FRAME_STYLE_SIZE_PARENT | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        const CtlContent text = {0, CtlTextProc};
+        FrameSendMessage(FrameCreate(frame, DOLL_SAME_HEIGHT, CHILD_DOLL, GmDollProc), DOLL_SET_MOUSE, &mouse);
+        FrameCreate(frame, centred, CHILD_NAME, UiCtlHeadingProc);
+        FrameSetFont(AddText(CHILD_PROFESSION, nullptr, centred), UI_FONT_LABEL);
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text);
+        Clear({}, {});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, std::min(measure.height, 150.f)}; }
+
+    intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
+    intptr_t Set(FrameArg a, FrameArg) {
+        const auto& shown = a.Ref<VnHeroDetail>();
+        if (shown.hero >= HERO_COUNT || shown.profession >= PROFESSION_COUNT)
+            return ShowAll(false);
+        const bool hasFigure = FileIsId(shown.appearanceA) && FileIsId(shown.appearanceB);
+        if (hasFigure) {
+            HModel model = nullptr;
+            f32 scale;
+            const HandlePtr<HComposite> figure(CompositeCreate(shown.appearanceA, shown.appearanceB, {}, &model, &scale));
+            const HandlePtr<HModel> owned(model);
+            Send(CHILD_DOLL, DOLL_SET_COMPOSITE, figure.get());
+        }
+        const HeroRecord& hero = ConstHeroGet(shown.hero);
+        CtlTextSetText(Child(CHILD_NAME), TextEncodeId(hero.name));
+        CtlTextSetText(Child(CHILD_PROFESSION), TextEncodeId(ConstCharGetProfessionName(shown.profession)));
+        CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeId(hero.description));
+        ShowAll(true);
+        FrameShow(Child(CHILD_DOLL), hasFigure);
+        return 0;
+    }
+    static constexpr UiMessage<CHeroDetail> MESSAGES[] = {{VN_HERO_DETAIL_CLEAR, &CHeroDetail::Clear},
+                                                          {VN_HERO_DETAIL_SET, &CHeroDetail::Set}};
+
+private:
+    enum : u32 { CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_DESCRIPTION };
+
+    intptr_t ShowAll(bool show) {
+        CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, show); });
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 dollWidth = 96;
+        placer.Place(Child(CHILD_DOLL), MARGINS_LEFT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, dollWidth});
+        placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+};
+
+}  // namespace
+
+intptr_t VnHeroDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeroDetail>(msg, a, b); }
+
+intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr ItemSheet sheet = {ITEM_FILE_ELEMENT_ICONS, {128, 64}, {21, 21}};
+    if (msg.message == FRAME_MSG_GET_INSETS)
+        return 0;
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    const u32 flags = msg.procFlags;
+    const u32 icon = flags & VN_ICON_LEFT ? 0 : flags & VN_ICON_UP ? 2 : flags & VN_ICON_DOWN ? 3 : flags & VN_ICON_ZOOM ? 4 : 1;
+    if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == 0)
+        sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0), u32(part.layer));
+    return 0;
+}

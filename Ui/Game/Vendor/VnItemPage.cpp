@@ -1,0 +1,102 @@
+#include "Ui/Game/Vendor/VnItemPage.h"
+
+#include "Engine/Controls/CtlView.h"
+#include "Ui/Game/Vendor/VnPlayerInventory.h"
+#include "Ui/Game/Vendor/VnQuantity.h"
+#include "Ui/UiSkin.h"
+
+void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
+    const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+    if (is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
+        FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+    else if (is(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
+        OnDeal();
+    else if (is(CHILD_DETAIL, VN_ITEM_NOTIFY_POSSIBLE))
+        FrameEnable(Child(CHILD_DEAL), bool(notify.a));
+    else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
+        OnChosen(notify.a.U32());
+    else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+        OnChosen(0);
+    else if (is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
+             (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) && notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
+        Send(CHILD_DEAL, CTL_BTN_CLICK);
+}
+
+void CVnItemPage::OnChosen(u32 item) {
+    Close(CHILD_QUESTION);
+    FrameShow(Child(CHILD_DETAIL), item);
+    FrameEnable(Child(CHILD_DEAL), false);
+    Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_FORGET, item);
+}
+
+void CVnItemPage::AddHelp(u32 text) { AddText(CHILD_HELP, TextEncodeId(text), 0, u"TxtHelp"); }
+
+void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName) {
+    AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName);
+    AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, 0, u"BtnExit");
+}
+
+void CVnItemPage::AddDetail(FrameProc entry, const char16_t* name, u32 style) {
+    FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN | style, CHILD_DETAIL, entry, {}, name);
+}
+
+void CVnItemPage::AddCarriedGold() {
+    FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
+    UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
+                UI_FONT_BODY, UI_COLOR_LABEL);
+}
+
+HFrame CVnItemPage::AddGoods() {
+    const CtlContent list = {CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CtlFrameListSelectProc};
+    HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_GOODS, UiViewProc, &list, u"ListItems");
+    FrameAddProc(view, UiWindowFrameProc);
+    return view;
+}
+
+void CVnItemPage::AddOffered(std::span<const u32> items, FrameProc entry, u32 style) {
+    for (u32 item : items) {
+        if (ItCliItemExists(item) && !CtlFrameListGetItem(Child(CHILD_GOODS), item))
+            CtlFrameListAddItem(Child(CHILD_GOODS), SIZES | style, item, entry, item);
+    }
+}
+
+intptr_t CVnPricedItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case VN_ITEM_GET_QUANTITY: return FrameSendMessage(Child(CHILD_QUANTITY), VN_QUANTITY_GET, {}, b);
+    case FRAME_MSG_CHILD_NOTIFY:
+        if (a.Ref<FrameNotify>().childId != CHILD_QUANTITY || a.Ref<FrameNotify>().code != VN_QUANTITY_NOTIFY_CHANGED)
+            break;
+        [[fallthrough]];
+    case UI_MSG_GOLD_CHANGED:
+        if (m_item)
+            Refresh(false);
+        break;
+    }
+    return CVnItem::OnMessage(msg, a, b);
+}
+
+void CVnPricedItem::AddPrice(u32 goldStyle) {
+    FrameCreate(m_frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
+    if (IsDetail()) {
+        FrameCreate(m_frame, FRAME_STYLE_HIDDEN, CHILD_QUANTITY, VnQuantityProc, {}, u"QuantityEdit");
+        FrameRegisterMessage(m_frame, UI_MSG_GOLD_CHANGED);
+    }
+}
+
+u32 CVnPricedItem::LimitQuantity(u64 most, bool isNewItem, u32 first) {
+    HFrame edit = Child(CHILD_QUANTITY);
+    if (!edit)
+        return first;
+    FrameSendMessage(edit, VN_QUANTITY_SET_MAXIMUM, std::clamp<u64>(most, 1, ITEM_MAX_STACK));
+    FrameShow(edit, most > 1);
+    if (isNewItem)
+        FrameSendMessage(edit, VN_QUANTITY_SET, first);
+    return u32(FrameSendMessage(edit, VN_QUANTITY_GET));
+}
+
+void CVnPricedItem::ShowPrice(u64 gold) { FrameSendMessage(Child(CHILD_GOLD), GOLD_SET, std::min<u64>(gold, UINT32_MAX)); }
+
+void CVnPricedItem::TellPossible(bool isPossible) {
+    if (IsDetail())
+        FrameNotifyParent(m_frame, VN_ITEM_NOTIFY_POSSIBLE, isPossible && ItCliItemExists(m_item));
+}

@@ -1,0 +1,64 @@
+#pragma once
+#include "Engine/Controls/CtlInstance.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Game/Vendor/VnItem.h"
+
+// What the pages share on which items change hands: a list, a pane for the chosen item, a button that closes the deal
+// and one that leaves. The list is the vendor's or a VnPlayerInventoryProc.
+
+enum : u32 { VN_ITEM_GET_QUANTITY = 71 };           // to an entry with a quantity; answers
+enum : u32 { VN_ITEM_NOTIFY_POSSIBLE = 9 };         // from the pane; a: whether the deal can be made
+
+class CVnItemPage : public CUiPage {
+public:
+    void OnChildNotify(const FrameNotify& notify) override;
+    intptr_t OnResult(FrameArg a, FrameArg) { return m_request.OnResult(a.Ref<VendorMsg>()); }
+    intptr_t OnDone(FrameArg a, FrameArg) { return m_request.OnDone(a.Ref<VendorMsg>()); }
+    static constexpr UiMessage<CVnItemPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
+                                                          {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
+
+protected:
+    enum : u32 {
+        CHILD_DEAL, CHILD_EXIT, CHILD_GOODS, CHILD_OWN_ITEMS, CHILD_DETAIL, CHILD_HELP, CHILD_GOLD, CHILD_GOLD_LABEL,
+        CHILD_NOTICE, CHILD_QUESTION, CHILD_FIRST_FREE,
+    };
+
+    ~CVnItemPage() = default;
+    virtual void OnDeal() = 0;
+    virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
+
+    void AddHelp(u32 text);
+    void AddButtons(u32 dealText, const char16_t* dealName);
+    void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
+    void AddCarriedGold();
+    HFrame AddGoods();                              // an empty list
+    void AddOffered(std::span<const u32> items, FrameProc entry, u32 style = 0);
+
+    u32 Chosen() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET)); }
+    u32 Quantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
+
+    VnRequest m_request;
+};
+
+// An entry with a price, whose pane has a VnQuantityProc.
+class CVnPricedItem : public CVnItem {
+public:
+    using CVnItem::CVnItem;
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+protected:
+    enum : u32 { CHILD_GOLD = CHILD_FIRST_FREE, CHILD_QUANTITY, CHILD_FIRST_OWN };
+
+    void AddPrice(u32 goldStyle);                   // with the quantity in the pane
+    // The quantity that holds now. A row has none to choose, and answers the first one.
+    u32  LimitQuantity(u64 most, bool isNewItem, u32 first = 1);
+    u64  MostInOneOrder() const { return ItCliGetItemInfo(m_item).flags & ITEM_STACKS ? ITEM_MAX_STACK : 10; }
+    void ShowPrice(u64 gold);
+    void TellPossible(bool isPossible);
+};
+
+// Whether so much gold can be named in a request.
+constexpr bool VnFitsRequest(u64 gold) { return gold <= UINT32_MAX; }

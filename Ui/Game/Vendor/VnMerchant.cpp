@@ -1,0 +1,147 @@
+#include "Engine/Controls/DlgMsg.h"
+#include "Ui/Game/Vendor/VnItemPage.h"
+#include "Ui/Game/Vendor/VnPlayerInventory.h"
+#include "Ui/Game/Vendor/VnQuantity.h"
+
+// A merchant pays what an item is worth, and asks twice as much.
+
+namespace {
+
+u64 AskedFor(u32 item, f32 factor) { return u64(std::llround(2.0 * ItCliGetItemInfo(item).value * factor)); }
+u64 PaidFor(u32 item) { return ItCliGetItemInfo(item).value; }
+
+constexpr u32 BUY_ITEM_SET_FACTOR = 72;             // a: f32
+
+class CBuyItem : public CVnPricedItem {
+public:
+    using CVnPricedItem::CVnPricedItem;
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CREATE) {
+            AddPrice(GOLD_PRICE);
+            CVnPricedItem::OnMessage(msg, a, b);
+            return FrameApplyForm(m_frame, IsDetail() ? u"VnBuy-Item-Detail" : u"VnBuy-Item"), 0;
+        }
+        if (msg.message != BUY_ITEM_SET_FACTOR)
+            return CVnPricedItem::OnMessage(msg, a, b);
+        if (std::exchange(m_factor, a.Ref<f32>()) != a.Ref<f32>() && m_item)
+            Refresh(false);
+        return 0;
+    }
+
+private:
+    void Refresh(bool isNewItem) override {
+        CVnItem::Refresh(isNewItem);
+        const u64 price = AskedFor(m_item, m_factor), gold = ItCliGetGoldCharacter();
+        const u64 total = price * LimitQuantity(std::min(price ? gold / price : ~0ul, MostInOneOrder()), isNewItem);
+        ShowPrice(total);
+        TellPossible(total <= gold);
+    }
+
+    f32 m_factor = 1;
+};
+
+class CBuy : public CVnItemPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 buy = 964, help = 965;
+        constexpr FrameProc entry = TCtlInstance<CBuyItem>::Proc;
+        const auto& offer = param.Ref<VendorOffer>();
+        m_factor = offer.priceFactor;
+        m_request.Listen(frame, VENDOR_BUY, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
+        AddHelp(help);
+        AddCarriedGold();
+        AddButtons(buy, u"BtnBuy");
+        AddDetail(entry, u"Detail");
+        Send(CHILD_DETAIL, BUY_ITEM_SET_FACTOR, &m_factor);
+        HFrame goods = AddGoods();
+        AddOffered(offer.list, entry);
+        for (u32 item : offer.list) {
+            if (HFrame row = CtlFrameListGetItem(goods, item))
+                FrameSendMessage(row, BUY_ITEM_SET_FACTOR, &m_factor);
+        }
+        FrameApplyForm(frame, u"VnBuy");
+    }
+
+private:
+    void OnDeal() override {
+        const u32 item = Chosen();
+        const u8 quantity = u8(Quantity());
+        if (const u64 price = AskedFor(item, m_factor) * quantity; ItCliItemExists(item) && VnFitsRequest(price))
+            m_request.Sent(CharCliRequestTransaction(VENDOR_BUY, {u32(price)}, {0, {&item, 1}, {&quantity, 1}}));
+    }
+
+    f32 m_factor = 1;
+};
+
+class CSellItem : public CVnPricedItem {
+public:
+    using CVnPricedItem::CVnPricedItem;
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message != FRAME_MSG_CREATE)
+            return CVnPricedItem::OnMessage(msg, a, b);
+        AddPrice(0);
+        if (!IsDetail())
+            UiStyleText(FrameCreate(m_frame, CTL_TEXT_MIDDLE, CHILD_COUNT, CtlTextProc, {}, u"TxtQuantity"), UI_FONT_BODY,
+                        UI_COLOR_LABEL, ITEM_TEXT_SHADOW);
+        CVnPricedItem::OnMessage(msg, a, b);
+        return FrameApplyForm(m_frame, IsDetail() ? u"VnSell-Item-Detail" : u"VnSell-Item"), 0;
+    }
+
+private:
+    static constexpr u32 CHILD_COUNT = CHILD_FIRST_OWN;
+
+    void Refresh(bool isNewItem) override {
+        CVnItem::Refresh(isNewItem);
+        const u32 stack = ItCliGetItemQuantity(m_item);
+        if (HFrame count = Child(CHILD_COUNT)) {
+            FrameShow(count, stack > 1);
+            CtlTextSetText(count, VnCountText(stack));
+        }
+        const u64 total = PaidFor(m_item) * LimitQuantity(stack, isNewItem, stack);
+        ShowPrice(total);
+        TellPossible(total && VnFitsRequest(total));
+    }
+};
+
+class CSell : public CVnItemPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 sell = 1045, help = 1046;
+        constexpr VnInventorySetUp setUp = {TCtlInstance<CSellItem>::Proc};
+        m_request.Listen(frame, VENDOR_SELL, CHILD_NOTICE, VENDOR_SOUND_SOLD);
+        AddHelp(help);
+        AddButtons(sell, u"BtnSell");
+        AddDetail(setUp.entry, u"ItemDetail");
+        FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
+        FrameApplyForm(frame, u"VnSell");
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+            Sell();
+        else
+            CVnItemPage::OnChildNotify(notify);
+    }
+
+private:
+    void OnDeal() override {
+        constexpr u32 reallySell = 36303;
+        const u32 item = Chosen();
+        const bool isDear = ItCliIsItemCustomized(item) || ItCliGetItemEquipSlot(item) != EQUIP_NONE ||
+                            ItCliGetItemWeaponSets(item) || ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNIQUE);
+        if (isDear)
+            ItemAsk(frame, CHILD_QUESTION, ItemTextWith(reallySell, ItCliBuildItemName(item, ITEM_NAME_ALL)));
+        else
+            Sell();
+    }
+    void Sell() {
+        const u32 item = Chosen();
+        const u8 quantity = u8(Quantity());
+        if (const u64 price = PaidFor(item) * quantity; price && VnFitsRequest(price))
+            m_request.Sent(CharCliRequestTransaction(VENDOR_SELL, {0, {&item, 1}, {&quantity, 1}}, {u32(price)}));
+    }
+};
+
+}  // namespace
+
+intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBuy>(msg, a, b); }
+intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSell>(msg, a, b); }

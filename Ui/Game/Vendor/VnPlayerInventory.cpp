@@ -1,0 +1,269 @@
+#include "Ui/Game/Vendor/VnPlayerInventory.h"
+
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlView.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Game/Vendor/VnItem.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+// Bags are named by their index, and what is worn counts as one more.
+constexpr u32 WORN = BAG_INDEX_NONE;
+constexpr u32 BAGS[] = {WORN, 0, 1, 2, 3, BAG_EQUIPMENT_PACK};
+
+bool Exists(u32 bag) { return bag == WORN || ItCliGetBagId(bag); }
+const char16_t* NameOf(u32 bag) {
+    constexpr u32 equipped = 1042;
+    return bag == WORN ? TextEncodeId(equipped) : ItCliBuildItemName(ItCliGetBagItemId(bag), ITEM_NAME_QUANTITY);
+}
+
+// A check box that is the picture of a bag. Its child id is the bag.
+intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr f32 side = 32;
+    constexpr ItemSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
+    enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
+    switch (msg.message) {
+    case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {side, side}; return 0;
+    case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {side, side, 0}; return 0;
+    case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
+    case FRAME_MSG_DRAW_PART:
+        if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == CTL_BTN_PART_MARK) {
+            const u32 bag = FrameGetChildId(msg.frame), picture = bag == WORN ? 4 : bag % BAG_EQUIPMENT_PACK;
+            const u32 state = !FrameIsEnabled(msg.frame) ? OFF_PRESSED
+                              : (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
+            sheet.Draw(msg.frame, part.rect, picture * STATES + state, u32(part.layer));
+            if (FrameIsMouseOver(msg.frame))
+                UiDrawPicture(msg.frame, part.rect, ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, u32(part.layer));
+        }
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Which bags are listed. Create parameter: whether what is worn is.
+constexpr u32 BAG_SELECT_NOTIFY_CHANGED = 6;        // a: bag
+class CBagSelect : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        for (u32 bag : BAGS) {
+            FrameCreate(frame, 0, bag, BagButtonProc);
+            SetUp(bag, bag == WORN ? bool(param) : PrGetFlag(VnBagPrefFlagId(bag)));
+        }
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CHECKED && notify.code != CTL_BTN_NOTIFY_UNCHECKED)
+            return;
+        if (notify.childId != WORN)
+            PrSetFlag(VnBagPrefFlagId(notify.childId), notify.code == CTL_BTN_NOTIFY_CHECKED);
+        FrameNotifyParent(frame, BAG_SELECT_NOTIFY_CHANGED, notify.childId);
+    }
+
+    static constexpr u32 BAG_CHANGED = 65;          // a: bag, which has come or gone
+    intptr_t OnBagChanged(FrameArg a, FrameArg) { return SetUp(a.U32(), true), 0; }
+    static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        for (u32 bag : BAGS)
+            placer.Place(Child(bag), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+    }
+    void SetUp(u32 bag, bool isOn) {
+        FrameEnable(Child(bag), Exists(bag));
+        Send(bag, CTL_BTN_SET_CHECKED, isOn && Exists(bag));
+        if (!Exists(bag))
+            return FrameClearTooltip(Child(bag));
+        UiTipSetText(Child(bag), NameOf(bag));
+        ItemTipAbove(Child(bag));
+    }
+};
+
+// Its list has a heading and a list of items for each bag.
+class CPlayerInventory : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_setUp = param.Ref<VnInventorySetUp>();
+        UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
+                    UI_FONT_BODY, UI_COLOR_LABEL);
+        FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
+        FrameCreate(frame, 0, CHILD_BAG_SELECT, UiCtlInstance<CBagSelect>, m_setUp.showsEquipment, u"BagSelect");
+        const CtlContent list = {0, CtlFrameListProc};
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &list, u"ListItems"), UiWindowFrameProc);
+        for (u32 bag : BAGS) {
+            CtlFrameListAddItem(Child(CHILD_LIST), SIZES | UI_STYLE_CENTRED_LINE, HEADINGS + bag, UiCtlHeadingProc);
+            CtlFrameListAddItem(Child(CHILD_LIST), SIZES, bag, CtlFrameListProc);
+        }
+        for (u32 bag : BAGS)
+            Fill(bag);
+        FrameApplyForm(frame, u"VnPlayerInventory");
+        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED, UI_MSG_ITEM_CHANGED,
+               UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED});
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED)
+            return ShowBag(notify.a.U32());
+        if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return;
+        const auto& fromBag = notify.a.Ref<CtlItemNotify>();
+        if (fromBag.id >= HEADINGS || fromBag.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return;
+        const auto& fromRow = fromBag.a.Ref<CtlItemNotify>();
+        if (fromRow.code == VN_ITEM_NOTIFY_CLICK)
+            Select(fromRow.id);
+        else if (fromRow.code == VN_ITEM_NOTIFY_DOUBLE_CLICK && fromRow.id == m_selected)
+            FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, fromRow.id);
+    }
+
+    intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
+    intptr_t OnItemAdded(FrameArg a, FrameArg) {
+        if (const auto& event = a.Ref<ItemPlaceMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED)
+            Add(event.bag, event.item);
+        return 0;
+    }
+    intptr_t OnItemEquipped(FrameArg a, FrameArg) {
+        if (const auto& event = a.Ref<ItemEquipMsg>(); IsOwn(event.inventory))
+            Add(WORN, event.item);
+        return 0;
+    }
+    template <typename Event>
+    intptr_t OnItemLeft(FrameArg a, FrameArg) { return Remove(a.Ref<Event>().item), 0; }
+    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+        if (const u32 item = a.Ref<ItemMsg>().item; Row(item))
+            ApplyFilter(item);
+        return 0;
+    }
+    intptr_t OnBagChanged(FrameArg a, FrameArg) {
+        if (const auto& event = a.Ref<BagMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED) {
+            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, event.bag);
+            Fill(event.bag);
+        }
+        return 0;
+    }
+    intptr_t OnBagsExchanged(FrameArg a, FrameArg) {
+        const BagMsg other = {a.Ref<BagMsg>().inventory, a.Ref<BagMsg>().value};
+        OnBagChanged(a, {});
+        return OnBagChanged(&other, {});
+    }
+    static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
+        {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
+        {UI_MSG_ITEM_ADDED, &CPlayerInventory::OnItemAdded},
+        {UI_MSG_ITEM_EQUIPPED, &CPlayerInventory::OnItemEquipped},
+        {UI_MSG_ITEM_REMOVED, &CPlayerInventory::OnItemLeft<ItemPlaceMsg>},
+        {UI_MSG_ITEM_UNEQUIPPED, &CPlayerInventory::OnItemLeft<ItemEquipMsg>},
+        {UI_MSG_ITEM_CHANGED, &CPlayerInventory::OnItemChanged},
+        {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
+        {UI_MSG_BAG_REMOVED, &CPlayerInventory::OnBagChanged},
+        {UI_MSG_BAG_REPLACED, &CPlayerInventory::OnBagChanged},
+        {UI_MSG_BAGS_EXCHANGED, &CPlayerInventory::OnBagsExchanged},
+    };
+
+private:
+    enum : u32 { CHILD_BAG_SELECT, CHILD_GOLD, CHILD_LIST, CHILD_GOLD_LABEL };
+    static constexpr u32 HEADINGS = 100;            // + the bag: the ids of the list's headings
+
+    static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
+    static void ShowIn(HFrame list, u32 id, bool shown) {
+        const CtlFrameListShow show = {id, shown};
+        FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);
+    }
+
+    HFrame ListOf(u32 bag) const { return CtlFrameListGetItem(Child(CHILD_LIST), bag); }
+    HFrame Row(u32 item) const {
+        for (u32 bag : BAGS) {
+            if (HFrame row = CtlFrameListGetItem(ListOf(bag), item))
+                return row;
+        }
+        return 0;
+    }
+    static u32 BagOfRow(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
+    static bool IsListed(HFrame row) { return FrameIsShown(row) && FrameIsShown(FrameGetParent(row)); }
+
+    void Fill(u32 bag) {
+        for (u32 item; CtlFrameListGetAdjacentItem(ListOf(bag), CTL_FIRST, 0, nullptr, &item);)
+            Remove(item);
+        ShowBag(bag);
+        for (u32 slot = 0; bag == WORN && slot < EQUIP_NONE; ++slot)
+            Add(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+        for (u32 item : ItCliGetBagItems(bag))
+            Add(bag, item);
+    }
+    void Add(u32 bag, u32 item) {
+        if (!item || ItCliGetItemInfo(item).type == ITEM_TYPE_BUNDLE)
+            return;
+        Remove(item);
+        HFrame row = CtlFrameListAddItem(ListOf(bag), SIZES, item, m_setUp.entry, item);
+        ApplyFilter(item);
+        if (!m_selected && IsListed(row))
+            Select(item);
+        FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_ROW_ADDED, item, row);
+    }
+    void Remove(u32 item) {
+        HFrame row = Row(item);
+        if (!row)
+            return;
+        if (item == m_selected)
+            SelectAnother();
+        const u32 bag = BagOfRow(row);
+        FrameDestroy(row);
+        UpdateHeading(bag);
+    }
+    void ApplyFilter(u32 item) {
+        ShowIn(FrameGetParent(Row(item)), item, !m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
+        UpdateHeading(BagOfRow(Row(item)));
+    }
+
+    void ShowBag(u32 bag) {
+        const bool isShown = CtlGetMsg(FrameGetChild(Child(CHILD_BAG_SELECT), bag), CTL_BTN_IS_CHECKED);
+        ShowIn(Child(CHILD_LIST), HEADINGS + bag, isShown);
+        ShowIn(Child(CHILD_LIST), bag, isShown);
+        UpdateHeading(bag);
+        if (!m_selected || (!isShown && BagOfRow(Row(m_selected)) == bag))
+            SelectAnother();
+    }
+    void UpdateHeading(u32 bag) {
+        constexpr u32 nothingIn = 1041;
+        const bool hasRows = CtlFrameListGetAdjacentVisible(ListOf(bag), CTL_FIRST, 0, nullptr, nullptr);
+        CtlTextSetText(CtlFrameListGetItem(Child(CHILD_LIST), HEADINGS + bag),
+                       hasRows ? NameOf(bag) : ItemTextWith(nothingIn, NameOf(bag)));
+    }
+
+    void Select(u32 item) {
+        if (item == m_selected)
+            return;
+        if (const u32 old = std::exchange(m_selected, item))
+            FrameSendMessage(Row(old), CTL_ITEM_DESELECTED);
+        if (item)
+            FrameSendMessage(Row(item), CTL_ITEM_SELECTED);
+        FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_SELECTED, item);
+    }
+    // The next one that is listed, else the one before.
+    void SelectAnother() {
+        u32 before = 0, after = 0;
+        bool isPast = !m_selected;
+        for (u32 bag : BAGS) {
+            CtlForEachChild(ListOf(bag), [&](HFrame row) {
+                const u32 item = FrameGetChildId(row);
+                if (item == m_selected)
+                    isPast = true;
+                else if (IsListed(row) && !after)
+                    (isPast ? after : before) = item;
+            });
+        }
+        Select(after ? after : before);
+    }
+
+    VnInventorySetUp m_setUp = {};
+    u32 m_selected = 0;
+};
+
+}  // namespace
+
+intptr_t VnPlayerInventoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPlayerInventory>(msg, a, b);
+}

@@ -1,0 +1,74 @@
+#include "Ui/Game/Vendor/VnQuantity.h"
+
+#include "Engine/Controls/CtlEdit.h"
+#include "Ui/Game/Item/ItemUi.h"
+
+namespace {
+
+constexpr u32 TEXT_COUNT = 1044;
+
+class CQuantity : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 mostCharacters = 9;
+        AddText(CHILD_LABEL, TextEncodeId(TEXT_COUNT), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtLabel");
+        AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"Edit");
+        ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
+        FrameApplyForm(frame, u"VnQuantity");
+        if (param)
+            m_state = param.Ref<VnQuantitySetUp>();
+        Set(m_state.value);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
+            Change(m_state.value + s64(ItemSpinnerStep(notify)) * m_state.step);
+            Set(m_state.value);
+        } else if (notify.childId != CHILD_EDIT) {
+            return;
+        } else if (notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+            Change(ItemEditGetNumber(notify.frame));        // what is typed stays until the player is done
+        } else if (notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST) {
+            Set(m_state.value);
+        } else if (notify.code >= CTL_EDIT_NOTIFY_ENTER) {
+            FrameSetFocus(0);
+        }
+    }
+
+    intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
+    intptr_t SetStep(FrameArg a, FrameArg) { return m_state.step = std::max(a.U32(), 1u), 0; }
+    intptr_t SetMaximum(FrameArg a, FrameArg) {
+        m_state.maximum = a.U32();
+        return Fit(m_state.value) != m_state.value ? Set(m_state.value) : 0;
+    }
+    intptr_t Set(FrameArg a, FrameArg = {}) {
+        m_state.value = Fit(a.U32());
+        ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
+        return 0;
+    }
+    static constexpr UiMessage<CQuantity> MESSAGES[] = {{VN_QUANTITY_GET, &CQuantity::Get},
+                                                        {VN_QUANTITY_SET_STEP, &CQuantity::SetStep},
+                                                        {VN_QUANTITY_SET_MAXIMUM, &CQuantity::SetMaximum},
+                                                        {VN_QUANTITY_SET, &CQuantity::Set}};
+
+private:
+    enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };
+
+    u32 Fit(s64 value) const {
+        if (value > m_state.maximum)
+            return m_state.maximum;
+        return value < m_state.step ? std::min(m_state.step, m_state.maximum) : u32(value - value % m_state.step);
+    }
+    void Change(s64 value) {
+        if (std::exchange(m_state.value, Fit(value)) != Fit(value))
+            FrameNotifyParent(frame, VN_QUANTITY_NOTIFY_CHANGED, m_state.value);
+    }
+
+    VnQuantitySetUp m_state;
+};
+
+}  // namespace
+
+intptr_t VnQuantityProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CQuantity>(msg, a, b); }
+
+const char16_t* VnCountText(u32 count) { return TextEncodeIdArgs(TEXT_COUNT, {{TextNum1, count}}); }

@@ -1,0 +1,35 @@
+#include "Ui/Game/Vendor/VnStacks.h"
+
+#include "Item/ItCli.h"
+
+#include <algorithm>
+
+VnStacks::VnStacks(const std::function<bool(u32 item)>& isMeant)
+    : m_items(ItCliGetAgentItems(ItCliGetInventoryAgent(), ~0u)) {
+    std::erase_if(m_items, std::not_fn(isMeant));
+    std::ranges::stable_sort(m_items, {}, ItCliGetItemQuantity);
+}
+
+VnStacks VnStacks::OfMaterial(u32 material) {
+    return VnStacks([=](u32 item) {
+        return ItCliGetItemInfo(item).type == ITEM_TYPE_MATERIAL && ItCliGetMaterialKind(item) == material;
+    });
+}
+
+u64 VnStacks::Total() const {
+    u64 total = 0;
+    for (u32 item : m_items)
+        total += ItCliGetItemQuantity(item);
+    return total;
+}
+
+std::vector<VnStacks::Share> VnStacks::Take(u64 pieces) const {
+    std::vector<Share> shares;
+    for (u32 item : m_items) {
+        if (const u32 quantity = u32(std::min<u64>(ItCliGetItemQuantity(item), pieces))) {
+            shares.push_back({item, quantity});
+            pieces -= quantity;
+        }
+    }
+    return shares;
+}
