@@ -291,7 +291,7 @@ public:
         const auto& texts = param.Ref<GoldSplitRecord>();
         AddText(CHILD_PROMPT, texts.prompt, 0, u"TxtPrompt");
         AddButton(CHILD_MAXIMUM, ITEM_TEXT_EMPTY, 0, u"BtnMax");
-        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnOk"), texts.ok);
+        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"), texts.ok);
         AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
         FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");

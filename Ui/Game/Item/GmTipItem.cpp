@@ -24,7 +24,6 @@ public:
             Fill();
         return 0;
     }
-    static constexpr UiMessage<CTip> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
 
 protected:
     enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };
@@ -128,9 +127,13 @@ class CMaterialTip : public CTip {
 };
 
 template <typename Tip>
+struct TListening final : Tip {
+    static constexpr UiMessage<TListening> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
+};
+template <typename Tip>
 intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_QUERY_BASE)
-        return UiCtlInstance<Tip>(msg, a, b);
+        return UiCtlInstance<TListening<Tip>>(msg, a, b);
     UiTipInstallProc(a);
     return 0;
 }

@@ -24,7 +24,7 @@ void InvBagAddPanel(HFrame view) {
 
 void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
     constexpr u32 layer = 7;
-    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | INV_BAG_JOINED) == FRAME_STYLE_WINDOW && UiIsBuilding(content, layer))
+    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | u32(INV_BAG_JOINED)) == FRAME_STYLE_WINDOW && UiIsBuilding(content, layer))
         FrameAddNineSlice(view, content.client, FileIdToName(ITEM_FILE_BAG_FRAME), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
                           layer);
 }
@@ -108,7 +108,7 @@ public:
         const u32 slot = notify.childId;
         switch (notify.code) {
         case INV_SLOT_NOTIFY_BOOK_PAGE:
-            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().page, m_bag, slot);
+            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag, slot);
         case INV_SLOT_NOTIFY_DOUBLE_CLICK: return Use(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
             return GmItemAskMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
@@ -233,7 +233,7 @@ public:
         constexpr u32 linesPerStep = 2;
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         const CtlContent list = {0, CtlFrameListProc};
-        FrameCreate(frame, FRAME_STYLE_FILL | CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list);
+        FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list);
         Send(CHILD_VIEW, CTL_VIEW_SET_STEP, linesPerStep);
         Send(CHILD_VIEW, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutBags));
         Send(CHILD_VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureBags));

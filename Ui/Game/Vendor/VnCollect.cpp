@@ -15,7 +15,7 @@ public:
         if (m_sample) {
             const ItemImageCreateRecord image = {ITEM_IMAGE_BARE, 0, m_sample};
             FrameCreate(frame, 0, CHILD_SAMPLE, GmCtlItemImageProc, &image);
-            FrameSetFont(AddText(CHILD_WANTED, ItemNumberText(Wanted()), FRAME_STYLE_SIZE_PARENT | CTL_TEXT_MIDDLE),
+            FrameSetFont(AddText(CHILD_WANTED, ItemNumberText(Wanted()), SIZES | CTL_TEXT_MIDDLE),
                          UI_FONT_BANNER);
         }
         FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);

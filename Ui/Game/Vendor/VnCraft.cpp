@@ -104,7 +104,10 @@ public:
             break;
         case FRAME_MSG_CLIENT_SIZE: {
             UiPlacer placer(a.Ref<FrameClientSizeMsg>().Size(), false);
-            IsDetail() ? ArrangePane(placer) : ArrangeRow(placer);
+            if (IsDetail())
+                ArrangePane(placer);
+            else
+                ArrangeRow(placer);
             break;
         }
         case FRAME_MSG_MEASURE: {
@@ -230,4 +233,6 @@ private:
 
 }  // namespace
 
-intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCraft>(msg, a, b); }
+intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<TVnPlainPage<CCraft>>(msg, a, b);
+}

@@ -15,7 +15,7 @@ class CHeroDetail : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr DollMouse mouse = {true, true, DOLL_VIEW_FACE};
-        constexpr u32 centred = FRAME_STYLE_SIZE_PARENT | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const CtlContent text = {0, CtlTextProc};
         FrameSendMessage(FrameCreate(frame, DOLL_SAME_HEIGHT, CHILD_DOLL, GmDollProc), DOLL_SET_MOUSE, &mouse);
         FrameCreate(frame, centred, CHILD_NAME, UiCtlHeadingProc);

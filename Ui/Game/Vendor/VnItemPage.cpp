@@ -37,7 +37,7 @@ void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName) {
 }
 
 void CVnItemPage::AddDetail(FrameProc entry, const char16_t* name, u32 style) {
-    FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN | style, CHILD_DETAIL, entry, {}, name);
+    FrameCreate(frame, style | VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, CHILD_DETAIL, entry, {}, name);
 }
 
 void CVnItemPage::AddCarriedGold() {

@@ -17,8 +17,6 @@ public:
     void OnChildNotify(const FrameNotify& notify) override;
     intptr_t OnResult(FrameArg a, FrameArg) { return m_request.OnResult(a.Ref<VendorMsg>()); }
     intptr_t OnDone(FrameArg a, FrameArg) { return m_request.OnDone(a.Ref<VendorMsg>()); }
-    static constexpr UiMessage<CVnItemPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
-                                                          {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
 
 protected:
     enum : u32 {
@@ -41,6 +39,13 @@ protected:
     u32 Quantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
 
     VnRequest m_request;
+};
+
+// A page that hears nothing but the answers to its request.
+template <typename Page>
+struct TVnPlainPage final : Page {
+    static constexpr UiMessage<TVnPlainPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
+                                                           {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
 };
 
 // An entry with a price, whose pane has a VnQuantityProc.

@@ -143,5 +143,9 @@ private:
 
 }  // namespace
 
-intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBuy>(msg, a, b); }
-intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSell>(msg, a, b); }
+intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<TVnPlainPage<CBuy>>(msg, a, b);
+}
+intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<TVnPlainPage<CSell>>(msg, a, b);
+}
