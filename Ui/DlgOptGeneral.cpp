@@ -5,6 +5,7 @@
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/CtFilter.h"
 #include "Game/Client/Lang.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/GmApi.h"
@@ -120,9 +121,8 @@ public:
             case CHILD_TEXTS: return ChooseTexts(u32(CtlDropListGetValue(Child(CHILD_TEXTS))));
             case CHILD_VOICES: return ChooseVoices(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
             case CHILD_FILTER: {
-                constexpr u32 filterChanged = 0x1000013C;
                 PrSetChatFilterLevel(notify.a.U32());
-                FrameBroadcastMessage(filterChanged, notify.a);
+                FrameBroadcastMessage(UI_MSG_CHAT_FILTER_CHANGED, notify.a);
                 return;
             }
             }

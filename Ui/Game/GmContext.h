@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
 
 #include <string>
 #include <vector>
@@ -8,15 +8,9 @@
 
 constexpr u32 GM_HERO_SLOTS = 7;
 
-struct GmCommander {
-    s32 order = -1;                             // -1: not set yet
-    u32 slot = 0;
-    u32 hero = 0;
-};
 struct GmContext {
     u32 deckSlots[1 + GM_HERO_SLOTS] = {};      // the player's character, then the heroes
-    std::vector<GmCommander> commanders;        // in the order of their heroes
-    u32 heroSlots[GM_HERO_SLOTS] = {};          // the hero of each commander slot; 0: free
+    GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};   // hero 0: free
     f32 mapZoom = 1;                            // to 3.5
     u32 guideProfession = 11;                   // none
     std::u16string guideTexts[2];

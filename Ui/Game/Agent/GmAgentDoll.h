@@ -22,3 +22,10 @@ enum : u32 {
     GM_AGENT_DOLL_NOTIFY_CLICK = 8,                 // a: FrameMouseMsg
     GM_AGENT_DOLL_NOTIFY_HOVER = 9,                 // a: bool
 };
+
+// Dresses a GmDoll as an agent that has pieces of its own in place of equipment. False: it has none.
+bool GmDollShowOverride(HFrame doll, u32 agent);
+// Lends it a copy of the agent's figure. False: there is none yet.
+bool GmDollShowFigure(HFrame doll, u32 agent);
+
+enum : u32 { GM_FILE_DOLL_SELECTED = 257'163, GM_FILE_DOLL_HOVER = 265'544 };       // 32 x 32, drawn in nine parts

@@ -30,3 +30,9 @@ enum : u32 { GM_STATUS_NOTIFY_SELECTED = 6 };       // in an outpost
 // The tooltip of an effect that is maintained on somebody. Create parameter: GmUpkeepInfo.
 intptr_t GmUpkeepInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct GmUpkeepInfo { u32 skill, agent; };
+
+enum : u32 {
+    GM_FILE_CONDITIONS = 143'004,                   // 32 x 32: four of 16 x 16
+    GM_FILE_MARKERS = 164'481,                      // 32 x 32: three of 16 x 16
+    GM_FILE_READY_MARK = 301'080,                   // 128 x 32: three of 32 x 32, of which the second is shown
+};

@@ -4,7 +4,6 @@
 // Which of the player's heroes has which of the seven commander windows. A hero keeps his for as long as he is along.
 
 struct GmHeroSlot {
-    u32 order;                                      // among the player's heroes in the party, from 0
     u32 slot;                                       // also the kind of the window
     u32 hero;
 };
@@ -15,4 +14,4 @@ void GmHeroSlotAdd(u32 hero);                       // one who has joined the pa
 void GmHeroSlotRemove(u32 hero);
 void GmHeroSlotSync();                              // with a new party; opens the windows that were open
 
-s32  HeroSlotIndex(u32 hero);                       // his order; -1: he is not along
+s32  HeroSlotIndex(u32 hero);                       // among the player's heroes in the party; -1: he is not along

@@ -16,3 +16,8 @@ constexpr u32 UI_MSG_CHAT_APPEND_LINK = 0x10000187; // const char16_t: plain tex
 
 // The key with which a click on something tells the party of it.
 bool IsActionKeyHeld();
+
+enum : u32 {
+    GM_FILE_CHAT_TAB = 134'756,                     // 32 x 32, drawn in nine parts
+    GM_FILE_CHAT_BUTTON = 143'014,                  // 64 x 64: two of 40 x 32, to open and to close
+};

@@ -6,5 +6,3 @@ intptr_t GmChatLogProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { GM_CHAT_LOG_SET_EXPANDED = 64 };       // a: bool
 enum : u32 { GM_CHAT_LOG_NOTIFY_NAME = 6 };         // a: const char16_t, of a sender who was clicked
-
-GrColor GmChatLogGetColor(u32 channel);             // of what is said there

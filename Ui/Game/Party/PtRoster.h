@@ -17,11 +17,5 @@ struct PtSelection {
     u32 id = 0;                                     // agent, party or player
     bool operator==(const PtSelection&) const = default;
 };
-enum : u32 {
-    PT_ROSTER_GET_SELECTION = 64,                   // a: PtSelection
-    PT_ROSTER_TAKE_CHANGED = 65,                    // answers whether rows came or went since it was last asked
-};
-enum : u32 {
-    PT_ROSTER_NOTIFY_FILLED = 6,                    // a: bool; it has its first row, or has lost the last
-    PT_ROSTER_NOTIFY_SELECTION = 7,                 // a: PtSelection
-};
+enum : u32 { PT_ROSTER_GET_SELECTION = 64 };        // a: PtSelection
+enum : u32 { PT_ROSTER_NOTIFY_SELECTION = 7 };      // a: PtSelection

@@ -1,0 +1,115 @@
+#include "Ui/Game/Agent/GmAgentDialogue.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/CommCli.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Notice/GmNotice.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+class CDialogue : public CGmNotice {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& says = param.Ref<const AgentSaysMsg>();
+        m_agent = says.agent;
+        m_name = says.name;
+        m_text = says.text;
+        m_seconds = f32(says.durationMs) / 1000;
+        FrameSetAlpha(frame, 0);
+        FrameSetFont(FrameCreate(frame, SIZES, NAME, CtlTextMlProc, says.name), UI_FONT_HEADING);
+        FrameSetFont(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, says.text), UI_FONT_LABEL);
+        MakePortrait();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+            TakeReadingTime(notify.frame);
+    }
+    void OnTimeTick(const FrameTickMsg&) override {
+        const f32 alpha = FrameGetAlpha(frame);
+        Send(PORTRAIT, DOLL_SET_ALPHA, &alpha);
+    }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft && press.doubleClick)
+            FrameDestroy(frame);
+    }
+
+    // With others waiting behind it, it stays only briefly.
+    intptr_t Hurry(FrameArg = {}, FrameArg = {}) {
+        constexpr f32 brief = 4;
+        if (!m_shownMs || m_seconds <= brief || !FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
+            return 0;
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, std::max(brief - f32(TimeGetMs() - *m_shownMs) / 1000, 0.f));
+        return 0;
+    }
+    static constexpr UiMessage<CDialogue> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CDialogue::OnTurn},
+                                                        {UI_QUEUE_CHILD_QUERY_HIDE, &CDialogue::OnQueryHide},
+                                                        {UI_QUEUE_CHILD_FOLLOWED, &CDialogue::Hurry}};
+
+private:
+    enum : u32 { NAME, TEXT, PORTRAIT };
+
+    void OnShown() override {
+        m_shownMs = TimeGetMs();
+        MakePortrait();
+        if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
+            Hurry();
+        UiPlaySound(FileIdToName(GM_FILE_DIALOGUE_SOUND), false);
+        const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,
+                              .isCopy = true};
+        FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
+    }
+
+    void MakePortrait() {
+        constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
+        constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
+        if (Child(PORTRAIT) || AgentViewGetKind(m_agent) != AV_KIND_CHARACTER)
+            return;
+        const u32 style = DOLL_GLOW_APART | (AgentViewGetPlayerNumber(m_agent) ? u32(DOLL_FROZEN) : 0);
+        const HFrame doll = FrameCreate(frame, SIZES | style, PORTRAIT, GmDollProc);
+        if (!GmDollShowOverride(doll, m_agent) && !GmDollShowFigure(doll, m_agent))
+            return FrameDestroy(doll);
+        FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
+        FrameSetMouseFlags(doll, 0, ~0u);
+        FrameSendMessage(doll, DOLL_SET_MOUSE, &still);
+        FrameSendMessage(doll, DOLL_FOCUS, &portrait);
+        OnTimeTick({});
+        FrameUpdateSize(doll);
+        Hears({FRAME_MSG_TICK});
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 side = 70, gap = 8;
+        const u32 edge = FrameTestStyle(frame, GM_DIALOGUE_PORTRAIT_RIGHT) ? MARGINS_RIGHT : MARGINS_LEFT;
+        const FrameSize portrait =
+            UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
+        const f32 width = placer.left.Width();
+        placer.Gap(edge, Child(PORTRAIT) ? side + gap : 0);
+        placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
+        placer.total = {width, std::max(placer.total.height, portrait.height)};
+    }
+
+    u32 m_agent = 0;
+    std::u16string m_name, m_text;                  // coded
+    std::optional<u32> m_shownMs;
+};
+
+}  // namespace
+
+intptr_t GmAgentDialogueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = UiCtlTipProc;
+        a.Ref<FrameProcQuery>().baseFlags = UI_TIP_CLOSABLE;
+    }
+    return UiCtlInstance<CDialogue>(msg, a, b);
+}

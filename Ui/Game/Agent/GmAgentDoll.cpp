@@ -1,0 +1,251 @@
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliEvent.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+// Around its parent, a little outside. Create parameter: the picture's file.
+intptr_t BorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr f32 outside = 4;
+    if (msg.message == FRAME_MSG_CREATE) {
+        FrameSetUserData(msg.frame, a.Ref<FrameArg>());
+        FrameSetMouseFlags(msg.frame, 0, ~0u);
+        FrameSetPriority(msg.frame, 2);
+    }
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
+        const FrameRect& r = a.Ref<FrameContentMsg>().frame;
+        FrameAddNineSlice(msg.frame, {r.left - outside, r.bottom - outside, r.right + outside, r.top + outside},
+                          FileIdToName(FrameGetUserData(msg.frame).U32()), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+class CAgentDoll : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        if (HasStyle(GM_AGENT_DOLL_FRAMED)) {
+            const HFrame edge = FrameCreate(frame, FRAME_STYLE_FILL, EDGE, UiWindowFrameProc);
+            FrameSetProcFlags(edge, UiWindowFrameProc, UI_FRAME_OVERLAY, UI_FRAME_OVERLAY);
+            FrameSetPriority(edge, 1);
+            FrameSetMouseFlags(edge, 0, ~0u);
+        }
+        const u32 look = HasStyle(GM_AGENT_DOLL_BACKDROP) ? u32(DOLL_GLOW) : u32(FRAME_STYLE_HIDDEN);
+        FrameCreate(frame, u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT | look, DOLL, GmDollProc);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Hears({UI_MSG_AGENT_APPEARED, UI_MSG_HERO_LOOK, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+               UI_MSG_GUILD_REFRESH, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        switch (message) {
+        case GM_AGENT_DOLL_SET_AGENT: return Bind(a.U32());
+        case GM_AGENT_DOLL_SET_HOVER: return ShowBorder(HOVER, GM_FILE_DOLL_HOVER, bool(a));
+        case GM_AGENT_DOLL_SET_SELECTED: return ShowBorder(SELECTED, GM_FILE_DOLL_SELECTED, bool(a));
+        case GM_AGENT_DOLL_SET_MOUSE: return Tell(DOLL, DOLL_SET_MOUSE, a);
+        case GM_AGENT_DOLL_SET_BACKDROP:
+            Tell(DOLL, DOLL_SET_GLOW, a);
+            if (!m_agent) {
+                Tell(DOLL, DOLL_HIDE_PARTS, ~0u);
+                Tell(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
+            }
+            return;
+        case GM_AGENT_DOLL_SET_POSE: {
+            constexpr u32 belowTheChest = 0xFF70;
+            const auto& focus = a.Ref<const DollFocus>();
+            Tell(DOLL, DOLL_FOCUS, a);
+            return Tell(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? belowTheChest : 0);
+        }
+        case GM_AGENT_DOLL_SET_CAPE:
+            m_cape = a ? std::optional(a.Ref<const GuildTabard>()) : std::nullopt;
+            [[fallthrough]];
+        case UI_MSG_EQUIP_VISIBILITY:
+        case UI_MSG_GUILD_JOINED:
+        case UI_MSG_GUILD_LEFT:
+        case UI_MSG_GUILD_REFRESH: return UpdateCapeAndDisplay();
+        case UI_MSG_AGENT_APPEARED:
+        case UI_MSG_HERO_LOOK:
+            if (m_agent && m_agent == (message == UI_MSG_HERO_LOOK ? a.Ref<const HeroData>().agent : a.U32()))
+                UpdateFigure();
+            return;
+        case UI_MSG_ITEM_EQUIPPED:
+        case UI_MSG_ITEM_UNEQUIPPED:
+            if (const auto& change = a.Ref<const ItemEquipMsg>(); m_agent && change.inventory == GmItemGetAgentItems(m_agent))
+                SetSlot(change.slot, message == UI_MSG_ITEM_EQUIPPED && change.isShown ? change.item : 0);
+            return;
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == DOLL_NOTIFY_MOUSE_DOWN)
+            FrameNotifyParent(frame, GM_AGENT_DOLL_NOTIFY_CLICK, notify.a);
+        else if (notify.code == DOLL_NOTIFY_MOUSE_OVER)
+            FrameNotifyParent(frame, GM_AGENT_DOLL_NOTIFY_HOVER, notify.a);
+    }
+
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<const FrameDragMsg>();
+        if (drag.kind == GM_DRAG_STORED_GOLD && IsOwn() && GmGoldMaxWithdraw())
+            *drag.accept = GM_DROP_REMOVE;
+        else if (CanWear(drag))
+            *drag.accept = GM_DROP_EQUIP;
+        return 0;
+    }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        if (const auto& drag = a.Ref<const FrameDragMsg>(); CanWear(drag)) {
+            const EquipRequest request = {GmItemOfDrag(drag), m_agent};
+            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+        }
+        return 0;
+    }
+    static constexpr UiMessage<CAgentDoll> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver},
+                                                         {FRAME_MSG_DROP, &CAgentDoll::OnDrop}};
+
+private:
+    enum : u32 { EDGE, DOLL, SELECTED, HOVER };
+
+    bool IsOwn() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
+
+    bool CanWear(const FrameDragMsg& drag) const {
+        if (drag.kind != GM_DRAG_ITEM || !m_agent || !GmItemGetAgentItems(m_agent))
+            return false;
+        const u32 item = GmItemOfDrag(drag);
+        return ItCliItemExists(item) && ItCliIsItemEquippable(item) &&
+               !(CharCliFindHeroByAgent(m_agent) && GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item)));
+    }
+
+    void ShowBorder(u32 id, u32 file, bool shown) {
+        if (shown && !Child(id))
+            FrameCreate(frame, FRAME_STYLE_FILL, id, BorderProc, file);
+        Show(id, shown);
+    }
+
+    void SetSlot(u32 slot, u32 item) const {
+        const DollSlot worn = {item, slot};
+        if (slot < COMPOSITE_SLOTS && (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
+            Tell(DOLL, DOLL_SET_SLOT, &worn);
+    }
+
+    void Bind(u32 agent) {
+        if (std::exchange(m_agent, agent) == agent)
+            return;
+        Show(DOLL, agent);
+        FrameClearTooltip(Child(DOLL));
+        if (!agent)
+            return;
+        for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
+            SetSlot(slot, 0);
+        UpdateFigure();
+        UpdateCapeAndDisplay();
+        for (u32 slot = 0, inventory = GmItemGetAgentItems(agent); inventory && slot < COMPOSITE_SLOTS; ++slot) {
+            bool isShown = false;
+            const u32 item = ItCliGetEquippedItem(inventory, slot, &isShown);
+            SetSlot(slot, isShown ? item : 0);
+        }
+        if (HasStyle(GM_AGENT_DOLL_NAME_TIP)) {
+            UiTipSetText(Child(DOLL), CharCliGetAgentName(agent));
+            FrameSetTooltipPlacement(Child(DOLL), FRAME_TIP_RIGHT, FRAME_TIP_LEFT, {0, 0});
+        }
+    }
+
+    // False: the server has named no model.
+    bool ShowComposite(u32 skeleton, u32 part, u32 message) const {
+        if (!FileIsId(skeleton) || (part && !FileIsId(part)))
+            return false;
+        HModel model = nullptr;
+        f32 scale = 1;
+        const HandlePtr<HComposite> composite(CompositeCreate(skeleton, part, {}, &model, &scale));
+        const HandlePtr<HModel> closed(model);
+        Tell(DOLL, message, composite.get());
+        return true;
+    }
+
+    void UpdateFigure() const {
+        constexpr u32 narrowHero = 16;
+        if (IsOwn()) {
+            CompositePlayerData own = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
+            CompositePlayerGetData(nullptr, own);
+            Tell(DOLL, DOLL_SET_COMPOSITE, nullptr);
+            return Tell(DOLL, DOLL_SET_APPEARANCE, own.appearance);
+        }
+        if (GmDollShowOverride(Child(DOLL), m_agent))
+            return;
+        const ActiveHero* active = CharCliFindHeroByAgent(m_agent);
+        const HeroData* hero = active ? CharCliFindHeroData(active->hero) : nullptr;
+        if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
+                                  hero->hero == narrowHero ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
+            return;
+        if (PetData pet; !CharCliFindPet(m_agent, pet) || !ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
+            GmDollShowFigure(Child(DOLL), m_agent);
+    }
+
+    // What the player has chosen not to show here. Each piece has a bit for combat and one for outposts.
+    static u32 OwnHiddenPieces() {
+        constexpr u32 pieces = 4, mapAllowsCostumes = 0x40000000;
+        const u32 instance = MsCliGetInstanceType();
+        u32 hidden = 0;
+        for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieces; ++piece)
+            hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
+        if (instance == MS_COMBAT && (MsCliGetMapFlags() & (MAP_LOCAL_PICTURE | mapAllowsCostumes)) == MAP_LOCAL_PICTURE)
+            hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
+        return hidden;
+    }
+
+    void UpdateCapeAndDisplay() const {
+        Tell(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwn() ? GuCliGetGuildTabard(0) : nullptr);
+        DollDisplayChange display = {~0u, IsOwn() ? OwnHiddenPieces() : 0};
+        if (m_cape)
+            display.set = (display.set & ~DOLL_NO_CAPE) | DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
+        Tell(DOLL, DOLL_SET_DISPLAY, &display);
+    }
+
+    u32 m_agent = 0;
+    std::optional<GuildTabard> m_cape;              // in place of its own
+};
+
+}  // namespace
+
+intptr_t GmAgentDollProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAgentDoll>(msg, a, b); }
+
+bool GmDollShowOverride(HFrame doll, u32 agent) {
+    const u32 appearance = CharCliGetAgentOverrideModel(agent);
+    if (!appearance)
+        return false;
+    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);
+    FrameSendMessage(doll, DOLL_SET_APPEARANCE, appearance);
+    for (u32 i = 0; i < CHAR_PIECES; ++i) {
+        const u32 word = CharCliGetAgentOverridePiece(agent, i);
+        if (const DollPiece piece = {word & 0xFFFF, word >> 16, CharCliGetAgentOverrideColor(agent, i)}; piece.composite)
+            FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
+    }
+    return true;
+}
+
+bool GmDollShowFigure(HFrame doll, u32 agent) {
+    HModel model = nullptr;
+    HComposite composite = nullptr;
+    if (!AgentViewCharGetModels(agent, &model, &composite))
+        return false;
+    FrameSendMessage(doll, DOLL_SET_COMPOSITE, composite);
+    HandleCloseSafe(model);
+    HandleCloseSafe(composite);
+    return true;
+}

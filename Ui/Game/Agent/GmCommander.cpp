@@ -1,0 +1,303 @@
+#include "Ui/Game/Agent/GmCommander.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliName.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Agent/GmAgentNameLabel.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Skill/GmEffect.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+
+namespace {
+
+bool IsCharacter(u32 agent) { return AgentViewIsLive(agent) && AgentViewGetKind(agent) == AV_KIND_CHARACTER; }
+bool IsAttackable(u32 agent) {
+    const u32 relation = AgentViewGetAllegiance(agent);
+    return IsCharacter(agent) && (relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY);
+}
+const char16_t* NameOf(u32 agent) {
+    return IsCharacter(agent) ? CharCliGetAgentName(agent) : TextEncodeId(GM_TEXT_SOMEBODY);
+}
+
+// What a click on the button that locks a target would do.
+const char16_t* TargetText(const char16_t* name, u32 locked) {
+    enum : u32 { LOCK = 56285, UNLOCK = 56286, NO_TARGET = 56287 };
+    const u32 target = locked ? locked : AgentViewGetEffectiveTarget();
+    if (!locked && !IsAttackable(target))
+        return TextEncodeIdArgs(NO_TARGET, {{TextCoded1, name}});
+    return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, NameOf(target)}});
+}
+
+// What the windows of heroes and pets both have.
+class CCommander : public CGmPage {
+protected:
+    enum : u32 { DOLL = HERO_MODES, EFFECTS, SKILLS, ENERGY, HEALTH, TARGET, UPKEEP };      // behind the modes' buttons
+    static constexpr f32 SMALL_ICON = 26;
+
+    ~CCommander() = default;
+
+    void CreateChildren(u32 modesFile) {
+        constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
+        for (u32 mode = 0; mode < HERO_MODES; ++mode)
+            AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, GM_ICON_BUTTON);
+        FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &still);
+        Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
+        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
+        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP | EFFECTS_UPKEEP, UPKEEP, GmEffectProc);
+    }
+
+    void ShowAgent(u32 agent) {
+        constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
+        m_agent = agent;
+        Tell(HEALTH, GM_STATUS_SET_AGENT, agent);
+        Tell(EFFECTS, EFFECTS_SET_AGENT, agent);
+        Tell(UPKEEP, EFFECTS_SET_AGENT, agent);
+        Tell(DOLL, GM_AGENT_DOLL_SET_AGENT, agent);
+        Tell(DOLL, GM_AGENT_DOLL_SET_POSE, &portrait);
+    }
+
+    void ShowMode(u32 current) const {
+        for (u32 mode = 0; mode < HERO_MODES; ++mode)
+            Tell(mode, GM_ICON_SET_CELL, 2 * mode + (mode == current));
+    }
+
+    // They hang below the window.
+    void PlaceEffects(f32 width, f32 iconSize) const {
+        f32 top = -9;
+        for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}}) {
+            Tell(id, EFFECTS_SET_ICON_SIZE, &size);
+            const FrameSize wanted = FrameGetDesiredSize(Child(id), {width, 0});
+            FrameSetRect(Child(id), {0, top - wanted.height}, wanted);
+            top -= wanted.height + 3;
+        }
+    }
+
+    u32 m_agent = 0;
+};
+
+class CHeroCommander : public CCommander {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 firstModeTip = 44156;
+        CreateChildren(GM_FILE_HERO_MODES);
+        for (u32 mode = 0; mode < HERO_MODES; ++mode)
+            UiTipSetText(Child(mode), TextEncodeId(firstModeTip + mode));
+        Add(ENERGY, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_ENERGY);
+        Add(SKILLS, GmSkBarProc,
+            SK_BAR_USABLE | SK_BAR_ONE_ROW | (MsCliGetInstanceType() == MS_OUTPOST ? u32(SK_BAR_OPENS_DECK) : 0));
+        AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, GM_ICON_BUTTON);
+        Hears({UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_COMMANDER_RENUMBERED,
+               UI_MSG_COMMANDER_IS_OPEN, UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED,
+               UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED, UI_MSG_AGENT_APPEARED});
+        FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CREATED);
+    }
+    void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent); }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
+        switch (message) {
+        case GM_COMMANDER_SET_AGENT: return Bind(a.U32());
+        case UI_MSG_COMMANDER_IS_OPEN: b.Ref<u32>() |= a.U32() == m_agent; return;
+        case UI_MSG_AGENT_LEVEL:
+        case UI_MSG_AGENT_PROFESSIONS:
+        case UI_MSG_AGENT_RENAMED:
+        case UI_MSG_COMMANDER_RENUMBERED: return UpdateTitle();
+        default: return UpdateButtons();
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK || !hero)
+            return;
+        if (notify.childId < HERO_MODES)
+            CharCliSendCommandMode(m_agent, notify.childId);
+        else if (notify.childId == TARGET && Carried())
+            CharCliSendCommandClear(m_agent);
+        else if (notify.childId == TARGET)
+            CharCliSendCommandTarget(m_agent, hero->target ? 0 : AgentViewGetEffectiveTarget());
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 targetSide = 32;
+        UiPlacer placer(client.Size(), false), row = placer;
+        row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, Exactly(targetSide, targetSide));
+        row.Gap(MARGINS_LEFT, 2);
+        const f32 skillSize = row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
+        placer.Gap(MARGINS_BOTTOM, std::max(skillSize, targetSide) + 3);
+        placer.Gap(MARGINS_LEFT, 3);
+        placer.Place(Child(DOLL), UiPlacer::ROW, Exactly(placer.left.Height(), placer.left.Height()));
+        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP, 2);
+        const f32 side = std::min(placer.left.Height() - 4, targetSide);
+        for (u32 mode = HERO_MODES; mode-- > 0;)
+            placer.Place(Child(mode), ROW_RIGHT, Exactly(side, side));
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Gap(MARGINS_RIGHT, 2);
+        placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.left.Height() / 2});
+        placer.Place(Child(ENERGY), FILL);
+        PlaceEffects(client.width, skillSize);
+    }
+
+private:
+    u32 Carried() const {
+        const u32 item = CharCliGetAgentBundle(m_agent);
+        return item && ItCliItemExists(item) ? item : 0;
+    }
+
+    void Bind(u32 agent) {
+        if (agent == m_agent)
+            return;
+        if (m_agent)
+            FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent);
+        ShowAgent(agent);
+        Tell(ENERGY, GM_STATUS_SET_AGENT, agent);
+        Tell(SKILLS, SK_BAR_SET_AGENT, agent);
+        UpdateTitle();
+        UpdateButtons();
+        FrameBroadcastMessage(UI_MSG_COMMANDER_OPENED, agent);
+    }
+
+    void UpdateTitle() const {
+        enum : u32 { PLAIN = 44155, NUMBERED = 50497 };
+        const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
+        const u32 number = hero ? u32(HeroSlotIndex(hero->hero) + 1) : 0;
+        FrameSetTitle(frame, TextEncodeIdArgs(number ? NUMBERED : PLAIN,
+                                              {{TextNum1, number}, {TextCoded1, GmFormatAgentProfessionLevel(m_agent, true)},
+                                               {TextCoded2, CharCliGetAgentName(m_agent)}}));
+    }
+
+    void UpdateButtons() const {
+        enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
+        enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
+        const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
+        const u32 item = Carried();
+        const bool isEnabled = hero && MsCliGetInstanceType() == MS_COMBAT &&
+                               (item || hero->target || IsAttackable(AgentViewGetEffectiveTarget()));
+        ShowMode(hero ? hero->mode : HERO_MODES);
+        Enable(TARGET, isEnabled);
+        Tell(TARGET, GM_ICON_SET_CELL, !isEnabled ? CELL_DISABLED : item ? CELL_DROP : hero->target ? CELL_LOCKED : CELL_LOCK);
+        if (!hero)
+            return FrameClearTooltip(Child(TARGET));
+        const char16_t* name = CharCliGetAgentName(m_agent);
+        UiTipSetText(Child(TARGET),
+                     item ? TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}})
+                     : MsCliGetInstanceType() == MS_OUTPOST ? TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}})
+                                                            : TargetText(name, hero->target));
+    }
+};
+
+// A pet fights only a target that is locked for it, and then goes back to the mode that it had before.
+class CPetCommander : public CCommander {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { GUARD_TIP = 58775, AVOID_TIP = 58776 };
+        CreateChildren(GM_FILE_PET_MODES);
+        UiTipSetText(Child(HERO_GUARD), TextEncodeId(GUARD_TIP));
+        UiTipSetText(Child(HERO_AVOID), TextEncodeId(AVOID_TIP));
+        ShowAgent(param.U32());
+        if (PetData pet; CharCliFindPet(m_agent, pet)) {
+            m_mode = pet.target ? HERO_GUARD : pet.mode;
+            m_target = pet.target;
+        }
+        UpdateTitle();
+        UpdateButtons();
+        Hears({UI_MSG_PET_REMOVED, UI_MSG_PET_MODE, UI_MSG_PET_TARGET, UI_MSG_PET_RENAMED, UI_MSG_PET_COMMANDER_IS_OPEN,
+               UI_MSG_SELECTION_CHANGED});
+        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
+    }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
+        switch (message) {
+        case UI_MSG_PET_COMMANDER_IS_OPEN: b.Ref<u32>() |= a.U32() == m_agent; return;
+        case UI_MSG_PET_RENAMED: return UpdateTitle();
+        case UI_MSG_SELECTION_CHANGED: return UpdateButtons();
+        case UI_MSG_PET_REMOVED:
+            if (a.U32() == m_agent)
+                FrameDestroy(frame);
+            return;
+        case UI_MSG_PET_MODE:
+        case UI_MSG_PET_TARGET:
+            if (const auto& [agent, value] = a.Ref<const AgentValueMsg>(); agent != m_agent)
+                return;
+            else if (message == UI_MSG_PET_TARGET)
+                m_target = value;
+            else if (!m_target)
+                m_mode = value;
+            return UpdateButtons();
+        }
+    }
+    intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
+    static constexpr UiMessage<CPetCommander> MESSAGES[] = {{GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent}};
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId >= HERO_MODES)
+            return;
+        const bool fights = notify.childId == HERO_FIGHT;
+        const u32 target = AgentViewGetEffectiveTarget();
+        m_target = fights && target != m_target ? target : 0;
+        CharCliSendCommandTarget(m_agent, m_target);
+        CharCliSendCommandMode(m_agent, fights && !m_target ? m_mode : notify.childId);
+        UpdateButtons();
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 barHeight = 20;
+        UiPlacer placer(client.Size(), false);
+        placer.Gap(MARGINS_LEFT, 3);
+        placer.Place(Child(DOLL), UiPlacer::ROW, Exactly(client.height, client.height));
+        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, 2);
+        UiPlacer row = placer;
+        const f32 side = std::max(placer.left.Height() - barHeight, 0.f);
+        for (u32 mode = 0; mode < HERO_MODES; ++mode)
+            row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(side, side));
+        placer.Gap(MARGINS_TOP, side + 2);
+        placer.Place(Child(HEALTH), FILL);
+        PlaceEffects(client.width, SMALL_ICON);
+    }
+
+private:
+    const char16_t* Name() const {
+        PetData pet;
+        return CharCliFindPet(m_agent, pet) && pet.name && *pet.name ? pet.name : TextEncodeId(GM_TEXT_SOMEBODY);
+    }
+
+    void UpdateTitle() const {
+        constexpr u32 numbered = 63271;
+        u32 number = 0;
+        FrameBroadcastMessage(UI_MSG_PET_GET_NUMBER, m_agent, &number);
+        FrameSetTitle(frame, number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, Name()}}) : Name());
+    }
+
+    void UpdateButtons() const {
+        ShowMode(m_target ? HERO_FIGHT : m_mode);
+        Enable(HERO_FIGHT, m_target || IsAttackable(AgentViewGetEffectiveTarget()));
+        UiTipSetText(Child(HERO_FIGHT), TargetText(Name(), m_target));
+    }
+
+    u32 m_mode = HERO_GUARD;
+    u32 m_target = 0;
+};
+
+}  // namespace
+
+intptr_t GmAgentCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CHeroCommander>(msg, a, b);
+}
+intptr_t GmPetCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPetCommander>(msg, a, b);
+}

@@ -1,0 +1,236 @@
+#include "Ui/Game/Agent/GmNpc.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/GdCli.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+
+enum : u32 { ICON_PLAIN = 11, ICON_BOTTOM_ROW = 12, ICON_SKILL = 27, ICON_WEB_PAGE = 28 };
+constexpr u32 ANSWER_CLOSES = 128;
+constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
+constexpr u32 MOST_ANSWERS = 256;
+
+std::optional<GmIcon> IconOf(u32 type) {
+    constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}}, small = {GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}};
+    static constexpr std::optional<GmIcon> icons[] = {
+        {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}},  {{large, 16}}, {{large, 8}},  {{large, 10}}, {{large, 6}},
+        {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}},  {},            {{small, 10}}, {{small, 12}}, {{small, 2}},
+        {{large, 0}},  {{large, 2}},  {{small, 4}},  {{small, 20}}, {{small, 18}}, {{small, 6}},  {{small, 8}},  {{large, 4}},
+        {{small, 10}}, {{small, 12}}, {{small, 14}}, {},            {{small, 16}},
+    };
+    return type < std::size(icons) ? icons[type] : std::nullopt;
+}
+
+// Of an answer that stands as a link in the text.
+u32 IconOfLink(u32 answer) {
+    switch (answer) {
+    case 127: return 26;
+    case ANSWER_CLOSES: return 15;
+    case 130: return 21;
+    }
+    return ICON_PLAIN;
+}
+
+// Create parameter: NpcAnswerMsg.
+class CAnswer : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_answer = param.Ref<const NpcAnswerMsg>();
+        AddMarkup(TEXT, std::exchange(m_answer.text, nullptr));
+        if (const u32 skill = m_answer.skillOrPage; m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT) {
+            FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
+            Send(SKILL, SK_IMAGE_SET_SKILL, skill);
+            GmTipSkillSet(frame, {skill});
+            FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
+        } else if (const std::optional<GmIcon> icon = IconOf(m_answer.icon))
+            AddIcon(ICON, *icon);
+        OnMouseOver(false);
+    }
+
+    void OnMouseOver(bool over) override {
+        enum : u32 { FONT = 3, FONT_LIT = 5 };
+        FrameSetFont(Child(TEXT), over ? FONT_LIT : FONT);
+        Tell(SKILL, SK_IMAGE_SET_HOVER, over);
+        if (Child(ICON))
+            Send(ICON, GM_ICON_SET_CELL, IconOf(m_answer.icon)->cell + over);
+        FrameInvalidate(frame);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft)
+            Press(true);
+    }
+    void OnMouseUp(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && Press(false) && mouse.inside)
+            FrameNotifyParent(frame, NOTIFY_ANSWER, &m_answer);
+    }
+
+    void OnGetInsets(FrameRect& insets) override { insets = m_isPressed ? FrameRect{7, 3, 5, 5} : FrameRect{6, 4, 6, 4}; }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            FrameAddNineSlice(frame, content.frame, FileIdToName(FrameIsMouseOver(frame) ? GM_FILE_ANSWER_LIT : GM_FILE_ANSWER),
+                              {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+
+private:
+    enum : u32 { TEXT, ICON, SKILL };
+
+    bool Press(bool isPressed) {                    // whether it was
+        FrameInvalidateLayout(frame);
+        return std::exchange(m_isPressed, isPressed);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(ICON), UiPlacer::ROW);
+        placer.Place(Child(SKILL), UiPlacer::ROW, Exactly(32, 32));
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(TEXT), ROW_REST);
+    }
+
+    NpcAnswerMsg m_answer = {};
+    bool m_isPressed = false;
+};
+intptr_t AnswerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAnswer>(msg, a, b); }
+
+// The text, and the answers below it: first the server's first one, then the text's links, then the rest.
+constexpr u32 BODY_ADD_ANSWER = 64;                 // a: NpcAnswerMsg
+class CBody : public CGmPage {
+public:
+    void OnCreate(FrameArg text) override {
+        FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+        Send(TEXT, CTL_TEXT_ML_SET, text);
+    }
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        if (message == BODY_ADD_ANSWER)
+            m_offered.push_back(Add(ANSWER, AnswerProc, 0, a));
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
+            FrameNotifyParent(frame, NOTIFY_ANSWER, notify.a);
+        if (notify.childId != TEXT || notify.code != CTL_TEXT_ML_NOTIFY_LINKS)
+            return;
+        std::ranges::for_each(std::exchange(m_links, {}), FrameDestroy);
+        const auto& found = notify.a.Ref<const CtlTextMlLinks>();
+        for (const CtlTextMlLink& link : std::span(found.links, std::min(found.count, MOST_ANSWERS))) {
+            const NpcAnswerMsg answer = {IconOfLink(link.id), GmPlainText(link.text), link.id};
+            m_links.push_back(Add(ANSWER, AnswerProc, 0, &answer));
+        }
+    }
+
+private:
+    enum : u32 { TEXT, ANSWER };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 widest = 250;
+        placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FontHeight());
+        std::vector<HFrame> answers = m_offered;
+        answers.insert(answers.begin() + !answers.empty(), m_links.begin(), m_links.end());
+        for (HFrame answer : answers) {
+            placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, widest});
+            placer.Gap(MARGINS_TOP, 4);
+        }
+    }
+
+    std::vector<HFrame> m_offered, m_links;
+};
+intptr_t BodyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBody>(msg, a, b); }
+
+class CNpc : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& talk = param.Ref<const NpcTalkMsg>();
+        m_isCharacter = talk.isCharacter;
+        if (AgentViewIsLive(talk.agent))
+            UiStyleText(AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent), SIZES),
+                        UI_FONT_HEADING);
+        const CtlContent body = {0, BodyProc, talk.text};
+        Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &body);
+        Hears({UI_MSG_NPC_ANSWER, UI_EVENT_URL_DECLINED, UI_EVENT_URL_OPENED});
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        if (message == UI_MSG_NPC_ANSWER)
+            Offer(a.Ref<const NpcAnswerMsg>());
+        else if (m_behindPage && (message == UI_EVENT_URL_DECLINED || message == UI_EVENT_URL_OPENED))
+            Answer(*m_behindPage);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        constexpr u32 lastPage = 51;
+        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+            return Answer(FrameGetUserData(notify.frame).U32());
+        if (notify.childId != VIEW || notify.code != NOTIFY_ANSWER)
+            return;
+        const NpcAnswerMsg chosen = notify.a.Ref<const NpcAnswerMsg>();
+        if (chosen.answer == ANSWER_CLOSES)
+            FrameClose(frame);
+        else if (chosen.icon == ICON_WEB_PAGE && chosen.skillOrPage && chosen.skillOrPage <= lastPage) {
+            m_behindPage = chosen.answer;
+            UiApiOpenUrl(chosen.skillOrPage);
+        } else
+            Answer(chosen.answer);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 leastWidth = 272, greatestHeight = 350;
+        f32 buttons = 0;
+        for (HFrame button : m_buttons)
+            buttons += std::max(FrameGetDesiredSize(button, {}).width, BUTTON_WIDTH);
+        const f32 width = std::max(buttons, leastWidth);
+        CGmPage::OnMeasure({width, measure.height, measure.size});
+        *measure.size = {width, std::min(measure.size->height, greatestHeight)};
+    }
+
+private:
+    enum : u32 { NAME, BUTTON, VIEW };
+    static constexpr f32 BUTTON_WIDTH = 100;
+
+    void Offer(const NpcAnswerMsg& answer) {
+        if (++m_offers > MOST_ANSWERS)
+            return;
+        if (answer.icon != ICON_BOTTOM_ROW)
+            return Tell(VIEW, BODY_ADD_ANSWER, &answer);
+        m_buttons.insert(m_buttons.begin(), Add(BUTTON, UiCtlBtnProc, CTL_BTN_BACKGROUND, answer.text));
+        FrameSetUserData(m_buttons.front(), answer.answer);
+    }
+
+    // One only: the server's next words come in a new window.
+    void Answer(u32 answer) {
+        if (!std::exchange(m_hasAnswered, true))
+            m_isCharacter ? CharCliSendDialogAnswer(answer) : CharCliSendRequest89(answer);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        if (placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height > 0)
+            placer.Gap(MARGINS_TOP, FontHeight());
+        UiPlacer row = placer;
+        f32 height = 0;
+        for (HFrame button : m_buttons)
+            height = std::max(height, row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                                                {MARGINS_WIDTH_AT_LEAST, BUTTON_WIDTH}).height);
+        placer.Gap(MARGINS_BOTTOM, height);
+        placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
+    }
+
+    std::vector<HFrame> m_buttons;                  // from the right
+    std::optional<u32> m_behindPage;                // the answer that follows the question about a web page
+    u32  m_offers = 0;
+    bool m_isCharacter = true, m_hasAnswered = false;
+};
+
+}  // namespace
+
+intptr_t GmNpcProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNpc>(msg, a, b); }

@@ -1,0 +1,343 @@
+#include "Ui/Game/Chat/GmChatLog.h"
+#include "Base/Platform/OsTime.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/CtFilter.h"
+#include "Game/Client/GmName.h"
+#include "Game/Const/ConstTime.h"
+#include "Net/Conn/GcEvent.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/UiCtl.h"
+
+#include <array>
+#include <deque>
+
+using std::u16string;
+using std::u16string_view;
+
+namespace {
+
+constexpr u32 PR_FLAG_TIME_STAMPS = 86;
+constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
+
+struct Colors { GrColor text, sender; };
+Colors ColorsOf(u32 channel) {
+    static constexpr Colors colors[] = {
+        {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
+        {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
+        {0xFF50FFDF, 0xFFCCCCCC}, {0xFFE0E0E0, 0xFF00FF60}, {0xFF80FF80, 0xFF80FF80}, {0xFFE0E0E0, 0xFF80C0FF},
+        {0xFFFFC4C0, 0xFFFFC0C4}, {0xFFFF9020, 0xFFFF9020}, {0xFFE0E0E0, 0xFF80C0FF},
+    };
+    return colors[channel < std::size(colors) ? channel : CHAT_ERROR];
+}
+
+u16string Filtered(u16string_view text) {
+    u16string filtered(text);
+    CtFilterText(filtered.data(), PrGetChatFilterLevel());
+    return filtered;
+}
+
+u16string Quoted(u16string_view text) {
+    return text.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(text.size())).append(text);
+}
+
+using KindNames = std::array<u16string, TEMPLATE_KINDS>;        // in front of the name of a template
+struct LineParam {
+    const ChatLogLine* line;
+    const KindNames* kindNames;
+    bool isOld;
+};
+enum : u32 {
+    LINE_SET_EXPANDED = 64,                         // a: bool; also after a channel was hidden or shown
+    LINE_COMPOSE = 65,                              // what goes into its text has changed
+};
+
+class CLine : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& given = param.Ref<const LineParam>();
+        m_line = *given.line;
+        m_kindNames = given.kindNames;
+        m_isOld = m_isGone = given.isOld;
+        LetMouseThrough();
+
+        constexpr u32 effects = FONT_OUTLINE | FONT_SHADOW;
+        constexpr GrColor hover = 0xFFFF0000;
+        const Colors colors = ColorsOf(m_line.channel);
+        AddMarkup(TEXT, nullptr, FRAME_STYLE_FILL);
+        Send(TEXT, CTL_TEXT_ML_SET_REWRITE, true);
+        Send(TEXT, CTL_TEXT_ML_SET_EFFECTS, effects);
+        Send(TEXT, CTL_TEXT_ML_SET_LINK_EFFECTS, effects);
+        Send(TEXT, CTL_TEXT_ML_SET_HOVER_COLOR, &hover);
+        Send(TEXT, CTL_TEXT_ML_SET_COLOR, &colors.text);
+        Send(TEXT, CTL_TEXT_ML_SET_LINK_COLOR, &colors.sender);
+        Compose();
+        if (!m_isOld)
+            FrameSetTimer(frame, 0, SHOWN_SECONDS);
+    }
+
+    void OnGetInsets(FrameRect& insets) override {
+        const u32 language = TextGetLanguage();
+        const bool isAsian = language == TextKorean || (language >= TextChineseTraditional && language <= TextJapanese);
+        insets = {0, isAsian ? 6.f : 2.f, 0, 0};
+    }
+    // Hundreds of lines are measured whenever one more comes.
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        if (m_measured.width != measure.width)
+            m_measured = {measure.width, FrameGetDesiredSize(Child(TEXT), {measure.width, 0}).height};
+        *measure.size = m_measured;
+    }
+
+    void OnTimer(const FrameTimerMsg&) override {
+        if (std::exchange(m_isOld, true) || m_isExpanded) {
+            m_isGone = true;
+            return UpdateShown();
+        }
+        FrameAnimateAlpha(frame, 0, 1, 0, FADE_SECONDS);
+        FrameSetTimer(frame, 0, FADE_SECONDS);
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        if (message == LINE_COMPOSE)
+            return Compose();
+        if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_isOld) {
+            m_isGone = true;
+            FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
+        }
+        UpdateShown();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        switch (notify.code) {
+        case FRAME_NOTIFY_SIZE:
+            m_measured = {};
+            return FrameUpdateSize(frame);
+        case CTL_TEXT_ML_NOTIFY_CLICK: return OnLink(notify.a.U32(), bool(notify.b));
+        case CTL_TEXT_ML_NOTIFY_REWRITE: {
+            const u16string text = Rewrite(notify.a.Ref<TArray<char16_t>>().Data());
+            CtlAnswerText(notify.a, text);
+            m_hasText = !text.empty();
+            return UpdateShown();
+        }
+        }
+    }
+
+private:
+    enum : u32 { TEXT };
+    enum : u32 { LINK_SENDER = 1, LINK_FIRST_TEMPLATE };
+    struct Link { u32 kind; u16string code, name; };
+
+    void UpdateShown() {
+        const bool isShown = m_hasText && !ChatLogIsHidden(m_line.channel) && (m_isExpanded || !m_isGone);
+        if (isShown == FrameIsShown(frame))
+            return;
+        FrameShow(frame, isShown);
+        FrameUpdateSize(frame);
+    }
+
+    void Compose() {
+        enum : u32 { TIME_STAMP = 100270, QUOTE = 57736 };
+        constexpr GrColor stampColor = 0xC8FFFFFF;
+        const char16_t* text = TextEncodeId(GM_TEXT_EMPTY);
+        if (PrGetFlag(PR_FLAG_TIME_STAMPS)) {
+            const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
+            text = TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
+            text = TextConcat(text, GmPlainText(u" "));
+        }
+        if (m_line.channel == CHAT_ADVICE)
+            text = TextAppendId(text, QUOTE);
+        CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
+    }
+
+    // What stands behind the quote tag was typed by a player: nothing in it is markup, but templates become links.
+    u16string Rewrite(u16string_view decoded) {
+        constexpr u16string_view quote = u"<quote>", paragraph = u"<p>";
+        m_links.clear();
+        const size_t start = decoded.find(quote);
+        if (start == decoded.npos)
+            return Filtered(decoded);
+        u16string typed(decoded.substr(start + quote.size()));
+        for (size_t at = 0; m_line.channel == CHAT_TEAM && (at = typed.find(paragraph, at)) != typed.npos;)
+            typed.erase(at, paragraph.size());
+
+        const u16string shown = Filtered(typed);            // of the same length
+        u16string text = Filtered(decoded.substr(0, start));
+        size_t done = 0;
+        while (m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE) {
+            const size_t open = typed.find(u'[', done), middle = typed.find(u';', open), close = typed.find(u']', middle);
+            if (close == typed.npos || middle == open + 1 || close == middle + 1)
+                break;
+            Link link = {0, typed.substr(middle + 1, close - middle - 1), shown.substr(open + 1, middle - open - 1)};
+            if ((link.kind = AcctTemplateDecode(link.code.c_str())) == TEMPLATE_INVALID)
+                break;
+            const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
+            text += Quoted(u16string_view(shown).substr(done, open - done));
+            text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_kindNames)[link.kind] + u"</a>";
+            text += StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + Quoted(link.name) + u"</a>";
+            text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
+            m_links.push_back(std::move(link));
+            done = close + 1;
+        }
+        return text + Quoted(u16string_view(shown).substr(done));
+    }
+
+    void OnLink(u32 id, bool selects) {
+        if (const u32 index = id - LINK_FIRST_TEMPLATE; index < m_links.size()) {
+            const Link link = m_links[index];
+            const TemplateCodeMsg request = {0, link.kind, link.code.c_str(), link.name.c_str()};
+            return FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);
+        }
+        if (id != LINK_SENDER)
+            return;
+        TArray<char16_t> sender;
+        CtlTextMlGetLinkText(Child(TEXT), id, sender);
+        char16_t name[GcNameSize];
+        ChatNormalizeName(name, sender.Data(), GcNameSize);
+        if (const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name)); selects && AgentViewIsLive(agent)) {
+            FrameSetFocus(0);
+            return AgentViewSelect(agent);
+        }
+        FrameNotifyParent(frame, GM_CHAT_LOG_NOTIFY_NAME, name);
+    }
+
+    ChatLogLine m_line;
+    const KindNames* m_kindNames = nullptr;
+    std::vector<Link> m_links;
+    FrameSize m_measured;
+    bool m_hasText = false, m_isExpanded = false;
+    bool m_isOld = false, m_isGone = false;         // it has begun to fade; it has ended to
+};
+intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
+
+// The view's content: the lines from the bottom upwards.
+class CLines : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        LetMouseThrough();
+        AskKindNames();
+        for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
+            AddLine(*line, true);
+        Hears({FRAME_MSG_LANGUAGE, UI_MSG_CHAT_LINE, UI_MSG_CHAT_AGENT, UI_MSG_CHAT_NAMED, UI_MSG_CHAT_PLAYER,
+               UI_MSG_CHAT_FILTER_CHANGED, PrMessageFlag});
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { AskKindNames(); }
+    void OnTextReady(const FrameTextMsg& ready) override {
+        m_kindNames[ready.key] = ready.text;
+        TellLines(LINE_COMPOSE);
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        switch (message) {
+        case GM_CHAT_LOG_SET_EXPANDED: return TellLines(LINE_SET_EXPANDED, m_isExpanded = bool(a));
+        case UI_MSG_CHAT_FILTER_CHANGED: return TellLines(LINE_COMPOSE);
+        case PrMessageFlag:
+            if (a.Ref<PrChange>().index == PR_FLAG_TIME_STAMPS)
+                return TellLines(LINE_COMPOSE);
+            return TellLines(LINE_SET_EXPANDED, m_isExpanded);
+        default:
+            if (const auto& said = a.Ref<const ChatMsg>(); said.channel != CHAT_ERROR)
+                AddLine({said.channel, ChatFormatLine(message, said), TimeGetFileTime()}, false);
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == FRAME_NOTIFY_SIZE)
+            Rearrange();
+        else if (notify.code == GM_CHAT_LOG_NOTIFY_NAME)
+            FrameNotifyParent(frame, notify.code, notify.a);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, 0};
+        for (HFrame line : m_lines)
+            measure.size->height += Height(line, measure.width);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        f32 bottom = 0;
+        for (auto line = m_lines.rbegin(); line != m_lines.rend(); ++line)
+            if (const f32 height = Height(*line, client.width))
+                FrameSetRect(*line, {0, std::exchange(bottom, bottom + height)}, {client.width, height});
+    }
+
+    static constexpr u32 NOTIFY_DROPPED = 7;        // a: s32, the height that has gone at the top
+
+private:
+    static f32 Height(HFrame line, f32 width) {
+        return FrameIsShown(line) ? FrameGetDesiredSize(line, {width, 0}).height : 0;
+    }
+
+    void AskKindNames() {
+        enum : u32 { EQUIPMENT = 75647, SKILLS = 75648 };
+        FrameTextSetKeyed(frame, TextEncodeId(EQUIPMENT), TEMPLATE_EQUIPMENT);
+        FrameTextSetKeyed(frame, TextEncodeId(SKILLS), TEMPLATE_SKILLS);
+    }
+
+    void TellLines(u32 message, FrameArg a = {}) const {
+        for (HFrame line : m_lines)
+            FrameSendMessage(line, message, a);
+    }
+
+    void AddLine(const ChatLogLine& line, bool isOld) {
+        if (m_lines.size() == CHAT_LOG_LINES) {
+            const HFrame oldest = m_lines.front();
+            m_lines.pop_front();
+            FrameNotifyParent(frame, NOTIFY_DROPPED, s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width))));
+            FrameDestroy(oldest);
+        }
+        const LineParam param = {&line, &m_kindNames, isOld};
+        m_lines.push_back(FrameCreate(frame, FRAME_STYLE_HIDDEN, 0, LineProc, &param));
+        FrameSendMessage(m_lines.back(), LINE_SET_EXPANDED, m_isExpanded);
+        Rearrange();
+    }
+
+    std::deque<HFrame> m_lines;
+    KindNames m_kindNames;
+    bool m_isExpanded = false;
+};
+intptr_t LinesProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLines>(msg, a, b); }
+
+class CChatLog : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        LetMouseThrough();
+        const CtlContent lines = {0, LinesProc};
+        FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        if (message != GM_CHAT_LOG_SET_EXPANDED)
+            return;
+        FrameSetMouseFlags(Child(VIEW), a ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
+        Send(VIEW, CTL_VIEW_SET_ACTIVE, a);
+        Send(VIEW, message, a);
+        CtlViewSetVertScrollPos(Child(VIEW), m_end);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == GM_CHAT_LOG_NOTIFY_NAME)
+            return void(FrameNotifyParent(frame, notify.code, notify.a));
+        if (notify.code != CTL_VIEW_NOTIFY_CONTENT && notify.code != CLines::NOTIFY_DROPPED)
+            return;
+        // Who has scrolled back keeps his place; for all others the newest line stays in sight.
+        const CtlViewScroll scroll = CtlViewGetVertScroll(notify.frame);
+        const s32 end = scroll.maximum - scroll.page + 1;
+        const bool follows = scroll.position >= std::exchange(m_end, end);
+        CtlViewSetVertScrollPos(notify.frame, follows ? end : scroll.position - notify.a.S32());
+    }
+
+private:
+    enum : u32 { VIEW };
+    s32 m_end = 0;                                  // the last scroll position
+};
+
+}  // namespace
+
+intptr_t GmChatLogProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChatLog>(msg, a, b); }

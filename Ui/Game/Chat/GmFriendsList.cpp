@@ -1,0 +1,270 @@
+#include "Ui/Game/Chat/GmFriendsList.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Controls/UiReauth.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+
+enum Action : u32 { WHISPER, BEFRIEND, UNFRIEND, IGNORE, UNIGNORE, ACTIONS };
+constexpr u32 ACTION_TEXTS[ACTIONS] = {443, 439, 440, 441, 442};
+template <typename... T>
+constexpr u32 Offers(T... actions) { return ((1u << actions) | ...); }
+
+enum Section : u32 { ONLINE, OFFLINE, IGNORED, PARTY_MET, TRADE_MET, SECTIONS };
+constexpr struct {
+    u32 title;
+    u32 actions;
+    GrColor color;
+    u32 type = FRIEND_ANY, most = 0, hint = 0;      // of a section to which names can be added
+} s_sections[SECTIONS] = {
+    {486, Offers(WHISPER, UNFRIEND, IGNORE), UI_COLOR_CHOSEN, FRIEND_FRIEND, 100, 497},
+    {487, Offers(UNFRIEND, IGNORE), UI_COLOR_GREY},
+    {488, Offers(BEFRIEND, UNIGNORE), UI_COLOR_TEXT, FRIEND_IGNORED, 20, 498},
+    {59771, Offers(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
+    {59772, Offers(WHISPER, BEFRIEND, IGNORE), UI_COLOR_TEXT},
+};
+bool s_isCollapsed[SECTIONS];
+
+Section SectionOf(const FriendRecord& person) {
+    if (person.type == FRIEND_FRIEND)
+        return FriendIsOnline(person.status) ? ONLINE : OFFLINE;
+    return person.type == FRIEND_IGNORED ? IGNORED : person.type == FRIEND_PARTY_MET ? PARTY_MET : TRADE_MET;
+}
+
+constexpr f32 INDENT = 16;
+
+// Create parameter: the friend's id.
+class CPerson : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_id = param.U32();
+        const UiDropMenuButton button = {GmRowMenuButtonProc};
+        Add(MENU, UiCtlDropMenuProc, 0, &button);
+        UiStyleText(AddLine(NAME, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
+        UiStyleText(AddLine(STATUS, nullptr), UI_FONT_BODY, UI_COLOR_TEXT);
+        Refresh();
+        Hears({UI_MSG_FRIEND_CHANGED});
+    }
+    void OnMessage(u32, FrameArg a, FrameArg) override {
+        if (a.Ref<const FriendChangedMsg>().record->id == m_id)
+            Refresh();
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 2, 4, 2}; }
+    void OnMouseOver(bool) override { UpdateColor(); }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft && press.doubleClick && IsOffered(WHISPER))
+            Perform(WHISPER);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != MENU)
+            return;
+        if (notify.code == UI_MENU_NOTIFY_CHOSEN && IsOffered(notify.a.U32()))
+            return Perform(notify.a.U32());
+        for (u32 action = 0; notify.code == UI_MENU_NOTIFY_FILL && action < ACTIONS; ++action)
+            if (IsOffered(action)) {
+                const UiDropMenuItem item = {
+                    action, TextEncodeIdArgs(ACTION_TEXTS[action], {{TextStr1, FriendFindById(m_id)->name}})};
+                Send(MENU, UI_MENU_ADD, &item);
+            }
+    }
+
+private:
+    enum : u32 { MENU, NAME, STATUS };
+
+    bool IsOffered(u32 action) const {
+        const FriendRecord* person = FriendFindById(m_id);
+        return person && s_sections[SectionOf(*person)].actions & Offers(action);
+    }
+
+    void Refresh() {
+        enum : u32 { PLAYING_AS = 489, AWAY = 495, BUSY = 496, IN_BRACKETS = 2067 };
+        const FriendRecord& person = *FriendFindById(m_id);
+        const bool isAround = SectionOf(person) != OFFLINE && SectionOf(person) != IGNORED;
+        const char16_t* name = GmPlainText(person.name);
+        if (isAround && *person.characterName && StrCompareNW(person.characterName, person.name) != 0)
+            name = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
+        if (isAround && person.map)
+            name = TextAppendIdArgs(name, IN_BRACKETS,
+                                    {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
+        CtlTextSetText(Child(NAME), name);
+        CtlTextSetText(Child(STATUS), TextEncodeId(person.status == FRIEND_BUSY   ? BUSY
+                                                   : person.status == FRIEND_AWAY ? AWAY : GM_TEXT_EMPTY));
+        UpdateColor();
+    }
+
+    void UpdateColor() const {
+        if (const FriendRecord* person = FriendFindById(m_id))
+            Send(NAME, CTL_TEXT_SET_COLOR, FrameIsMouseOver(frame) && IsOffered(WHISPER)
+                                               ? &UI_COLOR_LABEL_LIT : &s_sections[SectionOf(*person)].color);
+    }
+
+    void Perform(u32 action) const {
+        const FriendRecord& person = *FriendFindById(m_id);
+        switch (action) {
+        case WHISPER:
+            return FrameBroadcastMessage(UI_MSG_WHISPER_TO, *person.characterName ? person.characterName : person.name);
+        case BEFRIEND: return FriendSetType(m_id, FRIEND_FRIEND);
+        case IGNORE: return FriendSetType(m_id, FRIEND_IGNORED);
+        default: return FriendRemove(m_id);
+        }
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(MENU), UiPlacer::ROW);
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(STATUS), ROW_RIGHT);
+        placer.Place(Child(NAME), ROW_REST);
+    }
+
+    u32 m_id = 0;
+};
+intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
+
+// Where a name is typed for a section, which is its create parameter. It waits for the server's answer.
+class CNameEntry : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_type = s_sections[param.U32()].type;
+        Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
+        Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
+        Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(s_sections[param.U32()].hint));
+        Hears({UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED, UI_MSG_FRIENDS_REPLACED});
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
+
+    // A name that was refused stays, to be corrected.
+    void OnMessage(u32 event, FrameArg, FrameArg) override {
+        if (!FrameIsEnabled(Child(EDIT)) && event != UI_MSG_FRIENDS_REPLACED)
+            CtlEditSetText(Child(EDIT), u"");
+        Enable(EDIT, true);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
+            CtlEditSetText(Child(EDIT), u"");
+        if (notify.code != CTL_EDIT_NOTIFY_ENTER)
+            return;
+        char16_t name[GcNameSize];
+        CtlEditGetText(Child(EDIT), GcNameSize, name);
+        if (!GmNameNormalize(name))
+            return;
+        if (const FriendRecord* listed = FriendFindByName(name))
+            FriendSetType(listed->id, m_type);
+        else
+            FriendAdd(name, name, m_type);
+        Enable(EDIT, false);
+    }
+
+private:
+    enum : u32 { EDIT };
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(EDIT), UiPlacer::STACK_WIDE); }
+
+    u32 m_type = FRIEND_ANY;
+};
+intptr_t NameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameEntry>(msg, a, b); }
+
+class COwnStatus : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 label = 490;
+        constexpr struct { u32 text, status; } choices[] = {
+            {494, FRIEND_ONLINE}, {491, FRIEND_AWAY}, {492, FRIEND_BUSY}, {493, FRIEND_OFFLINE}};
+        UiStyleText(AddLine(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), 0, u"CharName"), UI_FONT_HEADING);
+        AddLine(LABEL, TextEncodeId(label), 0, u"StatusLabel");
+        const HFrame list = Add(CHOICE, UiDropListProc, 0, {}, u"StatusList");
+        for (const auto& choice : choices)
+            CtlDropListAddItem(list, TextEncodeId(choice.text), choice.status);
+        CtlDropListSelectValue(list, FriendGetOwnStatus());
+        FrameApplyForm(frame, u"FriendsListStatus");
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            FriendSetStatus(u32(CtlDropListGetValue(notify.frame)));
+    }
+
+private:
+    enum : u32 { NAME, LABEL, CHOICE };
+};
+intptr_t OwnStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COwnStatus>(msg, a, b); }
+
+class CFriendsList : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        Build(GcIsLoggedIn());
+        Hears({FRAME_MSG_APP_EVENT, UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
+               UI_MSG_FRIENDS_REPLACED});
+    }
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code == GcEventLoggedIn)
+            Build(*static_cast<const u32*>(event.data));
+    }
+    void OnMessage(u32 message, FrameArg, FrameArg) override {
+        if (message >= UI_MSG_FRIEND_ADDED && message <= UI_MSG_FRIEND_CHANGED && Child(LIST))
+            Fill();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        u32 section;
+        bool isOpen;
+        if (notify.childId == LIST && GmListIsGroupToggled(notify, section, isOpen)) {
+            s_isCollapsed[section] = !isOpen;
+            Fill();
+        }
+    }
+
+private:
+    enum : u32 { LIST, LOG_IN };
+
+    void Build(bool isLoggedIn) {
+        FrameDestroyChildren(frame);
+        Rearrange();
+        if (!isLoggedIn)
+            return void(Add(LOG_IN, UiReauthProc));
+        AddList(LIST, CtlFrameListProc);
+        Fill();
+    }
+
+    void Fill() {
+        std::vector<const FriendRecord*> people[SECTIONS];
+        for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
+            people[SectionOf(*person)].push_back(person);
+
+        std::vector<GmRow> rows = {{OwnStatusProc, 0}};
+        for (u32 section = 0; section < SECTIONS; ++section) {
+            const bool takesNames = FriendCount(s_sections[section].type) < s_sections[section].most;
+            if (takesNames || !people[section].empty())
+                rows.push_back({GmGroupRowProc, GM_GROUP_ROW + section});
+            if (takesNames)
+                rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
+            std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
+                return StrCompareNIW(a->name, b->name) < 0;
+            });
+            for (const FriendRecord* person : people[section])
+                rows.push_back({PersonProc, person->id, !s_isCollapsed[section]});
+        }
+        GmListSetRows(ListIn(LIST), rows);
+        for (u32 section = 0; section < SECTIONS; ++section)
+            GmListSetGroup(ListIn(LIST), section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]);
+    }
+
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST) ? Child(LIST) : Child(LOG_IN), FILL); }
+};
+
+}  // namespace
+
+intptr_t GmFriendsListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CFriendsList>(msg, a, b);
+}

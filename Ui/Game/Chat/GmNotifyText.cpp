@@ -1,0 +1,38 @@
+#include "Ui/Game/Chat/GmNotifyText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Notice/GmNotice.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+class CNotifyText : public CGmNotice {
+public:
+    void OnCreate(FrameArg param) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        FrameSetAlpha(frame, 0);
+        const HFrame text = FrameCreate(frame, SIZES | FRAME_STYLE_FILL | CTL_TEXT_ML_CENTRE, TEXT, CtlTextMlProc);
+        FrameSetFont(text, UI_FONT_HEADING);
+        FrameSendMessage(text, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+        FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, FONT_OUTLINE);
+        CtlTextMlSetText(text, param.Ptr<const char16_t>());
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, FrameGetDesiredSize(Child(TEXT), {measure.width, 0}).height};
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        constexpr f32 leastSeconds = 3;
+        if (notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+            TakeReadingTime(notify.frame, leastSeconds);
+    }
+    static constexpr UiMessage<CNotifyText> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CNotifyText::OnTurn},
+                                                          {UI_QUEUE_CHILD_QUERY_HIDE, &CNotifyText::OnQueryHide}};
+
+private:
+    enum : u32 { TEXT };
+};
+
+}  // namespace
+
+intptr_t GmNotifyTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNotifyText>(msg, a, b); }

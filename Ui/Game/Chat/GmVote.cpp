@@ -1,0 +1,91 @@
+#include "Ui/Game/Chat/GmVote.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+
+// In the order of their buttons. The value is what the server and the preference know them by.
+constexpr struct Reason { u32 value, text, description; } s_reasons[] = {
+    {2, 77613, 77614}, {1, 77610, 77611}, {4, 77617, 77618}, {0, 77608, 77609}, {5, 83740, 83741}, {3, 77615, 77616},
+};
+constexpr u32 REASONS = std::size(s_reasons);
+
+class CVote : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { TEXT_CANCEL = 24, TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
+        const auto& report = param.Ref<const ReportPlayerMsg>();
+        m_name = report.name;
+        AddIcon(SIGN, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
+        AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
+        for (u32 id = 0; id < REASONS; ++id)
+            Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(s_reasons[id].text));
+        if (const HFrame last = Child(REASONS - 1); !report.flag) {
+            FrameEnable(last, false);
+            UiTipSetText(last, TextEncodeId(TEXT_NOT_HERE));
+            FrameSetTooltipPlacement(last, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, {0, 0});
+        }
+        AddMarkup(DESCRIPTION, nullptr);
+        AddButton(CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(REPORT, TEXT_REPORT, SIZES);
+
+        const u32 last = u32(std::ranges::find(s_reasons, u32(PrGetInt(PrIntVote)), &Reason::value) - s_reasons);
+        Choose(last < REASONS && FrameIsEnabled(Child(last)) ? last : 0);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId > REPORT)
+            return;
+        if (notify.childId < REASONS) {
+            PrSetInt(PrIntVote, s32(s_reasons[notify.childId].value));
+            return Choose(notify.childId);
+        }
+        if (notify.childId == REPORT)
+            CharCliSendVote(m_name.c_str(), s_reasons[m_chosen].value);
+        FrameDestroy(frame);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 width = 514;
+        CGmPage::OnMeasure({std::min(width, measure.width), measure.height, measure.size});
+        measure.size->width = std::min(width, measure.width);
+    }
+
+private:
+    enum : u32 { CANCEL = REASONS, REPORT, SIGN, DESCRIPTION, HEADING };
+
+    void Choose(u32 id) {
+        m_chosen = id;
+        Send(id, CTL_BTN_SET_CHECKED, true);
+        CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(s_reasons[id].description));
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 100, descriptionHeight = 80;
+        const f32 line = FontHeight();
+        placer.Buttons({Child(CANCEL), Child(REPORT)}, buttonWidth);
+        placer.Gap(MARGINS_LEFT, UiPlacer(placer).Place(Child(SIGN), MARGINS_LEFT | MARGINS_TOP).width + line);
+        placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, line / 2);
+        for (u32 id = 0; id < REASONS; ++id) {
+            placer.Gap(MARGINS_TOP, line / 2);
+            placer.Place(Child(id), UiPlacer::STACK_WIDE);
+        }
+        placer.Gap(MARGINS_TOP, line);
+        placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_LEAST, 0, descriptionHeight});
+    }
+
+    std::u16string m_name;
+    u32 m_chosen = 0;
+};
+
+}  // namespace
+
+intptr_t GmVoteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CVote>(msg, a, b); }

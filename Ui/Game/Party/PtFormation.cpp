@@ -1,0 +1,401 @@
+#include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstHero.h"
+#include "Game/Const/ConstMission.h"
+#include "Net/Conn/GcEvent.h"
+#include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Party/PtBody.h"
+#include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Party/PtRoster.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+bool CanChangeParty() { return PyCliIsLeader() && !PyCliIsPartyLocked(); }
+
+PtSelection SelectionOf(HFrame roster) {
+    PtSelection selection;
+    if (roster)
+        FrameSendMessage(roster, PT_ROSTER_GET_SELECTION, &selection);
+    return selection;
+}
+
+// Two buttons side by side at the bottom, as wide as each other; one alone has the whole width.
+void PlacePair(UiPlacer& placer, HFrame left, HFrame right) {
+    constexpr f32 gap = 4;
+    const bool isPair = left && right && FrameIsShown(left) && FrameIsShown(right);
+    const MarginsSize size = {MARGINS_WIDTH_EXACT, isPair ? std::max((placer.left.Width() - gap) / 2, 0.f) : placer.left.Width()};
+    UiPlacer row = placer;
+    const f32 height = std::max(row.Place(left, MARGINS_BOTTOM | MARGINS_LEFT, size).height,
+                                row.Place(right, MARGINS_BOTTOM | MARGINS_RIGHT, size).height);
+    placer.Gap(MARGINS_BOTTOM, height > 0 ? height + gap : 0);
+}
+
+HFrame Slim(HFrame button) {
+    FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, UI_BUTTON_SLIM);
+    return button;
+}
+
+// The own party's roster, and below it the line that invites the player's target or whom he names.
+class CInvitationBar : public CGmPage {
+public:
+    enum : u32 { VIEW, INVITE, NAME };
+
+    void OnCreate(FrameArg) override {
+        constexpr u32 inviteTip = 68602;
+        const CtlContent roster = {0, PtRosterProc, PARTY_OWN};
+        Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
+        UiTipSetText(AddIcon(INVITE, {PT_SIGNS}, GM_ICON_BUTTON), TextEncodeId(inviteTip));
+        Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
+        Send(NAME, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
+        Update();
+        PtUtilRegisterMembershipEvents(frame);
+        Hears({UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_INVITED,
+               UI_MSG_PARTY_INVITATION_ENDED});
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override { Update(); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+            FrameNotifyParent(frame, notify.code, notify.a);
+        else if ((notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK) ||
+                 (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER))
+            Invite();
+        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+            Update();
+        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
+                 !FrameIsMouseOver(Child(INVITE)))
+            Clear();
+    }
+
+private:
+    static u32 Target() { return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0; }
+
+    void Clear() {
+        CtlEditSetText(Child(NAME), u"");
+        Update();
+    }
+
+    void Update() {
+        const MapRecord& map = PtUtilGetMap();
+        const bool hasRoom = PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
+        const bool canInvite = CanChangeParty() && (hasRoom || map.kind == PT_KIND_GUILD_HALL);
+        const bool hasGuest = Target() || Send(NAME, CTL_EDIT_GET_LENGTH);
+        Show(INVITE, canInvite);
+        Show(NAME, canInvite);
+        Enable(INVITE, hasGuest);
+        Send(INVITE, GM_ICON_SET_CELL, hasGuest ? PT_SIGN_INVITE : PT_SIGN_INVITE_DISABLED);
+        Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : nullptr);
+    }
+
+    void Invite() {
+        constexpr u32 pauseMs = 1000;
+        const std::u16string name = CtlEditGetText(Child(NAME));
+        if ((name.empty() && !Target()) || (m_lastInviteMs && TimeGetMs() - *m_lastInviteMs < pauseMs))
+            return;
+        m_lastInviteMs = TimeGetMs();
+        if (!name.empty())
+            PyCliInviteByName(name.c_str());
+        else if (const u32 player = AgentViewGetPlayerNumber(Target()))
+            PyCliInvitePlayer(player);
+        else
+            PyCliAddHenchman(Target());
+        Clear();
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        UiPlacer row = placer;
+        const f32 button = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
+        row.Gap(MARGINS_LEFT, 2);
+        const f32 box = row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_AT_LEAST, 0, button}).height;
+        placer.Gap(MARGINS_BOTTOM, std::max(button, box) + 2);
+        placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
+    }
+
+    std::optional<u32> m_lastInviteMs;
+};
+intptr_t InvitationBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CInvitationBar>(msg, a, b);
+}
+
+// The parties that have invited the own one.
+class CJoinPanel : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        Slim(AddButton(ACCEPT, 1219, SIZES));
+        Slim(AddButton(DECLINE, 1220, SIZES));
+        const CtlContent roster = {PT_ROSTER_INVITATIONS, PtRosterProc, PARTY_OWN};
+        Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
+        Update();
+        Hears({UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REFUSED});
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override { Update(); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+            Update();
+        if (notify.childId == VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
+        Enable(ACCEPT, false);
+        Enable(DECLINE, false);
+    }
+
+private:
+    enum : u32 { VIEW, ACCEPT, DECLINE };
+
+    void Update() const {
+        for (u32 button : {ACCEPT, DECLINE}) {
+            Show(button, PyCliIsLeader());
+            Enable(button, SelectionOf(Child(VIEW)).id);
+        }
+    }
+    void Arrange(UiPlacer& placer) override {
+        PlacePair(placer, Child(ACCEPT), Child(DECLINE));
+        placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
+    }
+};
+intptr_t JoinPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CJoinPanel>(msg, a, b); }
+
+class CModeSwitch : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        for (u32 mode : {NORMAL, HARD})
+            UiTipSetText(AddIcon(mode, {PT_SIGNS}, GM_ICON_BUTTON), TextEncodeId(NAMES[mode]));
+        AddLine(CAPTION, nullptr);
+        OnMessage(UI_MSG_PARTY_MODE, {}, {});
+        Hears({UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED});
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override {
+        const u32 current = PyCliGetPartyMode();
+        for (u32 mode : {NORMAL, HARD}) {
+            Enable(mode, CanChangeParty());
+            Send(mode, GM_ICON_SET_CELL,
+                 (mode == HARD ? PT_SIGN_HARD_MODE : PT_SIGN_NORMAL_MODE) + (mode == current ? 1 : CanChangeParty() ? 0 : 2));
+        }
+        CtlTextSetText(Child(CAPTION), TextEncodeId(NAMES[current]));
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CAPTION && notify.code == CTL_BTN_NOTIFY_CLICK)
+            PyCliSetPartyMode(notify.childId == HARD);
+    }
+
+private:
+    enum : u32 { NORMAL, HARD, CAPTION };
+    static constexpr u32 NAMES[] = {64897, 61769};
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id : {NORMAL, HARD, CAPTION}) {
+            placer.Place(Child(id), UiPlacer::ROW);
+            placer.Gap(MARGINS_LEFT, 4);
+        }
+    }
+};
+intptr_t ModeSwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModeSwitch>(msg, a, b); }
+
+class CFormation : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        if (PtUtilMapHasStartButton())
+            Slim(AddButton(START, StartText(), SIZES));
+        if (GmStartMenuCanActivate(GM_MENU_PARTY_SEARCH))
+            UiTipSetText(Slim(AddButton(SEARCH, TEXT_SEARCH, SIZES)), TextEncodeId(TEXT_SEARCH_TIP));
+        if (PtUtilCanFormParty()) {
+            FrameAddProc(Add(MEMBERS, InvitationBarProc), UiWindowFrameProc);
+            Slim(AddButton(REMOVE, TEXT_KICK, SIZES));
+            UiTipSetText(Slim(AddButton(LEAVE, TEXT_LEAVE, SIZES)), TextEncodeId(TEXT_LEAVE_TIP));
+            FrameAddProc(Add(INVITATIONS, JoinPanelProc), UiWindowFrameProc);
+            Add(MODE, ModeSwitchProc);
+        }
+        Update();
+        PtUtilRegisterMembershipEvents(frame);
+        Hears({UI_MSG_PARTY_BATTLE, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_QUESTION,
+               UI_MSG_PARTY_ENTRY_CHOICES, UI_MSG_PARTY_ENTRY_PENDING, UI_MSG_PARTY_JOIN_BATTLE, UI_MSG_PARTY_LEADER,
+               UI_MSG_PARTY_MODES, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED});
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        constexpr u32 reasonOfTheView = 8;
+        switch (message) {
+        case PT_FRAME_SET_CHOOSING: m_isChoosing = bool(a); break;
+        case PT_FRAME_ENTER_MAP:
+            m_isChoosing = false;
+            m_isWaiting = true;
+            PyCliRequestMapEntry(a.Ref<const PtMapChoice>().map, a.Ref<const PtMapChoice>().value, 0);
+            break;
+        case UI_MSG_PARTY_ENTRY_CHOICES:
+            m_isWaiting = false;
+            m_isChoosing = true;
+            FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, a);
+            break;
+        case UI_MSG_PARTY_ENTRY_QUESTION:
+            m_isWaiting = false;
+            if (const auto& question = a.Ref<const PartyQuestionMsg>(); PyCliIsLeader() && question.reason != reasonOfTheView)
+                Ask(SERVER_QUESTION, question.text);
+            break;
+        case UI_MSG_PARTY_REFUSED:
+            m_battleKey = 0;
+            m_isChoosing = false;
+            [[fallthrough]];
+        case UI_MSG_PARTY_LOCK_CHANGED:
+        case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
+        case UI_MSG_PARTY_BATTLE:
+            m_isWaiting = false;
+            if (const u32 key = std::exchange(m_battleKey, 0))
+                PyCliSendBattleRequest(key);
+            else if (a)
+                FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, true);
+            break;
+        case UI_MSG_PARTY_JOIN_BATTLE: JoinBattle(a.U32()); break;
+        }
+        if (IsAlive())
+            Update();
+    }
+
+    intptr_t GetState(FrameArg, FrameArg) {
+        return !Child(MEMBERS) ? PT_STATE_NO_FORMING : IsShown(INVITATIONS) ? PT_STATE_INVITED : PT_STATE_FORMING;
+    }
+    intptr_t GetView(FrameArg, FrameArg) { return View(); }
+    static constexpr UiMessage<CFormation> MESSAGES[] = {{PT_FRAME_GET_STATE, &CFormation::GetState},
+                                                         {PT_BODY_GET_VIEW, &CFormation::GetView}};
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+            return UpdateRemove();
+        if (notify.code == DLG_MSG_NOTIFY_YES && (notify.childId == SERVER_QUESTION || notify.childId == SIZE_QUESTION))
+            return Start(notify.childId == SIZE_QUESTION);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        switch (notify.childId) {
+        case START: return AskOrStart();
+        case REMOVE: return Remove(SelectionOf(View()));
+        case SEARCH: return FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
+        case LEAVE:
+            PyCliLeaveParty();
+            return CharCliRequestHeroRemove(HERO_COUNT);
+        }
+    }
+
+private:
+    enum : u32 { START, REMOVE, LEAVE, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS, SERVER_QUESTION, SIZE_QUESTION };
+    enum : u32 {
+        TEXT_KICK = 1209, TEXT_WITHDRAW = 1211, TEXT_LEAVE = 1212, TEXT_LEAVE_TIP = 39942, TEXT_SEARCH = 57810,
+        TEXT_SEARCH_TIP = 52266, TEXT_NOT_YOUR_HERO = 51805, TEXT_NOT_LEADER = 51806,
+    };
+    enum : u32 { MAP_WARNS_SMALL_PARTY = 0x100, MAP_HAS_CHOICES = 0x100000 };
+
+    HFrame View() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CInvitationBar::VIEW) : 0; }
+
+    static u32 StartText() {
+        constexpr u32 kindWithOwnText = 9;
+        if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
+            return 1214;
+        if (PtUtilIsTownOfType4Or15())
+            return MsCliGetMapType() == PT_KIND_CHALLENGES ? 61768 : 61767;
+        return MsCliGetMapType() == kindWithOwnText ? 36701 : MsCliGetMapFlags() & MAP_LOCAL_PICTURE ? 31436 : 31437;
+    }
+
+    void Update() {
+        const bool isLocked = PyCliIsPartyLocked();
+        Show(START, CanChangeParty());
+        Enable(START, !m_isChoosing && !m_isWaiting);
+        Show(SEARCH, !isLocked);
+        Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
+        Show(REMOVE, !isLocked);
+        Show(MODE, CharCliGetServerWord1());
+        Show(INVITATIONS, !PyCliGetInvitingParties().empty());
+        UpdateRemove();
+    }
+
+    void UpdateRemove() const {
+        if (!Child(REMOVE))
+            return;
+        const PtSelection selected = SelectionOf(View());
+        const PartyHero* hero = selected.kind == PtSelection::HERO ? PyCliFindHero(PARTY_OWN, selected.id) : nullptr;
+        const bool isSelf = selected == PtSelection{PtSelection::PLAYER, MsCliGetPlayerNumber()};
+        const bool mayRemove = hero ? hero->owner == MsCliGetPlayerNumber() : PyCliIsLeader();
+        const u32 action = selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK;
+        Enable(REMOVE, selected.id && mayRemove && !isSelf);
+        CtlBtnSetText(Child(REMOVE), TextEncodeId(action));
+        UiTipSetText(Child(REMOVE), TextEncodeId(mayRemove || !selected.id ? action : hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER));
+    }
+
+    static void Remove(const PtSelection& selected) {
+        if (selected.kind == PtSelection::HENCHMAN)
+            PyCliKickHenchman(selected.id);
+        else if (selected.kind == PtSelection::INVITED)
+            PyCliCancelInvite(selected.id);
+        else if (selected.kind == PtSelection::PLAYER)
+            PyCliKickPlayer(selected.id);
+        else if (const PartyHero* hero = PyCliFindHero(PARTY_OWN, selected.id); hero && hero->hero)
+            CharCliRequestHeroRemove(hero->hero);
+    }
+
+    // The party has to be entered for battles first.
+    void JoinBattle(u32 key) {
+        if (PyCliIsBattleEntered()) {
+            PyCliSendBattleRequest(key);
+            return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
+        }
+        m_battleKey = key;
+        Tell(START, CTL_BTN_CLICK);
+    }
+
+    void AskOrStart() {
+        constexpr u32 tooFew = 1223;
+        const MapRecord& map = PtUtilGetMap();
+        const u32 size = PtUtilGetPartySize(PARTY_OWN);
+        if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
+            return Start(1);
+        Ask(SIZE_QUESTION,
+            TextEncodeIdArgs(tooFew, {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
+    }
+
+    // A second press takes the first one back.
+    void Start(u32 mode) {
+        m_isWaiting = true;
+        if (PtUtilIsTownOfType4Or15())
+            PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
+        else if (PyCliIsEntryPending())
+            PyCliCancelEntry();
+        else if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
+            PyCliRequestEntryChoices();
+        else
+            PyCliRequestCurrentMapEntry(mode);
+        Update();
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = FontHeight() / 2;
+        if (placer.Place(Child(MODE), UiPlacer::STACK).height > 0)
+            placer.Gap(MARGINS_TOP, gap);
+        if (placer.Place(Child(INVITATIONS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT).height > 0)
+            placer.Gap(MARGINS_BOTTOM, gap);
+        PlacePair(placer, Child(SEARCH), 0);
+        PlacePair(placer, Child(START), 0);
+        PlacePair(placer, Child(REMOVE), Child(LEAVE));
+        placer.Place(Child(MEMBERS), FILL | MARGINS_TAKE_HEIGHT);
+    }
+
+    u32  m_battleKey = 0;                           // to be joined once the party is entered
+    bool m_isChoosing = false;                      // a mission, in a window of its own
+    bool m_isWaiting = false;                       // for the server's answer
+};
+
+}  // namespace
+
+intptr_t PtFormationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFormation>(msg, a, b); }

@@ -1,0 +1,170 @@
+#include "Ui/Game/Party/PtFrame.h"
+#include "Base/rtl/Random.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Const/ConstKey.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/Party/PtBody.h"
+#include "Ui/Game/Party/PtRoster.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+// A window that grows and shrinks with its rows. The player may make it lower, down to a few of them.
+class CRosterWindow : public CGmPage {
+public:
+    void OnQueryClose(u32& refuse) override { FrameNotifyParent(frame, PT_FRAME_NOTIFY_QUERY_CLOSE, {}, &refuse); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, BODY, measure); }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override { FitSoon(); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == FRAME_NOTIFY_SIZE)
+            FitSoon();
+    }
+
+    void OnTimer(const FrameTimerMsg&) override {
+        constexpr f32 leastHeight = 50, leastMembers = 100;
+        const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
+        const f32 wanted = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
+        if (std::exchange(m_wantedHeight, wanted) == wanted)
+            return;
+        const bool isAllMembers = FrameHasProc(Child(BODY), CtlViewProc);
+        const HFrame view = isAllMembers ? 0 : HFrame(Send(BODY, PT_BODY_GET_VIEW));
+        const f32 least = view ? wanted - FrameGetDesiredSize(view, {width, 0}).height + leastMembers
+                          : isAllMembers ? leastHeight : wanted;
+        FrameSetDefSize(frame, {u16(m_leastWidth), u16(least)});
+        FrameSetSize(frame, {width, std::min(std::max(wanted, least), FrameGetScreenSize().height)});
+    }
+
+protected:
+    enum : u32 { BODY };
+
+    ~CRosterWindow() = default;
+    void AddRoster(u32 style) {
+        const CtlContent roster = {style, PtRosterProc, PARTY_OWN};
+        Add(BODY, UiViewProc, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, &roster);
+    }
+
+    f32 m_leastWidth = 200;
+
+private:
+    void FitSoon() const {
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, 0);
+    }
+
+    f32 m_wantedHeight = 0;
+};
+
+class CMinionWindow : public CRosterWindow {
+public:
+    void OnCreate(FrameArg) override { AddRoster(PT_ROSTER_MINIONS); }
+};
+
+class CPartyWindow : public CRosterWindow {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 sizable = UI_DIALOG_TITLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
+        constexpr f32 smallWidth = 150;
+        const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
+        FrameAddProc(frame, UiCtlDlgProc, !isOutpost             ? sizable | UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE
+                                          : PtUtilCanFormParty() ? sizable : u32(UI_DIALOG_TITLE));
+        if (isOutpost && !PtUtilCanFormParty())
+            m_leastWidth = smallWidth;
+        if (MsCliIsObserving()) {
+            m_state = PT_STATE_OBSERVING;
+            Add(BODY, PtObserveProc, FRAME_STYLE_FILL);
+        } else if (MsCliGetInstanceType() == MS_COMBAT) {
+            AddRoster(0);
+            Tint(MsCliGetTeamColorIndex(PyCliGetOwnPartyId()));
+        } else {
+            m_state = PT_STATE_FORMING;
+            Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
+        }
+        UpdateTitle();
+        PtUtilRegisterMembershipEvents(frame);
+        Hears({UI_MSG_PARTY_RANDOM_TINT});
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        constexpr u32 colors = 8;
+        if (message == UI_MSG_PARTY_RANDOM_TINT)
+            Tint(RandomU32() % colors + 1);
+        else if (PtUtilIsMembershipEvent(message))
+            UpdateTitle();
+        else if (message >= PT_FRAME_ENTER_MAP && message <= PT_FRAME_SET_CHOOSING && m_state != PT_STATE_MEMBERS)
+            Send(BODY, message, a);
+    }
+    intptr_t GetState(FrameArg, FrameArg b) {
+        return CtlAnswer(b, m_state == PT_STATE_FORMING ? Send(BODY, PT_FRAME_GET_STATE) : intptr_t(m_state));
+    }
+    static constexpr UiMessage<CPartyWindow> MESSAGES[] = {{PT_FRAME_GET_STATE, &CPartyWindow::GetState}};
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        CRosterWindow::OnChildNotify(notify);
+        if (m_state == PT_STATE_MEMBERS)
+            return;
+        if (notify.code == PT_OBSERVE_NOTIFY_TEAM) {
+            m_observedTeam = notify.a.U32();
+            Tint(MsCliGetTeamColorIndex(m_observedTeam));
+            UpdateTitle();
+        } else if (notify.code == PT_FRAME_NOTIFY_NEW_WINDOW || notify.code == PT_FRAME_NOTIFY_CHOOSE_MAP)
+            FrameNotifyParent(frame, notify.code, notify.a);
+    }
+
+private:
+    void Tint(u32 colorIndex) const {
+        constexpr u32 alpha = 190;
+        FrameSendMessage(frame, UI_MSG_SET_GROUND, colorIndex ? PtUtilGetTeamColor(colorIndex, alpha) : 0);
+    }
+
+    void UpdateTitle() const {
+        enum : u32 { PLAIN = 1207, COUNTED = 52068 };
+        constexpr u32 commandParty = 191;
+        if (m_observedTeam)
+            FrameSetTitle(frame, PtUtilGetTeamName(m_observedTeam));
+        else if (m_state == PT_STATE_FORMING && PtUtilCanFormParty())
+            FrameSetTitle(frame, TextEncodeIdArgs(COUNTED, {{TextNum1, PtUtilGetPartySize(PARTY_OWN)},
+                                                            {TextNum2, PtUtilGetMapPartyLimit()}}));
+        else
+            FrameSetTitle(frame, TextEncodeId(PLAIN));
+        if (u32 cursor = 0, key = 0; MsCliGetInstanceType() == MS_COMBAT && FrameKeyMapFind(commandParty, &cursor, &key))
+            FrameSetHotkeyText(frame, ConstKeyGetName(key));
+    }
+
+    PtFrameState m_state = PT_STATE_MEMBERS;
+    u32 m_observedTeam = 0;
+};
+
+class CRedirect : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddButton(BUTTON, TEXT_GO, 0, u"BtnRedirect");
+        AddText(TEXT, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"TxtRedirect");
+        OnMessage(UI_MSG_PARTY_LEADER, {}, {});
+        Hears({UI_MSG_PARTY_LEADER});
+        FrameApplyForm(frame, u"PtRedirect");
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override {
+        CtlTextSetText(Child(TEXT), TextEncodeId(PyCliIsLeader() ? TEXT_FOR_LEADER : TEXT_FOR_MEMBER));
+        Show(BUTTON, PyCliIsLeader());
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+            PyCliRequestRedirect();
+    }
+
+private:
+    enum : u32 { BUTTON, TEXT };
+    enum : u32 { TEXT_FOR_LEADER = 1224, TEXT_FOR_MEMBER, TEXT_GO };
+};
+
+}  // namespace
+
+intptr_t PtFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyWindow>(msg, a, b); }
+intptr_t PtMinionWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMinionWindow>(msg, a, b);
+}
+intptr_t PtRedirectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CRedirect>(msg, a, b); }

@@ -1,0 +1,164 @@
+#include "Ui/Game/Party/PtRoster.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/Party/PtEntry.h"
+#include "Ui/Game/Party/PtUtil.h"
+
+namespace {
+
+enum Group : u32 { PETS, OTHERS, MINIONS, SPIRITS, GROUPS };
+constexpr u32 GROUP_TITLES[GROUPS] = {51862, 56559, 88052, 94075};
+
+class CRoster : public CGmPage {
+public:
+    void OnCreate(FrameArg party) override {
+        m_party = party.U32();
+        if (HasStyle(PT_ROSTER_TEAM_NAME))
+            FrameSetAlpha(AddMarkup(NAME, PtUtilGetTeamName(m_party), CTL_TEXT_ML_SINGLE_LINE),
+                          HasStyle(PT_ROSTER_FAINT) ? 0.7f : 1);
+        FrameSetUserData(Add(LIST, CtlFrameListProc), m_party);
+        Fill();
+        PtUtilRegisterMembershipEvents(frame);
+        Hears({UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED,
+               UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED,
+               UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED});
+    }
+
+    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+        if (message == PT_ROSTER_GET_SELECTION)
+            a.Ref<PtSelection>() = m_selection;
+        else if (message >= FRAME_MSG_GAME_EVENT)
+            Fill();
+    }
+
+    void OnEnable(bool enabled) override {
+        TakeMouse(enabled);
+        FrameSetMouseFlags(Child(LIST), enabled ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
+        CtlForEachChild(Child(LIST), [=](HFrame row) { FrameEnable(row, enabled); });
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        u32 group;
+        bool isOpen;
+        if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return;
+        if (GmListIsGroupToggled(notify, group, isOpen)) {
+            m_isCollapsed[group] = !isOpen;
+            Fill();
+        } else if (const auto& row = notify.a.Ref<const CtlItemNotify>(); row.code == PT_ENTRY_NOTIFY_SELECT)
+            Select(row.a.Ref<const PtSelection>());
+    }
+
+private:
+    enum : u32 { NAME, LIST };
+
+    // As the accessors and the other rosters may name it: the own party also by its id.
+    bool IsOwn() const { return m_party == PARTY_OWN || m_party == PyCliGetOwnPartyId(); }
+
+    bool CanAddHero() const {
+        return IsOwn() && MsCliGetInstanceType() == MS_OUTPOST && !(MsCliGetMapFlags() & PT_MAP_NO_HEROES) &&
+               !PyCliIsPartyLocked() && PtUtilGetPartySize(PARTY_OWN) < PtUtilGetMapPartyLimit() &&
+               CharCliGetHeroCount() < std::min(CharCliGetHeroDataCount(), GM_HERO_SLOTS);
+    }
+
+    // GROUPS: this roster does not show it.
+    Group GroupOf(u32 agent) const {
+        constexpr u32 isImportant = 0x400;
+        const u32 flags = CharCliIsKnownCharacter(agent) ? CharCliGetKnownCharacterDefinition(agent).flags : 0;
+        PetData pet;
+        const Group group = CharCliFindPet(agent, pet) ? PETS : flags & CHAR_SPIRIT ? SPIRITS : flags & CHAR_MINION ? MINIONS : OTHERS;
+        const bool isMember = PyCliFindHero(m_party, agent) || PyCliFindHenchman(m_party, agent) ||
+                              PyCliFindMemberByAgent(m_party, agent);
+        if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & isImportant)))
+            return GROUPS;
+        return (group >= MINIONS) == HasStyle(PT_ROSTER_MINIONS) ? group : GROUPS;
+    }
+
+    void Fill() {
+        const u32 style = FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
+                          (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
+        const bool showsInvitations = IsOwn() && MsCliGetInstanceType() == MS_OUTPOST;
+        std::vector<GmRow> rows;
+        std::vector<PtSelection> choices;
+        const auto add = [&](FrameProc procedure, PtSelection::Kind kind, u32 id) {
+            rows.push_back({procedure, id, true, style});
+            choices.push_back({kind, id});
+        };
+
+        if (HasStyle(PT_ROSTER_INVITATIONS)) {
+            for (u32 party : showsInvitations ? PyCliGetInvitingParties() : std::span<const u32>())
+                add(PtPartyEntryProc, PtSelection::INVITED_BY, party);
+            return Take(rows, std::move(choices));
+        }
+        if (!HasStyle(PT_ROSTER_MINIONS)) {
+            for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
+                add(PtPlayerProc, PtSelection::PLAYER, player.player);
+                for (const PartyHero& hero : PyCliGetHeroes(m_party))
+                    if (hero.owner == player.player)
+                        add(PtHeroProc, PtSelection::HERO, hero.agent);
+                if (player.player == MsCliGetPlayerNumber() && CanAddHero())
+                    rows.push_back({PtHeroAddProc, 0});
+            }
+            for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
+                add(PtHenchmanProc, PtSelection::HENCHMAN, henchman.agent);
+        }
+        std::vector<u32> groups[GROUPS + 1];
+        for (u32 agent : PyCliGetPartyAgents(m_party))
+            groups[GroupOf(agent)].push_back(agent);
+        for (u32 group = 0; group < GROUPS; ++group) {
+            if (!groups[group].empty())
+                rows.push_back({GmGroupRowProc, GM_GROUP_ROW + group});
+            for (u32 agent : groups[group])
+                rows.push_back({PtTeamAgentProc, agent, !m_isCollapsed[group], style});
+        }
+        if (showsInvitations && !HasStyle(PT_ROSTER_MINIONS))
+            for (u32 party : PyCliGetInvitedParties())
+                add(PtPartyEntryProc, PtSelection::INVITED, party);
+        Take(rows, std::move(choices));
+    }
+
+    // Of invitations that wait for an answer one is always selected: when it goes, that which takes its place.
+    void Take(std::span<const GmRow> rows, std::vector<PtSelection> choices) {
+        GmListSetRows(Child(LIST), rows);
+        for (u32 group = 0; group < GROUPS; ++group)
+            GmListSetGroup(Child(LIST), group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]);
+        const size_t place = size_t(std::ranges::find(m_choices, m_selection) - m_choices.begin());
+        m_choices = std::move(choices);
+        if (std::ranges::count(m_choices, m_selection))
+            return;
+        const bool takesNext = HasStyle(PT_ROSTER_INVITATIONS) && !m_choices.empty();
+        Select(takesNext ? m_choices[std::min(place, m_choices.size() - 1)] : PtSelection());
+    }
+
+    void Select(PtSelection selection) {
+        if (std::exchange(m_selection, selection) == selection)
+            return;
+        CtlForEachChild(Child(LIST), [this](HFrame row) {
+            if (!FrameHasProc(row, GmGroupRowProc))
+                FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
+        });
+        FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 width = placer.left.Width();
+        if (placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height > 0)
+            placer.Gap(MARGINS_TOP, 2);
+        placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
+        placer.total.width = width;
+    }
+
+    u32 m_party = PARTY_OWN;
+    std::vector<PtSelection> m_choices;             // what can be selected, from the top
+    PtSelection m_selection;
+    bool m_isCollapsed[GROUPS] = {};
+};
+
+}  // namespace
+
+intptr_t PtRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CRoster>(msg, a, b); }

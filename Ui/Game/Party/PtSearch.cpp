@@ -1,0 +1,261 @@
+#include "Ui/Game/Party/PtSearch.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCliSearch.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Party/PtSearchList.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+
+bool MapAllowsListings() {
+    const MapRecord& map = PtUtilGetMap();
+    return map.kind != PT_KIND_GUILD_HALL && map.maxParty != 1 && map.maxPlayers != 1;
+}
+
+const PartySearchRecord* OwnListing() { return PyCliSearchGetRecord(PyCliSearchGetOwnId()); }
+
+class CSearch : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        CreateChildren();
+        const u32 last = GmContextGet().partySearchTab;
+        CtlPageAdd(Child(PAGES), TextEncodeId(52140), 0, PARTIES, MapAllowsListings() ? PtSearchPartyListProc : nullptr);
+        CtlPageAdd(Child(PAGES), TextEncodeId(52139), 0, HEROES, PtSearchHeroListProc);
+        CtlPageAdd(Child(PAGES), TextEncodeId(52138), 0, HENCHMEN, PtSearchHenchmanListProc);
+        Send(PAGES, CTL_PAGE_SELECT, last);
+        UpdatePages();
+        ShowOwnListing();
+        Update();
+        PtUtilRegisterMembershipEvents(frame);
+        Hears({UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED,
+               UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER, UI_MSG_SEARCH_ADDED,
+               UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED, UI_MSG_SEARCH_REQUEST_ENDED,
+               UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag, UI_MSG_PARTY_SEARCH_IS_OPEN});
+        FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_OPENED);
+    }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
+    void OnMeasure(const FrameMeasureMsg&) override {}
+
+    void OnMessage(u32 event, FrameArg a, FrameArg b) override {
+        constexpr u32 listingRefused[] = {62, 72};
+        const u32 own = PyCliSearchGetOwnId();
+        if (event == UI_MSG_PARTY_SEARCH_IS_OPEN)
+            return void(b.Ref<u32>() = true);
+        if (event == UI_MSG_SEARCH_OWN || event == UI_MSG_PARTY_LEADER || (event == UI_MSG_SEARCH_ADDED && a.U32() == own) ||
+            (event == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == own) ||
+            (event == UI_MSG_PARTY_REFUSED && std::ranges::count(listingRefused, a.Ref<const PartyRefusedMsg>().code)))
+            ShowOwnListing();
+        UpdatePages();
+        Update();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        switch (notify.childId) {
+        case PAGES:
+            if (notify.code == CTL_PAGE_NOTIFY_CHANGED)
+                GmContextGet().partySearchTab = notify.a.U32();
+            if (notify.code == CTL_PAGE_NOTIFY_PAGE && notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK)
+                ClickDefault();
+            else if (notify.code >= FRAME_NOTIFY_USER)
+                Update();
+            return;
+        case DESCRIPTION:
+            if (notify.code == CTL_EDIT_NOTIFY_ENTER)
+                Advertise(0);
+            return;
+        case CATEGORY:
+            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && (OwnListing() || Send(DESCRIPTION, CTL_EDIT_GET_LENGTH)))
+                Advertise(0);
+            return;
+        default:
+            if (notify.childId != STATUS && notify.code == CTL_BTN_NOTIFY_CLICK)
+                OnButton(notify.childId);
+        }
+    }
+
+private:
+    enum : u32 { PARTIES, HEROES, HENCHMEN, PAGE_COUNT };
+    enum : u32 {
+        ACCEPT, ADD_HERO, ADD_HENCHMAN, DECLINE, CLOSE, JOIN, KICK, WITHDRAW, WHISPER, REPORT,
+        ALL_LANGUAGES, ADVERTISE, DESCRIPTION, PAGES, STATUS, CATEGORY,
+    };
+
+    u32 Page() const { return u32(Send(PAGES, CTL_PAGE_GET_CURRENT)); }
+    u32 Selected() const {
+        const HFrame page = HFrame(Send(PAGES, CTL_PAGE_GET, Page()));
+        return page ? u32(FrameSendMessage(page, PT_SEARCH_GET_SELECTED)) : 0;
+    }
+
+    void CreateChildren() {
+        constexpr u32 labels[] = {1219, 57768, 57765, 1220, 40, 1210, 1209, 1211, 39926, 77606};
+        enum : u32 { TEXT_ALL_LANGUAGES = 57829, TEXT_ADVERTISE = 53637, TEXT_HINT = 57316 };
+        AddText(STATUS, nullptr, SIZES);
+        for (u32 id = ACCEPT; id <= REPORT; ++id)
+            AddButton(id, labels[id], SIZES);
+        Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ALL_LANGUAGES));
+        Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE));
+        Add(DESCRIPTION, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
+        Send(DESCRIPTION, CTL_EDIT_SET_MAX_LENGTH, std::size(PartySearchRecord().description));
+        Send(DESCRIPTION, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
+        Add(CATEGORY, UiDropListProc);
+        for (u32 category : PT_SEARCH_CATEGORY_ORDER)
+            CtlDropListAddItem(Child(CATEGORY), TextEncodeId(PtUtilSearchCategoryText(category)), category);
+        Send(CATEGORY, CTL_DROP_LIST_SELECT, 0);
+        Add(PAGES, UiPageTabProc);
+    }
+
+    // From a page that has nothing to offer it goes on to the next one that has.
+    void UpdatePages() const {
+        u32 cursor = 0;
+        const bool hasHeroes = !(MsCliGetMapFlags() & PT_MAP_NO_HEROES) && CharCliGetHeroDataCount();
+        Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
+        Send(PAGES, CharCliNextWatchedAgent(cursor) ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
+        for (u32 step = 0; step < PAGE_COUNT; ++step)
+            if (const u32 page = (Page() + step) % PAGE_COUNT; Send(PAGES, CTL_PAGE_IS_ENABLED, page))
+                return void(Send(PAGES, CTL_PAGE_SELECT, page));
+    }
+
+    void ShowOwnListing() const {
+        const bool mayAdvertise = MapAllowsListings() && PyCliIsLeader();
+        for (u32 id : {ADVERTISE, DESCRIPTION, CATEGORY})
+            Show(id, mayAdvertise);
+        Send(ADVERTISE, CTL_BTN_SET_CHECKED, PyCliSearchGetOwnId() != 0);
+        if (const PartySearchRecord* own = OwnListing()) {
+            CtlDropListSelectValue(Child(CATEGORY), own->category);
+            if (!FrameHasFocus(Child(DESCRIPTION)))
+                CtlEditSetText(Child(DESCRIPTION), own->description);
+        }
+    }
+
+    const char16_t* StatusText() const {
+        const PartySearchRecord* own = OwnListing();
+        const TextArg leader = {TextCoded1, PtUtilGetLeaderName(PARTY_OWN)};
+        if (Page() == HEROES)
+            return TextEncodeId(57769);
+        if (Page() == HENCHMEN)
+            return PyCliIsLeader() ? TextEncodeId(57766) : TextEncodeIdArgs(57767, {leader});
+        if (PyCliIsLeader() || !own)
+            return PyCliIsLeader() ? TextEncodeId(52135) : TextEncodeIdArgs(57318, {leader});
+        return TextEncodeIdArgs(*own->description ? 57317 : 57764, {{TextStr1, own->leaderName}, {TextStr2, own->description}});
+    }
+
+    // The buttons that are shown, and whether each is enabled.
+    std::vector<std::pair<u32, bool>> Offers() const {
+        const u32 selected = Selected();
+        if (const HeroData* hero = Page() == HEROES ? CharCliFindHeroData(selected) : nullptr)
+            return {{ADD_HERO, !hero->agent}, {KICK, hero->agent}};
+        if (Page() == HENCHMEN && selected && PyCliIsLeader()) {
+            const bool isAlong = PyCliFindHenchman(PARTY_OWN, selected);
+            return {{ADD_HENCHMAN, !isAlong}, {KICK, isAlong}};
+        }
+        const PartySearchRecord* listing = Page() == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
+        if (!listing)
+            return {};
+        if (listing == OwnListing())
+            return {{WHISPER, !PyCliIsLeader()}};
+        std::vector<std::pair<u32, bool>> offers = {{WHISPER, true}, {REPORT, listing->district == MsCliGetDistrictNumber()}};
+        const bool fits = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
+        const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
+        if (PyCliIsLeader() && hasReceived && !hasSent)
+            offers.insert(offers.end(), {{ACCEPT, fits}, {DECLINE, true}});
+        else if (PyCliIsLeader() && !hasReceived)
+            offers.push_back(hasSent ? std::pair(WITHDRAW, true) : std::pair(JOIN, fits));
+        return offers;
+    }
+
+    void Update() const {
+        const auto offers = Offers();
+        for (u32 id = ACCEPT; id <= REPORT; ++id) {
+            const auto offer = std::ranges::find(offers, id, &std::pair<u32, bool>::first);
+            Show(id, id == CLOSE || offer != offers.end());
+            Enable(id, id == CLOSE || (offer != offers.end() && offer->second));
+        }
+        Show(ALL_LANGUAGES, PtUtilIsRegion2());
+        Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PT_FLAG_ALL_LANGUAGES));
+        CtlTextSetText(Child(STATUS), StatusText());
+    }
+
+    void ClickDefault() {
+        for (u32 id : {JOIN, ACCEPT, ADD_HERO, ADD_HENCHMAN, KICK})
+            if (FrameIsEnabled(Child(id)))
+                return OnButton(id);
+    }
+
+    void Advertise(u32 answeredListing) const {
+        const std::u16string description = CtlEditGetText(Child(DESCRIPTION));
+        const u32 category = u32(CtlDropListGetValue(Child(CATEGORY)));
+        const PartySearchRecord* own = OwnListing();
+        Send(ADVERTISE, CTL_BTN_SET_CHECKED, true);
+        if (!own || description != own->description)
+            PyCliSearchPost(category, description.c_str(), answeredListing);
+        else if (category != own->category)
+            PyCliSearchSetType(category);
+    }
+
+    void OnButton(u32 id) {
+        const u32 selected = Selected();
+        const PartySearchRecord* listing = PyCliSearchGetRecord(selected);
+        const ReportPlayerMsg leader = {0, listing ? listing->leaderName : u""};
+        switch (id) {
+        case ALL_LANGUAGES: return PrSetFlag(PT_FLAG_ALL_LANGUAGES, !PrGetFlag(PT_FLAG_ALL_LANGUAGES));
+        case ADVERTISE: return Send(ADVERTISE, CTL_BTN_IS_CHECKED) ? Advertise(0) : PyCliSearchRemove();
+        case CLOSE: return void(FrameClose(frame));
+        case JOIN: return PyCliSearchGetOwnId() ? PyCliSearchAccept(selected) : Advertise(selected);
+        case ACCEPT: return PyCliSearchAccept(selected);
+        case DECLINE:
+        case WITHDRAW: return PyCliSearchDecline(selected);
+        case WHISPER: return FrameBroadcastMessage(UI_MSG_WHISPER_TO, leader.name);
+        case REPORT: return FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &leader);
+        case ADD_HERO: return CharCliRequestHeroAdd(selected);
+        case ADD_HENCHMAN: return PyCliAddHenchman(selected);
+        case KICK: return Page() == HEROES ? CharCliRequestHeroRemove(selected) : PyCliKickHenchman(selected);
+        }
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 100, lineHeight = 28, categoryWidth = 130, gap = 8;
+        placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, gap);
+        if (IsShown(ADVERTISE)) {
+            UiPlacer line = placer;
+            placer.Gap(MARGINS_TOP, lineHeight);
+            line.left.bottom = placer.left.top;
+            line.Place(Child(ADVERTISE), UiPlacer::ROW);
+            line.Gap(MARGINS_LEFT, gap);
+            line.Place(Child(CATEGORY), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, categoryWidth});
+            line.Gap(MARGINS_LEFT, gap);
+            line.Place(Child(DESCRIPTION), ROW_REST);
+            placer.Gap(MARGINS_TOP, gap);
+        }
+        if (placer.Place(Child(ALL_LANGUAGES), UiPlacer::STACK).height > 0)
+            placer.Gap(MARGINS_TOP, gap);
+
+        UiPlacer row = placer;
+        f32 height = 0;
+        for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, WITHDRAW, DECLINE, ACCEPT}) {
+            const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
+            const FrameSize size = row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
+            row.Gap(side, size.width > 0 ? 4 : 0);
+            height = std::max(height, size.height);
+        }
+        placer.Gap(MARGINS_BOTTOM, height + gap);
+        placer.Place(Child(PAGES), FILL);
+    }
+};
+
+}  // namespace
+
+intptr_t PtSearchProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSearch>(msg, a, b); }

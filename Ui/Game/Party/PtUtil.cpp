@@ -1,0 +1,96 @@
+#include "Ui/Game/Party/PtUtil.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/Lang.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstHero.h"
+#include "Game/Const/ConstMission.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/Game/Agent/GmAgentNameLabel.h"
+
+#include <algorithm>
+
+bool PtUtilCanFormParty() { return !(MsCliGetMapFlags() & PT_MAP_NO_PARTIES); }
+bool PtUtilIsRegion2() { return GcGetRegion() == REGION_EUROPE; }
+
+bool PtUtilMapHasStartButton() {
+    constexpr u32 kindsWithStart = 0x9BF3, noStart = 0x1000000;
+    return MsCliGetMapType() < 32 && kindsWithStart >> MsCliGetMapType() & 1 && !(MsCliGetMapFlags() & noStart);
+}
+
+bool PtUtilIsTownOfType4Or15() {
+    return (MsCliGetMapType() == PT_KIND_GUILD_HALL || MsCliGetMapType() == PT_KIND_CHALLENGES) &&
+           MsCliGetInstanceType() == MS_OUTPOST;
+}
+
+const MapRecord& PtUtilGetMap() {
+    static const MapRecord nowhere;
+    return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : nowhere;
+}
+u32 PtUtilGetMapPartyLimit() { return PtUtilGetMap().maxParty; }
+
+bool PtUtilCanInviteAgent(u32 agent) {
+    if (const u32 player = AgentViewGetPlayerNumber(agent))
+        return !PyCliFindPlayer(PARTY_OWN, player) && !PyCliIsPlayerInInvitedParty(player);
+    return AgentViewIsNpcFlag(agent) && !PyCliFindHenchman(PARTY_OWN, agent);
+}
+
+const char16_t* PtUtilGetTeamName(u32 team) {
+    constexpr u32 numbered = 2655;
+    const u32 number = MsCliGetTeamRecordNumber(team);
+    const char16_t* name = MsCliGetTeamName(team);
+    return number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, name}}) : name;
+}
+
+GrColor PtUtilGetTeamColor(u32 colorIndex, u32 alpha) {
+    const Color32 color = ConstColorGetTeamColor(colorIndex);
+    return alpha << 24 | u32(color.r) << 16 | u32(color.g) << 8 | color.b;
+}
+
+const char16_t* PtUtilGetLeaderName(u32 party) {
+    constexpr u32 unknown = 3;
+    const std::span<const PartyPlayer> players = PyCliGetPlayers(party);
+    const char16_t* name = players.empty() ? nullptr : CharCliGetPlayerName(players.front().player);
+    return name ? name : TextEncodeId(unknown);
+}
+
+u32 PtUtilGetPartySize(u32 party) { return PtUtilGetPartySizeNoHenchmen(party) + u32(PyCliGetHenchmen(party).size()); }
+u32 PtUtilGetPartySizeNoHenchmen(u32 party) {
+    return PyCliGetExtraMemberCount(party) + u32(PyCliGetPlayers(party).size() + PyCliGetHeroes(party).size());
+}
+
+const char16_t* PtUtilGetAgentText(u32 agent) {
+    return TextEncodeIdArgs(PT_TEXT_MEMBER, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
+                                             {TextCoded2, CharCliGetAgentName(agent)}});
+}
+
+const char16_t* PtUtilGetHeroText(const HeroData& hero) {
+    const TextArg professions = {TextCoded1, GmFormatProfessionLevel(hero.primary, hero.secondary, hero.level)};
+    const TextArg name = hero.custom ? TextArg(TextStr2, hero.name) : TextArg(TextCoded2, TextEncodeId(ConstHeroGet(hero.hero).name));
+    return TextEncodeIdArgs(PT_TEXT_MEMBER, {professions, name});
+}
+
+std::vector<const HeroData*> PtUtilGetHeroesByProfession() {
+    std::vector<const HeroData*> heroes;
+    for (u32 cursor = 0; const HeroData* hero = CharCliNextHeroData(cursor);)
+        if (hero->hero && hero->hero < HERO_COUNT && hero->primary && hero->primary < PROFESSION_COUNT)
+            heroes.push_back(hero);
+    std::ranges::stable_sort(heroes, {}, &HeroData::primary);
+    return heroes;
+}
+
+bool PtUtilIsMembershipEvent(u32 message) { return std::ranges::count(PT_MEMBERSHIP_EVENTS, message); }
+
+void PtUtilRegisterMembershipEvents(HFrame frame) {
+    for (u32 event : PT_MEMBERSHIP_EVENTS)
+        FrameRegisterMessage(frame, event);
+}
+
+u32 PtUtilSearchCategoryText(u32 category) {
+    constexpr u32 texts[] = {57782, 57784, 57785, 57786, 57833};
+    return category < std::size(texts) ? texts[category] : TextIdNone;
+}
