@@ -27,8 +27,8 @@ enum : u32 {
     SK_IMAGE_SET_REPLACED = 73,
     SK_IMAGE_SET_KEY = 74,                          // a: key index, EvtKeyCount: none
     SK_IMAGE_SET_HOVER = 75,
-    SK_IMAGE_SET_ACTIVE = 76,                       // it is being used
-    SK_IMAGE_SET_QUEUED = 77,
+    SK_IMAGE_SET_PENDING = 76,                      // it was ordered
+    SK_IMAGE_SET_ACTIVE = 77,
     SK_IMAGE_SET_RECHARGE = 78,                     // a: SkTime or null
     SK_IMAGE_SET_SELECTED = 79,
     SK_IMAGE_SET_USABLE = 80,                       // it shines while nothing else keeps it from being used
@@ -37,13 +37,7 @@ enum : u32 {
 
 HGrModel SkImageMakeQuadModel(const FrameRect& rect, HGrMaterial material, Vec2 origin, FrameSize extent);
 
-// A skill that is dragged.
-constexpr u32 DRAG_SKILL = 8;
-constexpr u32 SKILL_FROM_LIST = 8;
-struct SkillDrag {
-    u32 skill, agent;
-    u32 slot = SKILL_FROM_LIST;                     // of the agent's bar
-};
-enum : s32 { SKILL_DROP_PLACE = 3, SKILL_DROP_REMOVE = 5 };     // what a target answers
-// Returns the image under the pointer. The source calls FrameDetachFromCursor when the drag ends.
-HFrame SkImageBeginDrag(HFrame source, const SkillDrag& drag, FrameSize size);
+// Drags a skill, and returns its image under the pointer. The source calls FrameDetachFromCursor when the drag ends.
+struct GmSkillDrag;
+constexpr u32 SKILL_FROM_LIST = 8;                  // in place of the slot that it comes from
+HFrame SkImageBeginDrag(HFrame source, const GmSkillDrag& drag, FrameSize size);

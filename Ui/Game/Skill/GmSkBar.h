@@ -18,9 +18,7 @@ enum : u32 {
 enum : u32 {
     UI_MSG_DECK_EDITING = 0x10000189,               // a: the agent whose bar the skills window shows, 0: it is closed
     UI_MSG_DECK_QUERY = 0x1000018A,                 // b: u32, gets that agent
-    UI_MSG_DECK_TOGGLE = 0x1000018B,                // a: agent; the game view opens or closes the skills window
     UI_MSG_FLASH_CONTROL = 0x10000198,              // a: what a hint points at; the own slots are 6 to 13
-    UI_MSG_SUPPRESS_KEY_QUERY = 0x10000199,         // b: u32, not 0 while the key is held that suppresses a hero's skill
 };
 
 // A bar that fills while the player's character uses a slow skill.

@@ -10,6 +10,7 @@ enum SkillType : u32 {                              // those that the windows te
 
 u32  GmSkGetSkillRank(u32 skill, u32 agent);        // of its attribute or title
 bool GmSkIsSkillAvailable(u32 skill);               // on this map, for this account
+bool GmSkIsInSealedDeck(u32 skill, u32 seed);
 void GmSkUseSkillbarSlot(u32 agent, u32 slot);      // of the own character, on the target that suits the skill
 f32  GmSkGetActivationTime(u32 skill);
 
@@ -21,6 +22,8 @@ const char16_t* GmSkGetDescription(u32 skill);                      // these two
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank);
 const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent);        // at its rank; without an agent the range
 const char16_t* GmSkFormatTime(f32 seconds);                        // in quarters
+
+bool GmSkMapHasFixedBar();                          // the story gives the player his skills there
 
 // Some skills have a variant for matches between players. Servers and templates name the base skill.
 bool GmSkMapShowsVariants();

@@ -1,0 +1,151 @@
+#include "Ui/Game/Skill/GmCtlSkProgress.h"
+#include "Base/rtl/File.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+enum : u32 { ICON, FLARE_SUCCESS, FLARE_BREAK, FLARE_AFTERGLOW, BAR };
+enum BarStyle : u32 { BAR_INTERRUPTED = 0, BAR_SUCCEEDED = 2, BAR_RUNNING = 3 };
+
+// A glow around the icon that swells and fades.
+struct SkFlareRecord {
+    u32 child, file;
+    f32 inSeconds, peak, outSeconds;
+};
+constexpr SkFlareRecord SUCCESS = {FLARE_SUCCESS, 155927, 0.2f, 0.8f, 1.1f};
+constexpr SkFlareRecord BREAK = {FLARE_BREAK, 155929, 0.2f, 1, 0.7f};
+constexpr SkFlareRecord AFTERGLOW = {FLARE_AFTERGLOW, 155931, 1.3f, 0.7f, 2.5f};
+
+class Flare : public CUiCtl {
+public:
+    void OnCreate(FrameArg record) override {
+        m_record = record.Ref<SkFlareRecord>();
+        FrameAnimateAlpha(UiIgnoreMouse(frame), FRAME_FADE_FROM_START, 0, m_record.peak, m_record.inSeconds);
+        FrameSetTimer(frame, 0, m_record.inSeconds);
+    }
+    void OnTimer(const FrameTimerMsg&) override {
+        FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, FrameGetAlpha(frame), 0, m_record.outSeconds);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 5, add = 4, fades = 0x12;
+        if (UiIsBuilding(content, layer))
+            FrameAddNineSliceEx(frame, content.client, {8, 4, 8, 4}, FileIdToName(m_record.file), {16, 16}, add, fades,
+                                layer);
+    }
+
+private:
+    SkFlareRecord m_record = {};
+};
+
+class SkProgress : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SK_PROGRESS_INSTANT:
+            Fill(1, 1, 0);
+            [[fallthrough]];
+        case SK_PROGRESS_SUCCEED:
+            AddFlare(SUCCESS);
+            Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
+            return Send(BAR, UI_WIDE_BAR_PULSE_1);
+        case SK_PROGRESS_INTERRUPT:
+            SetSpeed(0);
+            AddFlare(BREAK);
+            AddFlare(AFTERGLOW);
+            Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
+            return Send(BAR, UI_WIDE_BAR_PULSE_0);
+        case SK_PROGRESS_GET_SKILL: return CtlAnswer(b, m_skill);
+        case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return 0;
+        case SK_PROGRESS_START: {
+            constexpr f32 msPerSecond = 1000, longest = 3600;
+            const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), longest) : 0;
+            Fill(u32(std::ceil(seconds * msPerSecond)), 0, msPerSecond);
+            return Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING);
+        }
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        if (!HasStyle(SK_PROGRESS_NO_ICON))
+            FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, ICON, GmCtlSkImageProc), 1);
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, BAR, UiCtlProgressSpriteProc));
+        Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == FRAME_NOTIFY_MOUSE_DOWN)
+            FrameNotifyParent(frame, SK_PROGRESS_NOTIFY_PRESSED, notify.a, notify.b);
+        else if (notify.childId == BAR && notify.code == CTL_PROGRESS_NOTIFY_END)
+            FrameNotifyParent(frame, SK_PROGRESS_NOTIFY_FULL);
+    }
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const bool isLow = FrameMapPoint(frame, {0, placed.height / 2}, 0).y < FrameGetScreenSize().height / 2;
+        if (std::exchange(m_isLow, isLow) != isLow)
+            FrameInvalidateLayout(frame);
+    }
+
+    // The bar stands beside the icon, or where there is no room on the side that faces the middle of the screen.
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr f32 wide = 1.2f;
+        const f32 side = Child(ICON) ? std::min(size.width, size.height) : 0;
+        const FramePoint icon = {0, size.height - side};
+        f32 height = FrameGetDesiredSize(Child(BAR), {}).height;
+        FramePoint bar = {0, m_isLow ? size.height : icon.y - height};
+        f32 width = side;
+        if (size.width >= wide * size.height) {
+            height = std::min(height, size.height);
+            bar = {side, (size.height - height) / 2};
+            width = size.width - side;
+        }
+        FrameSetRect(Child(BAR), bar, {width, height});
+        CtlForEachChild(frame, [&](HFrame child) {
+            if (child != Child(BAR))
+                FrameSetRect(child, icon, {side, side});
+        });
+        if (Child(ICON))
+            FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
+                                     FRAME_TIP_LEFT | (m_isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
+                                     {bar.x - icon.x, bar.y - icon.y + (m_isLow ? height : 0)});
+    }
+
+private:
+    void SetSkill(u32 skill) {
+        if (std::exchange(m_skill, skill) == skill)
+            return;
+        if (Child(ICON)) {
+            Send(ICON, SK_IMAGE_SET_SKILL, skill);
+            GmTipSkillSet(Child(ICON), {skill});
+        }
+        Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeId(ConstSkillGet(skill).name));
+    }
+    void SetSpeed(f32 speed) { Send(BAR, CTL_PROGRESS_SET_SPEED, &speed); }
+    void Fill(u32 maximum, u32 value, f32 speed) {
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, maximum);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, value);
+        SetSpeed(speed);
+    }
+    void AddFlare(const SkFlareRecord& flare) {
+        if (!Child(ICON))
+            return;
+        Close(flare.child);
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, flare.child, UiCtlInstance<Flare>, &flare),
+                         s32(BAR + 1 - flare.child));
+    }
+
+    u32  m_skill = 0;
+    bool m_isLow = false;                           // on the screen
+};
+
+}  // namespace
+
+intptr_t GmCtlSkProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<SkProgress>::Proc(msg, a, b);
+}

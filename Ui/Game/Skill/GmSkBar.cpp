@@ -1,0 +1,378 @@
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstSealedDeck.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Skill/GmCtlSkImageEffect.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiPanel.h"
+
+#include <bit>
+
+namespace {
+
+constexpr u32 PREF_NO_BAR_TIPS = 52;
+constexpr u32 FIRST_SLOT_COMMAND = 164, FIRST_SLOT_FLASH = 6;
+constexpr u32 SLOT_SET_AGENT = 64;
+
+bool IsInOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
+bool IsInCombat() { return MsCliGetInstanceType() == MS_COMBAT; }
+
+u32 CountCopies(u32 agent, u32 skill) {
+    if (agent != CharCliGetOwnAgentId())
+        return CharCliFindHeroByAgent(agent) && AcctCliGetUnlockedSkills().Get(skill);
+    const u32 map = MsCliGetMapId(), seed = PrGetInt(PrIntSealedSeed);
+    const bool isGiven =
+        ConstSealedDeckIsFreeMap(map) || (ConstSealedDeckIsSealedMap(map) && seed && GmSkIsInSealedDeck(skill, seed));
+    return std::max<u32>(CharCliIsSkillUnlocked(skill), isGiven);
+}
+
+// A skill from a list goes onto the bar, and those go that may not stand beside it.
+void PlaceSkill(u32 agent, u32 slot, u32 dropped) {
+    constexpr u32 textTooManyLimited = 72196, mostLimited = 3;
+    const u32 skill = GmSkGetStored(dropped), copies = CountCopies(agent, skill);
+    if (!copies)
+        return;
+    u32 bar[SKILLBAR_SLOTS], usedCopies = 0, slotOfFirst = slot;
+    for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
+        const SkillCopy held = CharCliGetSkillbarSlot(agent, i);
+        bar[i] = held.skill;
+        if (held.skill != skill || held.copy >= SKILLBAR_SLOTS)
+            continue;
+        usedCopies |= 1u << held.copy;
+        if (!held.copy)
+            slotOfFirst = i;
+    }
+    const u32 copy = u32(std::countr_one(usedCopies));
+    if (copy >= copies) {                           // all are on the bar: the first one moves
+        CharCliSkillbarChangeSlot(agent, slotOfFirst, 0, 0);
+        CharCliSkillbarChangeSlot(agent, slot, skill, 0);
+        return;
+    }
+    const u32 conflicts = ConstSkillBarConflicts(dropped, slot, bar);
+    for (u32 i = 0; i < SKILLBAR_SLOTS; ++i) {
+        if (!(conflicts >> i & 1))
+            continue;
+        CharCliSkillbarChangeSlot(agent, i, 0, 0);
+        if (const SkillRecord& old = ConstSkillGet(bar[i]); old.flags & SKILL_LIMITED)
+            CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(textTooManyLimited, {{TextNum1, mostLimited},
+                                                                              {TextCoded1, TextEncodeId(old.name)}}));
+    }
+    CharCliSkillbarChangeSlot(agent, slot, skill, copy);
+}
+
+intptr_t VeilProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
+        CtlFillRect(msg.frame, a.Ref<FrameContentMsg>().client, 0xA0000000, 0);
+    return FrameDefaultProc(msg, a, b);
+}
+
+class Slot : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SLOT_SET_AGENT: SetAgent(a.U32()); return 0;
+        case FRAME_MSG_MOUSE_OVER_CHANGED: {
+            const HFrame over = a.Ref<FrameMouseOverMsg>().frame, bar = FrameGetParent(frame);
+            return Send(IMAGE, SK_IMAGE_SET_HOVER, over && (over == bar || FrameContains(bar, over)));
+        }
+        case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return 0;
+        case FRAME_MSG_DRAG_END:
+            FrameClearCursor(frame);
+            FrameDetachFromCursor();
+            if (a.Ref<FrameDragMsg>().answer == GM_DROP_REMOVE)
+                CharCliSkillbarChangeSlot(m_agent, m_slot, 0, 0);
+            return 0;
+        case FRAME_MSG_DRAG_OVER: {
+            const bool accepts = Accepts(a.Ref<FrameDragMsg>());
+            *a.Ref<FrameDragMsg>().accept = accepts ? GM_DROP_MOVE : GM_DROP_REFUSE;
+            return Send(IMAGE, SK_IMAGE_SET_SELECTED, accepts);
+        }
+        case FRAME_MSG_DROP:
+            Drop(a.Ref<FrameDragMsg>());
+            return Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+        case FRAME_MSG_DROP_TARGET: return a ? 0 : Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+        }
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            OnGameEvent(msg.message, a);
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg slot) override {
+        m_slot = slot.U32();
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | SK_IMAGE_LIVE, IMAGE, GmCtlSkImageProc));
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Hears({FRAME_MSG_KEY_MAP, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
+               UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,
+               UI_MSG_DECK_EDITING, UI_MSG_FLASH_CONTROL});
+        if (HasStyle(SK_BAR_OPENS_DECK))
+            Hears({FRAME_MSG_MOUSE_OVER_CHANGED});
+    }
+    void OnMouseOver(bool over) override {
+        if (!HasStyle(SK_BAR_OPENS_DECK))
+            Send(IMAGE, SK_IMAGE_SET_HOVER, over && m_held.skill);
+    }
+    void OnKeyMapChanged() override {
+        const bool hasKey = HasStyle(SK_BAR_USABLE) && IsOwn();
+        Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(FIRST_SLOT_COMMAND + m_slot) : EvtKeyCount);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        constexpr u32 announceBuild = 9;
+        if (mouse.button != EvtButtonLeft || !m_agent)
+            return;
+        u32 suppresses = 0;
+        if (m_held.skill && CharCliFindHeroByAgent(m_agent))
+            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses, &suppresses);
+        if (suppresses)
+            CharCliSendSlotCommand(m_agent, m_slot);
+        else if (IsActionKeyHeld() && IsInOutpost())
+            CharCliSendRequest40(announceBuild, m_agent);
+        else if (HasStyle(SK_BAR_OPENS_DECK))
+            FrameBroadcastMessage(UI_MSG_TOGGLE_DECK_BUILDER, m_agent);
+        else if (IsUsable())
+            Use();
+        else if (m_held.skill)
+            SkImageBeginDrag(frame, {m_held.skill, m_agent, m_slot}, FrameGetGeometry(frame).size);
+    }
+
+private:
+    enum : u32 { IMAGE, VEIL };
+
+    bool IsOwn() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
+    bool IsUsable() const { return HasStyle(SK_BAR_USABLE) && m_held.skill && IsInCombat(); }
+    template <typename Event>
+    bool IsAbout(const Event& event) const {
+        return event.agent == m_agent && event.skill == m_held.skill && event.copy == m_held.copy;
+    }
+
+    void OnGameEvent(u32 event, FrameArg a) {
+        switch (event) {
+        case UI_MSG_ADRENALINE_GAINED:
+            if (a.Ref<AgentFloatMsg>().agent == m_agent)
+                Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &a.Ref<AgentFloatMsg>().value);
+            break;
+        case UI_MSG_ADRENALINE_CHANGED:
+            if (a.U32() == m_agent)
+                ShowAdrenaline();
+            break;
+        case UI_MSG_SKILLBAR_FLAG:
+            if (const auto& flag = a.Ref<SkillbarFlagMsg>(); flag.agent == m_agent && flag.slot == m_slot) {
+                Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, flag.value);
+                SetTooltip();
+            }
+            break;
+        case UI_MSG_SKILL_PENDING:
+        case UI_MSG_SKILL_ACTIVE:
+            if (const auto& use = a.Ref<SkillbarSkillMsg>(); IsAbout(use))
+                Send(IMAGE, event == UI_MSG_SKILL_PENDING ? SK_IMAGE_SET_PENDING : SK_IMAGE_SET_ACTIVE, use.on);
+            break;
+        case UI_MSG_SKILL_RECHARGE:
+            if (const auto& recharge = a.Ref<SkillRechargeMsg>(); IsAbout(recharge))
+                ShowRecharge({recharge.remaining, recharge.total});
+            break;
+        case UI_MSG_SKILLBAR_CHANGED:
+            if (a.U32() == m_agent) {
+                const u32 before = m_held.skill;
+                Refresh();
+                if (m_held.skill && m_held.skill != before && IsInCombat())
+                    Send(IMAGE, SK_IMAGE_CELEBRATE);
+            }
+            break;
+        case PrMessageFlag:
+            if (a.Ref<PrChange>().index == PREF_NO_BAR_TIPS)
+                SetTooltip();
+            break;
+        case UI_MSG_DECK_EDITING: ShowVeil(bool(a)); break;
+        case UI_MSG_FLASH_CONTROL:
+            if (a.U32() == FIRST_SLOT_FLASH + m_slot && IsOwn())
+                Send(IMAGE, SK_IMAGE_CELEBRATE);
+            break;
+        }
+    }
+
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
+        Refresh();
+        OnKeyMapChanged();
+        u32 edited = 0;
+        FrameBroadcastMessage(UI_MSG_DECK_QUERY, {}, &edited);
+        ShowVeil(edited);
+    }
+
+    void Refresh() {
+        m_held = CharCliGetSkillbarSlot(m_agent, m_slot);
+        const bool isFilled = m_held.skill;
+        Send(IMAGE, SK_IMAGE_SET_SKILL, m_held.skill);
+        ShowAdrenaline();
+        Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, isFilled && CharCliSkillbarGetSlotFlag(m_agent, m_slot));
+        Send(IMAGE, SK_IMAGE_SET_PENDING, CharCliSkillbarIsSlotPending(m_agent, m_slot));
+        Send(IMAGE, SK_IMAGE_SET_ACTIVE, isFilled && CharCliSkillbarIsSlotActive(m_agent, m_slot));
+        const u32 msLeft = CharCliSkillbarGetRecharge(m_agent, m_slot), usual = ConstSkillGet(m_held.skill).rechargeSeconds;
+        const f32 left = msLeft == SKILL_RECHARGE_NEVER ? INFINITY : f32(msLeft) / 1000;
+        ShowRecharge({left, usual == SKILL_RECHARGE_NEVER ? left : std::max(left, f32(usual))});
+        Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
+        Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable());
+        SetTooltip();
+    }
+    void ShowRecharge(const SkTime& time) { Send(IMAGE, SK_IMAGE_SET_RECHARGE, &time); }
+    void ShowAdrenaline() {
+        const SkAdrenaline adrenaline = {CharCliSkillbarGetShownAdrenaline(m_agent, m_slot),
+                                         ConstSkillGet(m_held.skill).adrenaline};
+        Send(IMAGE, SK_IMAGE_SET_ADRENALINE, IsInCombat() ? &adrenaline : nullptr);
+    }
+    void SetTooltip() {
+        const bool isWanted = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PREF_NO_BAR_TIPS);
+        const u32 hint = IsOwn()                                       ? SKILL_TIP_NO_HINT
+                         : CharCliSkillbarGetSlotFlag(m_agent, m_slot) ? SKILL_TIP_HOW_TO_ALLOW
+                                                                       : SKILL_TIP_HOW_TO_SUPPRESS;
+        GmTipSkillSet(frame, {isWanted ? m_held.skill : 0, hint, SKILL_TIP_OF_AGENT, m_agent});
+    }
+
+    // While the skills window is open, its bar is the one to look at.
+    void ShowVeil(bool isEditing) {
+        const bool isWanted = isEditing && HasStyle(SK_BAR_OPENS_DECK);
+        Send(IMAGE, SK_IMAGE_SET_DIM, isWanted);
+        if (!isWanted)
+            Close(VEIL);
+        else if (!Child(VEIL))
+            FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, VEIL, VeilProc)), 1);
+    }
+
+    void Use() {
+        if (IsOwn())
+            GmSkUseSkillbarSlot(m_agent, m_slot);
+        else if (CharCliSkillbarIsSlotActive(m_agent, m_slot))
+            CharCliSkillbarCancelHeroSkill(m_agent, m_slot);
+        else
+            CharCliSkillbarUseHeroSkill(m_agent, m_slot, AgentViewGetEffectiveTarget());
+    }
+
+    bool Accepts(const FrameDragMsg& drag) const {
+        if (drag.kind != GM_DRAG_SKILL)
+            return false;
+        const auto& dragged = *static_cast<const GmSkillDrag*>(drag.payload);
+        return m_agent && dragged.agent == m_agent && dragged.skill != m_held.skill &&
+               (IsInOutpost() || dragged.slot != SKILL_FROM_LIST);
+    }
+    void Drop(const FrameDragMsg& drag) {
+        if (!Accepts(drag))
+            return;
+        const auto dragged = *static_cast<const GmSkillDrag*>(drag.payload);
+        if (dragged.slot == SKILL_FROM_LIST)
+            PlaceSkill(m_agent, m_slot, dragged.skill);
+        else if (CharCliGetSkillbarSlot(m_agent, dragged.slot).skill == dragged.skill)
+            CharCliSkillbarMoveSlot(m_agent, dragged.slot, m_slot);
+    }
+
+    u32 m_agent = 0, m_slot = 0;
+    SkillCopy m_held;
+};
+
+// By the edge of its parent that the bar is nearest to. The art is drawn for the lower and the left one.
+struct Side {
+    bool isUpright, isMirrored;
+    FrameRect margins;                              // of the background around the slots
+    u32  tipFrom, tipAt;
+    Vec2 tipOffset;
+};
+constexpr u32 TOP_LEFT = FRAME_TIP_TOP | FRAME_TIP_LEFT, TOP_RIGHT = FRAME_TIP_TOP | FRAME_TIP_RIGHT,
+              BOTTOM_LEFT = FRAME_TIP_BOTTOM | FRAME_TIP_LEFT;
+constexpr Side AT_BOTTOM = {false, false, {16, 11, 16, 7}, TOP_LEFT, BOTTOM_LEFT, {0, 18}};
+constexpr Side AT_LEFT = {true, false, {11, 16, 7, 16}, TOP_RIGHT, TOP_LEFT, {18, 0}};
+constexpr Side AT_RIGHT = {true, true, {7, 16, 11, 16}, TOP_LEFT, TOP_RIGHT, {-18, 0}};
+constexpr Side AT_TOP = {false, true, {16, 7, 16, 11}, BOTTOM_LEFT, TOP_LEFT, {0, -18}};
+
+class Bar : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SK_BAR_GET_SLOT_SIZE: b.Ref<FrameSize>() = FrameGetGeometry(Child(0)).size; return 0;
+        case SK_BAR_SET_AGENT:
+            if (std::exchange(m_agent, a.U32()) != a.U32())
+                CtlForEachChild(frame, [&](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, a); });
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        const u32 style = FrameTestStyle(frame, SK_BAR_ALWAYS_TIPS | SK_BAR_OPENS_DECK | SK_BAR_USABLE);
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            FrameCreate(frame, style, slot, TCtlInstance<Slot>::Proc, slot);
+        SetSide(AT_BOTTOM);
+    }
+    void OnLayout(const FramePlacedMsg& at) override {
+        if (at.height > at.width)
+            SetSide(at.x + at.width / 2 <= at.parentWidth / 2 ? AT_LEFT : AT_RIGHT);
+        else
+            SetSide(at.y + at.height / 2 <= at.parentHeight / 2 ? AT_BOTTOM : AT_TOP);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const auto [columns, cell] = ChooseGrid(size.Size());
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            FrameSetRect(Child(slot), {f32(slot % columns) * cell, size.height - f32(slot / columns + 1) * cell},
+                         {cell, cell});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const auto [columns, cell] = ChooseGrid(measure.Available());
+        *measure.size = {f32(columns) * cell, f32(SKILLBAR_SLOTS / columns) * cell};
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 firstFile = 143021;           // lying and upright, then the same while skills can be changed
+        if (!HasStyle(SK_BAR_BACKGROUND) || !UiIsBuilding(content, 0))
+            return;
+        const FrameRect& by = m_side->margins;
+        FrameRect rect = {-by.left, -by.bottom, content.width + by.right, content.height + by.top};
+        if (m_side->isMirrored)
+            m_side->isUpright ? std::swap(rect.left, rect.right) : std::swap(rect.bottom, rect.top);
+        FrameAddNineSlice(frame, rect, FileIdToName(firstFile + m_side->isUpright + (IsInOutpost() ? 2 : 0)), {64, 64},
+                          UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+
+private:
+    struct Grid { u32 columns; f32 cell; };
+
+    // The one whose shape is nearest to that of the frame.
+    Grid ChooseGrid(FrameSize size) const {
+        u32 columns = SKILLBAR_SLOTS;
+        if (size.height > 0 && !HasStyle(SK_BAR_ONE_ROW))
+            columns = std::ranges::min({1u, 2u, 4u, 8u}, {}, [&](u32 count) {
+                return std::abs(size.width / size.height - f32(count * count) / SKILLBAR_SLOTS);
+            });
+        return {columns, std::min(size.width / f32(columns), size.height / f32(SKILLBAR_SLOTS / columns))};
+    }
+    void SetSide(const Side& side) {
+        if (std::exchange(m_side, &side) == &side)
+            return;
+        CtlForEachChild(frame,
+                        [&](HFrame slot) { FrameSetTooltipPlacement(slot, side.tipFrom, side.tipAt, side.tipOffset); });
+        FrameInvalidate(frame);
+    }
+
+    u32 m_agent = 0;
+    const Side* m_side = nullptr;
+};
+
+}  // namespace
+
+intptr_t GmSkBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Bar>::Proc(msg, a, b); }

@@ -1,0 +1,262 @@
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Log.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstMission.h"
+#include "Game/Const/ConstSealedDeck.h"
+#include "Game/Const/ConstSkill.h"
+#include "Game/Const/ConstTitle.h"
+#include "Ui/Game/Chat/GmChat.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+enum : u32 {
+    TEXT_NOTHING = 1, TEXT_UNKNOWN = 3, TEXT_RANGE = 859, TEXT_WITH_TYPE = 876, TEXT_WITHOUT_TYPE = 877,
+    TEXT_OF_ATTRIBUTE = 878, TEXT_OF_TITLE = 70166,
+};
+constexpr u32 HIGHEST_RANK = 15, HIGHEST_BOUGHT_RANK = 12;
+
+// Flags that only concise texts tell in the type's name, and one that all do.
+constexpr u32 FLAG_TOUCH = 0x2, FLAG_SHORT_RANGE = 0x8, FLAG_INSTANT = SKILL_KEEPS_WALKING;
+
+// The first row that fits a skill names its type.
+struct TypeText {
+    u32 key;
+    u32 plain, elite = plain + 1;
+    u32 flag = 0;
+};
+constexpr TypeText TYPE_TEXTS[] = {
+    {1, 34036, 34036}, {2, 931, 931}, {3, 956},
+    {4, 64891, 64889, FLAG_TOUCH}, {4, 64890, 71977, FLAG_SHORT_RANGE}, {4, 948},
+    {5, 64888, 64886, FLAG_TOUCH}, {5, 64887, 71976, FLAG_SHORT_RANGE}, {5, 946},
+    {6, 92313, 92312, FLAG_INSTANT}, {6, 950},
+    {7, 64885, 64884, FLAG_TOUCH}, {7, 82819, 82818, FLAG_SHORT_RANGE}, {7, 936},
+    {8, 940}, {9, 32224},
+    {10, 64895, 64894, FLAG_TOUCH}, {10, 71979, 71978, FLAG_SHORT_RANGE}, {10, 960},
+    {11, 32222}, {12, 952}, {13, 52243, 52243}, {15, 944}, {16, 942}, {17, TEXT_NOTHING, TEXT_NOTHING},
+    {18, TEXT_NOTHING, TEXT_NOTHING}, {19, 923}, {20, 938}, {21, 958}, {23, 32219, 32219}, {24, 32220}, {25, 954},
+    {26, 38863, 39729}, {27, 36382}, {28, 18450}, {29, 51773, 51773},
+};
+constexpr u32 Attack(u32 weapons, u32 comboState = 0) { return comboState << 16 | weapons; }
+constexpr TypeText ATTACK_TEXTS[] = {
+    {Attack(8, 1), 927}, {Attack(8, 2), 929}, {Attack(8, 3), 925},
+    {Attack(185, 1), 919}, {Attack(185, 2), 919}, {Attack(185, 3), 919},
+    {Attack(1), 913}, {Attack(2), 64883, 71973, FLAG_SHORT_RANGE}, {Attack(2), 915}, {Attack(16), 917},
+    {Attack(32), 36630}, {Attack(64), 71975, 71974, FLAG_TOUCH}, {Attack(64), 36632}, {Attack(70), 40705},
+    {Attack(128), 921}, {Attack(185), 919}, {Attack(255), 911},
+};
+constexpr u32 RITUAL_OF_TITLE = ~0u, TITLE_WITH_RITUALS = 40;
+constexpr TypeText RITUAL_TEXTS[] = {{RITUAL_OF_TITLE, 73526}, {2, 932}, {8, 934}};     // by profession
+
+u32 FindTypeText(std::span<const TypeText> rows, u32 key, u32 flags) {
+    for (const TypeText& row : rows)
+        if (row.key == key && (flags & row.flag) == row.flag)
+            return flags & SKILL_ELITE ? row.elite : row.plain;
+    return TEXT_UNKNOWN;
+}
+
+void LogUnknownType(u32 skill) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    const u32 weapons = record.typeValues[4], combo = record.comboState;
+    if (record.type == SKILL_TYPE_RITUAL)
+        LogPrintf(LOG_ERROR, "There is no string to describe a global skill that is associated with profession %u and "
+                  "title %u. (skill %u)", u32(record.profession), u32(record.title), skill);
+    else if (record.type != SKILL_TYPE_ATTACK)
+        LogPrintf(LOG_ERROR, "There is no string to describe skill %u's type.", skill);
+    else if (combo)
+        LogPrintf(LOG_ERROR, "There is no string to describe an attack skill that provides combo state %u and has "
+                  "attackCompat flags of 0x%04x. (skill %u)", combo, weapons, skill);
+    else
+        LogPrintf(LOG_ERROR, "There is no string to describe an attack skill with attackCompat flags of 0x%04x. "
+                  "(skill %u)", weapons, skill);
+}
+
+const MapRecord& CurrentMap() {
+    static const MapRecord none;
+    return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : none;
+}
+
+const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+// In green when it grows with the rank.
+const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) {
+    const u32 low = ConstSkillScaleValue(s32(lowRank), scale.atRank0, scale.atRank15);
+    const u32 high = ConstSkillScaleValue(s32(highRank), scale.atRank0, scale.atRank15);
+    const char16_t* value = low == high ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, low}})
+                                        : TextEncodeIdArgs(TEXT_RANGE, {{TextNum1, low}, {TextNum2, high}});
+    return scale.atRank0 == scale.atRank15 ? value : TextConcat(TextConcat(Plain(u"<c=#8fff8f>"), value), Plain(u"</c>"));
+}
+
+const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool concise) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    const char16_t* source = TextEncodeId(TEXT_NOTHING);
+    if (record.title != TITLE_NONE)
+        source = TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
+    else if (record.attribute != ATTRIBUTE_NONE && record.type != SKILL_TYPE_AILMENT)
+        source = TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
+    // The first scale is how long it lasts, and the last value of the text.
+    const char16_t* body = TextEncodeIdArgs(concise ? record.conciseDescription : record.description,
+                                            {{TextCoded1, FormatValue(record.scales[1], lowRank, highRank)},
+                                             {TextCoded2, FormatValue(record.scales[2], lowRank, highRank)},
+                                             {TextCoded3, FormatValue(record.scales[0], lowRank, highRank)}});
+    const u32 type = GmSkGetTypeTextId(skill, false);
+    if (type == TEXT_NOTHING)
+        return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, source}});
+    return TextEncodeIdArgs(TEXT_WITH_TYPE, {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, source}});
+}
+
+u32 ChooseTarget(u32 targetKind, u32 own) {
+    const auto suits = [&](u32 agent) { return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent); };
+    const u32 selected = AgentViewGetSelection(), suggested = AgentViewGetSecondaryTarget();
+    if (suits(selected))
+        return selected;
+    if (CharCliAgentMatchesTarget(targetKind, own))
+        return own;
+    if (suits(suggested)) {
+        AgentViewSelect(suggested);
+        return suggested;
+    }
+    return AgentViewIsLive(selected) ? selected : 0;        // the server will tell what is wrong with it
+}
+
+}  // namespace
+
+u32 GmSkGetSkillRank(u32 skill, u32 agent) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    if (record.title == TITLE_NONE) {
+        if (record.attribute == ATTRIBUTE_NONE || !CharCliAttribHasAgent(agent))
+            return 0;
+        return u32(std::max(0, CharCliAttribGetEntry(agent, record.attribute).effectiveRank));
+    }
+    if (agent != CharCliGetOwnAgentId() || !CharCliGetTitleEntryValue(record.title))
+        return 0;
+    // Half of the title's ranks give the skill its full strength.
+    const TitleEntry& title = CharCliGetTitleEntry(record.title);
+    const u64 rank = CharCliGetTitleTrack(title.track).rank;
+    return title.value ? u32(std::min<u64>(HIGHEST_RANK, rank * 2 * HIGHEST_RANK / title.value)) : 0;
+}
+
+bool GmSkIsSkillAvailable(u32 skill) {
+    constexpr u32 arena = 1, highestLevel = 20;
+    if (!skill)
+        return true;
+    const SkillRecord& record = ConstSkillGet(skill);
+    const MapRecord& map = CurrentMap();
+    if ((record.flags & SKILL_LIMITED && map.flags & MAP_LOCAL_PICTURE) ||
+        (record.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != highestLevel))
+        return false;
+    if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
+        return true;
+    if (const u32 seed = PrGetInt(PrIntSealedSeed); seed && ConstSealedDeckIsSealedMap(MsCliGetMapId())) {
+        const SkillRecord& base = ConstSkillGet(GmSkGetBase(skill));
+        if (base.flags & SKILL_ELITE && base.profession != CharCliGetPrimaryProfession(CharCliGetOwnAgentId()))
+            return false;
+        return GmSkIsInSealedDeck(GmSkGetBase(skill), seed);
+    }
+    const u32 campaigns =
+        MsCliGetStateBit0() || CharCliIsOwnFlag800() ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
+    return !record.chapter || campaigns >> record.chapter % 32 & 1;
+}
+
+bool GmSkIsInSealedDeck(u32 skill, u32 seed) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    const bool isElite = record.flags & SKILL_ELITE;
+    return ConstSealedDeckContains(skill, seed, record.profession, isElite) ||
+           ConstSealedDeckContains(skill, seed, 0, isElite);
+}
+
+void GmSkUseSkillbarSlot(u32 agent, u32 slot) {
+    const u32 skill = CharCliGetSkillbarSlot(agent, slot).skill;
+    if (!skill)
+        return;
+    const u32 targetKind = ConstSkillGet(skill).targetKind;
+    CharCliUseSkill(agent, slot, targetKind ? ChooseTarget(targetKind, agent) : 0, IsActionKeyHeld());
+}
+
+f32 GmSkGetActivationTime(u32 skill) { return ConstSkillGet(skill).activationSeconds; }
+
+const char16_t* GmSkGetAttributeText(u32 skill) {
+    const u32 attribute = ConstSkillGet(skill).attribute;
+    return TextEncodeId(attribute == ATTRIBUTE_NONE ? TEXT_NOTHING : ConstAttribGetName(attribute));
+}
+
+const char16_t* GmSkGetTypeText(u32 skill) { return TextEncodeId(GmSkGetTypeTextId(skill, true)); }
+
+u32 GmSkGetTypeTextId(u32 skill, bool generic) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    if (record.type == SKILL_TYPE_LAST && GmSkMapHasFixedBar())
+        return TEXT_NOTHING;
+    u32 flags = record.flags;
+    if (generic || !PrGetFlag(PrFlagConciseSkillText))
+        flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
+    if (generic)
+        flags &= ~u32(SKILL_ELITE);
+    const u32 text =
+        record.type == SKILL_TYPE_ATTACK ? FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags)
+        : record.type != SKILL_TYPE_RITUAL ? FindTypeText(TYPE_TEXTS, record.type, flags)
+        : FindTypeText(RITUAL_TEXTS, record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession, flags);
+    if (text == TEXT_UNKNOWN)
+        LogUnknownType(skill);
+    return text;
+}
+
+const char16_t* GmSkGetDescriptionRange(u32 skill, bool concise) {
+    return Describe(skill, 0, ConstSkillGet(skill).title == TITLE_NONE ? HIGHEST_BOUGHT_RANK : HIGHEST_RANK, concise);
+}
+
+const char16_t* GmSkGetDescription(u32 skill) { return GmSkGetDescriptionRange(skill, PrGetFlag(PrFlagConciseSkillText)); }
+
+const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank) {
+    constexpr u32 beyondAnyRank = 1000;             // a server may name any number
+    rank = std::min(rank, beyondAnyRank);
+    return Describe(skill, rank, rank, PrGetFlag(PrFlagConciseSkillText));
+}
+
+const char16_t* GmSkGetDescriptionFor(u32 skill, u32 agent) {
+    return agent ? GmSkGetDescriptionAt(skill, GmSkGetSkillRank(skill, agent)) : GmSkGetDescription(skill);
+}
+
+const char16_t* GmSkFormatTime(f32 seconds) {
+    ASSERT(seconds >= 0);
+    const u32 quarters = seconds > 0 ? std::max(1u, u32(std::lround(seconds * 4))) : 0;
+    const char16_t* whole =
+        quarters >= 4 ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, quarters / 4}}) : TextEncodeId(TEXT_NOTHING);
+    const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};
+    return quarters % 4 ? TextConcat(whole, Plain(fraction)) : whole;
+}
+
+bool GmSkMapHasFixedBar() {
+    constexpr u32 storyCampaign = 5;
+    return CurrentMap().campaign == storyCampaign;
+}
+
+bool GmSkMapShowsVariants() {
+    constexpr u32 guildHall = 4;
+    return CurrentMap().flags & MAP_LOCAL_PICTURE || CurrentMap().kind == guildHall;
+}
+
+u32 GmSkGetVariant(u32 skill) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    return record.baseSkill != SKILL_NONE && !(record.flags & SKILL_REPLACED) ? record.baseSkill : skill;
+}
+
+u32 GmSkGetBase(u32 skill) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    return record.baseSkill != SKILL_NONE && record.flags & SKILL_REPLACED ? record.baseSkill : skill;
+}
+
+u32 GmSkGetShown(u32 skill) { return GmSkMapShowsVariants() ? GmSkGetVariant(skill) : skill; }
+
+u32 GmSkGetStored(u32 skill) {
+    skill = GmSkGetBase(skill);
+    return skill == SKILL_MAP_VARIANT ? SKILL_WITH_MAP_VARIANT : skill;
+}

@@ -1,0 +1,196 @@
+#include "Ui/Game/Skill/GmSkMonitor.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Skill/GmCtlSkProgress.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+constexpr f32 SWITCH_SECONDS = 0.1f;
+
+bool IsSkill(u32 skill) { return skill && skill < SKILL_COUNT; }
+void FadeIn(HFrame frame, f32 seconds) { FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, seconds); }
+void FadeAway(HFrame frame, f32 seconds) {
+    FrameAnimateAlpha(frame, FRAME_FADE_FROM_START | FRAME_FADE_DESTROY, 1, 0, seconds);
+}
+
+// Bars that lie over each other, the newest on top. Each is known by its number, which is its child id.
+class BarStack : public CUiPanel {
+protected:
+    using CUiPanel::CUiPanel;
+
+    HFrame AddBar(u32 style, u32 skill) {
+        const HFrame bar = FrameCreate(frame, style, ++m_count, GmCtlSkProgressProc);
+        FrameSetPriority(bar, s32(m_count));
+        FrameSendMessage(bar, SK_PROGRESS_SET_SKILL, skill);
+        return bar;
+    }
+    void StartBar(u32 style, u32 skill, f32 seconds) {
+        FrameSendMessage(AddBar(style, skill), SK_PROGRESS_START, &seconds);
+        m_running = m_count;
+    }
+    // The bar that was running, if it is still there.
+    HFrame EndBar(u32 event) {
+        const HFrame bar = Child(std::exchange(m_running, 0));
+        if (bar)
+            FrameSendMessage(bar, event == UI_MSG_SKILL_HIT ? SK_PROGRESS_SUCCEED : SK_PROGRESS_INTERRUPT);
+        return bar;
+    }
+
+    u32 m_count = 0, m_running = 0;
+};
+
+class Warmup : public BarStack {
+public:
+    explicit Warmup(const FrameMsg& msg) : BarStack(msg) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        constexpr f32 shortestSeconds = 1.5f;
+        switch (msg.message) {
+        case UI_MSG_SKILL_STARTED:
+            if (const auto& use = a.Ref<SkillStartedMsg>(); use.agent == CharCliGetOwnAgentId() && IsSkill(use.skill) &&
+                                                            use.secondsToHit >= shortestSeconds) {
+                StartBar(FRAME_STYLE_FILL | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
+                FadeIn(Child(m_running), 1);
+            }
+            return 0;
+        case UI_MSG_SKILL_HIT:
+        case UI_MSG_SKILL_CANCELLED:
+            if (a.Ref<AgentValueMsg>().agent == CharCliGetOwnAgentId())
+                if (const HFrame bar = EndBar(msg.message))
+                    FadeAway(bar, msg.message == UI_MSG_SKILL_HIT ? 1 : 2);
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        Hears({UI_MSG_SKILL_HIT, UI_MSG_SKILL_CANCELLED, UI_MSG_SKILL_STARTED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == SK_PROGRESS_NOTIFY_FULL)
+            FadeAway(notify.frame, 1);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, std::max(std::min(0.08f * measure.width, measure.height), 20.f)};
+    }
+};
+
+// The bars of one agent, which is its child id. The monitor hands it the agent's events.
+class Display : public BarStack {
+public:
+    explicit Display(const FrameMsg& msg) : BarStack(msg) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_SKILL_STARTED: {
+            const auto& use = a.Ref<SkillStartedMsg>();
+            if (use.secondsToHit > 0)
+                StartBar(FRAME_STYLE_SIZE_PARENT, use.skill, use.secondsToHit);
+            else
+                FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, use.skill), SK_PROGRESS_INSTANT);
+            m_running = m_count;
+            ShowNewBar(use.secondsToHit);
+            return 0;
+        }
+        case UI_MSG_AGENT_SKILL_USED: {
+            const HFrame bar = AddBar(FRAME_STYLE_SIZE_PARENT, a.Ref<AgentValueMsg>().value);
+            FrameSetUserData(bar, IS_INSTANT);
+            FrameSendMessage(bar, SK_PROGRESS_INSTANT);
+            ShowNewBar(0);
+            return 0;
+        }
+        case UI_MSG_SKILL_HIT:
+        case UI_MSG_SKILL_CANCELLED: EndBar(msg.message); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnTimer(const FrameTimerMsg& timer) override { FadeAway(Child(timer.id), 1); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == SK_PROGRESS_NOTIFY_PRESSED && notify.a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
+            IsActionKeyHeld())
+            CharCliSendRequest42(FrameGetChildId(frame), u32(CtlGetMsg(notify.frame, SK_PROGRESS_GET_SKILL)));
+    }
+    // A skill that takes no time may come in the middle of another one, and stands a little aside.
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const f32 aside = std::min(size.width, size.height) / 2;
+        CtlForEachChild(frame, [&](HFrame bar) {
+            FrameSetRect(bar, FrameGetUserData(bar) ? FramePoint{aside, -aside} : FramePoint{}, size.Size());
+        });
+    }
+
+private:
+    static constexpr bool IS_INSTANT = true;
+
+    void ShowNewBar(f32 seconds) {
+        constexpr f32 lingering = 5, longest = 3600;
+        FadeIn(Child(m_count), SWITCH_SECONDS);
+        FrameSetTimer(frame, m_count, (seconds > 0 ? std::min(seconds, longest) : 0) + lingering);
+    }
+};
+
+class Monitor : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_AGENT_GONE: Close(a.U32()); return 0;
+        case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return 0;
+        case UI_MSG_SKILL_STARTED:
+            PassOn(msg.message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
+            return 0;
+        case UI_MSG_AGENT_SKILL_USED:
+        case UI_MSG_SKILL_HIT:
+        case UI_MSG_SKILL_CANCELLED:
+            PassOn(msg.message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        m_selected = AgentViewGetSelection();
+        Hears({UI_MSG_AGENT_GONE, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED,
+               UI_MSG_SKILL_HIT, UI_MSG_SKILL_CANCELLED});
+    }
+
+private:
+    void Select(u32 agent) {
+        if (agent == m_selected)
+            return;
+        UiFadeTo(Child(std::exchange(m_selected, agent)), 0, SWITCH_SECONDS);
+        if (const HFrame display = Child(agent)) {
+            FadeIn(display, SWITCH_SECONDS);
+            FrameSetPriority(display, ++m_priority);
+        }
+    }
+    void PassOn(u32 event, FrameArg record, u32 agent, u32 skill) {
+        if (!agent || !IsSkill(skill))
+            return;
+        if (!Child(agent)) {
+            const HFrame display = UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, agent, TCtlInstance<Display>::Proc));
+            if (agent == m_selected)
+                FrameSetPriority(display, ++m_priority);
+            else
+                FrameSetAlpha(display, 0);
+        }
+        Send(agent, event, record);
+        if (agent == AgentViewGetEffectiveTarget())
+            GmHelpGuideNoteSkill(skill);
+    }
+
+    u32 m_selected = 0;
+    s32 m_priority = 0;
+};
+
+}  // namespace
+
+intptr_t GmSkMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Monitor>::Proc(msg, a, b); }
+intptr_t GmSkWarmupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Warmup>::Proc(msg, a, b); }
