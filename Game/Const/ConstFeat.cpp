@@ -6,22 +6,22 @@
 #include <array>
 #include <vector>
 
-static constexpr FeatRecord s_feats[FEAT_COUNT] = {
+static constexpr FeatSetRecord s_feats[FEAT_COUNT] = {
     {0, 3, TextIdNone, 10}, {1, 272, 32475, 50}, {2, 230, 32476, 50},  {3, 273, 32474, 50},  {4, 234, 32477, 50},
     {5, 274, 32473, 50},    {6, 545, 40966, 50}, {7, 554, 40968, 50},  {8, 555, 40970, 50},  {9, 467, 58567, 100},
     {10, 467, 58567, 100},  {11, 37, 62388, 50}, {12, 868, 97484, 100},
 };
 
-const FeatRecord& ConstFeatGet(u32 feat) {
+const FeatSetRecord& ConstFeatGet(u32 feat) {
     ASSERT(feat < FEAT_COUNT);
     return s_feats[feat];
 }
 
-std::span<const FeatRecord* const, FEAT_COUNT> ConstFeatGetByMap() {
+std::span<const FeatSetRecord* const, FEAT_COUNT> ConstFeatGetByMap() {
     static const auto sorted = [] {
-        std::array<const FeatRecord*, FEAT_COUNT> feats;
-        std::ranges::transform(s_feats, feats.begin(), [](const FeatRecord& feat) { return &feat; });
-        std::ranges::stable_sort(feats, {}, &FeatRecord::map);
+        std::array<const FeatSetRecord*, FEAT_COUNT> feats;
+        std::ranges::transform(s_feats, feats.begin(), [](const FeatSetRecord& feat) { return &feat; });
+        std::ranges::stable_sort(feats, {}, &FeatSetRecord::map);
         return feats;
     }();
     return sorted;

@@ -5,14 +5,14 @@
 
 // What is ranked on the feats board of a map.
 constexpr u32 FEAT_COUNT = 13;
-struct FeatRecord {
+struct FeatSetRecord {
     u32 feat;
     u32 map;
     u32 name;                                       // text id
     u32 amount;                                     // rows of its list
 };
-const FeatRecord& ConstFeatGet(u32 feat);
-std::span<const FeatRecord* const, FEAT_COUNT> ConstFeatGetByMap();     // in the order of their maps
+const FeatSetRecord& ConstFeatGet(u32 feat);
+std::span<const FeatSetRecord* const, FEAT_COUNT> ConstFeatGetByMap();     // in the order of their maps
 
 // Texts that name what a skill is good for.
 struct SkillHint {

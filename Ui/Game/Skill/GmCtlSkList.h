@@ -1,8 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-#include <span>
-
 // Skills in groups that can be closed, as rows or icons, and the selected one on a card. How they are grouped and
 // shown is the player's choice for all lists. A skill may be listed several times.
 intptr_t GmCtlSkListProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -11,7 +11,9 @@ enum SkStatKind : u32 {
 struct SkStat { u32 skill; SkStatKind kind; };
 
 bool SkStatApplies(const SkStat& stat);
+u32  SkStatGetStrikes(u32 skill);                   // of adrenaline that it needs
 
 // Lists and cards have room for four: from the left what else it costs, its cost, activation and recharge.
 constexpr u32 SK_STAT_COLUMNS = 4;
+constexpr f32 SK_STAT_WIDTH = 35;
 SkStatKind SkStatOfColumn(u32 skill, u32 column);

@@ -117,7 +117,7 @@ public:
 
     void OnCreate(FrameArg slot) override {
         m_slot = slot.U32();
-        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | SK_IMAGE_LIVE, IMAGE, GmCtlSkImageProc));
+        UiIgnoreMouse(FrameCreate(frame, u32(FRAME_STYLE_FILL) | SK_IMAGE_LIVE, IMAGE, GmCtlSkImageProc));
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         Hears({FRAME_MSG_KEY_MAP, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
                UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,

@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliSkill.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSealedDeck.h"
 #include "Game/Const/ConstSkill.h"
@@ -16,6 +17,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 
 namespace {
 
@@ -85,15 +87,13 @@ const MapRecord& CurrentMap() {
     return MsCliGetMapId() < MAP_COUNT ? ConstMissionGet(MsCliGetMapId()) : none;
 }
 
-const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
-
 // In green when it grows with the rank.
 const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) {
     const u32 low = ConstSkillScaleValue(s32(lowRank), scale.atRank0, scale.atRank15);
     const u32 high = ConstSkillScaleValue(s32(highRank), scale.atRank0, scale.atRank15);
     const char16_t* value = low == high ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, low}})
                                         : TextEncodeIdArgs(TEXT_RANGE, {{TextNum1, low}, {TextNum2, high}});
-    return scale.atRank0 == scale.atRank15 ? value : TextConcat(TextConcat(Plain(u"<c=#8fff8f>"), value), Plain(u"</c>"));
+    return scale.atRank0 == scale.atRank15 ? value : GmSkColorText(u"#8fff8f", value);
 }
 
 const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool concise) {
@@ -231,7 +231,7 @@ const char16_t* GmSkFormatTime(f32 seconds) {
     const char16_t* whole =
         quarters >= 4 ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, quarters / 4}}) : TextEncodeId(TEXT_NOTHING);
     const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};
-    return quarters % 4 ? TextConcat(whole, Plain(fraction)) : whole;
+    return quarters % 4 ? TextConcat(whole, GmSkPlainText(fraction)) : whole;
 }
 
 bool GmSkMapHasFixedBar() {
@@ -259,4 +259,15 @@ u32 GmSkGetShown(u32 skill) { return GmSkMapShowsVariants() ? GmSkGetVariant(ski
 u32 GmSkGetStored(u32 skill) {
     skill = GmSkGetBase(skill);
     return skill == SKILL_MAP_VARIANT ? SKILL_WITH_MAP_VARIANT : skill;
+}
+
+const char16_t* GmSkProfessionText(u32 profession) {
+    return TextEncodeId(profession < PROFESSION_COUNT ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN);
+}
+
+const char16_t* GmSkPlainText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded) {
+    const std::u16string tag = u"<c=" + std::u16string(color) + u">";
+    return TextConcat(TextConcat(GmSkPlainText(tag.c_str()), coded), GmSkPlainText(u"</c>"));
 }

@@ -33,3 +33,8 @@ u32  GmSkGetShown(u32 skill);                       // the one of the two that c
 // One more skill has a variant, on a few maps only, which its record doesn't name.
 constexpr u32 SKILL_WITH_MAP_VARIANT = 411, SKILL_MAP_VARIANT = 3068;
 u32  GmSkGetStored(u32 skill);                      // the base of either kind of variant
+
+// Pieces of the texts about skills and builds.
+const char16_t* GmSkProfessionText(u32 profession);                 // also of one that isn't known
+const char16_t* GmSkPlainText(const char16_t* text);
+const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as markup names it: "@Warning"

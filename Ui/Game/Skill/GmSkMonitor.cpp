@@ -56,7 +56,7 @@ public:
         case UI_MSG_SKILL_STARTED:
             if (const auto& use = a.Ref<SkillStartedMsg>(); use.agent == CharCliGetOwnAgentId() && IsSkill(use.skill) &&
                                                             use.secondsToHit >= shortestSeconds) {
-                StartBar(FRAME_STYLE_FILL | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
+                StartBar(u32(FRAME_STYLE_FILL) | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
                 FadeIn(Child(m_running), 1);
             }
             return 0;

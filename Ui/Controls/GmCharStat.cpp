@@ -1,0 +1,129 @@
+#include "Ui/Controls/GmCharStat.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstAttrib.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+enum : u32 {
+    TEXT_BREAK = 2, TEXT_UNKNOWN = 3,
+    TEXT_RANK = 707, TEXT_RANK_CHANGED = 708, TEXT_LOWER = 709, TEXT_NOT_HERE = 710, TEXT_RAISE = 711, TEXT_MISSING = 712,
+    TEXT_LEVEL = 768, TEXT_LEVEL_TIP = 769, TEXT_SKILL_POINTS = 772, TEXT_SKILL_POINTS_TIP = 773,
+};
+
+class AttributeTip : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
+        if (msg.message == FRAME_MSG_QUERY_BASE)
+            UiTipInstallProc(a);
+    }
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_ATTRIBUTE_FREE_POINTS || msg.message == UI_MSG_ATTRIBUTE_CHANGED)
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg key) override {
+        m_key = key.Ref<AttribKey>();
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextMlProc);
+        Refresh();
+        Hears({UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = FrameGetDesiredSize(Child(0), {std::min(measure.width, 400.f), measure.height});
+    }
+
+private:
+    void Refresh() {
+        if (!CharCliAttribHasAgent(m_key.agent))
+            return;
+        const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
+        const TextArg name = {TextCoded1, TextEncodeId(ConstAttribGetName(m_key.attribute))};
+        const u32 rank = u32(entry.rank), effective = u32(std::max(entry.effectiveRank, 0));
+        const char16_t* text = nullptr;
+        const auto add = [&](u32 id, TextArgs args) {
+            text = text ? TextAppendIdArgs(TextAppendId(TextAppendId(text, TEXT_BREAK), TEXT_BREAK), id, args)
+                        : TextEncodeIdArgs(id, args);
+        };
+        if (HasStyle(ATTRIB_TIP_RANK))
+            add(effective == rank ? TEXT_RANK : TEXT_RANK_CHANGED, {{TextNum1, rank}, {TextNum2, effective}, name});
+        if (HasStyle(ATTRIB_TIP_LOWER)) {
+            add(TEXT_LOWER, {{TextNum1, entry.refund}, {TextNum2, rank}, {TextNum3, std::max(rank, 1u) - 1}, name});
+            if (!AttribCanLowerHere())
+                add(TEXT_NOT_HERE, {});
+        }
+        if (HasStyle(ATTRIB_TIP_RAISE)) {
+            add(TEXT_RAISE, {{TextNum1, entry.cost}, {TextNum2, rank}, {TextNum3, rank + 1}, name});
+            if (const u32 points = CharCliAttribGetFreePoints(m_key.agent); points < entry.cost)
+                add(TEXT_MISSING, {{TextNum1, entry.cost - points}, name});
+        }
+        if (!text)
+            text = TextAppendId(TextAppendId(name.text, TEXT_BREAK), ConstAttribGetDescription(m_key.attribute));
+        CtlTextMlSetText(Child(0), text);
+    }
+
+    AttribKey m_key = {};
+};
+
+class StatTip : public UiTipObject {
+public:
+    explicit StatTip(const UiTipSource& source) : m_counter(source.id) {}
+    const char16_t* GetText() override {
+        if (m_counter != COUNTER_SKILL_POINTS)
+            return TextEncodeId(m_counter == COUNTER_LEVEL ? TEXT_LEVEL_TIP : TEXT_UNKNOWN);
+        const u32 earned = CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL);
+        const u32 spent = earned - std::min(earned, CharCliGetCounter(COUNTER_SKILL_POINTS));
+        return TextEncodeIdArgs(TEXT_SKILL_POINTS_TIP, {{TextNum1, spent}, {TextNum2, earned}});
+    }
+    void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
+        return msg.message == UI_MSG_COUNTER_CHANGED && m_counter == COUNTER_SKILL_POINTS &&
+               (a.U32() == COUNTER_SKILL_POINTS || a.U32() == COUNTER_SKILL_POINTS_TOTAL);
+    }
+
+private:
+    u32 m_counter;
+};
+
+class Stat : public CUiCtl {
+public:
+    void OnCreate(FrameArg counter) override {
+        m_counter = counter.U32();
+        const u32 name = m_counter == COUNTER_LEVEL          ? TEXT_LEVEL
+                         : m_counter == COUNTER_SKILL_POINTS ? TEXT_SKILL_POINTS
+                                                             : TEXT_UNKNOWN;
+        if (name == TEXT_UNKNOWN)
+            LogPrintf(LOG_ERROR, "GmCharStat has no name for stat %u.", m_counter);
+        m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlStatProc);
+        FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));
+        UiTipSetObject(m_line, {UiTipMake<StatTip>, m_counter});
+        OnCounter(m_counter, {});
+        FrameRegisterMessage(frame, UI_MSG_COUNTER_CHANGED);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
+    intptr_t OnCounter(FrameArg counter, FrameArg) {
+        return counter.U32() == m_counter ? FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter)) : 0;
+    }
+    static constexpr UiMessage<Stat> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stat::OnCounter}};
+
+private:
+    HFrame m_line = 0;
+    u32    m_counter = 0;
+};
+
+}  // namespace
+
+bool AttribCanLowerHere() { return MsCliGetInstanceType() == MS_OUTPOST || MsCliGetStateBit0(); }
+
+intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
+intptr_t GmTipCharAttribProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<AttributeTip>::Proc(msg, a, b);
+}

@@ -1,0 +1,24 @@
+#include "Ui/Controls/UiMenuFace.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/UiCtlHelpers.h"
+
+intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc, style))
+        return 0;
+    if (msg.message == FRAME_MSG_MEASURE) {
+        *a.Ref<FrameMeasureMsg>().size = {23, 23};
+        return 0;
+    }
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    const auto& part = a.Ref<FrameDrawPartMsg>();
+    const auto draw = [&](const UiSheet& sheet, u32 cell) { sheet.Draw(msg.frame, part.rect, cell, u32(part.layer)); };
+    switch (part.part) {
+    case UI_MENU_PART_OPEN: draw(face.backgrounds, face.open); break;
+    case UI_MENU_PART_CLOSED: draw(face.backgrounds, face.closed); break;
+    case UI_MENU_PART_LIT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
+    case UI_MENU_PART_SIGN_OPEN: draw(face.signs, 2 * u32(part.state) + 1); break;
+    case UI_MENU_PART_SIGN_CLOSED: draw(face.signs, 2 * u32(part.state)); break;
+    }
+    return 0;
+}

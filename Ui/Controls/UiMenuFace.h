@@ -1,0 +1,16 @@
+#pragma once
+#include "Ui/UiSheet.h"
+
+// The look of a drop menu's button, and of the icons in its entries. The create parameter and the state choose a sign.
+struct UiMenuFace {
+    UiSheet backgrounds;
+    u32     closed, open;                           // cells
+    UiSheet signs;                                  // two cells for each: closed and open
+};
+intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// For the button, or with UI_MENU_BUTTON_PLAIN for an icon.
+template <const UiMenuFace& Face, u32 Style = 0>
+intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiMenuFaceAnswer(Face, Style, msg, a, b); }
+
+constexpr UiSheet UI_SHEET_BUTTON_GLOW = {152636, {32, 32}, {32, 32}, UiSheet::GLOW};

@@ -1,0 +1,105 @@
+#include "Ui/Game/Skill/GmCtlSkCard.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmCtlSkStat.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+class Card : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SK_CARD_SET_AGENT:
+            m_agent = a.U32();
+            Refresh();
+            return 0;
+        case SK_CARD_SET_FLAGS:
+            m_entry.flags = a.U32();
+            Refresh();
+            return 0;
+        case SK_CARD_SET_SKILL: SetSkill(a.U32()); return 0;
+        case FRAME_MSG_DRAG_END: FrameDetachFromCursor(); return 0;
+        }
+        if (GmSkChangesDescriptions(msg.message, a, m_agent))
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        const CtlContent description = {0, CtlTextMlProc};
+        UiIgnoreMouse(FrameCreate(frame, 0, ICON, GmCtlSkImageProc, {}, u"ImgIcon"));
+        FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTION, UiViewProc, &description, u"TxtDesc");
+        FrameSetFont(AddText(NAME, nullptr, CTL_TEXT_SINGLE_LINE, u"TxtName"), UI_FONT_HEADING);
+        FrameSetFont(AddText(TAG, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT, u"TxtTag"), UI_FONT_FAINT);
+        Refresh();
+        GmSkHearDescriptions(frame);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && m_entry.skill)
+            SkListOfferDrag(frame, frame, m_entry, m_agent);
+    }
+
+private:
+    enum : u32 { ICON, FIRST_STAT, DESCRIPTION = FIRST_STAT + SK_STAT_COLUMNS, TAG, NAME };
+
+    void SetSkill(u32 skill) {
+        constexpr const char16_t* names[SK_STAT_COLUMNS] = {u"SkillStat1", u"SkillStat2", u"SkillStat3", u"SkillStat4"};
+        if (std::exchange(m_entry.skill, skill) == skill)
+            return;
+        for (u32 column = 0; column < SK_STAT_COLUMNS; ++column) {
+            Close(FIRST_STAT + column);
+            if (const SkStat stat = {skill, SkStatOfColumn(skill, column)}; stat.kind != SK_STAT_NONE)
+                FrameCreate(frame, 0, FIRST_STAT + column, GmCtlSkStatProc, &stat, names[column]);
+        }
+        Refresh();
+        CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
+    }
+    void Refresh() {
+        constexpr u32 textNothing = 1;
+        const u32 skill = m_entry.skill, tag = SkEntryGetTag(m_entry.flags);
+        SkEntryShow(Child(ICON), m_entry);
+        CtlTextMlSetText(Child(DESCRIPTION), skill ? GmSkGetDescriptionFor(skill, m_agent) : TextEncodeId(textNothing));
+        CtlTextSetText(Child(NAME), TextEncodeId(skill ? ConstSkillGet(skill).name : textNothing));
+        CtlTextSetText(Child(TAG), tag == TextIdNone ? nullptr : TextEncodeId(tag));
+        FrameShow(Child(TAG), tag != TextIdNone);
+        FrameApplyForm(frame, tag == TextIdNone ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");
+    }
+
+    SkListEntryRecord m_entry;
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t GmCtlSkCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Card>::Proc(msg, a, b); }
+
+u32 SkEntryGetTag(u32 flags) {
+    constexpr u32 textKnown = 903, textUnlocked = 904;
+    return flags & SK_ENTRY_KNOWN ? textKnown : flags & SK_ENTRY_UNLOCKED ? textUnlocked : TextIdNone;
+}
+
+void SkEntryShow(HFrame image, const SkListEntryRecord& entry) {
+    FrameSendMessage(image, SK_IMAGE_SET_SKILL, entry.skill);
+    FrameSendMessage(image, SK_IMAGE_SET_DIM, entry.flags & SK_ENTRY_DIM);
+    FrameSendMessage(image, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(entry.skill));
+}
+
+void SkListOfferDrag(HFrame asker, HFrame source, const SkListEntryRecord& entry, u32 agent) {
+    u32 isAllowed = 0;
+    FrameSize size = {56, 56};
+    FrameNotifyParent(asker, SK_LIST_NOTIFY_MAY_DRAG, {}, &isAllowed);
+    if (!isAllowed || !FrameIsValid(source))
+        return;
+    FrameNotifyParent(asker, SK_LIST_NOTIFY_DRAG_SIZE, {}, &size);
+    if (FrameIsValid(source))
+        SkEntryShow(SkImageBeginDrag(source, {entry.skill, agent, SKILL_FROM_LIST}, size), entry);
+}

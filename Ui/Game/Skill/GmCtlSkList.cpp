@@ -1,0 +1,312 @@
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstSealedDeck.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiMenuFace.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Skill/GmCtlSkCard.h"
+#include "Ui/Game/Skill/GmCtlSkListContext.h"
+#include "Ui/Game/Skill/GmCtlSkListGroup.h"
+#include "Ui/Game/Skill/SkListGrouping.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSkin.h"
+
+#include <list>
+#include <map>
+
+namespace {
+
+enum : u32 { GROUPS, MENU_DECK, MENU_GROUPING, MENU_VIEW, CARD, TITLE };
+
+constexpr UiMenuFace FACE = {{293022, {64, 64}, {24, 24}}, 1, 2, {277156, {256, 128}, {24, 24}}};
+
+struct Choice {
+    u32 menu, value, sign;
+    u32 label, tip = label + 1;
+};
+constexpr Choice CHOICES[] = {
+    {MENU_GROUPING, SKLIST_GROUP_ATTRIBUTE, 9, 901, 57811},
+    {MENU_GROUPING, SKLIST_GROUP_PROFESSION, 12, 57816},
+    {MENU_GROUPING, SKLIST_GROUP_TYPE, 14, 57825},
+    {MENU_GROUPING, SKLIST_GROUP_COST, 11, 57814},
+    {MENU_GROUPING, SKLIST_GROUP_ACTIVATION, 15, 57827},
+    {MENU_GROUPING, SKLIST_GROUP_RECHARGE, 13, 57823},
+    {MENU_GROUPING, SKLIST_GROUP_RARITY, 6, 59867},
+    {MENU_GROUPING, SKLIST_GROUP_CHAPTER, 10, 57812},
+    {MENU_VIEW, SK_VIEW_ROWS, 0, 57751},
+    {MENU_VIEW, SK_VIEW_SMALL_ICONS, 1, 57755},
+    {MENU_VIEW, SK_VIEW_LARGE_ICONS, 2, 57753},
+    {MENU_DECK, true, 17, 89070},
+    {MENU_DECK, false, 16, 89072},
+};
+
+HFrame Neighbour(HFrame item) {
+    HFrame found = 0;
+    for (CtlAdjacent way : {CTL_NEXT, CTL_PREVIOUS})
+        if (CtlFrameListGetAdjacentItem(FrameGetParent(item), way, FrameGetChildId(item), &found, nullptr))
+            break;
+    return found;
+}
+
+class List : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SK_LIST_CLEAR: Clear(); return 0;
+        case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return 0;
+        case SK_LIST_REMOVE: Remove(a.U32()); return 0;
+        case SK_LIST_IS_EMPTY: return CtlAnswer(b, m_entries.empty());
+        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = Selected(); return 0;
+        case SK_LIST_COUNT: return CtlAnswer(b, std::ranges::count(m_entries, a.U32(), SkillOf));
+        case SK_LIST_SELECT:
+            if (const auto entry = std::ranges::find(m_entries, a.U32(), SkillOf); entry != m_entries.end())
+                Select(&*entry);
+            return 0;
+        case SK_LIST_SET_AGENT: SetAgent(a.U32()); return 0;
+        case SK_LIST_SET_KIND:
+            m_kind = a.U32();
+            UpdateAll();
+            return 0;
+        case SK_LIST_SET_TITLE: return Send(TITLE, CTL_TEXT_SET, a);
+        case SK_LIST_ENTRY_PRESSED: Select(a.Ptr<SkListEntryState>()); return 0;
+        case SK_LIST_GROUP_TOGGLED:
+            Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
+            GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, a.U32()});
+            return 0;
+
+        case UI_MSG_SKILL_GROUP_TOGGLED:
+            if (const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
+                agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping && m_groups.contains(key.group))
+                Expand(key.group, isExpanded);
+            return 0;
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (a.Ref<ProfessionMsg>().agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
+                Regroup();
+            return 0;
+        case PrMessageInt: FollowPreferences(); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        constexpr u32 scrollStep = 64;
+        m_shared.list = frame;
+        const CtlContent groups = {0, CtlFrameListProc};
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, GROUPS, UiViewProc, &groups), UiWindowFrameProc);
+        Send(GROUPS, CTL_VIEW_SET_STEP, scrollStep);
+        CtlFrameListSetSortFunc(Child(GROUPS), SkListGroupIsAfter);
+        const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
+        for (u32 menu : {MENU_DECK, MENU_GROUPING, MENU_VIEW})
+            if (menu != MENU_DECK || ConstSealedDeckIsSealedMap(MsCliGetMapId()))
+                FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, menu, UiCtlDropMenuProc, &face);
+        if (!HasStyle(SK_LIST_NO_SELECTION))
+            FrameCreate(frame, 0, CARD, GmCtlSkCardProc);
+        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE, TITLE, UiCtlHeadingProc);
+        ShowChoice(MENU_DECK, false);
+        FollowPreferences();
+        ShowChoice(MENU_GROUPING, m_grouping);
+        ShowChoice(MENU_VIEW, m_shared.viewMode);
+        Hears({UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD, PrMessageInt});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code < FRAME_NOTIFY_USER)
+            return;
+        if (notify.childId == CARD)
+            FrameNotifyParent(frame, notify.code, notify.a, notify.b);
+        else if (notify.childId >= MENU_DECK && notify.childId <= MENU_VIEW)
+            OnMenu(notify);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+
+private:
+    static u32 SkillOf(const SkListEntryState& entry) { return entry.record.skill; }
+    SkListEntryRecord Selected() const { return m_selected ? m_selected->record : SkListEntryRecord{}; }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 cardHeight = 145, cardGap = 3, leastListHeight = 60;
+        UiPlacer head = placer;
+        f32 headHeight = 0;
+        for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK})
+            headHeight = std::max(headHeight, head.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
+        head.left.bottom = head.left.top - headHeight;
+        head.Place(Child(TITLE), UiPlacer::ROW);
+        placer.Gap(MARGINS_TOP, headHeight + 2);
+        if (const HFrame card = Child(CARD)) {
+            FrameShow(card, placer.left.Height() >= cardHeight + cardGap + leastListHeight);
+            if (placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                             {MARGINS_HEIGHT_EXACT, 0, cardHeight}).height)
+                placer.Gap(MARGINS_BOTTOM, cardGap);
+        }
+        placer.Place(Child(GROUPS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    void OnMenu(const FrameNotify& notify) {
+        if (notify.code == UI_MENU_NOTIFY_FILL) {
+            for (const Choice& choice : CHOICES) {
+                const UiDropMenuItem item = {choice.value, TextEncodeId(choice.label),
+                                             UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, choice.sign};
+                if (choice.menu == notify.childId)
+                    FrameSendMessage(notify.frame, UI_MENU_ADD, &item);
+            }
+        } else if (notify.childId == MENU_DECK) {
+            ShowChoice(MENU_DECK, notify.a.U32());
+            FrameBroadcastMessage(UI_MSG_SEALED_DECK_SHOWN, notify.a);
+        } else {
+            PrSetInt(notify.childId == MENU_VIEW ? PrIntSkillListViewMode : PrIntSkillListSortMethod, notify.a.S32());
+        }
+    }
+    void ShowChoice(u32 menu, u32 value) {
+        for (const Choice& choice : CHOICES)
+            if (choice.menu == menu && choice.value == value && Child(menu)) {
+                Send(menu, UI_MENU_SET_STATE, choice.sign);
+                UiTipSetText(HFrame(Send(menu, UI_MENU_GET_BUTTON)), TextEncodeId(choice.tip));
+            }
+    }
+    void FollowPreferences() {
+        const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
+        if (grouping < SKLIST_GROUPINGS && std::exchange(m_grouping, grouping) != grouping) {
+            ShowChoice(MENU_GROUPING, grouping);
+            Regroup();
+        }
+        if (viewMode < SK_VIEW_MODES && std::exchange(m_shared.viewMode, viewMode) != viewMode) {
+            ShowChoice(MENU_VIEW, viewMode);
+            UpdateAll();
+        }
+    }
+
+    void SetAgent(u32 agent) {
+        if (std::exchange(m_shared.agent, agent) == agent)
+            return;
+        if (Child(CARD))
+            Send(CARD, SK_CARD_SET_AGENT, agent);
+        Regroup();
+    }
+
+    void Add(const SkListEntryRecord& record) {
+        if (!record.skill || record.skill >= SKILL_COUNT)
+            return;
+        Show(m_entries.emplace_back(m_shared, record));
+        if (m_entries.size() == 1)
+            Select(&m_entries.front());
+    }
+    void Show(SkListEntryState& entry) {
+        const auto [key, order, label] = SkListGetGroup(m_grouping, entry.record.skill, m_shared.agent);
+        const auto [place, isNew] = m_groups.try_emplace(key, m_shared, order, label);
+        SkListGroupState& group = place->second;
+        if (isNew) {
+            group.isExpanded = GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key});
+            group.frame = CtlFrameListAddItem(Child(GROUPS), 0, key, GmCtlSkListGroupProc, &group);
+        }
+        entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc, &entry);
+        ++group.count;
+        FrameSendMessage(group.frame, SK_ITEM_UPDATE);
+    }
+
+    // The newest copy goes. A selection moves on inside the group, or to the head of the next one.
+    void Remove(u32 skill) {
+        const auto found = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, SkillOf);
+        if (found == m_entries.rend())
+            return;
+        const u32 key = FrameGetChildId(FrameGetParent(FrameGetParent(found->frame)));
+        SkListGroupState& group = m_groups.at(key);
+        HFrame heir = Neighbour(found->frame);
+        if (const HFrame nextGroup = heir ? 0 : Neighbour(group.frame))
+            CtlFrameListGetAdjacentItem(SkListGroupGetEntries(nextGroup), CTL_FIRST, 0, &heir, nullptr);
+        const bool wasSelected = m_selected == &*found;
+        FrameDestroy(found->frame);
+        m_entries.erase(std::next(found).base());
+        if (--group.count) {
+            FrameSendMessage(group.frame, SK_ITEM_UPDATE);
+        } else {
+            FrameDestroy(group.frame);
+            m_groups.erase(key);
+        }
+        if (wasSelected)
+            Replace(heir ? FrameGetUserData(heir).Ptr<SkListEntryState>() : nullptr);
+    }
+
+    void ClearGroups() {
+        Send(GROUPS, CTL_FRAME_LIST_CLEAR);
+        m_groups.clear();
+    }
+    void Clear() {
+        ClearGroups();
+        m_entries.clear();
+        if (m_selected)
+            Replace(nullptr);
+    }
+    void Regroup() {
+        ClearGroups();
+        for (SkListEntryState& entry : m_entries)
+            Show(entry);
+    }
+    void Expand(u32 key, bool isExpanded) {
+        m_groups.at(key).isExpanded = isExpanded;
+        FrameSendMessage(m_groups.at(key).frame, SK_ITEM_UPDATE);
+    }
+    void UpdateAll() {
+        for (const SkListEntryState& entry : m_entries)
+            FrameSendMessage(entry.frame, SK_ITEM_UPDATE);
+        for (const auto& [key, group] : m_groups)
+            Expand(key, GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key}));
+    }
+
+    void Highlight(bool on) {
+        if (!m_selected)
+            return;
+        m_selected->isHighlighted = on && !HasStyle(SK_LIST_NO_SELECTION);
+        FrameSendMessage(m_selected->frame, SK_ITEM_UPDATE);
+    }
+    void Select(SkListEntryState* entry) {
+        if (entry == m_selected)
+            return;
+        Highlight(false);
+        Replace(entry);
+    }
+    // Without a look at the entry that was selected, which may be gone.
+    void Replace(SkListEntryState* entry) {
+        m_selected = entry;
+        Highlight(true);
+        const SkListEntryRecord record = Selected();
+        if (Child(CARD)) {
+            Send(CARD, SK_CARD_SET_SKILL, record.skill);
+            Send(CARD, SK_CARD_SET_FLAGS, record.flags);
+        }
+        FrameNotifyParent(frame, SK_LIST_NOTIFY_SELECTED, &record);
+    }
+
+    SkListShared m_shared;
+    u32 m_kind = SK_LIST_NO_KIND, m_grouping = SKLIST_GROUP_ATTRIBUTE;
+    std::list<SkListEntryState> m_entries;
+    std::map<u32, SkListGroupState> m_groups;       // by their keys
+    SkListEntryState* m_selected = nullptr;
+    u32 m_lastId = 0;
+};
+
+}  // namespace
+
+intptr_t GmCtlSkListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }
+
+void SkListAdd(HFrame list, const SkListEntryRecord& entry) { FrameSendMessage(list, SK_LIST_ADD, &entry); }
+
+SkListEntryRecord SkListGetSelected(HFrame list) {
+    SkListEntryRecord entry;
+    FrameSendMessage(list, SK_LIST_GET_SELECTED, {}, &entry);
+    return entry;
+}
+
+void SkListSetFlags(HFrame list, u32 skill, u32 flags) {
+    if (!FrameSendMessage(list, SK_LIST_COUNT, skill))
+        return;
+    FrameSendMessage(list, SK_LIST_REMOVE, skill);
+    SkListAdd(list, {skill, flags});
+}

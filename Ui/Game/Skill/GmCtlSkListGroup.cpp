@@ -1,0 +1,234 @@
+#include "Ui/Game/Skill/GmCtlSkListGroup.h"
+#include "Engine/Controls/CtlCaption.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Game/Skill/GmCtlSkCard.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmCtlSkStat.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+// An item takes its place by a text that comes later, or while the item is still being made.
+void Resort(HFrame item) {
+    const HFrame list = FrameGetParent(item);
+    if (CtlFrameListGetItem(list, FrameGetChildId(item)))
+        CtlFrameListResortItem(list, FrameGetChildId(item));
+}
+
+class Entry : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (m_name.OnMessage(msg, a)) {
+            m_state->name = m_name.Text();
+            Resort(frame);
+        }
+        if (msg.message == SK_ITEM_UPDATE)
+            Update();
+        else if (msg.message == FRAME_MSG_DRAG_END)
+            FrameDetachFromCursor();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg state) override {
+        m_state = state.Ptr<SkListEntryState>();
+        FrameSetUserData(frame, state);
+        m_name.Set(frame, TextEncodeId(ConstSkillGet(m_state->record.skill).name));
+        Update();
+    }
+    void OnMouseOver(bool over) override {
+        IsRow() ? Send(HIGHLIGHT, SELECTION_SET_HOVER, over) : Send(IMAGE, SK_IMAGE_SET_HOVER, over);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button != EvtButtonLeft)
+            return;
+        // The list's owner may answer by emptying it.
+        const SkListShared shared = m_state->shared;
+        const SkListEntryRecord record = m_state->record;
+        FrameSendMessage(shared.list, SK_LIST_ENTRY_PRESSED, m_state);
+        if (IsAlive())
+            SkListOfferDrag(shared.list, frame, record, shared.agent);
+    }
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const bool isAtRight = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
+        if (!IsRow())
+            FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
+        else if (isAtRight)
+            FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_RIGHT, {});
+        else
+            FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const FrameSize sizes[SK_VIEW_MODES] = {{84, 84}, {44, 44}, {measure.width, 26}};
+        *measure.size = sizes[m_viewMode];
+    }
+
+private:
+    enum : u32 { HIGHLIGHT, IMAGE, FIRST_STAT, NAME = FIRST_STAT + SK_STAT_COLUMNS, TAG };
+    static constexpr u32 ALL_SIDES = MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM;
+    static constexpr u32 FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
+
+    bool IsRow() const { return m_viewMode == SK_VIEW_ROWS; }
+
+    void Update() {
+        if (std::exchange(m_viewMode, m_state->shared.viewMode) != m_state->shared.viewMode) {
+            FrameDestroyChildren(frame);
+            SkEntryShow(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
+            if (IsRow())
+                AddRowChildren();
+            FrameUpdateSize(frame);
+            FrameInvalidateLayout(frame);
+        }
+        GmTipSkillSetFor(frame, m_state->record.skill, m_state->shared.agent);
+        Send(IsRow() ? HIGHLIGHT : IMAGE, IsRow() ? u32(SELECTION_SET_SELECTED) : SK_IMAGE_SET_SELECTED,
+             m_state->isHighlighted);
+    }
+
+    // What can't be chosen tells why in place of its numbers; what can, behind its name.
+    void AddRowChildren() {
+        constexpr u32 textNameAndTag = 31485;
+        constexpr GrColor eliteColor = 0xFF32B9E6;
+        const auto [skill, flags] = m_state->record;
+        const u32 tag = SkEntryGetTag(flags);
+        const bool hasTag = tag != TextIdNone, isDim = flags & SK_ENTRY_DIM;
+        FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc), -1);
+        const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
+        if (hasTag && !isDim)
+            name = TextEncodeIdArgs(textNameAndTag, {{TextCoded1, name}, {TextCoded2, TextEncodeId(tag)}});
+        AddText(NAME, name, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE);
+        if (ConstSkillGet(skill).flags & SKILL_ELITE)
+            Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
+        if (hasTag && isDim) {
+            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_FAINT);
+            return;
+        }
+        for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
+            if (const SkStat stat = {skill, SkStatOfColumn(skill, column)}; stat.kind != SK_STAT_NONE)
+                UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, FIRST_STAT + column, GmCtlSkStatProc, &stat));
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr u32 fromRight = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
+        if (!IsRow()) {
+            placer.Gap(ALL_SIDES, 2);
+            placer.Place(Child(IMAGE), FILL);
+            return;
+        }
+        placer.Gap(MARGINS_BOTTOM, 1);
+        placer.Place(Child(HIGHLIGHT), FILL);
+        placer.Gap(ALL_SIDES, 1);
+        const f32 side = placer.left.Height();
+        placer.Place(Child(IMAGE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3);
+        placer.Place(Child(TAG), fromRight);
+        for (u32 column = SK_STAT_COLUMNS; column-- > 0 && !Child(TAG);) {
+            if (Child(FIRST_STAT + column))
+                placer.Place(Child(FIRST_STAT + column), fromRight, {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
+            else if (column)
+                placer.Gap(MARGINS_RIGHT, SK_STAT_WIDTH);
+        }
+        placer.Place(Child(NAME), UiPlacer::ROW);
+    }
+
+    SkListEntryState* m_state = nullptr;
+    CtlCaption m_name;
+    u32 m_viewMode = SK_VIEW_MODES;
+};
+
+bool EntryIsAfter(HFrame a, HFrame b) {
+    return FrameGetUserData(a).Ref<SkListEntryState>().name > FrameGetUserData(b).Ref<SkListEntryState>().name;
+}
+
+// Icons of one size in rows that are centred.
+struct Grid {
+    Grid(HFrame list, f32 width) {
+        u32 id = 0;
+        for (HFrame item = 0; CtlFrameListGetAdjacentItem(list, item ? CTL_NEXT : CTL_FIRST, id, &item, &id);)
+            items.push_back(item);
+        if (items.empty())
+            return;
+        cell = FrameGetDesiredSize(items[0], {});
+        columns = std::max(1u, u32(width / cell.width));
+    }
+    std::vector<HFrame> items;
+    FrameSize cell;
+    u32 columns = 1;
+};
+FrameSize MeasureGrid(HFrame list, FrameSize available) {
+    const Grid grid(list, available.width);
+    return {f32(grid.columns) * grid.cell.width, f32((grid.items.size() + grid.columns - 1) / grid.columns) * grid.cell.height};
+}
+void LayoutGrid(HFrame list, FrameSize size) {
+    const Grid grid(list, size.width);
+    const f32 margin = (size.width - f32(grid.columns) * grid.cell.width) / 2;
+    for (u32 i = 0; i < grid.items.size(); ++i)
+        FrameSetRect(grid.items[i],
+                     {margin + f32(i % grid.columns) * grid.cell.width,
+                      size.height - f32(i / grid.columns + 1) * grid.cell.height},
+                     grid.cell);
+}
+
+enum : u32 { GROUP_HEADER, GROUP_ENTRIES };
+
+class Group : public CUiPage {
+public:
+    void OnCreate(FrameArg state) override {
+        m_state = state.Ptr<SkListGroupState>();
+        FrameSetUserData(frame, state);
+        FrameCreate(frame, SIZES, GROUP_HEADER, UiCtlGroupHeaderProc);
+        CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, GROUP_ENTRIES, CtlFrameListProc), EntryIsAfter);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != GROUP_HEADER)
+            return;
+        if (notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
+            FrameSendMessage(m_state->shared.list, SK_LIST_GROUP_TOGGLED, FrameGetChildId(frame));
+        } else if (notify.code == UI_GROUP_HEADER_NOTIFY_DECODED) {
+            TArray<char16_t> title;
+            FrameSendMessage(notify.frame, UI_GROUP_HEADER_GET_TEXT, &title);
+            m_state->title = title.Data();
+            Resort(frame);
+        }
+    }
+    intptr_t Update(FrameArg, FrameArg) {
+        constexpr u32 textLabelAndCount = 59833;
+        const bool isGrid = m_state->shared.viewMode != SK_VIEW_ROWS;
+        Send(GROUP_HEADER, UI_GROUP_HEADER_SET_TEXT,
+             TextEncodeIdArgs(textLabelAndCount, {{TextCoded1, m_state->label.c_str()}, {TextNum1, m_state->count}}));
+        Send(GROUP_HEADER, UI_GROUP_HEADER_SET_OPEN, m_state->isExpanded);
+        Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_LAYOUT, isGrid ? CtlFromFunction(LayoutGrid) : FrameArg());
+        Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_MEASURE, isGrid ? CtlFromFunction(MeasureGrid) : FrameArg());
+        FrameShow(Child(GROUP_ENTRIES), m_state->isExpanded);
+        FrameUpdateSize(frame);
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<Group> MESSAGES[] = {{SK_ITEM_UPDATE, &Group::Update}};
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(GROUP_HEADER), UiPlacer::STACK_WIDE);
+        MarginsShrink(MARGINS_LEFT, placer.left, 10);
+        placer.Place(Child(GROUP_ENTRIES), UiPlacer::STACK_WIDE);
+    }
+
+    SkListGroupState* m_state = nullptr;
+};
+
+}  // namespace
+
+intptr_t GmCtlSkListGroupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Group>(msg, a, b); }
+intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Entry>::Proc(msg, a, b); }
+
+HFrame SkListGroupGetEntries(HFrame group) { return FrameGetChild(group, GROUP_ENTRIES); }
+
+bool SkListGroupIsAfter(HFrame a, HFrame b) {
+    const auto &first = FrameGetUserData(a).Ref<SkListGroupState>(), &second = FrameGetUserData(b).Ref<SkListGroupState>();
+    return std::tie(first.order, first.title) > std::tie(second.order, second.title);
+}

@@ -1,0 +1,103 @@
+#include "Ui/Game/Skill/GmCtlSkStat.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+
+namespace {
+
+constexpr UiSheet SIGNS = {9131, {128, 32}, {16, 16}};
+constexpr f32 SIGN_SIZE = 16;
+constexpr s32 MAINTAINED = 0x20000;                 // in place of how long it lasts
+enum : u32 { TEXT_UNKNOWN = 3, TEXT_NEGATIVE = 5, TEXT_PERCENT = 858 };
+
+struct Look { u32 cell, tip; };
+Look GetLook(SkStatKind kind) {
+    switch (kind) {
+    case SK_STAT_ADRENALINE: return {4, 905};
+    case SK_STAT_ENERGY: return {1, 907};
+    case SK_STAT_SACRIFICE: return {7, 73188};
+    case SK_STAT_ACTIVATION: return {2, 910};
+    case SK_STAT_RECHARGE: return {3, 908};
+    case SK_STAT_UPKEEP: return {0, 909};
+    case SK_STAT_STRAIN: return {10, TEXT_UNKNOWN};
+    default: return {8, TEXT_UNKNOWN};
+    }
+}
+
+const char16_t* FormatValue(const SkStat& stat) {
+    const SkillRecord& record = ConstSkillGet(stat.skill);
+    const auto number = [](u32 value) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}); };
+    switch (stat.kind) {
+    case SK_STAT_ADRENALINE: return number(SkStatGetStrikes(stat.skill));
+    case SK_STAT_ENERGY: return number(u32(ConstSkillGetEnergy(record.energyCode)));
+    case SK_STAT_SACRIFICE: return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, number(record.sacrificePercent)}});
+    case SK_STAT_ACTIVATION: return GmSkFormatTime(record.activationSeconds);
+    case SK_STAT_RECHARGE: return number(record.rechargeSeconds);
+    case SK_STAT_UPKEEP: return TextEncodeIdArgs(TEXT_NEGATIVE, {{TextNum1, 1}});
+    case SK_STAT_STRAIN: return number(record.stat9);
+    default: return TextEncodeId(TEXT_UNKNOWN);
+    }
+}
+
+class Stat : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& stat = param.Ref<SkStat>();
+        const Look look = GetLook(stat.kind);
+        m_cell = look.cell;
+        FrameSetFont(AddText(0, FormatValue(stat), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT), UI_FONT_EMPHASIS);
+        if (look.tip != TEXT_UNKNOWN)
+            UiTipSetText(frame, TextEncodeIdArgs(look.tip, {{TextCoded1, FormatValue(stat)}}));
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 bottom = (content.height - SIGN_SIZE) / 2;
+        if (UiIsBuilding(content, 0))
+            SIGNS.Draw(frame, {content.width - SIGN_SIZE, bottom, content.width, bottom + SIGN_SIZE}, m_cell, 0);
+    }
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_RIGHT, SIGN_SIZE + 1);
+        placer.Place(Child(0), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
+        placer.total.height = std::max(placer.total.height, SIGN_SIZE);
+    }
+
+    u32 m_cell = 0;
+};
+
+}  // namespace
+
+intptr_t GmCtlSkStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
+
+u32 SkStatGetStrikes(u32 skill) {
+    constexpr u32 strike = 25;
+    return (ConstSkillGet(skill).adrenaline + strike - 1) / strike;
+}
+
+bool SkStatApplies(const SkStat& stat) {
+    const SkillRecord& record = ConstSkillGet(stat.skill);
+    switch (stat.kind) {
+    case SK_STAT_ADRENALINE: return record.adrenaline;
+    case SK_STAT_ENERGY: return ConstSkillGetEnergy(record.energyCode) > 0;
+    case SK_STAT_SACRIFICE: return record.sacrificePercent;
+    case SK_STAT_ACTIVATION: return record.activationSeconds != 0;
+    case SK_STAT_RECHARGE: return record.rechargeSeconds && record.rechargeSeconds != SKILL_RECHARGE_NEVER;
+    case SK_STAT_UPKEEP: return record.scales[0].atRank0 == MAINTAINED;
+    case SK_STAT_STRAIN: return record.stat9 && record.flags & SKILL_SHOWS_STAT_9;
+    default: return false;
+    }
+}
+
+SkStatKind SkStatOfColumn(u32 skill, u32 column) {
+    constexpr SkStatKind columns[SK_STAT_COLUMNS][3] = {{SK_STAT_UPKEEP, SK_STAT_SACRIFICE, SK_STAT_STRAIN},
+                                                        {SK_STAT_ENERGY, SK_STAT_ADRENALINE},
+                                                        {SK_STAT_ACTIVATION},
+                                                        {SK_STAT_RECHARGE}};
+    for (SkStatKind kind : columns[column])
+        if (SkStatApplies({skill, kind}))
+            return kind;
+    return SK_STAT_NONE;
+}

@@ -1,0 +1,193 @@
+#include "Ui/Game/Skill/GmEffect.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliBuff.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Skill/GmEffectIcon.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+// Child ids; the first three are also their groups. Those that are maintained have the buff's id.
+enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
+constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
+
+// What harms comes first.
+u32 GroupOfSkill(u32 skill) {
+    constexpr u32 types[] = {SKILL_TYPE_AILMENT, SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL, SKILL_TYPE_SPELL, 10, 3, 19, 12,
+                             SKILL_TYPE_BLESSING};
+    const u32 type = ConstSkillGet(skill).type;
+    const bool isUnknown = !type || type > SKILL_TYPE_LAST;
+    if (isUnknown)
+        LogPrintf(LOG_ERROR, "GmEffect::ActivateEffect() ERROR: Skill type %u could not be assigned to a sort group. "
+                  "(Skill: %u) \n PLEASE REPORT THIS ERROR IN THE FORUMS!", type, skill);
+    return FIRST_SKILL_GROUP + u32(std::ranges::find(types, type) - types) + isUnknown;
+}
+
+class Monitor : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case EFFECTS_SET_AGENT: SetAgent(a.U32()); return 0;
+        case EFFECTS_SET_ICON_SIZE:
+            if (std::exchange(m_largest, a.Ref<f32>()) != a.Ref<f32>())
+                Rearrange();
+            return 0;
+        case UI_MSG_AGENT_VALUE:
+        case UI_MSG_MORALE: AddCounters(); return 0;
+        case UI_MSG_BUFF_ADDED:
+            if (a.Ref<TargetBuffMsg>().agent == m_agent)
+                AddEffect(*a.Ref<TargetBuffMsg>().buff);
+            return 0;
+        case UI_MSG_UPKEEP_ADDED:
+            if (a.Ref<SourceBuffMsg>().agent == m_agent)
+                AddUpkeep(*a.Ref<SourceBuffMsg>().buff);
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        if (HasStyle(EFFECTS_UPKEEP))
+            Hears({UI_MSG_UPKEEP_ADDED});
+        else
+            Hears({UI_MSG_AGENT_VALUE, UI_MSG_MORALE, UI_MSG_BUFF_ADDED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto icon = std::ranges::find(m_icons, notify.frame, &Icon::frame);
+        if (icon == m_icons.end())
+            return;
+        if (notify.code == EFFECT_ICON_NOTIFY_GONE) {
+            m_icons.erase(icon);
+            FrameDestroy(notify.frame);
+            Rearrange();
+        } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() && icon[1].group == icon->group) {
+            const Icon renewed = *icon;
+            m_icons.erase(icon);
+            Activate(renewed);
+        }
+    }
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const FramePoint centre = FrameMapPoint(frame, {placed.width / 2, placed.height / 2}, 0);
+        const Corner corner = {centre.x >= FrameGetScreenSize().width / 2, centre.y < FrameGetScreenSize().height / 2};
+        if (std::exchange(m_corner, corner) != corner)
+            FrameInvalidateLayout(frame);
+    }
+
+    // From the corner that is nearest to that of the screen, along the longer side.
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const Grid grid = GetGrid(size.Size());
+        const u32 perLine = grid.across > 1 ? grid.along : ~0u;
+        const u32 inward = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT, outward = inward ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
+        const u32 far = m_corner.isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM, near = far ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
+        for (u32 i = 0; i < m_icons.size(); ++i) {
+            Vec2 at = Vec2{f32(i % perLine), f32(i / perLine)} * grid.cell;
+            if (grid.isTall)
+                std::swap(at.x, at.y);
+            FrameSetRect(m_icons[i].frame,
+                         {m_corner.isRight ? size.width - grid.cell - at.x : at.x,
+                          m_corner.isLow ? at.y : size.height - grid.cell - at.y},
+                         {grid.cell, grid.cell});
+            FrameSetTooltipPlacement(m_icons[i].frame, inward | far, grid.isTall ? outward | far : inward | near, {});
+        }
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const Grid grid = GetGrid(measure.Available());
+        const u32 count = u32(m_icons.size());
+        const f32 across = f32(std::min(grid.across, count)) * grid.cell;
+        const f32 along = f32(grid.along > 1 ? (count + grid.across - 1) / grid.across : 1) * grid.cell;
+        *measure.size = HasStyle(EFFECTS_FIXED_SIZE) ? measure.Available()
+                        : grid.isTall                ? FrameSize{across, along}
+                                                     : FrameSize{along, across};
+    }
+
+private:
+    struct Icon { HFrame frame; u32 group; };
+    struct Corner {
+        bool isRight = false, isLow = false;
+        bool operator==(const Corner&) const = default;
+    };
+    struct Grid {
+        bool isTall;
+        f32  cell;
+        u32  along, across;                         // cells that fit on the longer and the shorter side
+    };
+
+    Grid GetGrid(FrameSize size) const {
+        const auto [shorter, longer] = std::minmax(size.width, size.height);
+        const f32 cell = std::max(std::min(shorter, m_largest), 1.f);
+        return {size.height > size.width, cell, u32(std::max(longer / cell, 1.f)), u32(std::max(shorter / cell, 1.f))};
+    }
+    void Rearrange() {
+        FrameInvalidateLayout(frame);
+        FrameUpdateSize(frame);
+    }
+
+    void SetAgent(u32 agent) {
+        if (std::exchange(m_agent, agent) == agent)
+            return;
+        m_icons.clear();
+        FrameDestroyChildren(frame);
+        Rearrange();
+        u32 cursor = 0;
+        if (HasStyle(EFFECTS_UPKEEP)) {
+            while (const SourceBuff* buff = CharCliBuffNextSource(agent, cursor))
+                AddUpkeep(*buff);
+            return;
+        }
+        AddCounters();
+        while (const TargetBuff* buff = CharCliBuffNextTarget(agent, cursor))
+            AddEffect(*buff);
+    }
+    void AddCounters() {
+        if (m_agent && CharCliGetKeyedValue(m_agent))
+            Add(VALUE, VALUE, GmEffectValueProc);
+        if (m_agent && GmEffectHasMorale(m_agent))
+            Add(MORALE, MORALE, GmEffectMoraleProc);
+    }
+    void AddEffect(const TargetBuff& buff) {
+        if (!buff.skill || buff.skill >= SKILL_COUNT)
+            return LogPrintf(LOG_ERROR, "An effect of the unknown skill %u is not shown.", buff.skill);
+        if (buff.skill == EFFECT_SKILL_OF_PROGRESS) {
+            Add(PROGRESS, PROGRESS, GmEffectProgressProc);
+        } else {
+            Add(FIRST_SKILL + buff.skill, GroupOfSkill(buff.skill), GmEffectSkillProc, buff.skill);
+            Send(FIRST_SKILL + buff.skill, EFFECT_ICON_ADD, &buff);
+        }
+        if (ConstSkillGet(buff.skill).type != SKILL_TYPE_AILMENT)
+            GmHelpGuideNoteSkill(buff.skill);
+    }
+    void AddUpkeep(const SourceBuff& buff) {
+        if (buff.skill && buff.skill < SKILL_COUNT)
+            Add(buff.id, 0, GmEffectUpkeepProc, buff.id);
+    }
+    void Add(u32 child, u32 group, FrameProc procedure, u32 id = 0) {
+        const EffectIconParams params = {m_agent, id};
+        if (!Child(child))
+            Activate({FrameCreate(frame, FrameTestStyle(frame, EFFECTS_SMALL_POP), child, procedure, &params), group});
+    }
+    // It becomes the last of its group, and draws the eye.
+    void Activate(const Icon& icon) {
+        m_icons.insert(std::ranges::upper_bound(m_icons, icon.group, {}, &Icon::group), icon);
+        FrameSetPriority(icon.frame, ++m_priority);
+        FrameSendMessage(icon.frame, EFFECT_ICON_POP);
+        Rearrange();
+    }
+
+    u32 m_agent = 0;
+    std::vector<Icon> m_icons;                      // as they stand
+    f32 m_largest = 52;
+    s32 m_priority = 0;
+    Corner m_corner;
+};
+
+}  // namespace
+
+intptr_t GmEffectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Monitor>::Proc(msg, a, b); }

@@ -1,0 +1,402 @@
+#include "Ui/Game/Skill/GmEffectIcon.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliBuff.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliObserve.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Skill/GmCtlSkImageEffect.h"
+#include "Ui/Game/Skill/GmEffect.h"
+#include "Ui/Game/Skill/GmEffectFloater.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiIcon.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+constexpr u32 PREF_NO_EFFECT_TIPS = 51;
+constexpr s32 USUAL_MORALE = 100;
+enum Announcement : u32 { ANNOUNCE_PROGRESS = 4, ANNOUNCE_VALUE = 6, ANNOUNCE_MORALE = 7, ANNOUNCE_BUILD_EFFECT = 8 };
+
+class Icon : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    virtual ~Icon() = default;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CREATE)
+            m_params = a.Ref<FrameArg>().Ref<EffectIconParams>();
+        else if (msg.message == EFFECT_ICON_POP)
+            Pop();
+        else if (msg.message == FRAME_MSG_CREATED || (msg.message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
+            UpdateTooltip();
+        else if (msg.message > EFFECT_ICON_POP)
+            OnChange(msg.message, a);
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && mouse.inside)
+            OnPress(mouse.doubleClick);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == POP && notify.code == FLOATER_NOTIFY_DONE) {
+            Close(POP);
+            ShowParts(true);
+        }
+    }
+
+protected:
+    enum : u32 { IMAGE, TEXT, BAR, POP };
+
+    virtual void OnChange(u32 message, FrameArg a) = 0;
+    virtual void OnPress(bool isDouble) = 0;
+    virtual void SetTooltip() = 0;
+    virtual SkImageModel MakePicture() {
+        SkImageModel picture = {};
+        Send(IMAGE, SK_IMAGE_GET_MODEL, {}, &picture);
+        return picture;
+    }
+
+    void UpdateTooltip() {
+        Hears({PrMessageFlag});
+        PrGetFlag(PREF_NO_EFFECT_TIPS) ? FrameClearTooltip(frame) : SetTooltip();
+    }
+    void AddSkillImage(u32 style, u32 skill) {
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | style, IMAGE, GmCtlSkImageProc));
+        Send(IMAGE, SK_IMAGE_SET_SKILL, skill);
+    }
+    void Tell(bool isStillThere) {
+        FrameNotifyParent(frame, isStillThere ? EFFECT_ICON_NOTIFY_CHANGED : EFFECT_ICON_NOTIFY_GONE);
+    }
+
+    EffectIconParams m_params = {};
+
+private:
+    void ShowParts(bool show) {
+        for (u32 part : {IMAGE, TEXT, BAR})
+            if (Child(part))
+                FrameShow(Child(part), show);
+    }
+    void Pop() {
+        if (Child(POP))
+            return;
+        const FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 0}, {0.2f, FLOATER_SLOW_END, 1}};
+        const FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, {0.5f, 0.5f}}};
+        const FloaterKey<f32> scale[] = {{0, FLOATER_HOLD, 0.25f},
+                                         {0.2f, FLOATER_SLOW_END, HasStyle(EFFECTS_SMALL_POP) ? 1.6f : 4},
+                                         {0.3f, FLOATER_SLOW_START, 1}};
+        const SkImageModel picture = MakePicture();
+        const HandlePtr<HGrModel> model(picture.model);
+        const FloaterParams params = {picture.model, picture.rect, {1, 1}, opacity, position, scale};
+        FrameCreate(frame, u32(FRAME_STYLE_FILL) | FLOATER_RELATIVE, POP, GmEffectFloaterProc, &params);
+        ShowParts(false);
+    }
+};
+
+class SkillIcon : public Icon {
+public:
+    using Icon::Icon;
+
+    void OnCreate(FrameArg) override {
+        AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id);
+        Hears({UI_MSG_BUFF_RENEWED, UI_MSG_BUFF_REMOVED});
+    }
+    // It blinks ever faster through its last seconds, and stays faint until the server ends it.
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr f32 faint = 0.25f;
+        m_secondsLeft -= tick.smoothed;
+        if (m_secondsLeft < 0) {
+            FrameSetAlpha(Child(IMAGE), faint);
+            FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        } else if (m_secondsLeft < m_nextBlink) {
+            FrameSetAlpha(Child(IMAGE), FrameGetAlpha(Child(IMAGE)) > faint ? faint : 1);
+            m_nextBlink -= std::clamp(m_nextBlink / 8, 1.f / 16, 1.f / 3);
+        }
+    }
+
+private:
+    // The weakest first. Ranks count from 100 for effects that win over the others.
+    std::vector<TargetBuff> GetEffects() const {
+        std::vector<TargetBuff> effects;
+        for (u32 cursor = 0; const TargetBuff* buff = CharCliBuffNextTarget(m_params.agent, cursor);)
+            if (buff->skill == m_params.id)
+                effects.push_back(*buff);
+        std::ranges::stable_sort(effects, {}, &TargetBuff::value);
+        return effects;
+    }
+
+    void OnChange(u32 message, FrameArg a) override {
+        const std::vector<TargetBuff> effects = GetEffects();
+        if (effects.empty())
+            return Tell(false);
+        constexpr u32 winningRanks = 100;
+        const u32 value = effects.back().value, rank = value >= winningRanks ? value - winningRanks : value;
+        if (std::exchange(m_rank, rank) != rank)
+            UpdateTooltip();
+        if (message != EFFECT_ICON_ADD && message != UI_MSG_BUFF_RENEWED)
+            return;
+        const u32 id = message == EFFECT_ICON_ADD ? a.Ref<TargetBuff>().id : a.Ref<BuffRenewedMsg>().buff;
+        if (const auto effect = std::ranges::find(effects, id, &TargetBuff::id); effect != effects.end()) {
+            if (effect->seconds > 0)
+                LastAtLeast(effect->seconds - f32(TimeGetMs() - effect->startMs) / 1000);
+            Tell(true);
+        }
+    }
+    void LastAtLeast(f32 seconds) {
+        if (!(seconds > std::max(m_secondsLeft, 0.f)))
+            return;
+        m_secondsLeft = seconds;
+        m_longest = std::max(m_longest, seconds);
+        m_nextBlink = std::min(seconds, std::clamp(seconds / 5, 2.f, 4.f));
+        FrameSetAlpha(Child(IMAGE), 1);
+        const SkTime time = {seconds, m_longest};
+        Send(IMAGE, SK_IMAGE_SET_DURATION, &time);
+        Hears({FRAME_MSG_TICK});
+    }
+
+    void OnPress(bool isDouble) override {
+        constexpr u32 skillOfBuild = 2854;
+        u32 caster = 0;
+        for (const TargetBuff& effect : GetEffects())
+            if (AgentViewIsLive(effect.source))
+                caster = effect.source;
+        const SelectRequest request = {SELECT_CLICKED | SELECT_ONLY | (isDouble ? u32(SELECT_ACT) : 0), caster};
+        if (caster)
+            FrameBroadcastMessage(UI_MSG_AGENT_CLICKED, &request);
+        if (!IsActionKeyHeld())
+            return;
+        if (m_params.id == skillOfBuild)
+            CharCliSendRequest40(ANNOUNCE_BUILD_EFFECT, m_params.agent);
+        else
+            CharCliSendRequest39(m_params.agent, m_params.id);
+    }
+    void SetTooltip() override { GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_AT_RANK, .rank = m_rank}); }
+
+    u32 m_rank = 0;
+    f32 m_secondsLeft = 0, m_longest = 0;
+    f32 m_nextBlink = 0;                            // when so many seconds are left
+};
+
+class UpkeepIcon : public Icon {
+public:
+    using Icon::Icon;
+
+    void OnCreate(FrameArg) override {
+        for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(m_params.agent, cursor);)
+            if (buff->id == m_params.id)
+                m_buff = *buff;
+        AddSkillImage(0, m_buff.skill);
+        Hears({UI_MSG_UPKEEP_REMOVED});
+    }
+
+private:
+    void OnChange(u32 message, FrameArg a) override {
+        if (message == UI_MSG_UPKEEP_REMOVED && a.Ref<AgentValueMsg>().agent == m_params.agent &&
+            a.Ref<AgentValueMsg>().value == m_buff.id)
+            Tell(false);
+    }
+    void OnPress(bool isDouble) override {
+        if (isDouble)
+            return CharCliSendRequest47(m_buff.id);
+        if (!AgentViewIsLive(m_buff.target))
+            return;
+        AgentViewSelect(m_buff.target);
+        if (IsActionKeyHeld())
+            CharCliSendRequest38(m_params.agent, m_buff.id);
+    }
+    void SetTooltip() override {
+        const GmUpkeepInfo info = {m_buff.skill, m_buff.target};
+        FrameSetTooltip(frame, 0, GmUpkeepInfoProc, &info, sizeof info);
+    }
+
+    SourceBuff m_buff = {};
+};
+
+// A picture with a number. Its kind says what it counts.
+struct Counter {
+    u32 events[2];
+    Announcement announcement;
+    const char16_t* (*describe)(u32 agent);
+};
+
+template <const Counter& Kind>
+class CounterTip : public UiTipObject {
+public:
+    explicit CounterTip(const UiTipSource& source) : m_agent(source.id) {}
+    const char16_t* GetText() override { return Kind.describe(m_agent); }
+    void CollectEvents(std::vector<u32>& events) override { events.insert(events.end(), {Kind.events[0], Kind.events[1]}); }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override { return msg.message >= FRAME_MSG_GAME_EVENT; }
+
+private:
+    u32 m_agent;
+};
+
+template <const Counter& Kind>
+class CounterIcon : public Icon {
+protected:
+    using Icon::Icon;
+    virtual bool Refresh() = 0;                     // false: there is nothing to show any more
+
+    void Start(u32 textStyle) {
+        const CtlImageCell picture = {m_pictures.get(), 0};
+        FrameCreate(frame, FRAME_STYLE_FILL, IMAGE, CtlImageListProc, &picture);
+        FrameSetPriority(AddText(TEXT, nullptr, CTL_TEXT_SINGLE_LINE | textStyle), 1);
+        Hears({Kind.events[0], Kind.events[1]});
+        Refresh();
+    }
+    void StartWithFiles(std::initializer_list<u32> files) {
+        m_pictures.reset(UiIconCreateSkillImage(u32(files.size()), UI_ICON_PLAIN));
+        for (u32 cell = 0; u32 file : files)
+            UiIconDrawImageFile(m_pictures.get(), cell++, FileIdToName(file));
+        Start(u32(FRAME_STYLE_FILL) | CTL_TEXT_CENTRE | CTL_TEXT_TOP);
+        FrameSetFont(Child(TEXT), HasStyle(EFFECTS_SMALL_POP) ? UI_FONT_BODY : UI_FONT_HEADING);
+    }
+    void ShowCell(u32 cell) { Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, m_cell = cell); }
+
+    HandlePtr<HFrameImageList> m_pictures;
+
+private:
+    void OnChange(u32 message, FrameArg a) override {
+        const bool namesAgent = message == UI_MSG_AGENT_VALUE || message == UI_MSG_MORALE;
+        if (message != PrMessageFlag && (!namesAgent || a.Ref<AgentValueMsg>().agent == m_params.agent))
+            Tell(Refresh());
+    }
+    void OnPress(bool) override {
+        if (IsActionKeyHeld())
+            CharCliSendRequest40(Kind.announcement, m_params.agent);
+    }
+    void SetTooltip() override { UiTipSetObject(frame, {UiTipMake<CounterTip<Kind>>, m_params.agent}); }
+    SkImageModel MakePicture() override {
+        constexpr FrameRect unit = {0, 0, 1, 1};
+        FrameSize extent;
+        Vec2 origin;
+        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_pictures.get(), m_cell, extent, origin));
+        return {SkImageMakeQuadModel(unit, material.get(), origin, extent), unit};
+    }
+
+    u32 m_cell = 0;
+};
+
+const char16_t* DescribeAgent(u32 agent, u32 ownText, u32 otherText, u32 number) {
+    if (agent == CharCliGetOwnAgentId())
+        return TextEncodeIdArgs(ownText, {{TextNum1, number}});
+    return TextEncodeIdArgs(otherText, {{TextNum1, number}, {TextCoded1, CharCliGetAgentName(agent)}});
+}
+
+const char16_t* DescribeValue(u32 agent) { return DescribeAgent(agent, 50499, 50498, CharCliGetKeyedValue(agent)); }
+constexpr Counter VALUE = {{UI_MSG_AGENT_VALUE, UI_MSG_AGENT_VALUE}, ANNOUNCE_VALUE, DescribeValue};
+
+class ValueIcon : public CounterIcon<VALUE> {
+public:
+    explicit ValueIcon(const FrameMsg& msg) : CounterIcon(msg) {}
+    void OnCreate(FrameArg) override { StartWithFiles({193167}); }
+
+private:
+    bool Refresh() override {
+        const u32 value = CharCliGetKeyedValue(m_params.agent);
+        CtlTextSetText(Child(TEXT), TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}));
+        return value;
+    }
+};
+
+s64 MoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - USUAL_MORALE; }
+const char16_t* DescribeMorale(u32 agent) {
+    const s64 change = MoraleChange(agent);
+    return change > 0 ? DescribeAgent(agent, 50501, 50500, u32(change)) : DescribeAgent(agent, 50503, 50502, u32(-change));
+}
+constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
+
+class MoraleIcon : public CounterIcon<MORALE> {
+public:
+    explicit MoraleIcon(const FrameMsg& msg) : CounterIcon(msg) {}
+    void OnCreate(FrameArg) override { StartWithFiles({32745, 32746}); }       // high, low
+
+private:
+    bool Refresh() override {
+        const s32 change = s32(std::clamp<s64>(MoraleChange(m_params.agent), -9999, 9999));
+        const std::string text = StrFormat("%+i%%", change);
+        CtlTextSetLiteral(Child(TEXT), std::u16string(text.begin(), text.end()).c_str());
+        ShowCell(change < 0);
+        return GmEffectHasMorale(m_params.agent);
+    }
+};
+
+// A map is done when all its enemies are defeated, a mission with its bonus.
+constexpr u32 MAP_COUNTS_ENEMIES = 0x10000000, MISSION_WITH_BONUS = 3;
+bool IsMission() { return MsCliGetMapType() == 5 || MsCliGetMapType() == 6; }
+bool IsMapDone() {
+    if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
+        return !CharCliGetPairValue().first;
+    return !IsMission() || CharCliGetIdStateA(MsCliGetMapId()) == MISSION_WITH_BONUS;
+}
+const char16_t* DescribeProgress(u32) {
+    constexpr u32 textDone = 64875, textNeedsBonus = 64876, textNeedsMastery = 64877, textNothingToDo = 64878,
+                  textDefeated = 64879, textAllDefeated = 64880;
+    const auto [left, defeated] = CharCliGetPairValue();
+    if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
+        return TextEncodeIdArgs(left ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
+    return TextEncodeId(!IsMission() ? textNothingToDo : IsMapDone() ? textDone : MsCliGetMapWorld() ? textNeedsMastery : textNeedsBonus);
+}
+constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOUNCE_PROGRESS, DescribeProgress};
+
+class ProgressIcon : public CounterIcon<PROGRESS> {
+public:
+    explicit ProgressIcon(const FrameMsg& msg) : CounterIcon(msg) {}
+    void OnCreate(FrameArg) override {
+        constexpr u32 file = 293028;
+        m_pictures.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56}, {128, 64},
+                                                         FileIdToName(file), 2));
+        FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressThinProc)), 2);
+        Start(CTL_TEXT_RIGHT | CTL_TEXT_BOTTOM);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        SkPlaceThinBar(Child(BAR), size.Size());
+        FrameSetRect(Child(TEXT), {0, size.height / 8}, {size.width * 0.89f, size.height * 7 / 8});
+    }
+
+private:
+    bool Refresh() override {
+        const auto [left, defeated] = CharCliGetPairValue();
+        const GrColor color = IsMapDone() ? 0xFFCCAA00 : 0xFFCC0000;
+        ShowCell(IsMapDone());
+        CtlTextSetText(Child(TEXT), left ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, defeated}}) : nullptr);
+        FrameSetAlpha(Child(BAR), left || defeated ? 1 : 0);
+        if (defeated > u32(CtlGetMsg(Child(BAR), CTL_PROGRESS_GET_VALUE)))
+            Send(BAR, UI_THIN_BAR_FLASH);
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, std::max(left + defeated, defeated));
+        Send(BAR, CTL_PROGRESS_SET_VALUE, defeated);
+        Send(BAR, UI_THIN_BAR_SET_COLOR, &color);
+        return true;
+    }
+};
+
+}  // namespace
+
+bool GmEffectHasMorale(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
+
+intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<SkillIcon>::Proc(msg, a, b); }
+intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<ValueIcon>::Proc(msg, a, b); }
+intptr_t GmEffectUpkeepProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<UpkeepIcon>::Proc(msg, a, b);
+}
+intptr_t GmEffectMoraleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<MoraleIcon>::Proc(msg, a, b);
+}
+intptr_t GmEffectProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<ProgressIcon>::Proc(msg, a, b);
+}

@@ -1,0 +1,121 @@
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Const/ConstKey.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Skill/GmCtlSkImageEffect.h"
+#include "Ui/Game/Skill/GmCtlSkStat.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+// From the right. Each is the child of that number.
+constexpr SkStatKind STATS[] = {SK_STAT_RECHARGE, SK_STAT_ACTIVATION, SK_STAT_ADRENALINE, SK_STAT_ENERGY,
+                                SK_STAT_STRAIN,   SK_STAT_SACRIFICE,  SK_STAT_UPKEEP};
+enum : u32 { DESCRIPTION = 11, TITLE };
+
+class Tip : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
+        if (msg.message == FRAME_MSG_QUERY_BASE)
+            UiTipInstallProc(a);
+    }
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (GmSkChangesDescriptions(msg.message, a, m_tip.agent))
+            Describe();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg tip) override {
+        m_tip = tip.Ref<SkillTip>();
+        for (SkStatKind kind : STATS)
+            if (const SkStat stat = {m_tip.skill, kind}; SkStatApplies(stat))
+                UiIgnoreMouse(FrameCreate(frame, SIZES, kind, GmCtlSkStatProc, &stat));
+        AddMarkup(TITLE, UI_COLOR_LABEL);
+        AddMarkup(DESCRIPTION, UI_COLOR_TEXT);
+        CtlTextMlSetText(Child(TITLE), TextEncodeId(ConstSkillGet(m_tip.skill).name));
+        Describe();
+        GmSkHearDescriptions(frame);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 usualWidth = 200;
+        FrameSize head = MeasureHead();
+        if (head.width < usualWidth)
+            head.width = std::max(head.width, FrameGetDesiredSize(Child(DESCRIPTION), {usualWidth, 0}).width);
+        *measure.size = {head.width, head.height + FrameGetDesiredSize(Child(DESCRIPTION), {head.width, 0}).height};
+    }
+
+private:
+    void AddMarkup(u32 id, GrColor color) {
+        FrameSendMessage(UiIgnoreMouse(FrameCreate(frame, SIZES, id, CtlTextMlProc)), CTL_TEXT_ML_SET_COLOR, &color);
+    }
+
+    // The title and the numbers beside it, with the gap below them.
+    FrameSize MeasureHead() const {
+        constexpr f32 gap = 5;
+        FrameSize head = FrameGetDesiredSize(Child(TITLE), {});
+        for (SkStatKind kind : STATS)
+            if (Child(kind)) {
+                const FrameSize stat = FrameGetDesiredSize(Child(kind), {});
+                head = {head.width + std::max(SK_STAT_WIDTH, stat.width), std::max(head.height, stat.height)};
+            }
+        return {head.width + 2, head.height + gap};
+    }
+    void Arrange(UiPlacer& placer) override {
+        UiPlacer head = placer;
+        head.Place(Child(TITLE), MARGINS_TOP | MARGINS_LEFT);
+        for (SkStatKind kind : STATS)
+            head.Place(Child(kind), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                       {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
+        placer.Gap(MARGINS_TOP, MeasureHead().height);
+        placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    void Describe() {
+        constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680, suppressCommand = 208;
+        const char16_t* text = m_tip.mode == SKILL_TIP_AT_RANK
+                                   ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
+                                   : GmSkGetDescriptionFor(m_tip.skill, m_tip.mode == SKILL_TIP_OF_AGENT ? m_tip.agent : 0);
+        if (m_tip.hint != SKILL_TIP_NO_HINT) {
+            const u32 key = SkFindKey(suppressCommand);
+            text = TextAppendIdArgs(TextAppendId(text, textParagraph),
+                                    m_tip.hint == SKILL_TIP_HOW_TO_SUPPRESS ? textHowToSuppress : textHowToAllow,
+                                    {{TextCoded1, ConstKeyGetName(key < EvtKeyCount ? key : suppressCommand)}});
+        }
+        CtlTextMlSetText(Child(DESCRIPTION), text);
+    }
+
+    SkillTip m_tip;
+};
+
+}  // namespace
+
+intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Tip>::Proc(msg, a, b); }
+
+void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
+    if (tip.skill && tip.skill < SKILL_COUNT)
+        FrameSetTooltip(frame, 0, GmTipSkillProc, &tip, sizeof tip);
+    else
+        FrameClearTooltip(frame);
+}
+
+void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent) {
+    GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_OF_AGENT, .agent = agent});
+}
+
+void GmSkHearDescriptions(HFrame frame) {
+    for (u32 event : {u32(UI_MSG_ATTRIBUTE_CHANGED), u32(UI_MSG_TITLE_CHANGED), u32(PrMessageFlag)})
+        FrameRegisterMessage(frame, event);
+}
+
+bool GmSkChangesDescriptions(u32 message, FrameArg a, u32 agent) {
+    return (message == UI_MSG_ATTRIBUTE_CHANGED && a.Ref<AttributeMsg>().agent == agent) ||
+           message == UI_MSG_TITLE_CHANGED ||
+           (message == PrMessageFlag && a.Ref<PrChange>().index == PrFlagConciseSkillText);
+}

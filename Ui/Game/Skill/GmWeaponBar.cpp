@@ -1,0 +1,227 @@
+#include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliEvent.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/GmTipItem.h"
+#include "Ui/Game/Skill/GmCtlSkImageEffect.h"
+#include "Ui/UiIcon.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+
+#include <optional>
+
+namespace {
+
+constexpr u32 PREF_FIRST_SET_SHOWN = 13, FIRST_SET_COMMAND = 129;
+constexpr u32 SLOT_SET_SELECTED = 64, SLOT_NOTIFY_CHOSEN = 6;
+constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
+
+bool IsShown(u32 set) { return PrGetFlag(PREF_FIRST_SET_SHOWN + set); }
+
+// Its child id is its set.
+class Slot : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SLOT_SET_SELECTED:
+            m_isSelected = bool(a);
+            FrameSetPriority(frame, m_isSelected);
+            Hears({FRAME_MSG_TICK});
+            return 0;
+        case FRAME_MSG_HIT_CLIENT: {
+            const auto& hit = a.Ref<FrameHitTestMsg>();
+            *hit.result = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
+            return 0;
+        }
+        case FRAME_MSG_DRAG_OVER:
+            if (GetWeapon(a.Ref<FrameDragMsg>()))
+                *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
+            return 0;
+        case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return 0;
+        case UI_MSG_WEAPON_SET_CHANGED:
+            SetTooltip();
+            [[fallthrough]];
+        case UI_MSG_ITEM_ICON_CHANGED:
+        case FRAME_MSG_KEY_MAP: FrameInvalidate(frame); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg isSelected) override {
+        m_isSelected = bool(isSelected);
+        m_zoom = m_isSelected ? 1 : SMALL;
+        FrameSetPriority(frame, m_isSelected);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        SetTooltip();
+        Hears({UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, FRAME_MSG_KEY_MAP});
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft)
+            FrameNotifyParent(frame, SLOT_NOTIFY_CHOSEN);
+    }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        m_zoom = std::clamp(m_zoom + (m_isSelected ? 2 : -2) * tick.smoothed, SMALL, 1.f);
+        if (m_zoom == (m_isSelected ? 1 : SMALL))
+            FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        FrameInvalidate(frame);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr UiSheet ground = {144758, {128, 64}, {64, 64}};           // plain, and its highlight
+        constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // an item fills the left of its texture
+        if (!UiIsBuilding(content, 0))
+            return;
+        const FrameRect square = GetSquare({content.width, content.height});
+        const f32 side = square.Width(), margin = side * (1 - iconWidth) / 2;
+        ground.Draw(frame, square, 0, 0);
+        if (m_zoom > SMALL) {
+            HGrModel highlight = nullptr;
+            ground.Draw(frame, square, 1, 0, 1, &highlight);
+            GrModelSetAlpha(highlight, u32((m_zoom - SMALL) / (1 - SMALL) * 255));
+            HandleClose(highlight);
+        }
+        const WeaponSet weapons = ItCliGetWeaponSet(FrameGetChildId(frame));
+        for (u32 item : {weapons.offHand, weapons.mainHand})
+            if (const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr})
+                FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
+                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, 0);
+        SkDrawKey(frame, {square.right - side * keySize, square.bottom, square.right, square.bottom + side * keySize},
+                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), 0);
+    }
+
+private:
+    FrameRect GetSquare(FrameSize size) const {
+        const f32 side = std::min(size.width, size.height) * m_zoom;
+        const FramePoint corner = {(1 - m_zoom) * size.width / 2, (1 - m_zoom) * size.height / 2};
+        return {corner.x, corner.y, corner.x + side, corner.y + side};
+    }
+    static u32 GetWeapon(const FrameDragMsg& drag) {
+        const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemOfDrag(drag) : 0;
+        return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
+    }
+    void Drop(u32 weapon) {
+        if (weapon && !m_isSelected)
+            FrameNotifyParent(frame, SLOT_NOTIFY_CHOSEN);
+        const EquipRequest request = {weapon, CharCliGetOwnAgentId()};
+        if (weapon && m_isSelected)
+            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+    }
+    void SetTooltip() {
+        const auto [mainHand, offHand] = ItCliGetWeaponSet(FrameGetChildId(frame));
+        const TipItemPairRecord both = {mainHand, offHand};
+        if (mainHand && offHand)
+            FrameSetTooltip(frame, 0, GmTipItemPairProc, &both, sizeof both);
+        else
+            GmTipItemSet(frame, mainHand ? mainHand : offHand);
+        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
+    }
+
+    bool m_isSelected = false;
+    f32  m_zoom = SMALL;
+};
+
+class Bar : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case WEAPON_BAR_SWITCH: Switch(a.U32()); return 0;
+        case WEAPON_BAR_CYCLE: {
+            u32 set = Selected();
+            do
+                set = (set + (a ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
+            while (set != Selected() && !IsShown(set));
+            Switch(set);
+            return 0;
+        }
+        case UI_MSG_WEAPON_SET_CHOSEN:
+        case UI_MSG_WEAPON_SET_REFUSED:
+            m_pending.reset();
+            UpdateSlots();
+            return 0;
+        case PrMessageFlag: UpdateSlots(); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        UpdateSlots();
+        Hears({PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == SLOT_NOTIFY_CHOSEN)
+            Switch(notify.childId);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const auto [columns, cell] = ChooseGrid(size.Size());
+        CtlForEachChild(frame, [&](HFrame slot) {
+            const u32 set = FrameGetChildId(slot);
+            FrameSetRect(slot, {f32(set % columns) * SMALL * cell, size.height - Span(set / columns + 1) * cell}, {cell, cell});
+        });
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const auto [columns, cell] = ChooseGrid(measure.Available());
+        *measure.size = {Span(columns) * cell, Span(WEAPON_SETS / columns) * cell};
+    }
+
+private:
+    struct Grid { u32 columns; f32 cell; };
+    static f32 Span(u32 slots) { return 1 + f32(slots - 1) * SMALL; }       // in cells
+    static Grid ChooseGrid(FrameSize size) {
+        if (size.height <= 0)
+            return {WEAPON_SETS, 0};
+        const u32 columns = std::ranges::min({1u, 2u, 4u}, {}, [&](u32 count) {
+            return std::abs(size.width / size.height - f32(count * count) / WEAPON_SETS);
+        });
+        return {columns, std::min(size.width / Span(columns), size.height / Span(WEAPON_SETS / columns))};
+    }
+
+    // The set that was asked for shows as held at once.
+    u32 Selected() const { return m_pending.value_or(ItCliGetCurrentWeaponSet() % WEAPON_SETS); }
+
+    void UpdateSlots() {
+        constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
+        for (u32 set = 0; set < WEAPON_SETS; ++set) {
+            if (!IsShown(set))
+                Close(set);
+            else if (Child(set))
+                Send(set, SLOT_SET_SELECTED, set == Selected());
+            else
+                FrameCreate(frame, 0, set, TCtlInstance<Slot>::Proc, set == Selected(), names[set]);
+        }
+        FrameInvalidateLayout(frame);
+    }
+    void Switch(u32 set) {
+        ASSERT(set < WEAPON_SETS);
+        if (m_pending || !IsShown(set))
+            return;
+        const u32 own = CharCliGetOwnAgentId();
+        if (set != Selected()) {
+            m_pending = set;
+            UpdateSlots();
+            CharCliSendRequest56(set);
+        } else if (CharCliGetAgentBundle(own)) {
+            CharCliSendDropBundle();
+        }
+        if (const auto [mainHand, offHand] = ItCliGetWeaponSet(set); (mainHand || offHand) && IsActionKeyHeld())
+            CharCliSendRequest43(own, mainHand, offHand);
+    }
+
+    std::optional<u32> m_pending;
+};
+
+}  // namespace
+
+intptr_t GmWeaponBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Bar>::Proc(msg, a, b); }

@@ -1,0 +1,88 @@
+#include "Ui/Game/Skill/SkListGrouping.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Const/ConstChapter.h"
+#include "Game/Const/ConstSkill.h"
+#include "Game/Const/ConstTitle.h"
+#include "Ui/Game/Skill/GmCtlSkStat.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+
+#include <cmath>
+
+namespace {
+
+enum : u32 {
+    TEXT_NO_ATTRIBUTE = 886, TEXT_ALL_CAMPAIGNS = 888, TEXT_NO_COST = 892,
+    TEXT_NO_PROFESSION = 57818, TEXT_OTHER_PROFESSION, TEXT_PRIMARY, TEXT_OF_PROFESSION, TEXT_SECONDARY,
+    TEXT_ADRENALINE = 58915, TEXT_ENERGY, TEXT_NO_RECHARGE, TEXT_NEVER_RECHARGES, TEXT_RECHARGE, TEXT_INSTANT,
+    TEXT_ACTIVATION,
+    TEXT_ELITE = 59869, TEXT_COMMON,
+};
+
+SkListGroup Numbered(u32 key, u32 text, u32 number) { return {key, key, TextEncodeIdArgs(text, {{TextNum1, number}})}; }
+
+SkListGroup ByAttribute(u32 skill) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    if (record.attribute != ATTRIBUTE_NONE)
+        return {record.attribute, 0, GmSkGetAttributeText(skill)};
+    if (record.title != TITLE_NONE)
+        return {ATTRIBUTE_NONE + 1u + record.title, 1, TextEncodeId(ConstTitleGetName(record.title))};
+    return {ATTRIBUTE_NONE, 2, TextEncodeId(TEXT_NO_ATTRIBUTE)};
+}
+
+SkListGroup ByCost(u32 skill) {
+    constexpr u32 adrenalineKeys = 0x10000, energyKeys = 0x20000;
+    if (const s32 energy = ConstSkillGetEnergy(ConstSkillGet(skill).energyCode); energy > 0)
+        return Numbered(energyKeys + u32(energy), TEXT_ENERGY, u32(energy));
+    const u32 strikes = SkStatGetStrikes(skill);
+    return strikes ? Numbered(adrenalineKeys + strikes, TEXT_ADRENALINE, strikes) : Numbered(0, TEXT_NO_COST, 0);
+}
+
+SkListGroup ByProfession(u32 profession, u32 agent) {
+    constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION, TEXT_OF_PROFESSION};
+    const u32 order = !profession                                          ? 0
+                      : !agent                                             ? 4
+                      : profession == CharCliGetPrimaryProfession(agent)   ? 1
+                      : profession == CharCliGetSecondaryProfession(agent) ? 2
+                                                                           : 3;
+    return {profession, order, TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}})};
+}
+
+// Whatever gives a type another name has its field in the key.
+u32 TypeKey(const SkillRecord& record) {
+    constexpr u32 plainSkill = 10, alsoPlainSkill = 16, noCombo = 4, noProfession = 11;
+    const u32 type = record.type == alsoPlainSkill ? plainSkill : record.type;
+    const bool isAttack = type == SKILL_TYPE_ATTACK;
+    const u32 combo = isAttack ? record.comboState : noCombo;
+    const u32 variant = isAttack ? record.typeValues[4] : type == SKILL_TYPE_BLESSING && record.flags & SKILL_KEEPS_WALKING;
+    return combo << 28 | variant << 16 | type << 8 | (type == SKILL_TYPE_RITUAL ? record.profession : noProfession);
+}
+
+}  // namespace
+
+SkListGroup SkListGetGroup(u32 grouping, u32 skill, u32 agent) {
+    const SkillRecord& record = ConstSkillGet(skill);
+    switch (grouping) {
+    case SKLIST_GROUP_CHAPTER:
+        return {record.chapter, record.chapter,
+                TextEncodeId(record.chapter ? ConstChapterGetText2(record.chapter) : TEXT_ALL_CAMPAIGNS)};
+    case SKLIST_GROUP_COST: return ByCost(skill);
+    case SKLIST_GROUP_RARITY:
+        return record.flags & SKILL_ELITE ? SkListGroup{0, 0, TextEncodeId(TEXT_ELITE)}
+                                          : SkListGroup{1, 1, TextEncodeId(TEXT_COMMON)};
+    case SKLIST_GROUP_PROFESSION: return ByProfession(record.profession, agent);
+    case SKLIST_GROUP_RECHARGE: {
+        const u32 seconds = record.rechargeSeconds;
+        if (seconds == SKILL_RECHARGE_NEVER)
+            return Numbered(seconds, TEXT_NEVER_RECHARGES, 0);
+        return Numbered(seconds, seconds ? TEXT_RECHARGE : TEXT_NO_RECHARGE, seconds);
+    }
+    case SKLIST_GROUP_TYPE: return {TypeKey(record), 0, GmSkGetTypeText(skill)};
+    case SKLIST_GROUP_ACTIVATION: {
+        const u32 ms = u32(std::lround(record.activationSeconds * 1000));
+        return {ms, ms, ms ? TextEncodeIdArgs(TEXT_ACTIVATION, {{TextCoded1, GmSkFormatTime(record.activationSeconds)}})
+                           : TextEncodeId(TEXT_INSTANT)};
+    }
+    default: return ByAttribute(skill);
+    }
+}
