@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Engine/AgentView/AtApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlImg.h"
 #include "Engine/Frame/FrTip.h"
@@ -175,9 +176,10 @@ private:
         for (const TargetBuff& effect : GetEffects())
             if (AgentViewIsLive(effect.source))
                 caster = effect.source;
-        const SelectRequest request = {SELECT_CLICKED | SELECT_ONLY | (isDouble ? u32(SELECT_ACT) : 0), caster};
+        const SelectRequestMsg request = {
+            SELECT_REQUEST_ONLY | (isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK), caster};
         if (caster)
-            FrameBroadcastMessage(UI_MSG_AGENT_CLICKED, &request);
+            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
         if (!IsActionKeyHeld())
             return;
         if (m_params.id == skillOfBuild)

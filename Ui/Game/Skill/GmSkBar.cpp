@@ -139,7 +139,7 @@ public:
             return;
         u32 suppresses = 0;
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
-            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses, &suppresses);
+            FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses);
         if (suppresses)
             CharCliSendSlotCommand(m_agent, m_slot);
         else if (IsActionKeyHeld() && IsInOutpost())
