@@ -197,6 +197,7 @@ bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id) {
     return Next(Store().templates, kind, folder, id);
 }
 
+bool AcctCliTemplateExists(u32 id) { return Store().templates.contains(id); }
 const char16_t* AcctCliTemplateGetFolderName(u32 folderId) { return Get(Store().folders, folderId).name.c_str(); }
 const char16_t* AcctCliTemplateGetName(u32 id) {
     const std::u16string& name = Get(Store().templates, id).name;

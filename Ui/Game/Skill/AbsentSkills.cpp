@@ -6,18 +6,6 @@
 #define ABSENT_PROC(name) \
     ABSENT intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT_PROC(GmDeckBuilderProc)
-ABSENT_PROC(GmSkTomeProc)
-ABSENT_PROC(GmSkPlaceProc)
-ABSENT_PROC(GmSkCaptureProc)
-ABSENT_PROC(AttribFrameProc)
-ABSENT_PROC(AttribListProc)
-ABSENT_PROC(FeatBoardProc)
-ABSENT_PROC(TemplatesLoadProc)
-ABSENT_PROC(TemplatesManageProc)
-ABSENT_PROC(TemplatesSaveProc)
-ABSENT_PROC(TemplatesCodeProc)
-ABSENT_PROC(TemplatesStorageMenuProc)
 ABSENT_PROC(VnLearnSkillProc)
 ABSENT_PROC(VnUnlockSkillProc)
 ABSENT_PROC(VnUnlockItemProc)

@@ -1,0 +1,82 @@
+#include "Ui/Game/Character/AttribFrame.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Character/AttribPages.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+enum Page : u32 { PAGE_RECORD, PAGE_FACTIONS, PAGE_TITLES };
+u32 s_lastPage = PAGE_FACTIONS;
+
+class Sheet : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 textFactions = 27539, textTitles = 27540, textRecord = 61659;
+        constexpr u32 line = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE;
+        const DollFocus focus = {DOLL_VIEW_BUST, true};
+        const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, STATS, AttribStatsProc);
+        FrameCreate(frame, GM_AGENT_DOLL_FRAMED, DOLL, GmAgentDollProc);
+        Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
+        Send(DOLL, GM_AGENT_DOLL_SET_POSE, &focus);
+        Send(DOLL, GM_AGENT_DOLL_SET_MOUSE, &mouse);
+
+        const u32 shown = s_lastPage;
+        const HFrame tabs = FrameCreate(frame, 0, TABS, UiPageTabProc);
+        const CtlContent record = {0, AttribRecordPageProc};
+        CtlPageAdd(tabs, TextEncodeId(textFactions), 0, PAGE_FACTIONS, AttribFactionPageProc);
+        CtlPageAdd(tabs, TextEncodeId(textTitles), 0, PAGE_TITLES, AttribTitlesPageProc);
+        CtlPageAdd(tabs, TextEncodeId(textRecord), CTL_VIEW_VERTICAL, PAGE_RECORD, UiViewProc, &record);
+        Send(TABS, CTL_PAGE_SELECT, s_lastPage = shown);
+
+        FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), line), UI_FONT_HEADING);
+        FrameSetFont(AddText(PROFESSIONS, nullptr, line), UI_FONT_LABEL);
+        ShowProfessions();
+        Hears({UI_MSG_AGENT_PROFESSIONS});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+            s_lastPage = notify.a.U32();
+    }
+    intptr_t ShowProfessions(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 textBoth = 767;
+        const auto [primary, secondary] = AgentViewGetProfessions(CharCliGetOwnAgentId());
+        const char16_t* text = primary ? GmSkProfessionText(primary) : nullptr;
+        if (primary && secondary)
+            text = TextEncodeIdArgs(textBoth, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
+        return Send(PROFESSIONS, CTL_TEXT_SET, text);
+    }
+    static constexpr UiMessage<Sheet> MESSAGES[] = {{UI_MSG_AGENT_PROFESSIONS, &Sheet::ShowProfessions}};
+
+private:
+    enum : u32 { STATS, DOLL, TABS, NAME, PROFESSIONS };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 dollSize = 52;
+        UiPlacer head = placer;
+        head.Place(Child(DOLL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
+                   {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, dollSize, dollSize});
+        head.Gap(MARGINS_LEFT, 10);
+        for (u32 line : {NAME, PROFESSIONS}) {
+            head.Gap(MARGINS_TOP, 6);
+            head.Place(Child(line), UiPlacer::STACK);
+        }
+        placer.Gap(MARGINS_TOP, std::max(dollSize, placer.left.top - head.left.top) + 2);
+        placer.Place(Child(STATS), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, 4);
+        placer.Place(Child(TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+};
+
+}  // namespace
+
+intptr_t AttribFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Sheet>(msg, a, b); }

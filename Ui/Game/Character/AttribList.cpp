@@ -1,0 +1,167 @@
+#include "Ui/Game/Character/AttribList.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/GmCharStat.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { LOWER, RAISE, RANK, NAME };            // children of a row
+
+// An arrow with the points that a click gives back or takes.
+intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    enum Look : u32 { NORMAL, LIT, PRESSED, DISABLED, LOOKS };
+    constexpr UiSheet arrows = {109042, {128, 64}, {32, 32}};
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc))
+        return 0;
+    if (msg.message != FRAME_MSG_CONTENT_BUILT && msg.message != CTL_BTN_LABEL)
+        return FrameDefaultProc(msg, a, b);
+    const Look look = !FrameIsEnabledInTree(msg.frame)                          ? DISABLED
+                      : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT)                    ? PRESSED
+                      : FrameIsMouseOver(msg.frame) || FrameHasFocus(msg.frame) ? LIT
+                                                                                : NORMAL;
+    const FrameSize size = FrameGetGeometry(msg.frame).size;
+    const FrameRect rect = {size.width / 2 - 16, size.height / 2 - 16, size.width / 2 + 16, size.height / 2 + 16};
+    if (msg.message == CTL_BTN_LABEL) {
+        const auto& label = a.Ref<FrameDrawMsg>();
+        const f32 lower = look == PRESSED ? 1 : 0;
+        FrameAddText(msg.frame,
+                     {.text = label.text,
+                      .count = u32(label.length),
+                      .rect = {rect.left, rect.bottom - lower, rect.right, rect.top - lower},
+                      .flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                      .color = look == DISABLED ? UI_COLOR_GREY : look == NORMAL ? UI_COLOR_TEXT : UI_COLOR_LABEL_LIT},
+                     FrameTextLayer);
+        return 0;
+    }
+    if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
+        arrows.Draw(msg.frame, rect, look + LOOKS * FrameGetChildId(msg.frame), 0);
+    return FrameDefaultProc(msg, a, b);
+}
+
+class Row : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if ((msg.message == UI_MSG_ATTRIBUTE_FREE_POINTS && a.Ref<AgentValueMsg>().agent == m_key.agent) ||
+            (msg.message == UI_MSG_ATTRIBUTE_CHANGED && a.Ref<AttributeMsg>().agent == m_key.agent))
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg key) override {
+        constexpr u32 tipStyles[] = {ATTRIB_TIP_LOWER, ATTRIB_TIP_RAISE, ATTRIB_TIP_RANK, 0};
+        m_key = key.Ref<AttribKey>();
+        FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
+        FrameCreate(frame, 0, RAISE, ArrowProc, {}, u"BtnInc");
+        AddText(RANK, nullptr, UI_STYLE_CENTRED_LINE, u"Level");
+        UiStyleText(AddText(NAME, TextEncodeId(ConstAttribGetName(m_key.attribute)), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE,
+                            u"Name"),
+                    UI_FONT_BODY, UI_COLOR_LABEL);
+        for (u32 child : {LOWER, RAISE, RANK, NAME}) {
+            FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
+            FrameSetTooltip(Child(child), tipStyles[child], GmTipCharAttribProc, &m_key, sizeof m_key);
+            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
+        }
+        FrameApplyForm(frame, u"Attributes-ListItem");
+        Refresh();
+        Hears({UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId > RAISE || notify.code != CTL_BTN_NOTIFY_CLICK || !CharCliAttribHasAgent(m_key.agent))
+            return;
+        (notify.childId == LOWER ? CharCliAttribLower : CharCliAttribRaise)(m_key.agent, m_key.attribute);
+    }
+
+private:
+    void Refresh() {
+        constexpr GrColor weakened = 0xFFE65046, strengthened = 0xFF4BB3F6;
+        if (!CharCliAttribHasAgent(m_key.agent))
+            return;
+        const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
+        const auto number = [](u32 value) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}); };
+        const s32 rank = std::max(entry.effectiveRank, 0);
+        const GrColor color = rank < entry.rank ? weakened : rank > entry.rank ? strengthened : UI_COLOR_TEXT;
+        CtlTextSetText(Child(RANK), number(u32(rank)));
+        Send(RANK, CTL_TEXT_SET_COLOR, &color);
+
+        const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_LOCAL_PICTURE;
+        FrameShow(Child(LOWER), entry.rank);
+        FrameEnable(Child(LOWER), AttribCanLowerHere());
+        CtlBtnSetText(Child(LOWER), number(entry.refund));
+        FrameShow(Child(RAISE), entry.cost != CHAR_NO_COST);
+        FrameEnable(Child(RAISE), CharCliAttribGetFreePoints(m_key.agent) >= entry.cost && !isInMatch);
+        CtlBtnSetText(Child(RAISE), number(entry.cost));
+    }
+
+    AttribKey m_key = {};
+};
+
+class List : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case ATTRIB_LIST_SET_AGENT:
+            if (std::exchange(m_agent, a.U32()) != a.U32())
+                Fill();
+            return 0;
+        case UI_MSG_ATTRIBUTE_REMOVED:
+            if (a.Ref<AgentValueMsg>().agent == m_agent)
+                Send(VIEW, CTL_FRAME_LIST_REMOVE, a.Ref<AgentValueMsg>().value);
+            return 0;
+        case UI_MSG_ATTRIBUTE_CHANGED:
+            if (a.Ref<AttributeMsg>().agent == m_agent)
+                Add(a.Ref<AttributeMsg>().entry->attribute);
+            return 0;
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (a.Ref<ProfessionMsg>().agent == m_agent)
+                Fill();
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        const CtlContent rows = {0, CtlFrameListProc};
+        FrameCreate(frame, SIZES | u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, VIEW, UiViewProc, &rows);
+        if (!HasStyle(ATTRIB_LIST_NO_BORDER))
+            FrameAddProc(Child(VIEW), UiWindowFrameProc);
+        Hears({UI_MSG_ATTRIBUTE_REMOVED, UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, VIEW, measure); }
+
+private:
+    enum : u32 { VIEW };
+
+    void Add(u32 attribute) {
+        const AttribKey key = {m_agent, attribute};
+        if (attribute < ATTRIBUTE_COUNT && !CtlFrameListGetItem(Child(VIEW), attribute))
+            CtlFrameListAddItem(Child(VIEW), 0, attribute, TCtlInstance<Row>::Proc, &key);
+        FrameUpdateSize(frame);
+    }
+    void Fill() {
+        Send(VIEW, CTL_FRAME_LIST_CLEAR);
+        FrameUpdateSize(frame);
+        if (CharCliAttribHasAgent(m_agent))
+            for (u32 cursor = 0; const AttributeEntry* entry = CharCliAttribNextListed(m_agent, cursor);)
+                Add(entry->attribute);
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t AttribListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }

@@ -1,0 +1,325 @@
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstTitle.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Character/AttribPages.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSkin.h"
+
+// The pages for factions and titles: rows with a name and a bar, and lines between them.
+
+namespace {
+
+constexpr u32 ROW_REFRESH = 64, ROW_SET_FIRST = 65;     // a: whether it is the first that shows
+
+// Its child id says what it shows.
+class Row : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == ROW_REFRESH || msg.message == FRAME_MSG_CREATED) {
+            Refresh();
+        } else if (msg.message == ROW_SET_FIRST && FrameIsShown(Child(LINE)) == bool(a)) {
+            FrameShow(Child(LINE), !a);
+            FrameUpdateSize(frame);
+            FrameInvalidateLayout(frame);
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+protected:
+    enum : u32 { MARK, LINE, BAR, NAME };
+    static constexpr f32 MARK_SIZE = 32;
+
+    virtual void Refresh() = 0;
+    u32 Id() const { return FrameGetChildId(frame); }
+
+    void Start(UiTipObjectFactory tip) {
+        FrameSetAlpha(UiIgnoreMouse(FrameCreate(frame, SIZES, LINE, UiCtlGroupSeparatorProc)), 0.5f);
+        UiIgnoreMouse(FrameCreate(frame, SIZES, BAR, UiCtlProgressStyleProc));
+        Send(BAR, UI_BAR_SET_STYLE, UI_BAR_RANK);
+        AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
+        UiTipSetObject(frame, {tip, Id()});
+        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {MARK_SIZE, 0});
+    }
+    void ShowBar(u32 value, u32 maximum, const char16_t* caption) {
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, maximum);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, std::min(value, maximum));
+        Send(BAR, CTL_PROGRESS_SET_CAPTION, caption);
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 air = 6;
+        if (placer.Place(Child(LINE), UiPlacer::STACK_WIDE).height)
+            placer.Gap(MARGINS_TOP, air);
+        UiPlacer mark = placer;
+        mark.left = {0, std::max(placer.left.top - MARK_SIZE, 0.f), MARK_SIZE, placer.left.top};
+        mark.Place(Child(MARK), MARGINS_CENTRE);
+        placer.Gap(MARGINS_LEFT, MARK_SIZE + 4);
+        f32 height = placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height;
+        height += placer.Place(Child(BAR), UiPlacer::STACK_WIDE).height;
+        placer.Gap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + air);
+    }
+};
+
+class Page : public CUiPanel {
+protected:
+    using CUiPanel::CUiPanel;
+
+    void Start() {
+        const CtlContent rows = {0, CtlFrameListProc};
+        m_rows = FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, 0, UiViewProc, &rows);
+        FrameAddProc(m_rows, UiWindowFrameProc);
+    }
+    void RefreshRows() {
+        u32 id = 0;
+        for (HFrame row = 0, before = 0; CtlFrameListGetAdjacentVisible(m_rows, row ? CTL_NEXT : CTL_FIRST, id, &row, &id);
+             before = row) {
+            FrameSendMessage(row, ROW_SET_FIRST, !before);
+            FrameSendMessage(row, ROW_REFRESH);
+        }
+    }
+
+    HFrame m_rows = 0;
+};
+
+// Factions
+
+constexpr struct { u32 counter, total, tip, iconFile; } FACTIONS[] = {
+    {COUNTER_FACTION_1, COUNTER_FACTION_1_TOTAL, 695, 191406},
+    {COUNTER_FACTION_2, COUNTER_FACTION_2_TOTAL, 696, 191408},
+    {COUNTER_REWARD, COUNTER_REWARD_TOTAL, 27708, 191412},
+    {COUNTER_FACTION_3, COUNTER_FACTION_3_TOTAL, 95124, 369945},
+};
+
+class FactionTip : public UiTipObject {
+public:
+    explicit FactionTip(const UiTipSource& source) : m_faction(source.id) {}
+    const char16_t* GetText() override {
+        return TextEncodeIdArgs(FACTIONS[m_faction].tip, {{TextNum1, CharCliGetCounter(FACTIONS[m_faction].total)}});
+    }
+    void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
+        return msg.message == UI_MSG_COUNTER_CHANGED && a.U32() == FACTIONS[m_faction].total;
+    }
+
+private:
+    u32 m_faction;
+};
+
+class FactionIcon : public CUiCtl {
+public:
+    void OnCreate(FrameArg file) override { m_file = file.U32(); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            UiDrawPicture(frame, content.client, m_file, {32, 32}, 0);
+    }
+
+private:
+    u32 m_file = 0;
+};
+
+class FactionRow : public Row {
+public:
+    using Row::Row;
+    void OnCreate(FrameArg) override {
+        Start(UiTipMake<FactionTip>);
+        UiIgnoreMouse(FrameCreate(frame, 0, MARK, UiCtlInstance<FactionIcon>, FACTIONS[Id()].iconFile));
+        CtlTextSetText(Child(NAME), TextEncodeId(ConstCharGetFactionName(Id())));
+        Send(NAME, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    }
+
+private:
+    void Refresh() override {
+        constexpr u32 textOutOf = 31262;
+        const u32 points = CharCliGetCounter(FACTIONS[Id()].counter), most = CharCliGetServerTotal(Id() + 1);
+        ShowBar(points, most, TextEncodeIdArgs(textOutOf, {{TextNum1, points}, {TextNum2, most}}));
+    }
+};
+
+class FactionPage : public Page {
+public:
+    explicit FactionPage(const FrameMsg& msg) : Page(msg) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        Start();
+        for (u32 faction = 0; faction < std::size(FACTIONS); ++faction)
+            CtlFrameListAddItem(m_rows, 0, faction, TCtlInstance<FactionRow>::Proc);
+        Refresh();
+        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2, UI_MSG_FACTION_MAXIMUM_3,
+               UI_MSG_FACTION_MAXIMUM_4});
+    }
+
+private:
+    // Three of them belong to one continent, and show there or to who has dealt with any of them.
+    void Refresh() {
+        constexpr u32 theirWorld = 2, regional[] = {0, 1, 3};
+        const bool areKnown = MsCliGetMapWorld() == theirWorld || std::ranges::any_of(regional, [](u32 faction) {
+            return CharCliGetCounter(FACTIONS[faction].total) != 0;
+        });
+        for (u32 faction : regional) {
+            const CtlFrameListShow show = {faction, areKnown};
+            FrameSendMessage(m_rows, CTL_FRAME_LIST_SHOW, &show);
+        }
+        RefreshRows();
+    }
+};
+
+// Titles
+
+constexpr u32 TITLE_IN_TENTHS = 0x1, TITLE_SHOWS_GOAL = 0x2;
+constexpr u32 NO_NEXT_RANK = ~0u;
+
+bool IsFemale() { return CharCliUnpackAppearance(CHAR_SEX, CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance); }
+const char16_t* TrackName(u32 track) { return CharCliGetTitleTrackText(track, IsFemale(), true); }
+const char16_t* TitleName(u32 title) { return TextEncodeId(title < TITLE_COUNT ? ConstTitleGetName(title) : TextIdUnknown); }
+
+struct Progress { u32 value, maximum; };
+Progress AttribTitleProgress(const TitleEntry& title) {
+    constexpr u32 wholeInTenths = 1000;             // per cent
+    if (title.flags & TITLE_IN_TENTHS)
+        return {std::min(title.points, wholeInTenths), wholeInTenths};
+    if (title.nextStart == NO_NEXT_RANK || title.nextStart <= title.trackStart)
+        return {1, 1};
+    return {title.points - std::min(title.points, title.trackStart), title.nextStart - title.trackStart};
+}
+
+// Completed ones first, then by how they count, their rank and how far they are.
+bool AttribTitleCompare(HFrame a, HFrame b) {
+    const auto key = [](HFrame row) {
+        const TitleEntry& title = CharCliGetTitleEntry(FrameGetChildId(row));
+        const u32 rank = CharCliGetTitleTrack(title.track).rank;
+        const auto [value, maximum] = AttribTitleProgress(title);
+        return std::tuple(title.nextStart != NO_NEXT_RANK, rank ? title.flags & TITLE_IN_TENTHS : 2, -s64(rank),
+                          -f64(value) / maximum);
+    };
+    return key(a) > key(b);
+}
+
+class TitleTip : public UiTipObject {
+public:
+    explicit TitleTip(const UiTipSource& source) : m_title(source.id) {}
+    const char16_t* GetText() override {
+        constexpr u32 textParagraph = 7, textHighest = 27531, textWornFrom = 32619;
+        if (!CharCliGetTitleEntryValue(m_title))
+            return TitleName(m_title);
+        const TitleEntry& title = CharCliGetTitleEntry(m_title);
+        if (title.nextStart == NO_NEXT_RANK)
+            return TextEncodeIdArgs(textHighest, {{TextCoded1, TrackName(title.track)}, {TextCoded2, TitleName(m_title)}});
+        const char16_t* text =
+            TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
+                                {{TextCoded1, TrackName(title.nextTrack)},
+                                 {TextCoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
+        if (!title.trackStart || title.track >= title.firstShownTrack)
+            return text;
+        return TextAppendIdArgs(TextAppendId(text, textParagraph), textWornFrom,
+                                {{TextCoded1, TrackName(title.firstShownTrack)}});
+    }
+    void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
+        return msg.message == UI_MSG_TITLE_CHANGED && a.U32() == m_title;
+    }
+
+private:
+    u32 m_title;
+};
+
+class TitleRow : public Row {
+public:
+    using Row::Row;
+    void OnCreate(FrameArg) override {
+        Start(UiTipMake<TitleTip>);
+        FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button == EvtButtonLeft && mouse.inside)
+            Send(MARK, CTL_BTN_CLICK);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == MARK && notify.code == CTL_BTN_NOTIFY_CHECKED)
+            CharCliSendRequest93(Id());
+        else if (notify.childId == MARK && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+            CharCliSendRequest94();
+    }
+
+private:
+    void Refresh() override {
+        constexpr u32 textNoRank = 30909, textOutOf = 32924;
+        const TitleEntry& title = CharCliGetTitleEntry(Id());
+        const bool canBeWorn = title.track >= title.firstShownTrack;
+        Send(MARK, CTL_BTN_SET_CHECKED, CharCliGetPlayerGroupValue(MsCliGetPlayerNumber()) == title.track);
+        FrameEnable(Child(MARK), canBeWorn);
+        FrameShow(Child(MARK), canBeWorn);
+        FrameInvalidateLayout(frame);
+
+        const char16_t* points = CharCliFormatTitleValue(title.flags, title.points);
+        if ((title.flags & (TITLE_IN_TENTHS | TITLE_SHOWS_GOAL)) == TITLE_SHOWS_GOAL)
+            points = TextEncodeIdArgs(textOutOf, {{TextNum1, title.points},
+                                                  {TextNum2, title.nextStart == NO_NEXT_RANK ? title.trackStart : title.nextStart}});
+        const auto [value, maximum] = AttribTitleProgress(title);
+        ShowBar(value, maximum, TextEncodeCodedArgs(CharCliGetTitleEntryText(Id(), TitleText::Label), {{TextCoded1, points}}));
+        CtlTextSetText(Child(NAME), CharCliGetTitleTrack(title.track).rank
+                                        ? TrackName(title.track)
+                                        : TextEncodeIdArgs(textNoRank, {{TextCoded1, TitleName(Id())}}));
+    }
+};
+
+class TitlesPage : public Page {
+public:
+    explicit TitlesPage(const FrameMsg& msg) : Page(msg) {}
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_TITLE_CHANGED ||
+            (msg.message == UI_MSG_PLAYER_TITLE && a.Ref<PlayerValueMsg>().player == MsCliGetPlayerNumber()))
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        Start();
+        CtlFrameListSetSortFunc(m_rows, AttribTitleCompare);
+        Refresh();
+        Hears({UI_MSG_TITLE_CHANGED, UI_MSG_PLAYER_TITLE});
+    }
+
+private:
+    void Refresh() {
+        // A row whose record is gone can't be compared.
+        std::vector<HFrame> gone;
+        CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {
+            if (!CharCliGetTitleEntryValue(FrameGetChildId(row)))
+                gone.push_back(row);
+        });
+        std::ranges::for_each(gone, FrameDestroy);
+        for (u32 cursor = 0, title; (title = CharCliNextTitleEntry(cursor)) != ~0u;)
+            if (!CtlFrameListGetItem(m_rows, title))
+                CtlFrameListAddItem(m_rows, 0, title, TCtlInstance<TitleRow>::Proc);
+        FrameSendMessage(m_rows, CTL_FRAME_LIST_SORT);
+        RefreshRows();
+    }
+};
+
+}  // namespace
+
+intptr_t AttribFactionPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<FactionPage>::Proc(msg, a, b);
+}
+intptr_t AttribTitlesPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<TitlesPage>::Proc(msg, a, b);
+}

@@ -1,0 +1,110 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Ui/Controls/GmCharStat.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Character/AttribPages.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+class ExperienceTip : public UiTipObject {
+public:
+    explicit ExperienceTip(const UiTipSource&) {}
+    const char16_t* GetText() override {
+        constexpr u32 textToLevel = 774, textToSkillPoint = 775, highestLevel = 20;
+        const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE), next = CharCliGetLevelXpBounds(experience).next;
+        return TextEncodeIdArgs(CharCliGetCounter(COUNTER_LEVEL) < highestLevel ? textToLevel : textToSkillPoint,
+                                {{TextNum1, next - std::min(next, experience)}});
+    }
+    void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override { return msg.message == UI_MSG_COUNTER_CHANGED; }
+};
+
+class Stats : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameCreate(frame, SIZES, LEVEL, GmCharStatProc, COUNTER_LEVEL);
+        FrameCreate(frame, SIZES, SKILL_POINTS, GmCharStatProc, COUNTER_SKILL_POINTS);
+        const HFrame bar = FrameCreate(frame, SIZES, BAR, UiCtlProgressStyleProc);
+        FrameSetMouseFlags(bar, FRAME_MOUSE_DEFAULT, 0);
+        Send(BAR, UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
+        UiTipSetObject(bar, {UiTipMake<ExperienceTip>});
+        FrameSetTooltipPlacement(bar, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
+        Refresh();
+        Hears({UI_MSG_COUNTER_CHANGED});
+    }
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 textExperience = 776;
+        const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
+        const auto [start, next] = CharCliGetLevelXpBounds(experience);
+        const bool isLast = next == ~0u || next <= experience;
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isLast ? 1 : next - start);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, isLast ? 1 : experience - start);
+        return Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(textExperience, {{TextNum1, experience}}));
+    }
+    static constexpr UiMessage<Stats> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stats::Refresh}};
+
+private:
+    enum : u32 { BAR, LEVEL, SKILL_POINTS };
+
+    void Arrange(UiPlacer& placer) override {
+        UiPlacer row = placer;
+        const f32 left = row.Place(Child(LEVEL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
+        const f32 right = row.Place(Child(SKILL_POINTS), MARGINS_TOP | MARGINS_RIGHT).height;
+        placer.Gap(MARGINS_TOP, std::max(left, right) + 2);
+        placer.Place(Child(BAR), UiPlacer::STACK_WIDE);
+    }
+};
+
+// The account's name for tournaments, and the points that it has won in them.
+class RecordPage : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 textAbout = 59946, textPoints = 68598, textPointsTip = 68599, textHeading = 68600;
+        FrameCreate(frame, SIZES, NAME, CtlTextMlProc);
+        FrameCreate(frame, SIZES, ABOUT, CtlTextMlProc, TextEncodeId(textAbout));
+        FrameSetFont(AddText(HEADING, TextEncodeId(textHeading), SIZES), UI_FONT_HEADING);
+        const HFrame points = FrameCreate(frame, SIZES, POINTS, UiCtlStatProc);
+        Send(POINTS, UI_STAT_SET_NAME, TextEncodeId(textPoints));
+        UiTipSetText(points, TextEncodeId(textPointsTip), UI_TIP_NARROW);
+        FrameSetTooltipPlacement(points, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
+        Refresh();
+        Hears({UI_MSG_DIALOG_OPENED, UI_MSG_DIALOG_TEXT, UI_MSG_DIALOG_VALUES});
+    }
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 textName = 59947, pointsValue = 5;
+        const NpcDialog* record = CharCliGetOpenDialog();
+        const bool hasName = record && record->text && *record->text;
+        FrameShow(Child(NAME), hasName);
+        if (hasName)
+            CtlTextMlSetText(Child(NAME), TextEncodeIdArgs(textName, {{TextStr1, record->text}}));
+        if (record)
+            Send(POINTS, UI_STAT_SET_NUMBER, record->values[pointsValue]);
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<RecordPage> MESSAGES[] = {{UI_MSG_DIALOG_OPENED, &RecordPage::Refresh},
+                                                         {UI_MSG_DIALOG_TEXT, &RecordPage::Refresh},
+                                                         {UI_MSG_DIALOG_VALUES, &RecordPage::Refresh}};
+
+private:
+    enum : u32 { NAME, ABOUT, HEADING, POINTS };
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 text : {NAME, ABOUT})
+            if (placer.Place(Child(text), UiPlacer::STACK_WIDE).height)
+                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(HEADING), UiPlacer::STACK);
+        placer.Place(Child(POINTS), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
+    }
+};
+
+}  // namespace
+
+intptr_t AttribStatsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stats>(msg, a, b); }
+intptr_t AttribRecordPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<RecordPage>(msg, a, b); }

@@ -1,0 +1,242 @@
+#include "Ui/Game/Character/FeatBoard.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Const/ConstFeat.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiCtlMarks.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+
+namespace {
+
+constexpr struct { u32 tab, title; } CATEGORIES[FEAT_LIST_CATEGORIES] = {{31715, 32232}, {31843, 32233}, {58890, 58891}};
+constexpr u32 MEDALS = 3;
+constexpr u32 PAGE_FILL = 64;                       // a: the set
+
+struct FeatKey { u32 set, category, index; };
+
+const char16_t* PlaceText(u32 index) {
+    constexpr u32 textPlace = 27505;
+    return TextEncodeIdArgs(textPlace, {{TextNum1, index + 1}});
+}
+
+// The tooltip of a row: where it was done, and by whom.
+class Detail : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
+        if (msg.message == FRAME_MSG_QUERY_BASE)
+            UiTipInstallProc(a);
+    }
+
+    void OnCreate(FrameArg param) override {
+        constexpr u32 textResult = 34034, line = SIZES | CTL_TEXT_SINGLE_LINE;
+        const auto& key = param.Ref<FeatKey>();
+        const FeatRecord* feat = MsCliFeatGet(key.set, key.category, key.index);
+        if (!feat)
+            return;
+        m_trophy = std::min(key.index, MEDALS);
+        const u32 map = MsCliGetMapId();
+        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, line), UI_FONT_HEADING);
+        FrameSetFont(AddText(RESULT,
+                             TextEncodeIdArgs(textResult, {{TextCoded1, TextEncodeId(CATEGORIES[key.category].tab)},
+                                                           {TextCoded2, PlaceText(key.index)},
+                                                           {TextNum1, feat->score}}),
+                             line),
+                     UI_FONT_LABEL);
+        for (u32 id = FIRST_NAME; const std::u16string& name : feat->extras) {
+            FrameCreate(frame, 0, id++, UiCtlBulletProc);
+            AddText(id++, GmSkPlainText(name.c_str()), line);
+        }
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr UiSheet trophies = {193163, {256, 128}, {64, 96}};
+        constexpr u32 layer = 4;                    // over the tooltip's ground
+        if (Child(MAP) && UiIsBuilding(content, layer))
+            trophies.Draw(frame, {0, content.height - TROPHY.height, TROPHY.width, content.height}, m_trophy, layer);
+    }
+
+private:
+    enum : u32 { MAP, RESULT, FIRST_NAME };         // then a bullet and a name in turns
+    static constexpr FrameSize TROPHY = {64, 96};
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 leastWidth = 224, bullet = 7, air = 4;
+        if (!Child(MAP))
+            return;
+        placer.Gap(MARGINS_LEFT, TROPHY.width + air);
+        const f32 top = placer.left.top, left = placer.left.left;
+        f32 width = std::max(leastWidth, placer.Place(Child(MAP), UiPlacer::STACK).width);
+        width = std::max(width, placer.Place(Child(RESULT), UiPlacer::STACK).width);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+
+        // The names flow as words do, with a bullet between two on one line.
+        Vec2 pen = {0, placer.left.top};
+        f32 bottom = pen.y;
+        for (u32 id = FIRST_NAME; Child(id); id += 2) {
+            const FrameSize name = FrameGetDesiredSize(Child(id + 1), {});
+            if (pen.x > 0 && pen.x + bullet + 2 * air + name.width > width)
+                pen = {0, bottom - air};
+            const f32 indent = pen.x > 0 ? bullet + 2 * air : 0;
+            bottom = pen.y - name.height;
+            if (!placer.measures) {
+                FrameShow(Child(id), indent > 0);
+                FrameSetRect(Child(id), {left + pen.x + air, bottom + (name.height - bullet) / 2}, {bullet, bullet});
+                FrameSetRect(Child(id + 1), {left + pen.x + indent, bottom}, name);
+            }
+            pen.x += indent + name.width;
+        }
+        placer.total = {left + width, std::max(TROPHY.height, top - bottom)};
+    }
+
+    u32 m_trophy = 0;
+};
+
+// Its child id is its place, from 0.
+class Entry : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& feat = param.Ref<FeatRecord>();
+        const u32 font = Index() == 0 ? UI_FONT_HEADING : Index() < MEDALS ? UI_FONT_LABEL : UI_FONT_BODY;
+        const auto add = [&](u32 id, const char16_t* text, u32 style) {
+            UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
+        };
+        add(PLACE, Index() < MEDALS ? nullptr : PlaceText(Index()), CTL_TEXT_CENTRE);
+        add(SCORE, TextEncodeIdArgs(TextIdNumber, {{TextNum1, feat.score}}), CTL_TEXT_CENTRE);
+        add(NAME, feat.name.c_str(), 0);
+        const FeatKey key = {feat.set, feat.category, Index()};
+        if (feat.hasDetails)
+            FrameSetTooltip(frame, 0, TCtlInstance<Detail>::Proc, &key, sizeof key);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {20, 4, 20, 4}; }
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const bool isAtRight = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
+        FrameSetTooltipPlacement(frame, isAtRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
+                                 isAtRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT, {});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr UiSheet medals = {193161, {128, 32}, {32, 32}};
+        if (!UiIsBuilding(content, 0))
+            return;
+        if (Index() % 2 == 0)
+            CtlFillRect(frame, content.frame, 0x20FFFFFF, 0);
+        const f32 half = MedalSize() / 2, x = PLACE_WIDTH / 2, y = content.height / 2;
+        if (Index() < MEDALS)
+            medals.Draw(frame, {x - half, y - half, x + half, y + half}, Index(), 0);
+    }
+
+private:
+    enum : u32 { PLACE, SCORE, NAME };
+    static constexpr f32 PLACE_WIDTH = 40;
+
+    u32 Index() const { return FrameGetChildId(frame); }
+    f32 MedalSize() const { return Index() ? 24 : 32; }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(PLACE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, PLACE_WIDTH});
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(SCORE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, 90});
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(NAME), UiPlacer::ROW);
+        placer.total.height = std::max(placer.total.height, MedalSize());
+    }
+};
+
+class EntryList : public CUiPage {
+public:
+    void OnCreate(FrameArg category) override {
+        m_category = category.U32();
+        FrameCreate(frame, SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TITLE, UiCtlHeadingProc,
+                    TextEncodeId(CATEGORIES[m_category].title));
+        FrameCreate(frame, SIZES, ROWS, CtlFrameListProc);
+    }
+    intptr_t Fill(FrameArg set, FrameArg) {
+        Send(ROWS, CTL_FRAME_LIST_CLEAR);
+        for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set.U32(), m_category, index); ++index)
+            CtlFrameListAddItem(Child(ROWS), 0, index, UiCtlInstance<Entry>, feat);
+        return 0;
+    }
+    static constexpr UiMessage<EntryList> MESSAGES[] = {{PAGE_FILL, &EntryList::Fill}};
+
+private:
+    enum : u32 { TITLE, ROWS };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
+        placer.Place(Child(ROWS), UiPlacer::STACK_WIDE);
+    }
+
+    u32 m_category = 0;
+};
+
+class Board : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameCreate(frame, SIZES, DESCRIPTION, CtlTextMlProc);
+        const HFrame tabs = FrameCreate(frame, SIZES, TABS, UiPageTabProc);
+        for (u32 category = 0; category < FEAT_LIST_CATEGORIES; ++category) {
+            const CtlContent list = {0, UiCtlInstance<EntryList>, category};
+            CtlPageAdd(tabs, TextEncodeId(CATEGORIES[category].tab), CTL_VIEW_VERTICAL, category, UiViewProc, &list);
+        }
+        Hears({UI_MSG_SERVICE_FEATS, UI_MSG_FEATS_ARRIVED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+            Refresh();
+    }
+    void OnTimer(const FrameTimerMsg&) override { Refresh(); }
+
+    intptr_t Show(FrameArg a, FrameArg) {
+        const auto [agent, set] = a.Ref<ServiceMsg>();
+        if (set >= FEAT_COUNT)
+            return 0;
+        m_set = set;
+        if (AgentViewIsChar(agent))
+            FrameSetTitle(frame, CharCliGetAgentName(agent));
+        CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(ConstFeatGet(set).name));
+        Refresh();
+        return 0;
+    }
+    intptr_t OnArrived(FrameArg a, FrameArg) {
+        const auto [set, category] = a.Ref<FeatListMsg>();
+        const HFrame page = set == m_set ? HFrame(Send(TABS, CTL_PAGE_GET, category)) : 0;
+        return page ? FrameSendMessage(page, PAGE_FILL, set) : 0;
+    }
+    static constexpr UiMessage<Board> MESSAGES[] = {{UI_MSG_SERVICE_FEATS, &Board::Show},
+                                                    {UI_MSG_FEATS_ARRIVED, &Board::OnArrived}};
+
+private:
+    enum : u32 { DESCRIPTION, TABS };
+
+    void Refresh() {
+        constexpr f32 refreshSeconds = 30;
+        if (m_set == FEAT_COUNT)
+            return;
+        FrameKillTimer(frame, 0);
+        MsCliFeatRequest(m_set, u32(Send(TABS, CTL_PAGE_GET_CURRENT)));
+        FrameSetTimer(frame, 0, refreshSeconds);
+    }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(TABS), UiPlacer::STACK_WIDE | MARGINS_FULL_HEIGHT);
+    }
+
+    u32 m_set = FEAT_COUNT;
+};
+
+}  // namespace
+
+intptr_t FeatBoardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Board>(msg, a, b); }

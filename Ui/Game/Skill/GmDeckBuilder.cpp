@@ -1,0 +1,167 @@
+#include "Ui/Game/Skill/GmDeckBuilder.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Game/Agent/GmPosseRoster.h"
+#include "Ui/Game/Character/AttribList.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmDeckPanel.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+constexpr u32 PREF_ATTRIBUTES_SHOWN = 11, PREF_POINTS_UNSEEN = 49;
+enum : u32 {
+    TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_TITLE = 35886, TEXT_PROFESSION = 44161, TEXT_TWO_PROFESSIONS = 44162,
+    TEXT_TITLE_WITH_NAME = 51772, TEXT_ATTRIBUTE_POINTS = 57737, TEXT_FIXED_TITLE = 78942,
+};
+
+class DeckBuilder : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case FRAME_MSG_DRAG_OVER:
+            if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
+                                                          static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
+                *drag.accept = GM_DROP_REMOVE;
+            return 0;
+        case UI_MSG_PROFESSIONS_CHANGED:
+        case UI_MSG_AGENT_PROFESSION_RECORD: ListProfessions(); return 0;
+        case UI_MSG_ATTRIBUTE_FREE_POINTS:
+        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return 0;
+        case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return 0;
+        case PrMessageFlag:
+            if (a.Ref<PrChange>().index == PREF_ATTRIBUTES_SHOWN)
+                ShowAttributes();
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg agent) override {
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, ROSTER, GmPosseRosterProc);
+        FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, TEMPLATES, TemplatesStorageMenuProc);
+        Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
+        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING, UI_COLOR_LABEL);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, PROFESSIONS, UiDropListProc);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, POINTS, UiCtlGroupHeaderProc);
+        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
+        CtlForEachChild(frame, [](HFrame child) { FrameShow(child, !GmSkMapHasFixedBar()); });
+        FrameCreate(frame, 0, DECK, GmDeckPanelProc);
+        ShowAttributes();
+        if (!GmSkMapHasFixedBar())
+            PrSetFlag(PREF_POINTS_UNSEEN, false);
+        if (agent)
+            Send(ROSTER, GM_POSSE_SELECT, agent);
+        const u32 chosen = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
+        SetAgent(agent ? agent.U32() : chosen ? chosen : CharCliGetOwnAgentId());
+        Hears({UI_MSG_PROFESSIONS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ATTRIBUTE_FREE_POINTS,
+               UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_QUERY, PrMessageFlag});
+    }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_DECK_EDITING, m_agent = 0); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == PROFESSIONS && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            CharCliSendRequest71(m_agent, u32(CtlDropListGetValue(notify.frame)));
+        else if (notify.childId == ROSTER && notify.code == GM_POSSE_NOTIFY_SELECTED && Child(DECK))
+            SetAgent(notify.a.U32());
+        else if (notify.childId == POINTS && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN)
+            PrSetFlag(PREF_ATTRIBUTES_SHOWN, bool(notify.a));
+    }
+
+private:
+    enum : u32 { ROSTER, LINE, TEMPLATES, LABEL, PROFESSIONS, POINTS, ATTRIBUTES, DECK };
+
+    void Arrange(UiPlacer& placer) override {
+        if (!GmSkMapHasFixedBar()) {
+            placer.Place(Child(ROSTER), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, 3);
+            placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, 3);
+            f32 height = 0;
+            for (u32 child : {TEMPLATES, LABEL, PROFESSIONS})
+                height = std::max(height, FrameGetDesiredSize(Child(child), placer.left.Size()).height);
+            UiPlacer row = placer;
+            row.left.bottom = std::max(row.left.top - height, row.left.bottom);
+            row.Place(Child(TEMPLATES), UiPlacer::ROW);
+            row.Gap(MARGINS_LEFT, 10);
+            row.Place(Child(LABEL), UiPlacer::ROW);
+            row.Gap(MARGINS_LEFT, 5);
+            row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+            placer.Gap(MARGINS_TOP, height + 3);
+            placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
+            placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, placer.left.Height() / 2});
+            placer.Gap(MARGINS_TOP, 6);
+        }
+        placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    void SetAgent(u32 agent) {
+        if (std::exchange(m_agent, agent) == agent)
+            return;
+        Send(ATTRIBUTES, ATTRIB_LIST_SET_AGENT, agent);
+        Send(DECK, DECK_PANEL_SET_AGENT, agent);
+        Send(TEMPLATES, TEMPLATE_MENU_SET_AGENT, agent);
+        ShowPoints();
+        ListProfessions();
+        const char16_t* title = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_TITLE : TEXT_TITLE);
+        if (agent && !GmSkMapHasFixedBar())
+            title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+        FrameSetTitle(frame, title);
+        FrameBroadcastMessage(UI_MSG_DECK_EDITING, agent);
+    }
+    void ShowAttributes() {
+        Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PREF_ATTRIBUTES_SHOWN));
+        FrameShow(Child(ATTRIBUTES), PrGetFlag(PREF_ATTRIBUTES_SHOWN) && !GmSkMapHasFixedBar());
+        FrameInvalidateLayout(frame);
+    }
+    void ShowPoints() {
+        const bool isKnown = CharCliAttribHasAgent(m_agent);
+        Send(POINTS, UI_GROUP_HEADER_SET_TEXT,
+             TextEncodeIdArgs(TEXT_ATTRIBUTE_POINTS, {{TextNum1, isKnown ? CharCliAttribGetFreePoints(m_agent) : 0},
+                                                      {TextNum2, isKnown ? CharCliAttribGetTotalPoints(m_agent) : 0}}));
+    }
+
+    // The primary profession with each one that can be its second.
+    void ListProfessions() {
+        const HFrame list = Child(PROFESSIONS);
+        FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
+        const HeroData* heroData = hero ? CharCliFindHeroData(hero->hero) : nullptr;
+        const u32 offered = hero ? ~0u : CharCliGetProfessionBits(m_agent);
+        for (u32 other = 0; other < PROFESSION_COUNT; ++other) {
+            if (other != secondary && (!other || other == primary || !(offered >> other & 1)))
+                continue;
+            const char16_t* text = GmSkProfessionText(primary);
+            if (other)
+                text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(other)}});
+            CtlDropListAddItem(list, heroData ? TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE) : text, other);
+        }
+        CtlDropListSelectValue(list, secondary);
+        FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlGetMsg(list, CTL_DROP_LIST_GET_COUNT) > 1);
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t GmDeckBuilderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<DeckBuilder>::Proc(msg, a, b);
+}

@@ -1,0 +1,284 @@
+#include "Ui/Game/Skill/GmDeckPanel.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstSealedDeck.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr u32 PREF_DECK_EDIT_VIEW = 12;
+enum : u32 {
+    TEXT_NOT_HERE = 43669, TEXT_NO_SKILLS = 43670, TEXT_SKILLS_OF = 44160, TEXT_EMPTY_SLOT = 58888, TEXT_NAMED = 58889,
+    TEXT_EMPTY_FIXED_SLOT = 78940, TEXT_FIXED_BAR = 78941, TEXT_SEALED_DECK = 82871,
+};
+
+// An arrow that pushes the bar up into a list of descriptions, and down again.
+intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr UiSheet arrows = {277152, {64, 64}, {64, 16}};
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc))
+        return 0;
+    if (msg.message == FRAME_MSG_MEASURE) {
+        *a.Ref<FrameMeasureMsg>().size = {64, 12};
+        return 0;
+    }
+    if (msg.message != FRAME_MSG_CONTENT_BUILT)
+        return FrameDefaultProc(msg, a, b);
+    if (const auto& content = a.Ref<FrameContentMsg>(); UiIsBuilding(content, 0))
+        arrows.Draw(msg.frame, {0, -4, content.width, content.height},
+                    (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? 2 : 0) + FrameIsMouseOver(msg.frame), 0);
+    return 0;
+}
+
+class Descriptions : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == DECK_PANEL_SET_AGENT)
+            m_agent = a.U32();
+        if (msg.message == DECK_PANEL_SET_AGENT || (msg.message == UI_MSG_SKILLBAR_CHANGED && a.U32() == m_agent) ||
+            GmSkChangesDescriptions(msg.message, a, m_agent))
+            Refresh();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            FrameCreate(frame, 0, slot, GmCtlSkImageProc);
+            FrameCreate(frame, SIZES, FIRST_TEXT + slot, CtlTextMlProc);
+        }
+        GmSkHearDescriptions(frame);
+        Hears({UI_MSG_SKILLBAR_CHANGED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId >= FIRST_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+            PrSetFlag(PREF_DECK_EDIT_VIEW, true);
+    }
+
+private:
+    static constexpr u32 FIRST_TEXT = SKILLBAR_SLOTS;
+
+    void Refresh() {
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            const u32 skill = CharCliGetSkillbarSlot(m_agent, slot).skill;
+            Send(slot, SK_IMAGE_SET_OWNER, m_agent);
+            Send(slot, SK_IMAGE_SET_SKILL, skill);
+            const char16_t* text = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_EMPTY_FIXED_SLOT : TEXT_EMPTY_SLOT);
+            if (skill)
+                text = TextEncodeIdArgs(TEXT_NAMED,
+                                        {{TextCoded1, GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name))},
+                                         {TextCoded2, GmSkGetDescriptionFor(skill, m_agent)}});
+            CtlTextMlSetText(Child(FIRST_TEXT + slot), GmSkColorText(u"#B0B0B0", text));
+        }
+    }
+    void Arrange(UiPlacer& placer) override {
+        const f32 line = FrameGetFontHeight(frame), side = 3 * line + 4;
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            UiPlacer row = placer;
+            row.Place(Child(slot), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
+                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
+            row.Gap(MARGINS_LEFT, line / 2);
+            const f32 height = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).height;
+            placer.Gap(MARGINS_TOP, std::max(side, height) + line / 2);
+        }
+    }
+
+    u32 m_agent = 0;
+};
+
+class Panel : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case DECK_PANEL_SET_AGENT: SetAgent(a.U32()); return 0;
+        case UI_MSG_SKILL_LEARNT:
+        case UI_MSG_SKILL_LOST:
+        case UI_MSG_SKILLS_REPLACED:
+        case UI_MSG_SKILL_UNLOCKED:
+        case UI_MSG_SKILLS_CHANGED: Fill(); return 0;
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (a.Ref<ProfessionMsg>().agent == m_agent)
+                Fill();
+            return 0;
+        case UI_MSG_SKILLBAR_CHANGED:
+            if (a.U32() == m_agent && GmSkMapHasFixedBar())
+                Fill();
+            return 0;
+        case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return 0;
+        case UI_MSG_SEALED_DECK_SHOWN: SetDeck(GetStoredDeck(bool(a))); return 0;
+        case PrMessageFlag:
+            if (a.Ref<PrChange>().index == PREF_DECK_EDIT_VIEW)
+                ShowView();
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+
+    void OnCreate(FrameArg) override {
+        constexpr u32 notice = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        const CtlContent descriptions = {0, TCtlInstance<Descriptions>::Proc};
+        FrameSetPriority(FrameCreate(frame, 0, TOGGLE, ToggleProc), 2);
+        FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTIONS, UiViewProc, &descriptions);
+        FrameCreate(frame, SK_LIST_NO_SELECTION, LIST, GmCtlSkListProc);
+        Send(LIST, SK_LIST_SET_KIND, SK_LIST_DECK);
+        FrameCreate(frame, SK_BAR_ONE_ROW | SK_BAR_ALWAYS_TIPS, BAR, GmSkBarProc);
+        FrameAddProc(AddText(NO_SKILLS, TextEncodeId(TEXT_NO_SKILLS), notice), UiCtlTipProc);
+        if (MsCliGetInstanceType() != MS_OUTPOST) {
+            const HFrame text = FrameCreate(frame, notice, NOT_HERE, UiCtlTextShyProc,
+                                            TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_BAR : TEXT_NOT_HERE));
+            FrameAddProc(text, UiCtlTipProc);
+            FrameSetPriority(UiIgnoreMouse(text), 1);
+            FrameSendMessage(text, UI_TEXT_SHY_WATCH, BAR);
+        }
+        if (ConstSealedDeckIsSealedMap(MsCliGetMapId()))
+            m_deck = GetStoredDeck(false);
+        if (m_deck.seed)
+            CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_SEALED_DECK));
+        ShowView();
+        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED, UI_MSG_SKILLS_CHANGED,
+               UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED, UI_MSG_SEALED_DECK_SHOWN,
+               PrMessageFlag});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
+            PrSetFlag(PREF_DECK_EDIT_VIEW, !PrGetFlag(PREF_DECK_EDIT_VIEW));
+        else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_DRAG_SIZE)
+            Send(BAR, SK_BAR_GET_SLOT_SIZE, {}, notify.b);
+        else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_MAY_DRAG)
+            notify.b.Ref<u32>() = MsCliGetInstanceType() == MS_OUTPOST;
+    }
+
+private:
+    enum : u32 { TOGGLE, DESCRIPTIONS, BAR, LIST, NO_SKILLS, NOT_HERE };
+    struct SealedDeck {
+        u32  seed = 0, size = 0;
+        bool isWhole = false;                       // also what the character can't use
+    };
+    static SealedDeck GetStoredDeck(bool isWhole) {
+        return {u32(PrGetInt(PrIntSealedSeed)), u32(PrGetInt(PrIntSealedCount)), isWhole};
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr u32 fill = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
+        constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
+        if (!PrGetFlag(PREF_DECK_EDIT_VIEW)) {
+            placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
+            placer.Gap(MARGINS_TOP, 4);
+            placer.Place(Child(DESCRIPTIONS), fill);
+            return;
+        }
+        const FrameSize bar = FrameGetDesiredSize(Child(BAR), {placer.left.Width(), placer.left.Height() / 2});
+        const MarginsSize exactly = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
+        placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, exactly);
+        placer.Place(Child(BAR), atBottom, exactly);
+        placer.Gap(MARGINS_BOTTOM, 2);
+        placer.Place(Child(TOGGLE), atBottom);
+        placer.Place(Child(LIST), fill);
+        placer.Place(Child(NO_SKILLS), fill);
+    }
+
+    void ShowView() {
+        const bool edits = PrGetFlag(PREF_DECK_EDIT_VIEW), isEmpty = Send(LIST, SK_LIST_IS_EMPTY);
+        Send(TOGGLE, CTL_BTN_SET_CHECKED, !edits);
+        FrameShow(Child(DESCRIPTIONS), !edits);
+        FrameShow(Child(BAR), edits);
+        FrameShow(Child(LIST), edits && !isEmpty);
+        FrameShow(Child(NO_SKILLS), edits && isEmpty);
+        if (Child(NOT_HERE))
+            FrameShow(Child(NOT_HERE), edits);
+        FrameInvalidateLayout(frame);
+    }
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Send(DESCRIPTIONS, DECK_PANEL_SET_AGENT, agent);
+        Send(BAR, SK_BAR_SET_AGENT, agent);
+        Send(LIST, SK_LIST_CLEAR);
+        Send(LIST, SK_LIST_SET_AGENT, agent);
+        const char16_t* name = agent ? CharCliGetAgentName(agent) : nullptr;
+        Send(LIST, SK_LIST_SET_TITLE, name ? TextEncodeIdArgs(TEXT_SKILLS_OF, {{TextCoded1, name}}) : nullptr);
+        m_listed.clear();
+        Fill();
+    }
+    void SetDeck(const SealedDeck& deck) {
+        m_deck = deck;
+        Fill();
+    }
+
+    // Only what differs changes, so that the list stays where the player has scrolled it to.
+    void Fill() {
+        std::vector<u32> skills = Collect(), gone, added;
+        std::ranges::sort(skills);
+        std::ranges::set_difference(m_listed, skills, std::back_inserter(gone));
+        std::ranges::set_difference(skills, m_listed, std::back_inserter(added));
+        for (u32 skill : gone)
+            Send(LIST, SK_LIST_REMOVE, skill);
+        for (u32 skill : added)
+            SkListAdd(Child(LIST), {skill});
+        m_listed = std::move(skills);
+        ShowView();
+    }
+    std::vector<u32> Collect() const {
+        std::vector<u32> skills;
+        if (!m_agent)
+            return skills;
+        if (GmSkMapHasFixedBar()) {
+            for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+                if (const u32 skill = CharCliGetSkillbarSlot(m_agent, slot).skill)
+                    skills.push_back(skill);
+            return skills;
+        }
+        const u32 primary = CharCliGetPrimaryProfession(m_agent), secondary = CharCliGetSecondaryProfession(m_agent);
+        const auto suits = [&](const SkillRecord& record) {
+            return !record.profession || record.profession == primary || record.profession == secondary;
+        };
+        if (m_agent != CharCliGetOwnAgentId()) {
+            for (u32 skill = 1; skill < SKILL_COUNT; ++skill)
+                if (const SkillRecord& record = ConstSkillGet(skill); AcctCliGetUnlockedSkills().Get(skill) && suits(record) &&
+                                                                      record.title == TITLE_NONE && !(record.flags & SKILL_LIMITED))
+                    skills.push_back(skill);
+        } else if (m_deck.seed) {
+            constexpr u32 mostShownWhole = 1000;
+            TArray<u32> deck;
+            ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
+            for (u32 skill : deck) {
+                const SkillRecord& record = ConstSkillGet(skill);
+                const bool isEliteOfSecondary = record.flags & SKILL_ELITE && record.profession && record.profession != primary;
+                if (skill && ((m_deck.isWhole && deck.Count() <= mostShownWhole) || (suits(record) && !isEliteOfSecondary)))
+                    skills.push_back(skill);
+            }
+        } else {
+            for (u32 cursor = 1, skill, copies; CharCliNextUnlockedSkill(cursor, skill, copies) && skill < SKILL_COUNT;)
+                skills.insert(skills.end(), std::min(copies, SKILLBAR_SLOTS), skill);
+        }
+        std::ranges::transform(skills, skills.begin(), GmSkGetShown);
+        return skills;
+    }
+
+    u32 m_agent = 0;
+    SealedDeck m_deck;
+    std::vector<u32> m_listed;                      // sorted
+};
+
+}  // namespace
+
+intptr_t GmDeckPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Panel>::Proc(msg, a, b); }

@@ -1,0 +1,289 @@
+#include "Ui/Game/Skill/GmSkLearn.h"
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChapter.h"
+#include "Game/Const/ConstSkill.h"
+#include "Item/ItCliEvent.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Skill/GmCtlSkCard.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr u32 TEXT_CANCEL = 24;
+constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
+
+bool IsInOwnCampaigns(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet(skill).chapter & 1; }
+
+// A list of skills over two buttons.
+class Chooser : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
+            UpdateAccept(notify.a.Ref<SkListEntryRecord>());
+        } else if (notify.childId <= CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            Answer(notify.childId == ACCEPT ? SkListGetSelected(Child(LIST)).skill : 0);
+            FrameDestroy(frame);
+        }
+    }
+
+protected:
+    enum : u32 { ACCEPT, CANCEL, LIST, FIRST_OWN };
+
+    virtual void Answer(u32 skillOrNone) = 0;
+    virtual void UpdateAccept(const SkListEntryRecord& selected) {
+        FrameEnable(Child(ACCEPT), selected.skill && !selected.flags);
+    }
+
+    void Start(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
+        AddButton(ACCEPT, acceptText, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_DISABLED);
+        AddButton(CANCEL, cancelText, FRAME_STYLE_SIZE_PARENT);
+        FrameCreate(frame, 0, LIST, GmCtlSkListProc);
+        Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
+        Send(LIST, SK_LIST_SET_KIND, kind);
+        Send(LIST, SK_LIST_SET_TITLE, title);
+    }
+    void Offer(u32 skill) { SkListAdd(Child(LIST), {skill, CharCliIsSkillUnlocked(skill) ? KNOWN : 0}); }
+    HFrame AddMarkup(u32 id, u32 text) {
+        return FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlTextMlProc, TextEncodeId(text));
+    }
+    void PlaceRest(UiPlacer& placer, f32 buttonWidth) {
+        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+};
+
+class Tome : public Chooser {
+public:
+    using Chooser::Chooser;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (const auto& now = a.Ref<ProfessionMsg>(); now.agent == CharCliGetOwnAgentId() &&
+                                                          now.primary != m_tome.profession && now.secondary != m_tome.profession)
+                FrameDestroy(frame);
+            return 0;
+        case UI_MSG_ITEM_REMOVED:
+            if (a.Ref<ItemPlaceMsg>().item == m_tome.item)
+                FrameDestroy(frame);
+            return 0;
+        }
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            Fill();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg tome) override {
+        constexpr u32 textLearn = 58763, textHelp = 58764, textEliteSkills = 58898, textSkills = 58899;
+        m_tome = tome.Ref<SkTomeParams>();
+        Start(textLearn, TEXT_CANCEL, SK_LIST_TOME,
+              TextEncodeIdArgs(m_tome.isElite ? textEliteSkills : textSkills,
+                               {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
+        AddMarkup(HELP, textHelp);
+        Fill();
+        Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ITEM_REMOVED, UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST,
+               UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED, UI_MSG_SKILLS_CHANGED});
+    }
+
+private:
+    enum : u32 { HELP = FIRST_OWN };
+
+    void Fill() {
+        const u32 selected = SkListGetSelected(Child(LIST)).skill;
+        Send(LIST, SK_LIST_CLEAR);
+        for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
+            const SkillRecord& record = ConstSkillGet(skill);
+            if (AcctCliGetUnlockedSkills().Get(skill) && record.profession == m_tome.profession &&
+                bool(record.flags & SKILL_ELITE) == m_tome.isElite && IsInOwnCampaigns(skill))
+                Offer(skill);
+        }
+        Send(LIST, SK_LIST_SELECT, selected);
+    }
+    void Answer(u32 skill) override {
+        if (skill)
+            ItCliUseSkillTome(m_tome.item, skill);
+    }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
+        PlaceRest(placer, 100);
+    }
+
+    SkTomeParams m_tome = {};
+};
+
+class Capture : public Chooser {
+public:
+    using Chooser::Chooser;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_SKILL_LEARNT: SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); return 0;
+        case UI_MSG_SKILL_CAPTURE_END: FrameDestroy(frame); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg param) override {
+        enum : u32 {
+            TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE, TEXT_CHOOSE, TEXT_ALL_KNOWN, TEXT_NONE, TEXT_OF_BOTH, TEXT_OF_ONE,
+        };
+        const auto& offer = param.Ref<SkillCaptureMsg>();
+        const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
+        Start(TEXT_CAPTURE, TEXT_DECLINE, SK_LIST_CAPTURE,
+              TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
+                               {{TextCoded1, GmSkProfessionText(player.profession)},
+                                {TextCoded2, GmSkProfessionText(player.secondary)}}));
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, AGENTS, CtlFrameListProc);
+        for (u32 agent : offer.agents)
+            CtlFrameListAddItem(Child(AGENTS), CTL_TEXT_SINGLE_LINE, agent, CtlTextMlProc, CharCliGetAgentName(agent));
+        FrameSetFont(AddMarkup(CAPTION, TEXT_FROM), UI_FONT_HEADING);
+        AddMarkup(STATUS, offer.skills.empty()                                        ? TEXT_NONE
+                          : std::ranges::all_of(offer.skills, CharCliIsSkillUnlocked) ? TEXT_ALL_KNOWN
+                                                                                      : TEXT_CHOOSE);
+        for (u32 skill : offer.skills)
+            Offer(skill);
+        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_CAPTURE_END});
+    }
+    void OnQueryClose(u32&) override { Answer(0); }
+
+private:
+    enum : u32 { AGENTS = FIRST_OWN, CAPTION, STATUS };
+
+    void Answer(u32 skill) override { skill ? CharCliSendRequest96(skill) : CharCliSendRequest95(); }
+    void UpdateAccept(const SkListEntryRecord& selected) override {
+        constexpr u32 textNeedsCampaign = 71304;
+        Chooser::UpdateAccept(selected);
+        FrameClearTooltip(Child(ACCEPT));
+        if (!FrameIsEnabled(Child(ACCEPT)) || IsInOwnCampaigns(selected.skill))
+            return;
+        const SkillRecord& record = ConstSkillGet(selected.skill);
+        FrameEnable(Child(ACCEPT), false);
+        UiTipSetText(Child(ACCEPT),
+                     TextEncodeIdArgs(textNeedsCampaign, {{TextCoded1, TextEncodeId(record.name)},
+                                                          {TextCoded2, TextEncodeId(ConstChapterGetText3(record.chapter))}}));
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 indent = 20;
+        placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(CAPTION), UiPlacer::STACK_WIDE);
+        UiPlacer indented = placer;
+        indented.Gap(MARGINS_LEFT, indent);
+        placer.Gap(MARGINS_TOP, indented.Place(Child(AGENTS), UiPlacer::STACK_WIDE).height);
+        PlaceRest(placer, 120);
+    }
+};
+
+// A skill image that grows under the pointer.
+intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, GmCtlSkImageProc))
+        return 0;
+    if (msg.message == FRAME_MSG_MOUSE_OVER) {
+        FrameSetPriority(msg.frame, bool(a));
+        FrameInvalidate(msg.frame);
+    } else if (msg.message == FRAME_MSG_CONTENT_BUILT && FrameIsMouseOver(msg.frame)) {
+        FrameContentMsg grown = a.Ref<FrameContentMsg>();
+        grown.client = {-0.1f * grown.width, -0.1f * grown.height, 1.1f * grown.width, 1.1f * grown.height};
+        return FrameDefaultProc(msg, &grown, b);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+class Place : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) { UiCtlAnswerBase(msg, a, CtlDefProc); }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_SKILLBAR_CHANGED)
+            ShowBar();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg param) override {
+        constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3", u"SkillIcon4",
+                                                               u"SkillIcon5", u"SkillIcon6", u"SkillIcon7", u"SkillIcon8"};
+        struct Texts { u32 gained, noRoom, equip, cancel; };
+        constexpr Texts owned = {871, 872, 874, 875}, lent = {56176, 56177, 56175, TEXT_CANCEL};
+        constexpr u32 textTitle = 870, textLater = 873;
+        const auto& offer = param.Ref<NpcSkillMsg>();
+        const Texts& texts = offer.isUnlocked ? owned : lent;
+        const u32 skill = offer.skill < SKILL_COUNT ? offer.skill : 0;
+
+        FrameSetFont(AddText(TITLE, TextEncodeId(textTitle), 0, u"TxtTitle"), UI_FONT_HEADING);
+        AddText(GAINED, TextEncodeId(texts.gained), 0, u"TxtLearned");
+        FrameAddProc(FrameCreate(frame, 0, CARD, GmCtlSkCardProc, {}, u"SkillInfo"), UiWindowFrameProc, UI_FRAME_1);
+        Send(CARD, SK_CARD_SET_AGENT, CharCliGetOwnAgentId());
+        Send(CARD, SK_CARD_SET_SKILL, skill);
+        AddText(NO_ROOM, TextEncodeId(texts.noRoom), 0, u"TxtNoRoom");
+        UiIgnoreMouse(FrameCreate(frame, 0, BORDER, UiWindowFrameProc, {}, u"IconBorder"));
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            FrameSetTooltipPlacement(FrameCreate(frame, 0, FIRST_ICON + slot, HoverIconProc, {}, iconNames[slot]),
+                                     FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {-4, -4});
+        FrameSendMessage(FrameCreate(frame, FRAME_STYLE_HIDDEN, NEW_ICON, GmCtlSkImageProc), SK_IMAGE_SET_SKILL, skill);
+        if (offer.isUnlocked)
+            AddText(LATER, TextEncodeId(textLater), 0, u"TxtLater");
+        FrameEnable(AddButton(EQUIP, texts.equip, CTL_BTN_DEFAULT, u"BtnEquip"), false);
+        AddButton(CANCEL, texts.cancel, 0, u"BtnCancel");
+        FrameApplyForm(frame, offer.isUnlocked ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
+        ShowBar();
+        Hears({UI_MSG_SKILLBAR_CHANGED});
+    }
+    void OnQueryClose(u32&) override { CharCliSendRequest66(NOWHERE); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId >= FIRST_ICON && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
+            Choose(notify.childId - FIRST_ICON);
+        } else if (notify.childId == EQUIP && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            CharCliSendRequest66(m_slot);
+            FrameDestroy(frame);
+        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameClose(frame);
+        }
+    }
+
+private:
+    enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
+    static constexpr u32 NOWHERE = ~0u;
+
+    void ShowBar() {
+        const u32 own = CharCliGetOwnAgentId();
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            const u32 skill = CharCliGetSkillbarSlot(own, slot).skill;
+            Send(FIRST_ICON + slot, SK_IMAGE_SET_SKILL, skill);
+            GmTipSkillSetFor(Child(FIRST_ICON + slot), skill, own);
+        }
+    }
+    void Choose(u32 chosen) {
+        m_slot = chosen;
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            Send(FIRST_ICON + slot, SK_IMAGE_SET_REPLACED, slot == chosen);
+        const FrameGeometry icon = FrameGetGeometry(Child(FIRST_ICON + chosen));
+        FrameSetRect(Child(NEW_ICON), {icon.position.x, icon.position.y + icon.size.height + 2}, icon.size);
+        FrameShow(Child(NEW_ICON), true);
+        FrameEnable(Child(EQUIP), true);
+    }
+
+    u32 m_slot = NOWHERE;
+};
+
+}  // namespace
+
+intptr_t GmSkTomeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Tome>::Proc(msg, a, b); }
+intptr_t GmSkPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Place>::Proc(msg, a, b); }
+intptr_t GmSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Capture>::Proc(msg, a, b); }

@@ -1,0 +1,139 @@
+#include "Engine/Controls/CtlEdit.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/PyCli.h"
+#include "Item/ItCliEvent.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
+#include "Ui/Game/Template/TemplatesSummary.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+enum : u32 {
+    TEXT_CANCEL = 24, TEXT_SKILLS_OF = 44160, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801, TEXT_CHAT = 59954,
+    TEXT_EQUIPMENT_OF = 59955, TEXT_CODE = 59956,
+};
+
+class CodeWindow : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_EQUIPMENT_TEMPLATE_READY && m_template.kind == TEMPLATE_INVALID &&
+            TemplatesCaptureEquipment(m_agent, a.U32(), m_template))
+            ShowCaptured();
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            Update();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg param) override {
+        constexpr u32 longestCode = 1024;
+        const auto& open = param.Ref<TemplateCodeMsg>();
+        m_agent = open.agent;
+        m_kind = open.kind;
+        AddButton(CANCEL, TEXT_CANCEL, SIZES);
+        AddButton(LOAD, TEXT_LOAD, SIZES);
+        AddButton(SAVE, TEXT_SAVE, SIZES);
+        AddButton(CHAT, TEXT_CHAT, SIZES);
+        AddText(NAME_LABEL, TextEncodeId(TEXT_NAME), SIZES);
+        AddText(CODE_LABEL, TextEncodeId(TEXT_CODE), SIZES);
+        AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
+        AddEdit(CODE, longestCode, SIZES);
+        FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);
+        Send(SUMMARY, SUMMARY_SET_AGENT, m_agent ? m_agent : CharCliGetOwnAgentId());
+        if (m_agent) {
+            Send(SUMMARY, SUMMARY_SET_TITLE, TemplatesGetOwnerTitle(m_kind, CharCliGetAgentName(m_agent)));
+            m_template = TemplatesCapture(m_agent, m_kind);
+            if (m_template.kind != TEMPLATE_INVALID)
+                ShowCaptured();
+        } else {
+            if (open.name && *open.name) {
+                Send(SUMMARY, SUMMARY_SET_TITLE, GmSkPlainText(open.name));
+                CtlEditSetText(Child(NAME), open.name);
+            }
+            CtlEditSetText(Child(CODE), open.code ? open.code : u"");
+            Decode();
+        }
+        Update();
+        Hears({UI_MSG_EQUIPMENT_TEMPLATE_READY, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED});
+    }
+    void OnTextReady(const FrameTextMsg& text) override {
+        if (text.key != NAME)
+            return;
+        CtlEditSetText(Child(NAME), text.text);
+        Update();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        static_assert(u32(CTL_BTN_NOTIFY_CLICK) == CTL_EDIT_NOTIFY_CHANGED);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        switch (notify.childId) {
+        case CANCEL: return FrameDestroy(frame);
+        case LOAD: TemplatesApply(CharCliGetOwnAgentId(), m_template); return;
+        case SAVE: {
+            const TemplateSaveMsg open = {m_kind, 0, m_template.skills, m_template.equipment};
+            return FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &open);
+        }
+        case CHAT: return PutIntoChat();
+        case CODE: Decode(); return Update();
+        case NAME: return Update();
+        }
+    }
+
+private:
+    enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 editWidth = 300, buttonWidth = 100;
+        const f32 air = FrameGetFontHeight(frame) / 2;
+        const f32 labelWidth = std::max(FrameGetDesiredSize(Child(NAME_LABEL), {}).width,
+                                        FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
+        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, labelWidth + air + editWidth});
+        for (const auto& [label, edit] : {std::pair{NAME_LABEL, NAME}, {CODE_LABEL, CODE}}) {
+            placer.Gap(MARGINS_TOP, air);
+            UiPlacer row = placer;
+            placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {editWidth, 0}).height);
+            row.left.bottom = placer.left.top;
+            row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth + air});
+            row.Place(Child(edit), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+        }
+        placer.Gap(MARGINS_TOP, 2 * air);
+        placer.Buttons({Child(CANCEL), Child(SAVE), Child(LOAD), Child(CHAT)}, buttonWidth);
+        placer.total.width = std::max(placer.total.width, labelWidth + air + editWidth);
+    }
+
+    void ShowCaptured() {
+        m_isValid = true;
+        CtlEditSetText(Child(CODE), TemplatesEncode(m_template).c_str());
+        if (m_agent == CharCliGetOwnAgentId())
+            FrameTextSetKeyed(frame,
+                              TextEncodeIdArgs(m_kind == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF,
+                                               {{TextCoded1, CharCliGetAgentName(m_agent)}}),
+                              NAME);
+    }
+    void Decode() { m_isValid = TemplatesDecode(m_kind, CtlEditGetText(Child(CODE)).c_str(), m_template); }
+    void Update() {
+        FrameEnable(Child(LOAD), m_isValid && TemplatesCanApply(CharCliGetOwnAgentId(), m_template));
+        FrameEnable(Child(SAVE), m_isValid);
+        FrameEnable(Child(CHAT), m_isValid && !CtlEditGetText(Child(NAME)).empty());
+        Send(SUMMARY, SUMMARY_SHOW, &m_template);
+    }
+    void PutIntoChat() {
+        AnyTemplate linked = m_template;
+        std::ranges::transform(linked.skills.skills, linked.skills.skills, GmSkGetStored);
+        std::u16string name = CtlEditGetText(Child(NAME));
+        std::erase_if(name, [](char16_t c) { return c == u';' || c == u'[' || c == u']'; });     // would cut the link
+        FrameBroadcastMessage(UI_MSG_CHAT_APPEND_LINK, (u"[" + name + u";" + TemplatesEncode(linked) + u"]").c_str());
+    }
+
+    u32 m_agent = 0, m_kind = TEMPLATE_SKILLS;
+    AnyTemplate m_template;
+    bool m_isValid = false;
+};
+
+}  // namespace
+
+intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CodeWindow>::Proc(msg, a, b); }

@@ -1,0 +1,208 @@
+#include "Ui/Game/Template/TemplatesHelpers.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstChapter.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+
+#include <ranges>
+
+namespace {
+
+std::span<const EquipmentTemplate::Item> ItemsOf(const EquipmentTemplate& source) {
+    return std::span(source.items).first(source.itemCount);
+}
+
+TemplateVerdict TemplatesCheckSkills(u32 agent, const SkillTemplate& source) {
+    TemplateVerdict verdict = {false, 0, u32(source.primary), u32(source.secondary)};
+    if (CharCliGetPrimaryProfession(agent) != verdict.primary)
+        verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
+    if (agent != CharCliGetOwnAgentId() || !AcctTemplateUsesSecondary(source))
+        return verdict;
+    const u32 campaign = 1u << ConstCharGetProfessionChapter(verdict.secondary);
+    const u32 missing = (MsCliGetChapterMask() & campaign ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN)) |
+                        (MsCliGetPvpCampaignMask() & campaign ? 0 : u32(TEMPLATE_PROBLEM_CAMPAIGN_PVP));
+    if (missing & (CharCliIsOwnFlag800() ? TEMPLATE_PROBLEM_CAMPAIGN_PVP : TEMPLATE_PROBLEM_CAMPAIGN))
+        verdict.problems |= missing;
+    if (!(CharCliGetProfessionBits(agent) >> verdict.secondary & 1))
+        verdict.problems |= TEMPLATE_PROBLEM_SECONDARY;
+    return verdict;
+}
+
+// Heroes wear their own armour, so that only its upgrades tell the profession.
+TemplateVerdict TemplatesCheckEquipment(u32 agent, const EquipmentTemplate& source) {
+    TemplateVerdict verdict = {.primary = PVP_ANY_PROFESSION};
+    const auto count = [&](u32 profession) {
+        if (profession == PVP_ANY_PROFESSION)
+            return;
+        verdict.primary = profession;
+        if (profession != CharCliGetPrimaryProfession(agent))
+            verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
+    };
+    for (const EquipmentTemplate::Item& item : ItemsOf(source)) {
+        if (!GmItemHasArmorSlot(1u << item.slot))
+            continue;
+        if (item.item)
+            count(ConstItemPvpGetItem(item.item).profession);
+        else
+            for (u32 upgrade : std::span(item.upgrades).first(item.upgradeCount) | std::views::reverse)
+                count(ConstItemPvpGetMod(upgrade).profession);
+    }
+    return verdict;
+}
+
+void TemplatesApplySkills(u32 agent, const SkillTemplate& source) {
+    if (AcctTemplateUsesSecondary(source))
+        CharCliSendRequest71(agent, u32(source.secondary));
+    if (CharCliAttribHasAgent(agent))
+        CharCliAttribApplyAll(agent, std::span(source.attributes).first(source.attributeCount),
+                              std::span(source.ranks).first(source.attributeCount));
+    CharCliSkillbarChangeAll(agent, source.skills);
+}
+
+// What was found or bought in the world is never replaced.
+void TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
+    constexpr u32 fromTemplate = 255;
+    const u32 inventory = GmItemGetAgentItems(agent);
+    const bool isOwn = agent == CharCliGetOwnAgentId();
+    for (const EquipmentTemplate::Item& item : ItemsOf(source)) {
+        const u32 worn = ItCliGetEquippedItem(inventory, item.slot);
+        const u32 wanted = item.item || !isOwn ? item.item : ItCliGetPvpItemId(worn);
+        if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isOwn && !wanted))
+            continue;
+        ItCliSetPvpEquipment(inventory, wanted, std::span(item.upgrades).first(item.upgradeCount), item.color, item.slot,
+                             fromTemplate);
+    }
+}
+
+SkillTemplate TemplatesCaptureSkills(u32 agent) {
+    const auto known = [](u32 profession) { return profession < PROFESSION_COUNT ? s32(profession) : 0; };
+    SkillTemplate out = {known(CharCliGetPrimaryProfession(agent)), known(CharCliGetSecondaryProfession(agent))};
+    u32 cursor = 0;
+    // A code has room for one less than the record.
+    while (CharCliAttribHasAgent(agent) && out.attributeCount < SkillTemplate::MAX_ATTRIBUTES - 1) {
+        const AttributeEntry* entry = CharCliAttribNextListed(agent, cursor);
+        if (!entry)
+            break;
+        if (entry->rank <= 0)
+            continue;
+        out.attributes[out.attributeCount] = entry->attribute;
+        out.ranks[out.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
+    }
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+        out.skills[slot] = GmSkGetStored(CharCliGetSkillbarSlot(agent, slot).skill);
+    AcctTemplateDropSecondaryIfIdle(out);
+    return out;
+}
+
+}  // namespace
+
+u32 TemplatesLoad(u32 id, AnyTemplate& out) {
+    out = {};
+    if (!AcctCliTemplateExists(id))
+        return TEMPLATE_FILE_FAILED;
+    const u32 kind = AcctCliTemplateGetKind(id);
+    const u32 result =
+        kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, out.skills) : AcctCliTemplateLoadEquipment(id, out.equipment);
+    if (result == TEMPLATE_OK)
+        out.kind = kind;
+    return result;
+}
+
+u32 TemplatesSave(const char16_t* name, const AnyTemplate& source) {
+    return source.kind == TEMPLATE_SKILLS ? AcctCliTemplateSaveSkill(name, source.skills)
+                                          : AcctCliTemplateSaveEquipment(name, source.equipment);
+}
+
+std::u16string TemplatesEncode(const AnyTemplate& source) {
+    TArray<char16_t> code;
+    if (source.kind == TEMPLATE_SKILLS)
+        AcctTemplateEncodeSkill(source.skills, code);
+    else
+        AcctTemplateEncodeEquipment(source.equipment, code);
+    return code.Data();
+}
+
+bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& out) {
+    out = {kind};
+    return kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code, out.skills) : AcctTemplateDecodeEquipment(code, out.equipment);
+}
+
+TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
+    if (source.kind == TEMPLATE_INVALID || !agent)
+        return {};
+    if (MsCliIsObserving())
+        return {.problems = TEMPLATE_PROBLEM_LOCKED};
+    if (source.kind == TEMPLATE_EQUIPMENT && agent == CharCliGetOwnAgentId() && !CharCliIsOwnFlag800())
+        return {.primary = PVP_ANY_PROFESSION};
+    TemplateVerdict verdict = source.kind == TEMPLATE_SKILLS ? TemplatesCheckSkills(agent, source.skills)
+                                                             : TemplatesCheckEquipment(agent, source.equipment);
+    if (MsCliGetInstanceType() != MS_OUTPOST)
+        verdict.problems |= TEMPLATE_PROBLEM_LOCKED;
+    verdict.isUsable = !verdict.problems;
+    return verdict;
+}
+
+const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict) {
+    enum : u32 { TEXT_SECONDARY = 47352, TEXT_NO_CAMPAIGN, TEXT_CAMPAIGN_ONLY_PVP, TEXT_CAMPAIGN_NOT_PVP, TEXT_PROFESSION };
+    if (verdict.problems & TEMPLATE_PROBLEM_PROFESSION)
+        return TextEncodeIdArgs(TEXT_PROFESSION, {{TextCoded1, GmSkProfessionText(verdict.primary)},
+                                                  {TextCoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
+                                                  {TextCoded3, CharCliGetAgentName(agent)}});
+    const TextArg secondary = {TextCoded1, GmSkProfessionText(verdict.secondary)};
+    const bool lacksWorld = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN, lacksPvp = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+    if (lacksWorld || lacksPvp)
+        return TextEncodeIdArgs(
+            !lacksPvp ? TEXT_CAMPAIGN_ONLY_PVP : !lacksWorld ? TEXT_CAMPAIGN_NOT_PVP : TEXT_NO_CAMPAIGN,
+            {secondary, {TextCoded2, TextEncodeId(ConstChapterGetText2(ConstCharGetProfessionChapter(verdict.secondary)))}});
+    return verdict.problems & TEMPLATE_PROBLEM_SECONDARY ? TextEncodeIdArgs(TEXT_SECONDARY, {secondary}) : nullptr;
+}
+
+bool TemplatesCanApply(u32 agent, const AnyTemplate& source) {
+    return TemplatesCheck(agent, source).isUsable && !(source.kind == TEMPLATE_SKILLS && PyCliIsPartyLocked());
+}
+
+bool TemplatesApply(u32 agent, const AnyTemplate& source) {
+    if (!TemplatesCanApply(agent, source))
+        return false;
+    if (source.kind == TEMPLATE_SKILLS)
+        TemplatesApplySkills(agent, source.skills);
+    else
+        TemplatesApplyEquipment(agent, source.equipment);
+    return true;
+}
+
+AnyTemplate TemplatesCapture(u32 agent, u32 kind) {
+    if (kind == TEMPLATE_SKILLS)
+        return {kind, TemplatesCaptureSkills(agent)};
+    ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
+    return {};
+}
+
+bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& out) {
+    EquipmentTemplate worn;
+    if (!agent || inventory != GmItemGetAgentItems(agent) || !ItCliGetEquipmentTemplate(inventory, &worn))
+        return false;
+    out = {TEMPLATE_EQUIPMENT};
+    for (const EquipmentTemplate::Item& item : ItemsOf(worn))
+        if (item.slot < EQUIP_COSTUME && item.item < PVP_ITEMS &&
+            std::ranges::all_of(item.upgrades, [](u32 upgrade) { return upgrade < PVP_UPGRADES; }))
+            out.equipment.items[out.equipment.itemCount++] = item;
+    return true;
+}
+
+const char16_t* TemplatesGetKindName(u32 kind) { return TextEncodeId(kind == TEMPLATE_SKILLS ? 54246 : 54245); }
+
+const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* codedName) {
+    return TextEncodeIdArgs(kind == TEMPLATE_SKILLS ? 58904 : 58903, {{TextCoded1, codedName}});
+}
+
+const char16_t* TemplatesWrapWarning(const char16_t* coded) { return GmSkColorText(u"@Warning", coded); }

@@ -1,0 +1,210 @@
+#include "Ui/Game/Template/TemplatesList.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
+#include "Ui/Game/Template/TemplatesSummary.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+u32 ToChildId(const TemplateListItem& item) { return item.id * 2 + item.isTemplate; }
+TemplateListItem ToItem(u32 childId) { return {childId / 2, bool(childId % 2)}; }
+
+struct EntryRecord {
+    enum Rank { UP, FOLDER, USABLE, UNUSABLE } rank;        // as they stand in the list
+    std::u16string name;
+    u32 agent = 0;
+};
+
+class Entry : public CUiCtl {
+public:
+    void OnCreate(FrameArg record) override {
+        m_record = record.Ref<EntryRecord>();
+        FrameSetUserData(frame, &m_record);
+        const TemplateTip tip = {ToItem(FrameGetChildId(frame)).id, m_record.agent};
+        if (m_record.rank > EntryRecord::FOLDER)
+            FrameSetTooltip(frame, 0, TemplatesTipProc, &tip, sizeof tip);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {2, 1, 2, 1}; }
+    void OnMouseOver(bool) override { FrameInvalidate(frame); }
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.button != EvtButtonLeft)
+            return;
+        FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK);
+        if (mouse.doubleClick && FrameIsValid(frame))
+            FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {INDENT + CtlTextWidth(frame, m_record.name), std::max(FrameGetFontHeight(frame), INDENT)};
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                                 {std::min(size.width, 250.f), 0});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr UiSheet icons = {283991, {64, 16}, {16, 16}};
+        constexpr u32 cells[] = {1, 0, 2, 2};       // by rank
+        const f32 middle = content.height / 2;
+        if (UiIsBuilding(content, 0)) {
+            UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
+            icons.Draw(frame, {1, middle - 8, 17, middle + 8}, cells[m_record.rank], 0);
+        }
+        if (UiIsBuilding(content, FrameTextLayer))
+            FrameAddText(frame,
+                         {.text = m_record.name.c_str(),
+                          .rect = {INDENT, 0, std::max(content.width, INDENT), content.height},
+                          .flags = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                          .color = m_record.rank == EntryRecord::UNUSABLE ? (m_isSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
+                                                                          : (m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT)},
+                         FrameTextLayer);
+    }
+    template <bool IsSelected>
+    intptr_t Select(FrameArg, FrameArg) {
+        m_isSelected = IsSelected;
+        FrameInvalidate(frame);
+        return 0;
+    }
+    static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::Select<false>},
+                                                    {CTL_ITEM_SELECTED, &Entry::Select<true>}};
+
+private:
+    static constexpr f32 INDENT = 20;
+    EntryRecord m_record = {};
+    bool m_isSelected = false;
+};
+
+bool TemplatesListCompare(HFrame a, HFrame b) {
+    const auto &first = FrameGetUserData(a).Ref<EntryRecord>(), &second = FrameGetUserData(b).Ref<EntryRecord>();
+    return first.rank != second.rank ? first.rank > second.rank
+                                     : CtlTextSelectableCompareNumeric(first.name.c_str(), second.name.c_str()) > 0;
+}
+
+class List : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case TEMPLATE_LIST_GET_PATH: b.Ref<std::u16string>() = m_path; return 0;
+        case TEMPLATE_LIST_GET_SELECTED: b.Ref<TemplateListItem>() = Selected(); return 0;
+        case TEMPLATE_LIST_OPEN: Open(); return 0;
+        case TEMPLATE_LIST_RELOAD: Reload(); return 0;
+        case TEMPLATE_LIST_SELECT: Select(a.Ref<TemplateListItem>()); return 0;
+        case TEMPLATE_LIST_SET_AGENT:
+            m_agent = a.U32();
+            Refill();
+            return 0;
+        case UI_MSG_TEMPLATE_REMOVED: return Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({a.U32()}));
+        case UI_MSG_TEMPLATE_ADDED:
+        case UI_MSG_TEMPLATE_CHANGED:
+        case UI_MSG_TEMPLATE_KIND_LOADED:
+        case UI_MSG_PROFESSIONS_CHANGED: Refill(); return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg kind) override {
+        constexpr u32 pathFont = 3;
+        m_kind = kind.U32();
+        const CtlContent entries = {0, CtlFrameListSelectProc};
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, ENTRIES, UiViewProc, &entries), UiWindowFrameProc);
+        CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
+        FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
+        Hears({UI_MSG_TEMPLATE_REMOVED, UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
+               UI_MSG_PROFESSIONS_CHANGED});
+        Reload();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != ENTRIES || m_isRefilling)
+            return;
+        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
+            FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_SELECTED);
+        else if (notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
+            FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
+        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM && Selected().isTemplate)
+            FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK);
+        else if (notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
+            Open();
+    }
+
+private:
+    enum : u32 { ENTRIES, PATH };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(PATH), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(ENTRIES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    TemplateListItem Selected() const {
+        u32 id;
+        return CtlFrameListGetSelection(Child(ENTRIES), &id) ? ToItem(id) : TemplateListItem{};
+    }
+    bool Select(const TemplateListItem& item) {
+        const bool isListed = CtlFrameListGetItem(Child(ENTRIES), ToChildId(item));
+        isListed ? CtlFrameListSelectItem(Child(ENTRIES), ToChildId(item)) : CtlFrameListClearSelection(Child(ENTRIES));
+        return isListed;
+    }
+    void Open() {
+        const TemplateListItem folder = Selected();
+        if (folder.isTemplate)
+            return;
+        if (folder.id)
+            m_path = AcctCliTemplateGetFolderName(folder.id) + std::u16string(u"\\");
+        else
+            m_path.erase(m_path.rfind(u'\\', m_path.size() - 2) + 1);
+        CtlFrameListClearSelection(Child(ENTRIES));
+        Refill();
+    }
+    void Reload() {
+        AcctCliTemplateForget(m_kind);
+        AcctCliTemplateList(m_kind);
+    }
+
+    // The parent only hears of it when the selected entry is gone.
+    void Refill() {
+        const TemplateListItem selected = Selected();
+        m_isRefilling = true;
+        Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
+        const auto add = [&](const TemplateListItem& item, const EntryRecord& record) {
+            CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), UiCtlInstance<Entry>, &record);
+        };
+        if (m_path.size() > 1)
+            add({0, false}, {EntryRecord::UP, u".."});
+        for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
+            const std::u16string name = AcctCliTemplateGetFolderName(id);
+            add({id, false}, {EntryRecord::FOLDER, name.substr(name.rfind(u'\\') + 1)});
+        }
+        for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
+            add({id}, {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
+        const bool isKept = Select(selected);
+        m_isRefilling = false;
+
+        char16_t root[TEMPLATE_PATH_SIZE];
+        AcctCliTemplateGetFolderPath(m_kind, root);
+        CtlTextSetLiteral(Child(PATH), (root + m_path).c_str());
+        if (!isKept && (selected.id || !selected.isTemplate))
+            FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
+    }
+    bool IsUsable(u32 id) const {
+        AnyTemplate stored;
+        return !m_agent || (TemplatesLoad(id, stored) == TEMPLATE_OK && TemplatesCheck(m_agent, stored).isUsable);
+    }
+
+    u32 m_kind = TEMPLATE_SKILLS, m_agent = 0;
+    std::u16string m_path = u"\\";
+    bool m_isRefilling = false;
+};
+
+}  // namespace
+
+intptr_t TemplatesListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }

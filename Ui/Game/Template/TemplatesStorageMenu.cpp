@@ -1,0 +1,78 @@
+#include "Game/Client/MsCli.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiMenuFace.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+
+namespace {
+
+constexpr UiMenuFace FACE = {{265577, {64, 32}, {24, 24}}, 0, 1, {265579, {128, 64}, {24, 24}}};
+
+enum Command : u32 { LOAD = 1, SAVE, MANAGE, CODE };        // also their signs; 0 is that of the button
+constexpr struct { Command command; u32 text; TemplateWindow windows[TEMPLATE_KINDS]; } ENTRIES[] = {
+    {LOAD, 54455, {TEMPLATE_WINDOW_LOAD_SKILLS, TEMPLATE_WINDOW_LOAD_EQUIPMENT}},
+    {SAVE, 54457, {TEMPLATE_WINDOW_SAVE_SKILLS, TEMPLATE_WINDOW_SAVE_EQUIPMENT}},
+    {MANAGE, 54456, {TEMPLATE_WINDOW_MANAGE, TEMPLATE_WINDOW_MANAGE}},
+    {CODE, 59953, {TEMPLATE_WINDOW_CODE_SKILLS, TEMPLATE_WINDOW_CODE_EQUIPMENT}},
+};
+
+class StorageMenu : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == TEMPLATE_MENU_SET_AGENT)
+            m_agent = a.U32();
+        else if (msg.message == TEMPLATE_MENU_SET_KIND)
+            m_kind = a.U32();
+        if (msg.message >= FRAME_MSG_USER)
+            Send(0, UI_MENU_REFILL);
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlDropMenuProc, &face);
+        Hears({UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN,
+               UI_MSG_TEMPLATE_MANAGE_OPEN, UI_MSG_TEMPLATE_CODE_OPEN});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == UI_MENU_NOTIFY_FILL)
+            Fill();
+        else if (notify.code == UI_MENU_NOTIFY_CHOSEN)
+            Open(Command(notify.a.U32()));
+    }
+
+private:
+    // What is open already is grey, and so is loading once a mission has begun.
+    void Fill() {
+        const bool hasKind = m_kind < TEMPLATE_KINDS;
+        for (const auto& [command, text, windows] : ENTRIES) {
+            if ((command != MANAGE && !hasKind) || (command <= SAVE && !m_agent))
+                continue;
+            u32 isOpen = 0;
+            FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, windows[hasKind ? m_kind : 0], &isOpen);
+            const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, command};
+            const bool isGrey = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
+            Send(0, isGrey ? UI_MENU_ADD_GREY : UI_MENU_ADD, &item);
+        }
+    }
+    void Open(Command command) const {
+        const auto tell = [](u32 event, const auto& record) { FrameBroadcastMessage(event, &record); };
+        switch (command) {
+        case LOAD: return tell(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{m_kind, m_agent});
+        case SAVE: return tell(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{m_kind, m_agent});
+        case MANAGE: return tell(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{m_kind});
+        case CODE: return tell(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{m_agent, m_kind});
+        }
+    }
+
+    u32 m_agent = 0, m_kind = TEMPLATE_INVALID;
+};
+
+}  // namespace
+
+intptr_t TemplatesStorageMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<StorageMenu>::Proc(msg, a, b);
+}

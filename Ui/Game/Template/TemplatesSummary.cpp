@@ -1,0 +1,224 @@
+#include "Ui/Game/Template/TemplatesSummary.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstSkill.h"
+#include "Item/ItCli.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPanel.h"
+
+#include <numeric>
+
+namespace {
+
+enum : u32 {
+    TEXT_COMMA = 9, TEXT_PROFESSIONS = 767, TEXT_RANK_OF = 47348, TEXT_BAD_CODE, TEXT_FAILED, TEXT_NO_FILE, TEXT_CODE = 59953,
+};
+
+u32 GetShownSkill(u32 skill) {
+    const u32 map = MsCliGetMapId();
+    const bool mapHasVariant = GmSkMapShowsVariants() && (map == 796 || (map >= 823 && map <= 836));
+    skill = GmSkGetShown(skill);
+    return mapHasVariant && skill == SKILL_WITH_MAP_VARIANT ? SKILL_MAP_VARIANT : skill;
+}
+
+// From the lowest rank to the highest; null without any.
+const char16_t* ListAttributes(const SkillTemplate& source) {
+    std::vector<u32> order(source.attributeCount);
+    std::iota(order.rbegin(), order.rend(), 0);
+    std::ranges::stable_sort(order, {}, [&](u32 i) { return source.ranks[i]; });
+    const char16_t* text = nullptr;
+    for (u32 i : order) {
+        const char16_t* one = TextEncodeIdArgs(
+            TEXT_RANK_OF, {{TextNum1, source.ranks[i]}, {TextCoded1, TextEncodeId(ConstAttribGetName(source.attributes[i]))}});
+        text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), one) : one;
+    }
+    return text;
+}
+
+const char16_t* WarnIf(bool isWrong, u32 profession) {
+    return isWrong ? TemplatesWrapWarning(GmSkProfessionText(profession)) : GmSkProfessionText(profession);
+}
+
+class Summary : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case SUMMARY_SET_TITLE: SetLine(TITLE, a.Ptr<char16_t>()); return 0;
+        case SUMMARY_SET_AGENT:
+            m_agent = a.U32();
+            [[fallthrough]];
+        case UI_MSG_PROFESSIONS_CHANGED: ShowProfessions(); return 0;
+        case SUMMARY_SHOW:
+            m_id = 0;
+            Show(a.Ref<AnyTemplate>());
+            return 0;
+        case SUMMARY_SHOW_STORED: ShowStored(a.U32()); return 0;
+        case UI_MSG_TEMPLATE_CHANGED:
+            if (a.U32() == m_id)
+                ShowStored(m_id);
+            return 0;
+        }
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        UiStyleText(AddText(TITLE, nullptr, SIZES | FRAME_STYLE_HIDDEN), UI_FONT_LABEL, UI_COLOR_LABEL);
+        for (u32 line : {PROFESSIONS, ATTRIBUTES, NOTICE})
+            UiIgnoreMouse(FrameCreate(frame, SIZES | FRAME_STYLE_HIDDEN, line, CtlTextMlProc));
+        if (HasStyle(SUMMARY_CODE_BUTTON))
+            AddButton(CODE, TEXT_CODE, SIZES | FRAME_STYLE_HIDDEN);
+        Hears({UI_MSG_TEMPLATE_CHANGED, UI_MSG_PROFESSIONS_CHANGED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CODE || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        TArray<char16_t> title;
+        CtlTextGetLiteral(Child(TITLE), title);
+        const std::u16string code = TemplatesEncode(m_shown);
+        const TemplateCodeMsg open = {0, m_shown.kind, code.c_str(), title.Data()};
+        FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &open);
+    }
+
+private:
+    enum : u32 { TITLE, PROFESSIONS, ATTRIBUTES, NOTICE, CODE, FIRST_ICON };
+    // Icons stand in columns: an item above its upgrades.
+    static constexpr u32 ROWS = 1 + EquipmentTemplate::MAX_UPGRADES;
+    static constexpr u32 IconId(u32 column, u32 row) { return FIRST_ICON + column * ROWS + row; }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 air = 2, tipIcon = 32, largestIcon = 48, leastEquipmentTip = 400;
+        const bool isTip = HasStyle(SUMMARY_IN_TOOLTIP), isSkills = m_shown.kind == TEMPLATE_SKILLS;
+        const f32 side = isTip ? tipIcon : std::min(placer.left.Width() / SKILLBAR_SLOTS, largestIcon);
+        const FrameSize icon = isSkills ? FrameSize{side, side} : FrameSize{29.25f, 36};
+        if (isTip) {
+            placer.total.width = std::min(placer.left.Width(), isSkills ? SKILLBAR_SLOTS * side : leastEquipmentTip);
+            placer.left.right = placer.total.width;
+        }
+        for (u32 line : {TITLE, PROFESSIONS, ATTRIBUTES, NOTICE})
+            if (placer.Place(Child(line), UiPlacer::STACK).height)
+                placer.Gap(MARGINS_TOP, air);
+        FrameSize all;
+        for (u32 column = 0; Child(IconId(column, 0)); ++column)
+            for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
+                all = {f32(column + 1) * icon.width, std::max(all.height, f32(row + 1) * icon.height)};
+                if (!placer.measures)
+                    FrameSetRect(Child(IconId(column, row)),
+                                 {f32(column) * icon.width, placer.left.top - f32(row + 1) * icon.height}, icon);
+            }
+        placer.total.width = std::max(placer.total.width, all.width);
+        placer.Gap(MARGINS_TOP, all.height);
+        if (Child(CODE) && FrameIsShown(Child(CODE))) {
+            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+            placer.Place(Child(CODE), UiPlacer::STACK);
+        }
+    }
+
+    void SetLine(u32 line, const char16_t* coded) {
+        FrameShow(Child(line), coded);
+        if (coded)
+            Send(line, line == TITLE ? u32(CTL_TEXT_SET) : CTL_TEXT_ML_SET, coded);
+        FrameUpdateSize(frame);
+        FrameInvalidateLayout(frame);
+    }
+    void ShowStored(u32 id) {
+        m_id = AcctCliTemplateExists(id) ? id : 0;
+        AnyTemplate stored;
+        const u32 result = m_id ? TemplatesLoad(m_id, stored) : u32(TEMPLATE_OK);
+        Show(stored);
+        SetLine(TITLE, m_id ? GmSkPlainText(AcctCliTemplateGetName(m_id)) : nullptr);
+        if (result != TEMPLATE_OK)
+            SetLine(NOTICE, TextEncodeId(result == TEMPLATE_BAD_CODE      ? TEXT_BAD_CODE
+                                         : result == TEMPLATE_FILE_FAILED ? TEXT_NO_FILE
+                                                                          : TEXT_FAILED));
+    }
+    void Show(const AnyTemplate& shown) {
+        SetLine(NOTICE, nullptr);
+        if (std::exchange(m_shown, shown) == shown)
+            return;
+        for (u32 id = FIRST_ICON; id < IconId(SKILLBAR_SLOTS, 0); ++id)
+            Close(id);
+        if (Child(CODE))
+            FrameShow(Child(CODE), shown.kind != TEMPLATE_INVALID);
+        ShowProfessions();
+        SetLine(ATTRIBUTES, ListAttributes(shown.skills));
+        if (shown.kind == TEMPLATE_SKILLS)
+            ShowSkills(shown.skills);
+        else
+            ShowEquipment(shown.equipment);
+    }
+    void ShowSkills(const SkillTemplate& source) {
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+            const u32 skill = GetShownSkill(source.skills[slot]);
+            const auto attributes = std::span(source.attributes).first(source.attributeCount);
+            const auto attribute = std::ranges::find(attributes, ConstSkillGet(skill).attribute);
+            const HFrame icon = FrameCreate(frame, 0, IconId(slot, 0), GmCtlSkImageProc);
+            FrameSendMessage(icon, SK_IMAGE_SET_SKILL, skill);
+            if (!HasStyle(SUMMARY_IN_TOOLTIP))
+                GmTipSkillSet(icon, {.skill = skill,
+                                     .mode = SKILL_TIP_AT_RANK,
+                                     .rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()]});
+        }
+    }
+    void ShowEquipment(const EquipmentTemplate& source) {
+        u32 column = 0;
+        for (const EquipmentTemplate::Item& item : std::span(source.items).first(source.itemCount)) {
+            if (!item.item || item.slot >= EQUIP_COSTUME)
+                continue;
+            const auto add = [&](u32 row, const ItemImageCreateRecord& image) {
+                FrameCreate(frame, 0, IconId(column, row), GmCtlItemImageProc, &image);
+            };
+            add(0, {0, item.color, item.item, ITEM_IMAGE_OF_PVP_ITEM});
+            for (u32 i = 0; i < item.upgradeCount; ++i)
+                add(1 + i, {0, 0, item.upgrades[i], ITEM_IMAGE_OF_PVP_UPGRADE});
+            ++column;
+        }
+    }
+    void ShowProfessions() {
+        constexpr u32 ofSecondary = TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+        const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
+        const TemplateVerdict verdict = TemplatesCheck(m_agent || isSkills ? m_agent : CharCliGetOwnAgentId(), m_shown);
+        const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
+        const char16_t* text = WarnIf(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary);
+        if (AcctTemplateUsesSecondary(m_shown.skills))
+            text = TextEncodeIdArgs(TEXT_PROFESSIONS,
+                                    {{TextCoded1, text},
+                                     {TextCoded2, WarnIf(verdict.problems & ofSecondary, u32(m_shown.skills.secondary))}});
+        SetLine(PROFESSIONS, primary && primary != PROFESSION_UNKNOWN ? text : nullptr);
+    }
+
+    AnyTemplate m_shown;
+    u32 m_id = 0, m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Summary>::Proc(msg, a, b); }
+
+intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        UiTipInstallProc(a);
+    } else if (msg.message == FRAME_MSG_CREATE) {
+        const auto& tip = a.Ref<FrameArg>().Ref<TemplateTip>();
+        const HFrame summary =
+            FrameCreate(msg.frame, UI_STYLE_SIZES | u32(FRAME_STYLE_FILL) | SUMMARY_IN_TOOLTIP, 0, TemplatesSummaryProc);
+        FrameSendMessage(UiIgnoreMouse(summary), SUMMARY_SET_AGENT, tip.agent);
+        FrameSendMessage(summary, SUMMARY_SHOW_STORED, tip.id);
+    } else if (msg.message == FRAME_MSG_MEASURE) {
+        UiCtlMeasureChild(msg.frame, 0, a.Ref<FrameMeasureMsg>());
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// One template: its professions, attributes and skills, or its items. What the agent can't use is written in red.
+intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+enum : u32 { SUMMARY_CODE_BUTTON = 0x400, SUMMARY_IN_TOOLTIP = 0x800 };     // style
+enum : u32 {
+    SUMMARY_SET_TITLE = 64,                         // a: coded text or null
+    SUMMARY_SET_AGENT = 66,                         // a: agent, or 0
+    SUMMARY_SHOW = 67,                              // a: AnyTemplate
+    SUMMARY_SHOW_STORED = 68,                       // a: its id, 0: nothing. Its name becomes the title
+};
+
+// The tooltip of a stored template. Its data: a TemplateTip.
+intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+struct TemplateTip { u32 id, agent; };
