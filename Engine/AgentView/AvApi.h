@@ -223,7 +223,7 @@ void AgentViewCharAttachGhost(u32 agent, u32 source, u32 effect);
 void AgentViewCharFloatingNumber(u32 agent, u32 kind, u32 number);
 void AgentViewCharNumberText4(u32 agent, s32 amount);               // experience gained
 void AgentViewCharNumberText5(u32 agent, u32 kind, s32 amount);     // other points gained
-void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 scale, u32 tint, u32 agent);
+void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 percent, u32 tint, u32 agent);
 
 // Projectiles, of characters and of gadgets
 void AgentViewCharProjectile(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key);

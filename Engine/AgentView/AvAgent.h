@@ -1,0 +1,116 @@
+#pragma once
+#include "Engine/AgentView/AvAction.h"
+#include "Engine/AgentView/AvUtil.h"
+#include "Engine/Map/MapOverlay.h"
+#include "Engine/Services/Partition.h"
+
+namespace IAgentView {
+
+constexpr f32 VIEW_DISTANCE = 5000;
+
+enum ViewFlag : u32 {
+    VIEW_HOVERED = 0x8,
+    VIEW_HIGHLIGHTED = 0x10,
+    VIEW_NEAR = 0x20,                   // to where the player looks from
+    VIEW_SELECTED = 0x80,
+    VIEW_SECONDARY = 0x100,
+    VIEW_HIDDEN = 0x200,
+    VIEW_LABELLED = 0x400,
+    VIEW_NO_NEAR_LABEL = 0x800,
+    VIEW_LABELLED_NEAR = 0x1000,
+    VIEW_MARKED = VIEW_HIGHLIGHTED | VIEW_SELECTED | VIEW_SECONDARY,
+};
+enum ModelEffect : u32 { EFFECT_USED = 3, EFFECT_HIGHLIGHT = 5, EFFECT_HIT = 8, EFFECT_GLOW = 10 };
+
+// The figure of an agent: it follows where the agent goes, stands on the ground, and has a name and a ring. The manager
+// owns it. Characters, gadgets and items derive from it.
+class CAgent : public IPartition::Member {
+public:
+    CAgent(u32 agent, u32 kind);
+    virtual ~CAgent();
+
+    const u32 agent;
+    const u32 kind;                     // AV_KIND_...
+
+    virtual void Update(f32 seconds);
+    virtual void Flush() {}             // plays or drops all that waits
+    virtual bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) = 0;       // false: not drawn
+    virtual bool HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const;
+    // Nothing when the mask doesn't mean it; else 0, or 1 for one that comes after others.
+    virtual std::optional<f32> CategoryTest(u32 mask) const = 0;
+    virtual void OnTrigger(CTrigger& trigger) = 0;
+    virtual void OnFocusChanged() {}
+
+    const Vec3& Position() const { return m_position; }
+    const MapPoint& Point() const { return m_point; }
+    Vec3 Centre() const { return m_position + UP * (Height() / 2); }
+    Vec2 Direction() const { return m_direction; }
+    Vec2 Velocity() const { return m_velocity; }
+    f32  Radius() const { return m_size.radius * m_scale; }
+    f32  Height() const { return (m_size.top - m_size.bottom) * m_scale; }
+    HModel Model() const { return m_model.get(); }
+    bool WasDrawn() const { return m_wasDrawn; }            // so that the places on its model are known
+    u32  Alpha() const { return m_alpha; }
+    bool IsFocus() const;
+    Vec3 GetAttachPoint(u32 link) const;                    // or its centre
+    // Whether the ray passes it within a tolerance that grows with the distance.
+    bool HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, f32 tolerance) const;
+
+    void SetAlphaTarget(u32 alpha) { m_targetAlpha = alpha; }
+    bool Has(u32 flags) const { return m_flags & flags; }   // any of them
+    void SetFlag(u32 flags, bool on);                       // the windows hear what becomes of its label
+    void RefreshLabel() { TellLabel(m_flags, true); }
+    void RefreshLabelMasks();
+    void SetSelectHighlight(bool on);
+    void SetTargetHighlight(bool on);
+
+    void FloatText(u32 floatKind, const char16_t* text, GrColor color, u32 font) const;
+    void FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const;
+    void FloatWord(u32 floatKind, const char16_t* text, GrColor color, u32 font) const;
+
+    struct { u32 first = 0, count = 0; } drawn;             // its models in the manager's last collection
+
+protected:
+    struct Label {
+        const char16_t* name = nullptr;                     // null: it has none
+        bool    isAlwaysStrong = false;
+        GrColor color = 0, nearColor = 0;
+        const char16_t* description = nullptr;
+        GrColor descriptionColor = 0;
+    };
+    virtual Label GetLabel(bool withDescription) = 0;
+    struct Ring { GrColor color; bool isHostile; };
+    virtual Ring GetRing(bool isStrong) const { return {isStrong ? 0xFF00FF00 : 0x6000FF00, false}; }
+
+    void SetModel(HandlePtr<HModel> model, f32 scale = 1);
+    void SetLying(bool on);                                 // along the slope, whatever its model says
+    void UpdateAlpha();
+    bool ShowsFloats() const;
+
+    CTriggers m_triggers{*this};
+    s32  m_turning = 0;                                     // this frame: the sign of the angle
+    bool m_wasDrawn = false;
+    bool m_fadesInCinematics = false;
+
+private:
+    bool Turn(f32 seconds);
+    bool Move();
+    void QueryGround();
+    void PlaceModel();
+    void RefreshRing();
+    void TellLabel(u32 oldFlags, bool isForced);
+
+    HandlePtr<HModel> m_model;
+    ModelFileVector m_size = {};
+    f32  m_scale = 1;
+    MapPoint m_point = {0, 0, 0};
+    Vec3 m_position, m_groundNormal = UP;
+    bool m_hasGround = false, m_isLying = false;
+    Vec2 m_direction = {1, 0}, m_velocity;
+    u32  m_alpha = 255, m_targetAlpha = 255;
+    u32  m_flags = 0;                                       // ViewFlag
+    bool m_hasLabel = false, m_glows = false;
+    HandlePtr<HMapOverlay> m_ring;
+};
+
+}  // namespace IAgentView

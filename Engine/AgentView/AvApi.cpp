@@ -1,0 +1,618 @@
+#include "Engine/AgentView/AvApi.h"
+
+#include "Base/rtl/Log.h"
+#include "Base/rtl/MusicCue.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFootprint.h"
+#include "Engine/AgentView/AvGadget.h"
+#include "Engine/AgentView/AvItem.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/AgentView/AvMannequin.h"
+#include "Engine/AgentView/AvMusic.h"
+#include "Engine/AgentView/AvPick.h"
+#include "Engine/AgentView/AvProj.h"
+#include "Engine/AgentView/AvSelect.h"
+#include "Engine/AgentView/AvSound.h"
+#include "Engine/AgentView/AvStreak.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstEffect.h"
+#include "Game/Const/ConstSkill.h"
+
+#include <source_location>
+
+using namespace IAgentView;
+
+namespace {
+
+constexpr u32 TEAM_COLORS = 7;
+
+f32  s_unspentSeconds;                  // less than the millisecond that agents count in
+bool s_isSecondAttack;
+std::optional<u32> s_shadowsBeforeCinematic;
+
+// Values come from a server as they are.
+bool Check(bool isSensible, u32 agent, std::source_location where = std::source_location::current()) {
+    if (!isSensible)
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, where.line(), "%s: impossible value for agent %u", where.function_name(),
+                      agent);
+    return isSensible;
+}
+bool IsTime(f32 seconds) { return seconds >= 0 && seconds < 60; }
+bool IsPlace(const MapPoint& point) { return std::fabs(point.x) < 1e6f && std::fabs(point.y) < 1e6f; }
+bool IsFraction(f32 value) { return std::fabs(value) < 1e6f; }
+
+// An item that is being picked up may still have the number of a new agent.
+template <typename View, typename... Args>
+bool Create(u32 agent, const Args&... args) {
+    if (!ManagerExists() || !AgExists(agent))
+        return false;
+    if (const auto* old = FindAgent(agent); old && View::KIND == AV_KIND_ITEM)
+        LogPrintf(LOG_ERROR, "Agentview type %d replaced by item", old->kind);
+    DestroyAgent(agent);
+    RegisterAgent(std::make_unique<View>(agent, args...));
+    return true;
+}
+
+template <typename View, typename... Params, typename... Args>
+void Command(u32 agent, void (View::*operation)(Params...), Args&&... args) {
+    if (View* view = Find<View>(agent))
+        (view->*operation)(std::forward<Args>(args)...);
+}
+
+// What the effects that follow an action wait for
+enum Followers { WAIT_FOR_THIS, WAIT_AS_BEFORE, WAIT_FOR_NOTHING };
+void Act(u32 agent, Followers followers, const ActionChar& action) {
+    CChar* view = Find<CChar>(agent);
+    if (!view)
+        return;
+    ActionChar& queued = view->QueueAction(action);
+    if (followers != WAIT_AS_BEFORE)
+        ActionSetLast(followers == WAIT_FOR_THIS ? &queued : nullptr);
+}
+void Affect(u32 agent, const EffectChar& effect) { Command(agent, &CChar::QueueEffect, effect); }
+
+// Changes what is known of a character and what its figure shows, both at once.
+template <typename Change>
+void SetAtOnce(u32 agent, Change change) {
+    change(CCharDataGet(agent));
+    if (CChar* view = Find<CChar>(agent))
+        change(view->shown);
+}
+
+const CCharData* Shown(u32 agent) {
+    const CChar* view = Find<CChar>(agent);
+    return view ? &view->shown : CCharDataFind(agent);
+}
+
+AvBar BarOf(u32 agent, u32 pool) {
+    const CCharData* data = Shown(agent);
+    if (!data)
+        return {};
+    const PoolDisplay& shown = data->pools[pool];
+    if (data->IsDead())
+        return {0, shown.maximum, 0, FindAgent(agent) ? 1 : std::max(shown.cap, 0.0f), data->state};
+    return {std::clamp(shown.Fraction(), 0.0f, 1.0f), shown.maximum, shown.rate, std::max(shown.cap, 0.0f), data->state};
+}
+
+template <typename Operation>
+void ForEachChar(Operation operation) {
+    for (auto& [agent, view] : AllViews())
+        if (view->kind == CChar::KIND)
+            operation(static_cast<CChar&>(*view));
+}
+
+}  // namespace
+
+// ---- The world ----
+
+void AgentViewInit() {
+    ManagerInit();
+    AgentViewMapLayerInit();
+    TriggerClockReset();
+    SeqRegisterFallbacks();
+    AvFootprintInit();
+    CShadow::Init();
+    CCharBar::Init();
+    SelectInit();
+    AvSoundReset();
+    BattleMusicInit();
+}
+
+void AgentViewShutdown() {
+    AgRemoveAll(true);
+    if (!ManagerExists())
+        return CCharDataClear();
+    if (AgentViewIsCinematic())
+        AgentViewEndCinematic();
+    ManagerShutdown();
+    ActionsRunCallbacks();
+    GhostShutdown();
+    AvStreakShutdown();
+    ProjShutdown();
+    BattleMusicShutdown();
+    SelectShutdown();
+    PickReset();
+    ItemShutdown();
+    CCharBar::Shutdown();
+    CCharDataClear();
+    MannequinClearAll();
+    CCharAnim::Shutdown();
+    CShadow::Shutdown();
+    AvFootprintShutdown();
+    AgentViewMapLayerShutdown();
+    s_isSecondAttack = false;
+}
+
+void AgentViewTick(f32 elapsed) {
+    const s32 ms = s32(std::lround((s_unspentSeconds += elapsed) * 1000));
+    if (ms <= 0)
+        return;
+    const f32 seconds = f32(ms) / 1000;
+    s_unspentSeconds -= seconds;
+    AgTick(ms);
+    CCharDataAdvance(seconds);
+    if (!ManagerExists())
+        return;
+    CCharBar::Advance(seconds);
+    BattleMusicTick(seconds);
+    TriggerTick(seconds);
+    ManagerUpdate(seconds);
+    ActionsRunCallbacks();
+    GhostTick();
+    SelectTick(seconds);
+}
+
+AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds) {
+    const u32 start = u32(models.size());
+    if (!ManagerExists())
+        return {start, 0};
+    CompositePollPending();
+    CShadow::Reassign(GetReferencePoint());
+    AvFootprintCollect(GetReferencePoint(), models);
+    GhostCollectModels(models, seconds);
+    const u32 first = u32(models.size());
+    CollectModels(models, seconds);
+    MannequinDrawNear(GetReferencePoint(), models);
+    const u32 count = u32(models.size()) - first;
+    ProjCollectModels(models, seconds);
+    AvStreakStepAll(models, seconds);
+    GrModelsCaptureView(u32(models.size()) - start, models.data() + start);
+    return {first, count};
+}
+
+void AgentViewSetMusicPreset(u32 preset) {
+    if (preset >= MusicCueCount)
+        return;
+    u32 state, flags;
+    MusicCueGet(preset, &state, &flags);
+    SndSetMusicState(state, flags);
+}
+
+void AgentViewSaveLog() { LogPrintf(LOG_ERROR, "AgentView log saved to disk"); }
+
+void AgentViewBeginCinematic() {
+    constexpr u32 BEST_SHADOWS = 4;
+    if (AgentViewIsCinematic())
+        return;
+    s_shadowsBeforeCinematic = AgentViewGetShadowPref();
+    AgentViewHideAll();
+    AgentViewSetShadowPref(BEST_SHADOWS);
+}
+
+void AgentViewEndCinematic() {
+    if (!AgentViewIsCinematic())
+        return;
+    AgentViewSetShadowPref(*std::exchange(s_shadowsBeforeCinematic, {}));
+    AgentViewShowAll();
+    ForEachChar([](CChar& view) {
+        view.StopEmote();
+        AgentViewCharRefreshWeapons(view.agent, false);
+    });
+}
+
+bool AgentViewIsCinematic() { return s_shadowsBeforeCinematic.has_value(); }
+
+// ---- Any figure ----
+
+u32  AgentViewGetKind(u32 agent) { return FindAgent(agent) ? FindAgent(agent)->kind : 0; }
+bool AgentViewIsLive(u32 agent) { return FindAgent(agent) && AgExists(agent); }
+Vec3 AgentViewGetPosition(u32 agent) { return FindAgent(agent) ? FindAgent(agent)->Position() : Vec3{}; }
+Vec2 AgentViewGetDirection(u32 agent) { return FindAgent(agent) ? FindAgent(agent)->Direction() : Vec2{1, 0}; }
+f32  AgentViewGetHeight(u32 agent) { return FindAgent(agent) ? FindAgent(agent)->Height() : 0; }
+
+Vec3 AgentViewGetVelocity(u32 agent) {
+    const Vec2 velocity = FindAgent(agent) ? FindAgent(agent)->Velocity() : Vec2{};
+    return {velocity.x, velocity.y, 0};
+}
+
+void AgentViewSetAlpha(u32 agent, u32 alpha) {
+    if (auto* view = FindAgent(agent))
+        view->SetAlphaTarget(std::min(alpha, 255u));
+}
+
+// ---- What a character shows ----
+
+bool AgentViewIsChar(u32 agent) {
+    const CCharData* data = CCharDataFind(agent);
+    return Find<CChar>(agent) || (data && data->level != AV_LEVEL_UNKNOWN);
+}
+bool AgentViewIsOwned(u32 agent) { return AgentViewGetPlayerNumber(agent) != 0; }
+bool AgentViewIsNpcFlag(u32 agent) { return Find<CChar>(agent) && Find<CChar>(agent)->Definition().flags & CHAR_HIREABLE; }
+AvBar AgentViewGetEnergyBar(u32 agent) { return BarOf(agent, AG_POOL_ENERGY); }
+AvBar AgentViewGetHealthBar(u32 agent) { return BarOf(agent, AG_POOL_HEALTH); }
+u32  AgentViewGetLevel(u32 agent) { return Shown(agent) ? Shown(agent)->level : AV_LEVEL_UNKNOWN; }
+AvProfessions AgentViewGetProfessions(u32 agent) { return Shown(agent) ? Shown(agent)->professions : AvProfessions{}; }
+u32  AgentViewGetStateFlags(u32 agent) { return Shown(agent) ? Shown(agent)->state : 0; }
+u32  AgentViewGetTeamColor(u32 agent) { return Shown(agent) ? Shown(agent)->teamColor : 0; }
+u32  AgentViewGetMarker(u32 agent) { return Find<CChar>(agent) ? Find<CChar>(agent)->Status() : 0; }
+u32  AgentViewGetPlayerNumber(u32 agent) { return Find<CChar>(agent) ? Find<CChar>(agent)->player : 0; }
+
+u32 AgentViewGetAllegiance(u32 agent) {
+    return Find<CChar>(agent) ? Find<CChar>(agent)->Allegiance() : AV_ALLEGIANCE_NONE;
+}
+GrColor AgentViewGetAllegianceColor(u32 agent, bool isLight) {
+    return Find<CChar>(agent) ? Find<CChar>(agent)->NameColor(isLight) : 0;
+}
+const CharDefinition* AgentViewGetPlayerRecord(u32 agent) {
+    return AgentViewIsOwned(agent) ? &Find<CChar>(agent)->Definition() : nullptr;
+}
+
+bool AgentViewCharGetModels(u32 agent, HModel* model, HComposite* composite) {
+    const CChar* view = Find<CChar>(agent);
+    *composite = view ? view->CopyLookForUi().release() : nullptr;
+    *model = view ? CompositeGetModel(*composite) : nullptr;
+    return view != nullptr;
+}
+
+void AgentViewCharRefreshPartyFlag(u32 agent) { Command(agent, &CChar::RefreshPartyFlag); }
+void AgentViewRefreshAllPartyFlags() { ForEachChar([](CChar& view) { view.RefreshPartyFlag(); }); }
+
+// ---- For cinematics ----
+
+void AgentViewCharSetVisible(u32 agent, bool emblemShown) { Command(agent, &CChar::SetEmblemShown, emblemShown); }
+void AgentViewCharRestartState(u32 agent) { Command(agent, &CChar::StopEmote); }
+void AgentViewCharAttachSound(u32 agent, HSound sound) { Command(agent, &CChar::AttachLoopSound, sound); }
+void AgentViewCharDetachSound(u32 agent) { Command(agent, &CChar::AttachLoopSound, nullptr); }
+
+void AgentViewCharSetFade(u32 agent, f32 alpha, u32 ms) {
+    if (Check(alpha >= 0 && alpha <= 1, agent))
+        Command(agent, &CChar::SetFade, alpha, ms);
+}
+bool AgentViewCharPlaySequence(u32 agent, u32 name, bool loops, u32 variant) {
+    return Find<CChar>(agent) && Find<CChar>(agent)->PlayEmote(name, loops, variant);
+}
+void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce) {
+    if (const CChar* view = Find<CChar>(agent))
+        ModelLayerSequence(view->Model(), name, 1, MODEL_SEQ_HOLD | (playsOnce ? 0u : MODEL_SEQ_FROZEN));
+}
+void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position) {
+    if (const CChar* view = Find<CChar>(agent); view && Check(position >= 0 && position <= 1, agent))
+        ModelSetLayerPosition(view->Model(), name, position);
+}
+void AgentViewCharStopSequence(u32 agent, u32 name) {
+    if (const CChar* view = Find<CChar>(agent))
+        ModelUnlayerSequence(view->Model(), name);
+}
+void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands) {
+    if (Find<CChar>(agent) && AgExists(agent))
+        for (u32 hand : {MAIN_HAND, OFF_HAND})
+            AgentViewCharEquip(agent, hand, emptyHands ? 0 : CharCliGetAgentEquipment(agent, hand));
+}
+
+// ---- Characters ----
+
+void AgentViewCreateChar(u32 agent, u32 definition) { AgentViewCreatePlayerChar(agent, definition, 0); }
+
+void AgentViewCreatePlayerChar(u32 agent, u32 definition, u32 player) {
+    if (!Create<CChar>(agent, definition, player))
+        return;
+    SelectAgentAppeared(agent);
+    ClientTell(UI_MSG_AGENT_APPEARED, agent);
+}
+
+void AgentViewDestroyChar(u32 agent) {
+    if (Find<CChar>(agent))
+        DestroyAgent(agent);
+    ClientTell(UI_MSG_AGENT_GONE, agent);
+}
+
+void AgentViewResetCharData(u32 agent) { CCharDataReset(agent); }
+
+void AgentViewCharSetAllegiance(u32 agent, u32 relation) {
+    if (Check(relation >= CHAR_RELATION_ALLY && relation <= CHAR_RELATION_RESIDENT, agent))
+        Affect(agent, {.type = EffectType::Allegiance, .id = relation});
+}
+
+void AgentViewCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
+    if (!Check(primary < PROFESSION_COUNT && secondary < PROFESSION_COUNT, agent))
+        return;
+    SetAtOnce(agent, [&](CCharData& data) { data.professions = {primary, secondary}; });
+    ClientTell(UI_MSG_AGENT_PROFESSIONS, ProfessionMsg{agent, primary, secondary});
+}
+
+void AgentViewCharSetLevel(u32 agent, u32 level) {
+    if (!Check(level <= AV_LEVEL_UNKNOWN, agent))
+        return;
+    SetAtOnce(agent, [&](CCharData& data) { data.level = level; });
+    ClientTell(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, level});
+}
+
+void AgentViewCharLevelUp(u32 agent, u32 level) {
+    if (!Find<CChar>(agent) || level > AV_LEVEL_UNKNOWN)
+        return AgentViewCharSetLevel(agent, level);
+    CCharDataGet(agent).level = level;
+    Affect(agent, {.type = EffectType::Level, .id = level});
+}
+
+void AgentViewCharSetAttackTiming(u32 agent, f32 seconds, f32 speedFactor) {
+    if (Check(seconds > 0 && speedFactor > 0 && IsTime(seconds) && IsTime(seconds * speedFactor), agent))
+        Command(agent, &CChar::SetAttackTiming, seconds, speedFactor);
+}
+
+void AgentViewCharSetComposite(u32 agent, u32 definition) { Command(agent, &CChar::SetCostume, definition); }
+void AgentViewCharClearComposite(u32 agent) { Command(agent, &CChar::SetCostume, 0u); }
+void AgentViewCharRedress(u32 agent) { Command(agent, &CChar::Redress); }
+void AgentViewCharCompositeChanged(u32 agent) { Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::CompositeChanged}); }
+
+void AgentViewCharEquip(u32 agent, u32 slot, u32 item) {
+    ASSERT(slot < COMPOSITE_SLOTS);
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Equip, .id = item, .key = slot});
+}
+void AgentViewCharUnequip(u32 agent, u32 slot) { AgentViewCharEquip(agent, slot, 0); }
+
+void AgentViewCharSetTeamColor(u32 agent, u32 team) {
+    SetAtOnce(agent, [&](CCharData& data) { data.teamColor = team <= TEAM_COLORS ? team : 0; });
+    if (CChar* view = Find<CChar>(agent)) {
+        view->RefreshEmblem();
+        view->RefreshLabel();
+    }
+}
+
+void AgentViewCharSetPose(u32 agent, u32 pose) { SetAtOnce(agent, [&](CCharData& data) { data.pose = pose; }); }
+
+void AgentViewCharSetGlow(u32 agent, u32 glow) {
+    constexpr u32 GLOWS = 11;
+    if (glow < GLOWS)
+        Command(agent, &CChar::SetGlow, ConstGlowGet(glow).Argb());
+}
+
+void AgentViewCharSetGuildIndex(u32 agent, u32 guild) {
+    CChar* view = Find<CChar>(agent);
+    const bool isNew = view && view->shown.guild != guild;
+    SetAtOnce(agent, [&](CCharData& data) { data.guild = guild; });
+    if (isNew) {
+        view->RefreshEmblem();
+        view->RefreshLabel();
+    }
+}
+
+// Also when its guild has another cape.
+void AgentViewCharSetGuildIndexShort(u32 agent, u32 guild) {
+    AgentViewCharSetGuildIndex(agent, guild & 0xFFFF);
+    Command(agent, &CChar::RefreshEmblem);
+}
+
+void AgentViewCharPlaySound(u32 agent, const char16_t* file, u32 flags) {
+    Command(agent, &CChar::PlayVoice, file, flags);
+}
+
+// ---- Health and energy ----
+
+void AgentViewCharPoolValue(u32 agent, u32 pool, f32 fraction) {
+    if (Check(pool <= AG_POOL_HEALTH && IsFraction(fraction), agent))
+        SetAtOnce(agent, [&](CCharData& data) { data.pools[pool].value = fraction; });
+}
+
+void AgentViewCharPoolMax(u32 agent, u32 pool, u32 maximum) {
+    if (!Check(pool <= AG_POOL_HEALTH, agent))
+        return;
+    CCharData& data = CCharDataGet(agent);
+    data.pools[pool].SetMaximum(maximum, data.IsDead());
+    if (CChar* view = Find<CChar>(agent); view && view->shown.pools[pool].maximum == 0)
+        view->shown.pools[pool].maximum = maximum;
+    Affect(agent, {.type = EffectType::PoolMax, .id = maximum, .pool = pool});
+}
+
+void AgentViewCharPoolRate(u32 agent, u32 pool, f32 rate) {
+    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(rate), agent))
+        return;
+    CCharDataGet(agent).pools[pool].rate = rate;
+    Affect(agent, {.type = EffectType::PoolRate, .pool = pool, .value = rate});
+}
+
+void AgentViewCharPoolCap(u32 agent, u32 pool, f32 cap, f32 rate) {
+    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(cap) && IsFraction(rate), agent))
+        return;
+    PoolDisplay& known = CCharDataGet(agent).pools[pool];
+    known.cap = cap;
+    known.capRate = rate;
+    Affect(agent, {.type = EffectType::PoolCap, .pool = pool, .value = cap, .applied = rate});
+}
+
+void AgentViewCharPool0Change(u32 agent, u32 pool, f32 change) {
+    if (!Check(pool == AG_POOL_ENERGY && IsFraction(change), agent))
+        return;
+    CCharDataGet(agent).pools[pool].Change(change);
+    Affect(agent, {.type = EffectType::EnergySpent, .pool = pool, .value = change});
+}
+
+void AgentViewCharPoolChange(u32 agent, u32 source, u32 pool, f32 change, u32 extra, u32 flags) {
+    if (!Check(pool <= AG_POOL_HEALTH && IsFraction(change), agent))
+        return;
+    const f32 applied = flags & POOL_CHANGE_ONLY_SHOWN ? 0 : CCharDataGet(agent).pools[pool].Change(change);
+    Affect(agent, {EffectType::PoolChange, source, extra < SKILL_COUNT ? extra : 0, pool, flags, 0, change, applied});
+}
+
+void AgentViewCharDamage(u32 agent, u32 source, f32 fraction, u32 extra, u32 flags) {
+    const bool hasLoss = !(flags & DAMAGE_WITHOUT_LOSS);
+    if (!Check(IsFraction(fraction) && (fraction <= 0 || !hasLoss), agent))
+        return;
+    const f32 applied = hasLoss ? CCharDataGet(agent).pools[AG_POOL_HEALTH].Change(fraction) : 0;
+    Affect(agent, {EffectType::Damage, source, extra < SKILL_COUNT ? extra : 0, AG_POOL_HEALTH, flags, 0, fraction, applied});
+}
+
+static void SetStateFlags(u32 agent, u32 flags, EffectType type) {
+    CCharData& data = CCharDataGet(agent);
+    data.state = flags;
+    if (data.IsDead())
+        data.EmptyPools();
+    Affect(agent, {.type = type, .flags = flags});
+}
+void AgentViewCharStateFlags(u32 agent, u32 flags) {
+    Command(agent, &CChar::SetDeadAtOnce, (flags & AV_STATE_DEAD) != 0);
+    SetStateFlags(agent, flags, EffectType::State);
+}
+void AgentViewCharStateFlagsQueued(u32 agent, u32 flags) { SetStateFlags(agent, flags, EffectType::StateQueued); }
+
+// ---- Actions ----
+
+void AgentViewCharHitTimed(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::Hit}); }
+void AgentViewCharReleaseTimed(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::Release}); }
+void AgentViewCharCancelAttack(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::CancelAttack}); }
+void AgentViewMarkSecondAttack(u32 agent) { s_isSecondAttack |= Find<CChar>(agent) != nullptr; }
+void AgentViewCharSkillHit17(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillHit}); }
+void AgentViewCharSkillHit18(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillRelease}); }
+void AgentViewCharSkillHit22(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillEffect}); }
+void AgentViewCharSkillInterrupted(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillInterrupted}); }
+void AgentViewCharSkillFinished(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillFinished}); }
+void AgentViewCharReaction(u32 agent, u32) { Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::PickUp}); }
+
+void AgentViewCharAttack(u32 agent, u32 target, u32 variant) {
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Attack, .target = target, .variant = variant,
+                                  .isSecond = std::exchange(s_isSecondAttack, false)});
+}
+void AgentViewCharSkillActivate(u32 agent, u32 target, u32 skill) {
+    const bool isSecond = std::exchange(s_isSecondAttack, false);
+    if (Check(skill < SKILL_COUNT, agent))
+        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::SkillActivate, .target = target, .id = skill, .isSecond = isSecond});
+}
+void AgentViewCharSkillUse(u32 agent, u32 target, u32 skill) {
+    if (Check(skill < SKILL_COUNT, agent))
+        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::SkillUse, .target = target, .id = skill});
+}
+void AgentViewCharActivationOverride(u32 agent, f32 seconds) {
+    if (Check(IsTime(seconds), agent))
+        Act(agent, WAIT_AS_BEFORE, {.type = ActionType::ActivationOverride, .seconds = seconds});
+}
+void AgentViewCharKnockDown(u32 agent, f32 seconds) {
+    if (Check(seconds > 0 && IsTime(seconds), agent))
+        Affect(agent, {.type = EffectType::KnockDown, .value = seconds});
+}
+void AgentViewCharNamedSequence(u32 agent, u32 name, u32 flags, u32 variant) {
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Sequence, .id = name, .flags = flags, .variant = variant});
+}
+void AgentViewCharGesture(u32 agent, u32, u32 variant) {
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Gesture, .variant = variant});
+}
+void AgentViewCharGradedSequence7(u32 agent, u32 name, u32 grade) {
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded7, .id = name, .variant = grade});
+}
+void AgentViewCharGradedSequence8(u32 agent, u32 name, u32 grade) {
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded8, .id = name, .variant = grade});
+}
+
+// ---- Effects ----
+
+void AgentViewCharAura(u32 agent, u32 aura, bool on) {
+    if (aura < AURA_COUNT)
+        Affect(agent, {.type = EffectType::Aura, .id = aura, .flags = on});
+}
+void AgentViewCharShake(u32 agent) { Affect(agent, {.type = EffectType::Shake}); }
+void AgentViewCharShowMarker(u32 agent, u32 marker) {
+    constexpr u32 MARKERS = 8;
+    marker < MARKERS ? Command(agent, &CChar::ShowMarker, marker) : AgentViewCharHideMarker(agent);
+}
+void AgentViewCharHideMarker(u32 agent) { Command(agent, &CChar::HideMarker); }
+void AgentViewCharStatusByte(u32 agent, u32 status) {
+    status & 0xFF ? Affect(agent, {.type = EffectType::Status, .id = status & 0xFF}) : Command(agent, &CChar::ClearStatus);
+}
+void AgentViewCharHitKind(u32 agent, u32 source, u32 kind) {
+    Affect(agent, {.type = EffectType::HitKind, .other = source, .id = kind});
+}
+void AgentViewCharAttachGhost(u32 agent, u32 source, u32 effect) {
+    Affect(agent, {.type = EffectType::Ghost, .other = source, .id = effect});
+}
+void AgentViewCharFloatingNumber(u32 agent, u32, u32 number) {
+    Affect(agent, {.type = EffectType::Number, .number = s32(number)});
+}
+void AgentViewCharNumberText4(u32 agent, s32 amount) {
+    Affect(agent, {.type = EffectType::Experience, .number = amount});
+}
+void AgentViewCharNumberText5(u32 agent, u32 kind, s32 amount) {
+    Affect(agent, {.type = EffectType::Points, .id = kind, .number = amount});
+}
+
+void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 percent, u32 tint, u32 agent) {
+    constexpr f32 PROBE = 5;
+    if (ManagerExists() && Check(IsPlace(point) && percent >= 0 && percent <= 255, agent))
+        GhostQueue({.file = EffectFile(effect), .position = Vec3{point.x, point.y, MapQueryAltitudeValue(point, PROBE)},
+                    .scale = percent / 100, .teamColor = tint <= TEAM_COLORS ? tint : 0});
+}
+
+// ---- Projectiles ----
+
+static std::optional<ActionChar> Projectile(u32 agent, const MapPoint& target, f32 seconds, u32 effect, u32 key) {
+    if (!Check(IsPlace(target) && seconds > 0 && IsTime(seconds), agent))
+        return {};
+    return ActionChar{.type = ActionType::Projectile, .id = effect, .key = key, .seconds = seconds, .point = target};
+}
+void AgentViewCharProjectile(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key) {
+    if (const auto action = Projectile(agent, target, flightSeconds, effect, key))
+        Act(agent, WAIT_FOR_THIS, *action);
+}
+void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key) {
+    if (const auto action = Projectile(agent, target, flightSeconds, effect, key))
+        Command(agent, &CGadget::QueueFire, *action);
+}
+void AgentViewCharProjectileHit(u32 agent, u32 key, u32 result) {
+    Act(agent, WAIT_FOR_THIS, {.type = ActionType::ProjectileHit, .id = result, .key = key});
+}
+void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result) {
+    Command(agent, &CGadget::QueueProjectileHit, ActionChar{.type = ActionType::ProjectileHit, .id = result, .key = key});
+}
+
+// ---- Gadgets ----
+
+void AgentViewCreateGadget(u32 agent, const AvGadgetLook& look) { Create<CGadget>(agent, look); }
+void AgentViewDestroyGadget(u32 agent) {
+    if (Find<CGadget>(agent))
+        DestroyAgent(agent);
+}
+void AgentViewGadgetActivate(u32 agent, u32 flags) { Command(agent, &CGadget::Activate, flags); }
+void AgentViewGadgetDeactivate(u32 agent, u32 flags) { Command(agent, &CGadget::Deactivate, flags); }
+void AgentViewGadgetLaunch(u32 agent) { Command(agent, &CGadget::Launch); }
+void AgentViewGadgetSetTint(u32 agent, u32 teamColor) { Command(agent, &CGadget::SetTint, teamColor); }
+void AgentViewGadgetSetEmblem(u32 agent, u32 team) { Command(agent, &CGadget::SetEmblem, team); }
+void AgentViewGadgetSetDisabled(u32 agent, bool isDisabled) { Command(agent, &CGadget::SetDisabled, isDisabled); }
+u32  AgentViewGadgetGetType(u32 agent) { return Find<CGadget>(agent) ? Find<CGadget>(agent)->typeFlags : 0; }
+
+// ---- Items ----
+
+void AgentViewLinkItem(u32 itemAgent, u32 dropper) {
+    const CChar* character = Find<CChar>(dropper);
+    const CGadget* gadget = Find<CGadget>(dropper);
+    const bool willDrop = character ? !character->shown.IsDead() : gadget && !gadget->IsOpen();
+    ItemLink(itemAgent, willDrop ? dropper : 0);
+}
+
+void AgentViewCreateItem(u32 agent, u32 item) { Create<CItem>(agent, item); }
+
+void AgentViewDestroyItem(u32 agent) {
+    ItemLink(agent, 0);
+    if (const CItem* view = Find<CItem>(agent); view && !view->Holder())
+        DestroyAgent(agent);
+}
+
+void AgentViewItemAttach(u32 agent, u32 holder) {
+    Command(agent, &CItem::SetHolder, Find<CChar>(holder) ? holder : 0);
+}
+void AgentViewItemSetOwner(u32 agent, u32 owner) { Command(agent, &CItem::SetOwner, owner); }
+void AgentViewItemRefresh(u32 agent) { Command(agent, &CItem::BuildModel); }
+u32  AgentViewItemGetList(u32 agent) { return Find<CItem>(agent) ? Find<CItem>(agent)->item : 0; }

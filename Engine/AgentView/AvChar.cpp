@@ -1,0 +1,279 @@
+#include "Engine/AgentView/AvChar.h"
+
+#include "Base/Platform/Pr.h"
+#include "Engine/AgentView/AvFootprint.h"
+#include "Engine/AgentView/AvItem.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstColor.h"
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 SEQUENCE_TALKING = 0x339EC012;
+constexpr u32 SEQUENCE_WAKE = 0x58EF8DB8, SEQUENCE_RIPPLES = 0xC45A93E0;       // on the water around it
+
+GrColor Dimmed(GrColor color) { return color - (color >> 2 & 0x3F3F3F); }
+
+}  // namespace
+
+CChar::CChar(u32 agent, u32 definition, u32 player)
+    : CAgent(agent, KIND), player(player), m_definition(definition),
+      m_isOwn(player && player == MsCliGetPlayerNumber()), m_allegiance(CharCliGetAgentRelation(agent)) {
+    CCharData& record = CCharDataGet(agent);
+    if (record.level == AV_LEVEL_UNKNOWN)
+        record.level = Definition().level;
+    shown = record;
+    m_isDead = shown.IsDead();
+    SetLying(m_isDead);
+    BuildComposite();
+    ShowComposite();
+    if (shown.state & AV_STATE_POSED)
+        PlayStartPose();
+    ScheduleIdleVariation();
+    RefreshPartyFlag();
+}
+
+CChar::~CChar() {
+    constexpr u32 FADE_MS = 250;
+    if (m_voice)
+        SndStop(m_voice.get(), FADE_MS);
+    if (!m_isInParty)                                   // the party's window goes on showing its members
+        CCharDataReset(agent);
+    m_effects.DeleteAll();
+    GhostForgetAgent(agent);
+    GhostRetire(m_emoteGhost);
+    ItemsAppearFrom(agent);
+    ItemsReleaseHeld(agent);
+    EraseLinkObjects(LINK_KINDS, {}, false);
+}
+
+bool CChar::IsFemale() const { return CharCliUnpackAppearance(CHAR_SEX, Definition().appearance) == 1; }
+
+void CChar::RefreshPartyFlag() {
+    const u32 flags = Definition().flags;
+    if (!MapIsCombat())
+        m_isInParty |= player || flags & CHAR_HIREABLE;
+    else if (player)
+        m_isInParty = PyCliFindPlayer(0, player);
+    else if (flags & CHAR_HIREABLE)
+        m_isInParty = PyCliFindHenchman(0, agent);
+    else if (flags & CHAR_ALLIED)
+        m_isInParty = PyCliFindHero(0, agent);
+    else
+        m_isInParty = CharCliIsPartyAgent(agent);
+}
+
+// ---- Each frame ----
+
+void CChar::Update(f32 seconds) {
+    CAgent::Update(seconds);
+    UpdateWater();
+    if (!m_isDead)
+        for (PoolDisplay& pool : shown.pools)
+            pool.Advance(seconds);
+    PlayDueEffects();
+    PlayDueActions();
+    UpdateMovement();
+    UpdateSounds();
+    UpdateFade(seconds);
+    if (m_slot != SLOT_NAMED && m_slot != SLOT_NAMED_LOOP)
+        EndProfessionEmote();
+}
+
+void CChar::UpdateWater() {
+    constexpr u32 SPLASHES[] = {0, 43043, 74047, 0}, WAKES[] = {0, 42631, 74046, 143790};      // by the kind of water
+    const bool isInWater = Position().z > MapGetWaterHeight();
+    if (std::exchange(m_isInWater, isInWater) == isInWater)
+        return;
+    if (!isInWater)
+        return GhostReleaseWater(agent);
+    if (!IsFocus())
+        return;
+    const u32 water = MapGetWaterKind() % std::size(WAKES);
+    QueueGhostOn(SPLASHES[water]);
+    GhostQueue({.file = WAKES[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
+                .sequence = SlotIs(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
+}
+
+void CChar::UpdateMovement() {
+    const AnimSlot slot = ChooseMoveSlot();
+    if (slot == SLOT_NONE) {
+        if (!SlotIs(SLOT_IS_MOVING))
+            return;
+        if (player)
+            ScheduleIdleVariation();
+        PlaySlot(ChooseIdleSlot());
+        GhostPlayOnWater(agent, SEQUENCE_RIPPLES);
+        return;
+    }
+    if (slot != m_slot && MayPlay(slot)) {
+        PlaySlot(slot);
+        GhostPlayOnWater(agent, SEQUENCE_WAKE);
+    }
+    if (m_isOwn && !MsCliIsObserving() && !IsObserving())
+        AvFootprintRecordTrail(Flat(Position()));
+}
+
+void CChar::UpdateSounds() {
+    if (m_voice && !SndIsPlaying(m_voice.get()))
+        m_voice.reset();
+    if (m_voice)
+        SndSetPosition(m_voice.get(), Position());
+    if (m_loopSound && !SndIsPlaying(m_loopSound.get()))
+        AttachLoopSound(nullptr);
+    if (m_loopSound)
+        ModelSetLayerPosition(Model(), SEQUENCE_TALKING, std::min(SndGetLoudness(m_loopSound.get()), 1.0f));
+}
+
+void CChar::AttachLoopSound(HSound sound) {
+    if (m_loopSound)
+        ModelUnlayerSequence(Model(), SEQUENCE_TALKING);
+    m_loopSound.reset(sound ? HandleDuplicate(sound) : nullptr);
+    if (m_loopSound)
+        ModelLayerSequence(Model(), SEQUENCE_TALKING, 1, MODEL_SEQ_HOLD | MODEL_SEQ_FROZEN);
+}
+
+void CChar::PlayVoice(const char16_t* file, u32 flags) {
+    if (m_voice && SndIsPlaying(m_voice.get()))
+        return;
+    m_voice.reset(SndPlayAt(file, (flags & ~SND_NO_HANDLE) | (player ? u32(SND_CLASS2) : 0), Position(), 0));
+    if (flags & SND_LOUDNESS)
+        AttachLoopSound(m_voice.get());
+}
+
+void CChar::SetFade(f32 alpha, u32 ms) {
+    m_fadeTarget = alpha;
+    if (ms == 0)
+        m_fade = alpha;
+    m_fadeRate = ms ? std::fabs(alpha - m_fade) * 1000 / f32(ms) : 0;
+    SetAlphaTarget(u32(m_fade * 255));
+    m_fadesInCinematics = m_fade < 1;
+}
+
+// Leaves the alpha alone while it stands still: the camera sets that too.
+void CChar::UpdateFade(f32 seconds) {
+    if (m_fade == m_fadeTarget)
+        return;
+    const f32 step = m_fadeRate * seconds;
+    m_fade = m_fade < m_fadeTarget ? std::min(m_fade + step, m_fadeTarget) : std::max(m_fade - step, m_fadeTarget);
+    SetAlphaTarget(u32(m_fade * 255));
+    m_fadesInCinematics = m_fade < 1;
+}
+
+void CChar::SetDeadAtOnce(bool on) {
+    m_isDead = on;
+    SetLying(on);
+}
+
+bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
+    constexpr u32 CASTS_NO_SHADOW = 0x20;               // of a model's class flags
+    UpdateAlpha();
+    StartSequence();
+    const f32 distance = CameraDistance(Position());
+    if (isCulled || !Alpha() || distance > CShadow::Reach() || shown.state & AV_STATE_POSED ||
+        ModelGetClassFlags(Model()) & CASTS_NO_SHADOW) {
+        m_shadow.reset();
+    } else if (!m_shadow && m_slot != SLOT_DEAD) {
+        m_shadow = std::make_unique<CShadow>(Model(), Position(), IsFocus());
+    }
+    if (isCulled) {
+        ModelRender(Model(), nullptr, seconds * m_speed, 0);
+        return false;
+    }
+    // The shadow's picture is taken first, of the pose that is then drawn.
+    const bool hasMoved = m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
+    ModelRender(Model(), &models, hasMoved ? 0 : seconds * m_speed, 0);
+    DrawBar(models);
+    if (!std::exchange(m_wasDrawn, true))
+        RefreshEmblem();
+    return true;
+}
+
+void CChar::DrawBar(std::vector<HGrModel>& models) {
+    constexpr f32 NEAREST = 100, FURTHEST = 3000;
+    const f32 distance = CameraDistance(Position()), health = shown.pools[AG_POOL_HEALTH].Fraction();
+    if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < NEAREST || distance > FURTHEST)
+        return;
+    if (Has(VIEW_MARKED) || health < 1)
+        m_bar.Draw(Position() + UP * Height(), {health, NameColor(false), Has(VIEW_MARKED), Has(VIEW_SELECTED)}, models);
+}
+
+// ---- What it is to the player ----
+
+bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
+    const f32 z = Position().z, fifth = Height() / 5;
+    return RayHitsCylinder({Flat(Position()), Radius(), z - (m_isDead ? 1 : 4) * fifth, m_isDead ? z : z - fifth},
+                           origin, direction, distance);
+}
+
+std::optional<f32> CChar::CategoryTest(u32 mask) const {
+    constexpr u32 BY_ALLEGIANCE[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
+    const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
+    const u32 is = BY_ALLEGIANCE[side] | (player ? u32(AV_PLAYERS) : 0) | (m_hasMarker ? u32(AV_MARKED) : 0) |
+                   (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
+    if (flags & CHAR_UNSELECTABLE || !(mask & is) || (mask & AV_NO_FOCUS && IsFocus()))
+        return {};
+    if (mask & (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side)
+        return {};
+    if (m_isDead && (!(flags & CHAR_LEAVES_CORPSE) || (shown.state & AV_STATE_USED && mask & AV_NO_USED_CORPSES)))
+        return {};
+    const bool isResident = m_allegiance == CHAR_RELATION_RESIDENT;
+    return (m_isDead && mask & AV_DEAD_LAST) || (isResident && mask & AV_RESIDENTS_LAST) ? 1 : 0;
+}
+
+GrColor CChar::NameColor(bool isLight) const {
+    constexpr GrColor GREY = 0xFFA0A0A0, ENEMY = 0xFFFF0000, RESIDENT = 0xFFA0FF00, FRIEND = 0xFF00FF00;
+    constexpr GrColor OWN = 0xFF40FF40, ALONE = 0xFF9BBEFF, LEADING = 0xFF6060FF;
+    if (player && MapIsOutpost())
+        return m_isOwn ? OWN : CharCliGetLeaderLink(player).value <= 1 ? ALONE : LEADING;
+    const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
+    if (hasTeams && shown.teamColor) {
+        const GrColor color = (isLight ? ConstColorGetTeamColorAlt : ConstColorGetTeamColor)(shown.teamColor).Argb();
+        return m_isDead ? Dimmed(color) : color;
+    }
+    if (m_isDead || (hasTeams && isEnemy && MsCliGetTeamCount() > 1))
+        return GREY;
+    return isEnemy ? ENEMY : m_allegiance == CHAR_RELATION_RESIDENT ? RESIDENT : FRIEND;
+}
+
+CAgent::Ring CChar::GetRing(bool isStrong) const {
+    return {WithAlpha(NameColor(false), isStrong ? 192 : 96), MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
+}
+
+const char16_t* CChar::Name() const {
+    constexpr u32 TEXT_CORPSE = 2027, TEXT_TAG = 2067, TEXT_OWN_TAG = 2068, TEXT_ALLIED_TAG = 32577;
+    const char16_t* name = CharCliGetAgentName(agent);
+    if (!player)
+        return m_isDead ? TextEncodeIdArgs(TEXT_CORPSE, {{TextCoded1, name}}) : name;
+    const char16_t* tag = shown.guild && !(m_isOwn && CharCliGetOwnName()) ? GuCliGetGuildTag(shown.guild) : nullptr;
+    if (!tag)
+        return name;
+    const u32 text = !MapIsOutpost()                                        ? TEXT_TAG
+                     : shown.guild == GuCliGetOwnGuildIndex()               ? TEXT_OWN_TAG
+                     : GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED ? TEXT_ALLIED_TAG
+                                                                            : TEXT_TAG;
+    return TextEncodeIdArgs(text, {{TextCoded1, name}, {TextStr2, tag}});
+}
+
+CAgent::Label CChar::GetLabel(bool withDescription) {
+    const GrColor color = NameColor(true);
+    Label label = {.name = Name(), .color = color, .nearColor = WithAlpha(color, 192)};
+    if (const u32 title = withDescription && player && MapIsOutpost() ? CharCliGetPlayerGroupValue(player) : 0) {
+        label.description = CharCliGetTitleTrackText(title, IsFemale(), true);
+        label.descriptionColor = Dimmed(color);
+    }
+    return label;
+}
+
+}  // namespace IAgentView

@@ -1,0 +1,255 @@
+#pragma once
+#include "Engine/AgentView/AvAgent.h"
+#include "Engine/AgentView/AvCharAnim.h"
+#include "Engine/AgentView/AvCharBar.h"
+#include "Engine/AgentView/AvCharData.h"
+#include "Engine/AgentView/AvGhost.h"
+#include "Engine/AgentView/AvShadow.h"
+#include "Game/Client/ChCliPlayer.h"
+
+#include <list>
+
+// The figure of a character. AvChar.cpp runs it from frame to frame, AvCharPlay.cpp chooses its animations,
+// AvCharLook.cpp dresses it, AvCharAction.cpp plays what it does and AvCharEffect.cpp what happens to it.
+
+struct SkillRecord;
+
+namespace IAgentView {
+
+enum : u32 {                                            // more of CharDefinitionFlag
+    CHAR_LEAVES_CORPSE = 0x8,
+    CHAR_SECOND_MARKERS = 0x40,
+    CHAR_THIRD_MARKERS = 0x80,
+    CHAR_ON_GUARD = 0x8000,
+    CHAR_UNSELECTABLE = 0x10000,
+};
+
+// Of the items in its hands
+enum WeaponType : u32 {
+    WEAPON_AXE = 2, WEAPON_BOW = 5, WEAPON_BUNDLE = 6, WEAPON_HAMMER = 15, WEAPON_ROD = 22, WEAPON_SHIELD = 24,
+    WEAPON_STAFF = 26, WEAPON_SWORD = 27, WEAPON_THROWN = 28, WEAPON_DAGGERS = 32, WEAPON_SCYTHE = 35,
+    WEAPON_SPEAR = 36, WEAPON_THROWN_2 = 42, WEAPON_NONE = 46,
+};
+enum Hand : u32 { MAIN_HAND, OFF_HAND, HANDS };
+
+enum DamageFlag : u32 {
+    DAMAGE_CRITICAL = 0x1,
+    DAMAGE_WITHOUT_LOSS = 0x2,
+    DAMAGE_NO_FLINCH = 0x10000,
+    DAMAGE_REACTED = 0x20000,
+    DAMAGE_SILENT = 0x40000,
+};
+constexpr u32 POOL_CHANGE_ONLY_SHOWN = 0x1;
+
+class CChar final : public CAgent {
+public:
+    static constexpr u32 KIND = AV_KIND_CHARACTER;
+    CChar(u32 agent, u32 definition, u32 player);
+    ~CChar() override;
+
+    const u32 player;                                   // 0: none
+    CCharData shown;
+
+    void Update(f32 seconds) override;
+    void Flush() override;
+    bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) override;
+    bool HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const override;
+    std::optional<f32> CategoryTest(u32 mask) const override;
+    void OnTrigger(CTrigger& trigger) override;
+
+    const CharDefinition& Definition() const { return CharCliGetDefinition(m_definition); }
+    u32  Allegiance() const { return m_allegiance; }
+    u32  Status() const { return m_status; }
+    bool IsInParty() const { return m_isInParty; }
+    bool IsInCombat() const { return m_isInCombat; }
+    bool IsBoss() const { return m_glow.has_value(); }
+    AnimSlot Slot() const { return m_slot; }
+    GrColor NameColor(bool isLight) const;
+    void RefreshPartyFlag();
+    void SetFade(f32 alpha, u32 ms);
+    void SetDeadAtOnce(bool on);
+    void AttachLoopSound(HSound sound);                 // null: none
+    void PlayVoice(const char16_t* file, u32 flags);
+
+    // AvCharPlay.cpp
+    bool PlayEmote(u32 name, bool loops, u32 variant);
+    void StopEmote();
+
+    // AvCharLook.cpp
+    void SetCostume(u32 definition);                    // 0: none
+    void Redress();
+    void ShowMarker(u32 marker);
+    void HideMarker();
+    void RefreshEmblem();
+    void SetEmblemShown(bool on);
+    void SetGlow(GrColor color);
+    HandlePtr<HComposite> CopyLookForUi() const;
+
+    // AvCharAction.cpp
+    ActionChar& QueueAction(const ActionChar& action) { return m_actions.Add(agent, action); }
+    void SetAttackTiming(f32 interval, f32 speed);
+    static void ReleaseEffects(ActionChar& action);
+
+    // AvCharEffect.cpp
+    void QueueEffect(const EffectChar& effect);
+    void ClearStatus();
+
+private:
+    enum LinkKind {
+        LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
+        LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,       // in place of what it holds
+        LINK_KINDS,
+    };
+    struct LinkObject {
+        LinkKind kind;
+        u32  key;
+        bool isFading = false;
+        struct Part {
+            HandlePtr<HModel> model;
+            u32 link;
+        };
+        std::vector<Part> parts;
+    };
+    struct Held {
+        u32 item = 0, type = WEAPON_NONE;
+    };
+    // What starts when the time of waiting is over
+    struct Prepared {
+        AnimSlot slot = SLOT_NONE;
+        Sequence sequence;
+        u32 trail = 0;
+        std::weak_ptr<CCharAnim> anim;                  // that the sequence is of
+    };
+
+    // AvChar.cpp
+    Label GetLabel(bool withDescription) override;
+    Ring  GetRing(bool isStrong) const override;
+    const char16_t* Name() const;
+    bool IsFemale() const;
+    void UpdateWater();
+    void UpdateMovement();
+    void UpdateSounds();
+    void UpdateFade(f32 seconds);
+    void DrawBar(std::vector<HGrModel>& models);
+
+    // AvCharPlay.cpp. Seconds are how long it is to take; none: as long as it is.
+    bool MayPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
+    bool SlotIs(u32 flags) const { return SlotGet(m_slot).flags & flags; }
+    Sequence SequenceOf(AnimSlot slot);
+    void PlaySlot(AnimSlot slot) { PlaySlot(slot, SequenceOf(slot)); }
+    void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
+    bool PlayNamed(AnimSlot slot, u32 name, u32 variant);
+    void StartSequence();
+    AnimSlot ChooseMoveSlot() const;
+    AnimSlot ChooseIdleSlot() const;
+    void PlayMoveOrIdle();
+    void OnAnimationEnd();
+    void ScheduleIdleVariation();
+    void PlayIdleVariation();
+    void EnterCombatStance();
+    void LeaveCombatStance();
+    void PlayStartPose();
+    struct AttackTimes { f32 hit, whole; };
+    AttackTimes PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail);
+    void PlayPrepared();
+    void PlayFlinch(bool isStrong);
+    void KnockDown(f32 seconds);
+    void GetUp(f32 seconds);
+
+    // AvCharLook.cpp
+    void BuildComposite();
+    void PutOnOverride();
+    void ShowComposite();
+    void RefreshComposite();
+    void Equip(u32 slot, u32 item);
+    void SetSlotItem(u32 slot, u32 item);
+    void RefreshHands();
+    void SetStance(Stance stance);
+    bool AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale = 1);
+    void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // when their particles are gone
+    void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
+    void SetHitFlash(bool on);
+    HandlePtr<HModel> GetWeaponModel() const;
+    u32  GetMaterialWord(u32 slot) const;
+
+    // AvCharAction.cpp
+    void PlayDueActions();
+    void Dispatch();
+    bool JoinTrigger(ActionChar& action);
+    void PlayAction(const ActionChar& action);
+    void Attack(const ActionChar& action);
+    void CancelAttack(bool isSkill);
+    void PlayNamedSequence(const ActionChar& action);
+    bool StartProfessionEmote(u32 flags);
+    void EndProfessionEmote();
+    void PlayGesture(u32 strength);
+    const SkillRecord& BeginSkill(u32 skill);
+    std::optional<Sequence> SequenceOfSkill(const SkillRecord& skill) const;
+    void ActivateSkill(const ActionChar& action);
+    void UseSkill(const ActionChar& action);
+    void BeforeHit(ActionQueue& held);
+    void ReleaseHeld(CTrigger& trigger);
+    void LaunchProjectile(const ActionChar& action);
+
+    // AvCharEffect.cpp
+    void PlayDueEffects();
+    void PlayEffectsThrough(const EffectChar& last);
+    void PlayFirstEffect();
+    void PlayEffect(const EffectChar& effect);
+    void TakeDamage(const EffectChar& effect);
+    void ShowHealthChange(const EffectChar& effect);
+    void ChangePool(const EffectChar& effect);
+    void ShowHitKind(const EffectChar& effect);
+    void ChangeState(u32 state);
+    void Die();
+    void FinishDeath();
+    void Resurrect();
+    void HitReaction(CChar& target, u32 flags, u32 soundClass);
+    void SpawnHitSpark(u32 attacker, u32 file);
+    void Footstep(u32 foot);
+    void QueueGhostOn(u32 file, u32 other = 0);
+
+    const u32 m_definition;
+    const bool m_isOwn;
+    u32  m_allegiance;
+    u32  m_status = 0;
+    bool m_isDead = false, m_isDying = false;           // the second until the next update
+    bool m_isInParty = false, m_isInCombat = false, m_isInWater = false;
+    f32  m_fade = 1, m_fadeTarget = 1, m_fadeRate = 0;
+    CCharBar m_bar;
+    std::unique_ptr<CShadow> m_shadow;
+    HandlePtr<HSound> m_voice, m_loopSound;
+
+    // Looks
+    HandlePtr<HComposite> m_composite, m_costume;
+    f32  m_compositeScale = 1, m_costumeScale = 1;
+    u32  m_costumeDefinition = 0;
+    bool m_isPlayerComposite = false, m_hasOverride = false;
+    Held m_held[HANDS];
+    u32  m_soundClass = 0;
+    std::list<LinkObject> m_links;
+    std::optional<GrColor> m_glow;
+    bool m_hasMarker = false, m_showsEmblem = true;
+    bool m_hasEmoteProps = false;
+    GhostId m_emoteGhost = 0;
+
+    // Animation
+    std::shared_ptr<CCharAnim> m_anim;
+    Stance   m_stance = STANCE_UNARMED;
+    AnimSlot m_slot = SLOT_NONE;
+    Sequence m_sequence;
+    f32  m_speed = 1;
+    bool m_isNew = false, m_restarts = false;           // at the next draw
+    bool m_loops = false, m_isArmed = false, m_wasPosedAtStart = false;
+    Prepared m_prepared;
+
+    // Actions and effects
+    ActionQueue m_actions;
+    TList<EffectChar, &EffectChar::ownerLink> m_effects;        // owned
+    bool m_holdsQueue = false;
+    f32  m_attackInterval = 0, m_attackSpeed = 1;
+    std::optional<f32> m_activationOverride;
+    u32  m_skill = 0, m_projectileTrail = 0;
+};
+
+}  // namespace IAgentView

@@ -1,0 +1,148 @@
+#include "Engine/AgentView/AvCharAnim.h"
+
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AvAction.h"
+#include "Engine/Model/MdlSeq.h"
+
+#include <algorithm>
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 ONCE = MODEL_SEQ_HOLD, LOOP = 0, DOWN = SLOT_IS_DOWN | SLOT_HOLDS_QUEUE;
+constexpr SlotInfo SLOTS[SLOT_NONE + 1] = {
+    // Standing
+    {{0x33E48DF5}, 0, 0, LOOP}, {{0x33E48D3C}, 0, 0, LOOP}, {{0x33E46F23}, 0, 0, LOOP},
+    {{0x3712868A}, 0x1, SLOT_STAYS_ARMED, LOOP},
+    {{0x372F7BDC}, 0x10, 0, ONCE}, {{0x370D234D, 0x33E3FEA7}, 0x10, 0, ONCE}, {{0x33E46E31}, 0x10, 0, ONCE},
+    {{0x37128598}, 0x11, SLOT_STAYS_ARMED, ONCE},
+    {{0x31B7057B}, 0x18, 0, ONCE}, {{0x372F7CCE}, 0x18, 0, ONCE}, {{0x300025FB}, 0x18, 0, ONCE},
+    {{0x370D243F}, 0x18, 0, ONCE},
+    {{}, 0x20, 0, ONCE}, {{}, 0x20, 0, LOOP},
+    {{0x3001CE8E}, 0x30, 0, ONCE}, {{0x30022D0D}, 0x30, 0, ONCE}, {{0x33BBD495}, 0x30, 0, ONCE},
+    // Moving
+    {{0x365BE353}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x337428C9}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x3712C1C2}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x372C6088}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x365BD0E4}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x37136D6F}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x372D0C35}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x365BEA51}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x304ED229}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x304FEF53}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x371386DC}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x372D25A2}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x35A3BF31}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x365BF223, 0x37316AC3}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x36FF1A97}, 0x40, SLOT_IS_MOVING, LOOP}, {{0x304FEF10}, 0x40, SLOT_IS_MOVING, LOOP},
+    {{0x35B1C59C}, 0x50, 0, ONCE}, {{0x33D7112B, 0x300F0B66}, 0x50, SLOT_HOLDS_QUEUE, ONCE},
+    // Waiting for the moment
+    {{0x3712868A}, 0x110, SLOT_ARMS, LOOP},
+    {{0x30321B82}, 0x110, SLOT_IS_CASTING, LOOP}, {{0x3158BD67}, 0x110, SLOT_IS_CASTING, LOOP},
+    {{0x36557AF2}, 0x110, SLOT_IS_CASTING, LOOP}, {{0x3719E6E0}, 0x110, SLOT_IS_CASTING, LOOP},
+    {{0x305EA15B}, 0x110, 0, LOOP},
+    // Attacks and skills
+    {{0x337C96C1}, 0x120, SLOT_ARMS, ONCE}, {{0x3001DCFE}, 0x120, SLOT_ARMS, ONCE},
+    {{0x3011E7B1}, 0x120, SLOT_ARMS, ONCE}, {{0x34D2901F}, 0x120, SLOT_ARMS | SLOT_OWN_LETTER, ONCE},
+    {{}, 0x120, 0, ONCE},
+    {{0x34249693}, 0x120, SLOT_IS_CASTING, ONCE}, {{0x35621277}, 0x120, SLOT_IS_CASTING, ONCE},
+    {{0x30398267}, 0x120, SLOT_IS_CASTING, ONCE}, {{0x3160244C}, 0x120, SLOT_IS_CASTING, ONCE},
+    {{0x305009BE}, 0x120, SLOT_IS_CASTING, ONCE}, {{0x3176ABA3}, 0x120, SLOT_IS_CASTING, ONCE},
+    {{0x37306E37, 0x30500FF1}, 0x120, SLOT_IS_CASTING, ONCE},
+    // Being hit
+    {{0x338019B5}, 0x180, 0, ONCE}, {{0x36738A6D}, 0x180, 0, ONCE},
+    {{0x338019B5, 0x36D2D133}, 0x200, DOWN, ONCE}, {{0x3001EFF5}, 0x201, DOWN, ONCE},
+    {{0x33E47BF0}, 0x200, DOWN, LOOP}, {{0x33D7112B, 0x300F0B66}, 0x201, DOWN, ONCE},
+    {{}, 0x300, 0, ONCE}, {{}, 0x300, 0, LOOP},
+    {{0x30213BC4}, 0x500, 0, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND | ONCE},
+    {{0x30213BC4}, 0x500, SLOT_HOLDS_QUEUE, ONCE},
+    {},
+};
+
+// Each stance's own letter, then those that it borrows from: the likely ones first, then the others.
+constexpr const char* LETTERS[STANCES] = {
+    "usdthbcrwpya", "sdtuhbcrwpya", "wsdtuhbrpcya", "hbwsducrtpya", "bswduhcrtpya", "tsrcubhdwpya",
+    "phbuscrdwtya", "rswcdubhtpya", "crswduhbtpya", "dswtuhcbprya", "yhcwsurdbtpa", "atscwrhdubpy",
+};
+
+constexpr u32 IDLE_GESTURES[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
+
+struct CacheEntry {
+    std::shared_ptr<CCharAnim> set;
+    f64 usedAt;
+};
+std::map<std::u16string, CacheEntry> s_cache;
+
+}  // namespace
+
+const SlotInfo& SlotGet(AnimSlot slot) { return SLOTS[slot]; }
+
+std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
+    constexpr f64 KEPT_SECONDS = 60;
+    for (auto& [name, entry] : s_cache)
+        if (entry.set.use_count() > 1)
+            entry.usedAt = ClockNow();
+    std::erase_if(s_cache, [](const auto& pair) { return ClockNow() - pair.second.usedAt > KEPT_SECONDS; });
+
+    if (!ModelIsLoaded(model))
+        return std::make_shared<CCharAnim>(model);
+    char16_t name[260];
+    ModelCopyFileName(model, std::size(name), name);
+    CacheEntry& entry = s_cache[name];
+    if (!entry.set)
+        entry = {std::make_shared<CCharAnim>(model), ClockNow()};
+    return entry.set;
+}
+
+void CCharAnim::Shutdown() { s_cache.clear(); }
+
+CCharAnim::CCharAnim(HModel model) {
+    std::vector<u32> names;
+    ModelGetSequenceIds(model, names);
+    for (u32 i = 0; i < names.size(); ++i) {
+        if (m_groups.empty() || m_groups.back().name != names[i])
+            m_groups.push_back({names[i], i, 0});
+        ++m_groups.back().count;
+    }
+    std::ranges::stable_sort(m_groups, {}, &Group::name);
+    for (u32 name : IDLE_GESTURES)
+        if (FindGroup(name))
+            m_variants.push_back(name);
+    ModelGetLocationKeys(model, m_links);
+}
+
+const CCharAnim::Group* CCharAnim::FindGroup(u32 name) const {
+    const auto at = std::ranges::lower_bound(m_groups, name, {}, &Group::name);
+    return at != m_groups.end() && at->name == name ? &*at : nullptr;
+}
+
+const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
+    for (u32 base : SLOTS[slot].names)
+        for (u32 which = 0; base && which <= 2; ++which) {
+            const u32 name = SeqVariant(base, which);
+            const u32 letters = which == 0 && SLOTS[slot].flags & SLOT_OWN_LETTER ? 1u : STANCES;
+            for (u32 i = 0; name && i < letters; ++i)
+                if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
+                    return group;
+        }
+    return nullptr;
+}
+
+std::optional<Sequence> CCharAnim::FindSlot(Stance stance, AnimSlot slot) {
+    ASSERT(slot < SLOT_NONE);
+    auto& resolved = m_resolved[slot][stance];
+    if (!resolved)
+        resolved = Resolve(stance, slot);
+    const Group* group = *resolved;
+    if (!group)
+        return {};
+    return Sequence{group->name, s32(group->first + (group->count > 1 ? RandomU32() % group->count : 0))};
+}
+
+std::optional<Sequence> CCharAnim::FindNamed(Stance stance, u32 name) const {
+    for (char letter : {LETTERS[stance][0], LETTERS[stance][1], LETTERS[stance][2], LETTERS[STANCE_UNARMED][0]})
+        if (const Group* group = name ? FindGroup(SeqAppendLetter(name, letter)) : nullptr)
+            return Sequence{group->name, s32(group->first)};
+    return {};
+}
+
+Sequence CCharAnim::First() const { return {0, m_groups.empty() ? NO_SEQUENCE : 0}; }
+u32 CCharAnim::PickVariant() const { return m_variants.empty() ? 0 : m_variants[RandomU32() % m_variants.size()]; }
+bool CCharAnim::HasLinkPoint(u32 link) const { return std::ranges::count(m_links, link); }
+
+}  // namespace IAgentView

@@ -1,0 +1,31 @@
+#pragma once
+#include "Engine/Graphics/GrTypes.h"
+
+#include <vector>
+
+namespace IAgentView {
+
+// The health of a character, over its head.
+class CCharBar {
+public:
+    static void Init();
+    static void Shutdown();
+    static void Advance(f32 seconds);
+
+    struct Look {
+        f32 fraction;
+        GrColor color;
+        bool isLarge, hasPointer;
+    };
+    void Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models);
+
+private:
+    void Build(f32 fraction, bool isLit);
+
+    HandlePtr<HGrDynaset> m_geometry;                   // these are made when they are first needed
+    HandlePtr<HGrModel> m_model, m_pointer;
+    f32  m_fraction = -1;
+    bool m_isLit = false;
+};
+
+}  // namespace IAgentView

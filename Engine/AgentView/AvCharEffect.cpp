@@ -1,0 +1,339 @@
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AtApi.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvFootprint.h"
+#include "Engine/AgentView/AvItem.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/AgentView/AvMusic.h"
+#include "Engine/AgentView/AvSelect.h"
+#include "Engine/AgentView/AvSound.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliObject.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstEffect.h"
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 FONT_GAIN = 8, FONT_WORD = 9;
+constexpr f32 USUAL_RADIUS = 14;                        // that effects are made for
+
+// A slot of what it wears, the larger pieces more often.
+u32 RandomBodyPart() {
+    constexpr u32 PARTS[] = {2, 2, 2, 3, 3, 4, 5, 6};
+    return PARTS[RandomU32() % std::size(PARTS)];
+}
+
+}  // namespace
+
+// ---- The queue ----
+
+void CChar::QueueEffect(const EffectChar& what) {
+    m_effects.AddTail(new EffectChar(what));
+    EffectChar& effect = *m_effects.Tail();
+    effect.agent = agent;
+    effect.action = ActionGetLast();
+    if (effect.action)
+        effect.action->effects.AddTail(&effect);
+}
+
+void CChar::ClearStatus() {
+    for (EffectChar& effect : m_effects)
+        if (effect.type == EffectType::Status)
+            delete &effect;
+    PlayEffect({.type = EffectType::Status});
+}
+
+void CChar::PlayFirstEffect() {
+    const std::unique_ptr<EffectChar> effect(m_effects.Head());
+    effect->ownerLink.Unlink();
+    effect->actionLink.Unlink();
+    PlayEffect(*effect);
+}
+
+void CChar::PlayDueEffects() {
+    while (!m_effects.IsEmpty() && !m_effects.Head()->action)
+        PlayFirstEffect();
+    if (!m_effects.IsEmpty())
+        return;
+    const CCharData& record = CCharDataGet(agent);
+    for (u32 pool : {AG_POOL_ENERGY, AG_POOL_HEALTH})
+        shown.pools[pool].value = record.pools[pool].Fraction();
+}
+
+// The last blow before a fall makes nobody flinch.
+void CChar::PlayEffectsThrough(const EffectChar& last) {
+    EffectChar* blow = nullptr;
+    bool fells = false;
+    for (EffectChar& effect : m_effects) {
+        blow = effect.type == EffectType::Damage ? &effect : blow;
+        fells |= effect.Fells();
+        if (&effect == &last)
+            break;
+    }
+    if (blow && fells)
+        blow->flags |= DAMAGE_NO_FLINCH;
+    for (bool isLast = false; !isLast && !m_effects.IsEmpty();) {
+        isLast = m_effects.Head() == &last;
+        PlayFirstEffect();
+    }
+    PlayDueEffects();
+}
+
+void CChar::PlayEffect(const EffectChar& effect) {
+    constexpr u32 TEXT_EXPERIENCE = 1149, TEXT_POINTS = 1150;
+    constexpr GrColor POINT_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96};
+    PoolDisplay& pool = shown.pools[effect.pool];
+    switch (effect.type) {
+    case EffectType::Aura:
+        if (!effect.flags)
+            return RemoveLinkObjects(LINK_AURA, effect.id);
+        if (ModelFileIsReady(ConstAuraGet(effect.id)))
+            AddLinkObject(LINK_AURA, effect.id, ConstAuraGet(effect.id), Radius() / USUAL_RADIUS);
+        return;
+    case EffectType::Shake: return ClientTell(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
+    case EffectType::Damage: return TakeDamage(effect);
+    case EffectType::Status:
+        m_status = effect.id;
+        return ClientTell(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
+    case EffectType::Experience:
+        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_EXPERIENCE, {{TextNum1, u32(effect.number)}}), 0xFF00FF00,
+                         FONT_GAIN);
+    case EffectType::Points:
+        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, u32(effect.number)}}),
+                         effect.id < std::size(POINT_COLORS) ? POINT_COLORS[effect.id] : 0xFFFFFFFF, FONT_GAIN);
+    case EffectType::Level:
+        shown.level = effect.id;
+        GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
+        return ClientTell(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
+    case EffectType::HitKind: return ShowHitKind(effect);
+    case EffectType::Allegiance:
+        m_allegiance = effect.id;
+        RefreshLabelMasks();
+        RefreshLabel();
+        return SelectAgentChanged(agent);
+    case EffectType::Ghost: return QueueGhostOn(EffectFile(effect.id), effect.other);
+    case EffectType::PoolChange: return ChangePool(effect);
+    case EffectType::PoolCap:
+        pool.cap = effect.value;
+        pool.capRate = effect.applied;
+        return;
+    case EffectType::Number: return FloatNumber(AT_FLOAT_ENERGY, effect.number, agent, 0);
+    case EffectType::PoolMax: return pool.SetMaximum(effect.id, shown.IsDead());
+    case EffectType::PoolRate: pool.rate = effect.value; return;
+    case EffectType::EnergySpent: return void(pool.Change(effect.value));
+    case EffectType::State:
+    case EffectType::StateQueued: return ChangeState(effect.flags);
+    case EffectType::KnockDown: return KnockDown(effect.value);
+    }
+}
+
+// ---- Health and energy ----
+
+void CChar::TakeDamage(const EffectChar& effect) {
+    if (!(effect.flags & DAMAGE_WITHOUT_LOSS))
+        ShowHealthChange(effect);
+    SetHitFlash(true);
+    EnterCombatStance();
+    const f32 loss = -effect.value;
+    if (RandomFloat() < 2 * loss)
+        AvSoundPlayModelSlot(Model(), loss < 0.25f ? SOUND_PAIN : loss < 0.5f ? SOUND_GREAT_PAIN : SOUND_AGONY,
+                             Position(), IsFocus());
+    CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr;
+    if (!attacker)
+        return;
+    attacker->EnterCombatStance();
+    if (attacker->m_isInParty != m_isInParty)
+        BattleMusicMark();
+    const ActionChar& action = *effect.action;
+    if (!(effect.flags & DAMAGE_REACTED))
+        attacker->HitReaction(*this, effect.flags | (action.type == ActionType::SkillEffect ? DAMAGE_SILENT : 0u),
+                              action.type == ActionType::ProjectileHit ? HitKindForDamage(action.id)
+                                                                       : attacker->m_soundClass);
+}
+
+// Numbers are shown for what the player's character deals and takes, or the one that he observes takes.
+void CChar::ShowHealthChange(const EffectChar& effect) {
+    constexpr GrColor HURT = 0xFFFF8080;
+    PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
+    if (!shown.IsDead())
+        health.Change(effect.applied);
+    const CChar* source = Find<CChar>(effect.other);
+    const bool isObserving = MsCliIsObserving();
+    if (!m_isOwn && !(isObserving && IsFocus()) && !(source && source->m_isOwn))
+        return;
+    const s32 points = s32(std::lrint(std::clamp(f64(health.maximum) * effect.value, -1e9, 1e9)));
+    const bool isOursHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
+    if (isOursHurt)
+        ClientTell(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
+    if (Alpha())
+        FloatNumber(AT_FLOAT_HEALTH, points, effect.other, effect.id);
+    else if (isOursHurt && !isObserving)
+        ClientTell(UI_MSG_HURT_UNSEEN, HURT);
+}
+
+void CChar::ChangePool(const EffectChar& effect) {
+    const bool isHealth = effect.pool == AG_POOL_HEALTH;
+    if (isHealth && effect.value < 0) {
+        EnterCombatStance();
+        SetHitFlash(true);
+    }
+    if (!(effect.flags & POOL_CHANGE_ONLY_SHOWN))
+        isHealth ? ShowHealthChange(effect) : void(shown.pools[effect.pool].Change(effect.applied));
+    const bool isOwn = IsFocus() || (isHealth && effect.other && effect.other == AgentViewGetFocusAgent());
+    if (!isHealth || effect.value != 0)
+        GhostQueue({.file = isHealth && effect.value < 0 ? AV_FILE_DRAINED : AV_FILE_HEALED, .owner = agent,
+                    .flags = GHOST_FOLLOWS | (isOwn ? GHOST_OWN : 0u), .scale = Radius() / USUAL_RADIUS});
+}
+
+// An attack that did no harm: blocked, dodged and so on.
+void CChar::ShowHitKind(const EffectChar& effect) {
+    constexpr u32 TEXTS[] = {471, 473, 475, 476, 478, 480}, BLOCKED = 0;
+    EnterCombatStance();
+    if (CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr) {
+        attacker->EnterCombatStance();
+        AvSoundPlayScripted(attacker->m_soundClass, GetMaterialWord(RandomBodyPart()), effect.id, Position(),
+                            IsFocus() || attacker->IsFocus());
+    }
+    if (effect.id == BLOCKED)
+        SpawnHitSpark(effect.other, AV_FILE_SPARK_BLOCKED);
+    if (effect.other && effect.other == AgentViewGetFocusAgent())
+        FloatWord(AT_FLOAT_OTHER, TextEncodeId(TEXTS[std::min<size_t>(effect.id, std::size(TEXTS) - 1)]), 0xFFFFFF00,
+                  FONT_WORD);
+}
+
+void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
+    constexpr f32 FAR_RANGE = 2000;                     // one hears one's own shots hit
+    const bool isCritical = flags & DAMAGE_CRITICAL;
+    const bool shoots = m_stance == STANCE_BOW || m_stance == STANCE_ROD || m_stance == STANCE_STAFF;
+    if (!(flags & DAMAGE_SILENT))
+        AvSoundPlayHit({.attacker = Model(), .kind = soundClass, .materials = target.GetMaterialWord(RandomBodyPart()),
+                        .position = target.Position(), .range = IsFocus() && shoots ? FAR_RANGE : 0,
+                        .isCritical = isCritical, .isDeadly = target.shown.pools[AG_POOL_HEALTH].Fraction() <= 0,
+                        .isOwn = IsFocus() || target.IsFocus()});
+    target.SpawnHitSpark(agent, isCritical ? AV_FILE_SPARK_CRITICAL : AV_FILE_SPARK);
+    if (!(flags & DAMAGE_NO_FLINCH))
+        target.PlayFlinch(isCritical);
+}
+
+void CChar::SpawnHitSpark(u32 attacker, u32 file) {
+    const CAgent* from = FindAgent(attacker);
+    if (!from)
+        return;
+    Vec2 side = Flat(from->Position() - Position());
+    side = (side.Normalize() ? side : Vec2{1, 0}) * (Radius() / 2);
+    GhostQueue({.file = file, .owner = agent, .flags = IsFocus() || from->IsFocus() ? GHOST_OWN : 0u,
+                .position = Position() + Vec3{side.x, side.y, -0.45f * Height()}});
+}
+
+void CChar::QueueGhostOn(u32 file, u32 other) {
+    GhostQueue({.file = file, .owner = agent, .flags = GHOST_HANGS | (IsFocus() ? GHOST_OWN : 0u), .target = other});
+}
+
+// ---- States ----
+
+void CChar::ChangeState(u32 state) {
+    const u32 changed = std::exchange(shown.state, state) ^ state;
+    const auto play = [this](AnimSlot slot) {
+        if (!m_isDead && !m_isDying)
+            PlaySlot(slot);
+    };
+    if (changed & AV_STATE_USED)
+        (state & AV_STATE_USED ? ModelAddEffect : ModelRemoveEffect)(Model(), EFFECT_USED);
+    if (changed & AV_STATE_DEAD)
+        state & AV_STATE_DEAD ? Die() : Resurrect();
+    if (changed & AV_STATE_POSED && (state & AV_STATE_POSED || !m_wasPosedAtStart))
+        play(state & AV_STATE_POSED ? SLOT_POSE_BEGIN : SLOT_POSE_END);
+    if (changed & AV_STATE_RESTING)
+        play(state & AV_STATE_RESTING ? SLOT_REST_BEGIN : SLOT_REST_END);
+    if (changed & AV_STATE_RESTING_2)
+        play(state & AV_STATE_RESTING_2 ? SLOT_REST_2_BEGIN : SLOT_REST_2_END);
+    if (changed & (AV_STATE_TRANSFORMED | AV_STATE_WEAPONS_AWAY | AV_STATE_DEAD))
+        RefreshHands();
+    if (changed & AV_STATE_PROP)
+        state & AV_STATE_PROP ? void(AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP))
+                              : RemoveLinkObjects(LINK_STATE_PROP);
+    if (changed & AV_STATE_REPORTED)
+        ClientTell(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed & AV_STATE_REPORTED});
+}
+
+void CChar::Die() {
+    shown.EmptyPools();
+    if (m_allegiance != CHAR_RELATION_ALLY)
+        SelectAgentLeaving(agent, false);
+    for (u32 kind = 0; kind < LINK_KINDS; ++kind)
+        if (kind != LINK_AURA)
+            RemoveLinkObjects(LinkKind(kind));
+    SetHitFlash(false);
+    if (!player)
+        m_held[MAIN_HAND] = m_held[OFF_HAND] = {};
+    ItemsAppearFrom(agent);
+    GhostReleaseWater(agent);
+    m_holdsQueue = false;
+    m_isDying = true;
+}
+
+// What it had begun still happens before it falls.
+void CChar::FinishDeath() {
+    m_holdsQueue = false;
+    SetDeadAtOnce(true);
+    Flush();
+    if (!std::exchange(m_isDying, false))               // and was raised again meanwhile
+        return;
+    LeaveCombatStance();
+    PlaySlot(SLOT_DIE);
+    RefreshLabelMasks();
+    RefreshLabel();
+    SelectAgentChanged(agent);
+}
+
+void CChar::Resurrect() {
+    if (shown.pools[AG_POOL_HEALTH].value != 0)
+        LogPrintf(LOG_ERROR, "Agent %u: Health non-zero on resurrect", agent);
+    m_isDying = false;
+    SetDeadAtOnce(false);
+    if (!player && CharacterObject::Find(agent))
+        for (u32 hand : {MAIN_HAND, OFF_HAND})
+            Equip(hand, CharCliGetAgentEquipment(agent, hand));
+    if (player && MapMarksPlayers())
+        AddLinkObject(LINK_PLAYER_MARK, 0, AV_FILE_PLAYER_MARK);
+    if (m_shadow)
+        m_shadow->SetFade(0);
+    PlaySlot(SLOT_RISE);
+    if (IsFocus())
+        ClientTell(UI_MSG_FOCUS_REVIVED);
+    RefreshLabelMasks();
+    RefreshLabel();
+    SelectAgentChanged(agent);
+}
+
+// ---- Steps ----
+
+void CChar::Footstep(u32 foot) {
+    constexpr u32 FEET[] = {0x0932A411, 0x5F19F6F2}, TORSO = 2, LEGS = 3, DRY_WATER_MAP = 677;
+    constexpr f32 DEEP = 24, AHEAD_SECONDS = 0.06f;
+    enum Ground : u32 { UNKNOWN = 0, SOIL = 4, STONE = 12, MUD = 24, WATER = 32, DEEP_WATER = 36, SAND = 44, SNOW = 48 };
+    u32 ground = MapGetSurfaceKind(Point());
+    if (m_isInWater && MsCliGetMapId() != DRY_WATER_MAP)
+        ground = Position().z > MapGetWaterHeight() + DEEP ? DEEP_WATER : WATER;
+    if (IsFocus()) {
+        const Vec2 ahead = Velocity() * AHEAD_SECONDS;
+        const u32 dust = ground == SOIL ? 9167 : ground == SAND ? 51367 : ground == MUD ? 74041 : ground == SNOW ? 153614 : 0;
+        GhostQueue({.file = dust, .owner = agent, .position = Position() + Vec3{ahead.x, ahead.y, 0}});
+    }
+    if (ground == UNKNOWN)
+        ground = Point().plane ? STONE : SOIL;
+    AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());
+    AvSoundPlayStep(GetMaterialWord(LEGS) | GetMaterialWord(TORSO), Position(), IsFocus());
+    const Vec3 at = m_wasDrawn ? LinkPointFind(Model(), FEET[foot]).value_or(Position()) : Position();
+    AvFootprintAdd({at.x, at.y, Point().plane}, Direction(), ModelGetScale(Model()), foot == 1, IsFemale());
+}
+
+}  // namespace IAgentView

@@ -1,0 +1,50 @@
+#include "Engine/AgentView/AvDraw.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTexInt.h"
+#include "Engine/Graphics/GrTrans.h"
+
+namespace IAgentView {
+
+HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags, u32 flags, u32 sortOrder) {
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreate(1, &texture, &blend, &layerFlags, nullptr, nullptr, flags, sortOrder));
+}
+
+HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder) {
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), GR_TEX_FIXED_DETAIL));
+    return MaterialOf(texture.get(), BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
+}
+
+HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material) {
+    HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
+    GrModelSetLayer(model.get(), GR_LAYER_EFFECTS);
+    ModelSetUniformScale(model.get(), 1);
+    return model;
+}
+
+void ModelSetUniformScale(HGrModel model, f32 scale) {
+    GrTransPush(GR_TRANS_WORLD);
+    GrTransIdentity(GR_TRANS_WORLD);
+    if (scale != 1)
+        GrTransScale(GR_TRANS_WORLD, scale);
+    GrModelSetTransform(model, 0);
+    GrTransPop(GR_TRANS_WORLD, 1);
+}
+
+void ModelFillTarget(HGrModel model) {
+    ModelSetUniformScale(model, 1);
+    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
+        GrTransPush(stack);
+        GrTransIdentity(stack);
+    }
+    GrTransTranslate(GR_TRANS_VIEW, {0, 0, 0.5f});      // between the near and the far plane
+    GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, 1, 1}, 1);
+    GrModelCaptureView(model);
+    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
+        GrTransPop(stack, 1);
+}
+
+}  // namespace IAgentView

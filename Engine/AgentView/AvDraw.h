@@ -1,0 +1,53 @@
+#pragma once
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
+
+// For the little things that the agent view draws without a model file.
+
+namespace IAgentView {
+
+struct TexturedVertex {
+    static constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
+    Vec3 position;
+    Vec2 texture;
+};
+struct ColoredVertex {
+    static constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0;
+    Vec3    position;
+    GrColor color;
+    Vec2    texture;
+};
+
+// As GrMaterialCreate takes them
+enum : u32 { BLEND_NONE = 0, BLEND_BY_ALPHA = 7, BLEND_MULTIPLY_2X = 14 };
+enum : u32 {
+    LAYER_CLAMPED = 0x180,
+    LAYER_FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,       // by the model's colour
+    LAYER_TINTED = LAYER_FADED | GR_LAYER_CONSTANT_COLOR,
+};
+enum : u32 { MATERIAL_WAITS = 0x2, MATERIAL_NO_DEPTH_WRITE = 0x40, MATERIAL_TWO_SIDED = 0x80, MATERIAL_FLAT = 0x3E0 };
+
+HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags, u32 flags, u32 sortOrder = 0);
+HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);     // blended by alpha
+HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material);     // at the origin, as an effect
+void ModelSetUniformScale(HGrModel model, f32 scale);                               // at the origin
+// From now on the square from (0, 0) to (1, 1) of the model fills whatever it is drawn into; y points up.
+void ModelFillTarget(HGrModel model);
+
+// A box that grows around points.
+struct Box {
+    Vec3 min = {1e30f, 1e30f, 1e30f}, max = {-1e30f, -1e30f, -1e30f};
+    bool IsEmpty() const { return min.x > max.x; }
+    void Add(const Vec3& p) {
+        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
+        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
+    }
+};
+
+// A smooth way from `last` (0) to `now` (1) for what was at `before` one step earlier.
+inline Vec3 BlendThreePoints(const Vec3& now, const Vec3& last, const Vec3& before, f32 m) {
+    const f32 curve = m * m * (0.75f - 0.25f * m);
+    return now * (curve + 0.5f * m) + last * (1 - 2 * curve) + before * (curve - 0.5f * m);
+}
+
+}  // namespace IAgentView

@@ -1,0 +1,150 @@
+#include "Engine/AgentView/AvGadget.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvItem.h"
+#include "Engine/AgentView/AvProj.h"
+#include "Engine/AgentView/AvSelect.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/GdCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Const/ConstEffect.h"
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 SEQUENCE_CLOSE = 0x36F05E31, SEQUENCE_OPEN = 0x35E6AE29, SEQUENCE_LAUNCH = 0x6EBF21C4;
+constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // of its textures
+
+u32 PlayFlags(u32 flags, u32 shows) {
+    return (flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD) | (flags & shows ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+}
+
+}  // namespace
+
+CGadget::CGadget(u32 agent, const AvGadgetLook& look) : CAgent(agent, KIND), typeFlags(look.typeFlags) {
+    constexpr u32 LARGEST_PERCENT = 255;
+    SetModel(FigureModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, LARGEST_PERCENT)) / 100);
+    ModelSetLayer(Model(), GR_LAYER_PROPS);
+    Deactivate(0);
+}
+
+CGadget::~CGadget() { ItemsAppearFrom(agent); }
+
+void CGadget::Update(f32 seconds) {
+    CAgent::Update(seconds);
+    if (const ActionChar* last = ActionGetLast(); last && last->agent == agent)
+        ActionSetLast(nullptr);                         // what comes later has nothing to do with its shot
+}
+
+void CGadget::Flush() {
+    m_triggers.Flush();
+    m_triggers.Flush();                                 // and what was launched by that arrives
+}
+
+bool CGadget::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
+    UpdateAlpha();
+    const bool isDrawn = !isCulled && Alpha();
+    ModelRender(Model(), isDrawn ? &models : nullptr, seconds, 0);
+    m_wasDrawn |= isDrawn;
+    return isDrawn;
+}
+
+std::optional<f32> CGadget::CategoryTest(u32 mask) const {
+    constexpr u32 SELECTABLE = 0x2 | 0x4;
+    return mask & KIND && typeFlags & SELECTABLE && !m_isDisabled ? std::optional(0.0f) : std::nullopt;
+}
+
+CAgent::Label CGadget::GetLabel(bool) {
+    return {.name = GdCliGetGadgetName(agent), .color = 0xFFFFFF00, .nearColor = 0xC0FFFF00};
+}
+
+void CGadget::Activate(u32 flags) {
+    const s32 sequence = SeqFind(Model(), SEQUENCE_OPEN, 0);
+    if (sequence != NO_SEQUENCE)
+        ModelPlaySequence(Model(), u32(sequence), PlayFlags(flags, AV_GADGET_SHOW_OPENING));
+    m_triggers.Schedule(TriggerKind::Opened, SeqTriggerTime(Model(), sequence, SEQ_HIT).value_or(0));
+}
+
+void CGadget::Deactivate(u32 flags) {
+    const bool canClose = SeqFind(Model(), SEQUENCE_CLOSE, 1) != NO_SEQUENCE;
+    ModelPlaySequenceById(Model(), canClose ? SEQUENCE_CLOSE : 0, PlayFlags(flags, AV_GADGET_SHOW_CLOSING));
+    m_isOpen = false;
+}
+
+void CGadget::Launch() {
+    const s32 sequence = SeqFind(Model(), SEQUENCE_LAUNCH, 0);
+    if (sequence == NO_SEQUENCE)
+        LogPrintf(LOG_ERROR, "Gadget lacks launch animation");
+    const u32 played = sequence == NO_SEQUENCE ? 0 : u32(sequence);
+    ModelPlaySequence(Model(), played, MODEL_SEQ_HOLD);
+    const std::optional<f32> moment = SeqTriggerTime(Model(), s32(played), SEQ_HIT);
+    if (!moment)
+        LogPrintf(LOG_ERROR, "Gadget launch animation lacks execute trigger");
+    m_triggers.Schedule(TriggerKind::Launch, moment.value_or(0));
+}
+
+void CGadget::QueueFire(const ActionChar& projectile) {
+    m_triggers.Need(TriggerKind::Launch).actions.Add(agent, projectile);
+}
+
+void CGadget::QueueProjectileHit(const ActionChar& hit) {
+    CTrigger* arrival = m_triggers.Find(TriggerKind::Arrival, hit.key);
+    ActionChar& action = (arrival ? *arrival : m_triggers.Need(TriggerKind::Arrival)).actions.Add(agent, hit);
+    ActionUnlist(action);
+    ActionSetLast(&action);
+}
+
+void CGadget::OnTrigger(CTrigger& trigger) {
+    constexpr u32 LINK_MUZZLE = 0x884E;
+    constexpr f32 PROBE = 5;
+    if (trigger.kind == TriggerKind::Opened) {
+        m_isOpen = true;
+        ItemsAppearFrom(agent);
+    }
+    for (ActionChar& action : trigger.actions) {
+        if (action.type == ActionType::ProjectileHit) {
+            CChar::ReleaseEffects(action);
+            continue;
+        }
+        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, PROBE)};
+        ProjLaunch(EffectFile(action.id), GetAttachPoint(LINK_MUZZLE), end, action.seconds, 0);
+        m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
+    }
+}
+
+void CGadget::SetTint(u32 teamColor) {
+    for (u32 slot : {SLOT_EMBLEM, SLOT_TINT})
+        if (HandlePtr<HGrTexture>(ModelGetTexture(Model(), slot, nullptr))) {
+            ModelBlitTexture(Model(), slot);
+            return ModelTintTeam(Model(), slot, teamColor);
+        }
+}
+
+void CGadget::SetEmblem(u32 key) {
+    const u32 team = MsCliFindTeam(key, 0);
+    if (!team)
+        return LogPrintf(LOG_ERROR, "Gadget %u: there is no team %u", agent, key);
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(Model(), SLOT_EMBLEM, nullptr));
+    const CapeDesign* cape = MsCliGetTeamEmblem(team);
+    if (!texture || !cape)
+        return SetTint(MsCliGetTeamColorIndex(team));
+    const auto design = std::bit_cast<CompositeEmblemDesign>(*cape);
+    ModelBlitTexture(Model(), SLOT_EMBLEM);
+    CompositeDrawEmblem(texture.get(), COMPOSITE_FULL, &design, MsCliGetTeamColorIndex(team));
+}
+
+void CGadget::SetDisabled(bool on) {
+    m_isDisabled = on;
+    if (on)
+        SelectAgentLeaving(agent, false);
+    RefreshLabelMasks();
+}
+
+}  // namespace IAgentView

@@ -1,0 +1,38 @@
+#pragma once
+#include "Engine/AgentView/AvAgent.h"
+#include "Engine/AgentView/AvApi.h"
+
+namespace IAgentView {
+
+// The figure of a chest, a door, a lever or a catapult.
+class CGadget final : public CAgent {
+public:
+    static constexpr u32 KIND = AV_KIND_GADGET;
+    CGadget(u32 agent, const AvGadgetLook& look);
+    ~CGadget() override;
+
+    const u32 typeFlags;
+
+    void Update(f32 seconds) override;
+    void Flush() override;
+    bool Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) override;
+    std::optional<f32> CategoryTest(u32 mask) const override;
+    void OnTrigger(CTrigger& trigger) override;
+
+    bool IsOpen() const { return m_isOpen; }
+    void Activate(u32 flags);
+    void Deactivate(u32 flags);
+    void Launch();
+    void QueueFire(const ActionChar& projectile);
+    void QueueProjectileHit(const ActionChar& hit);
+    void SetTint(u32 teamColor);
+    void SetEmblem(u32 team);
+    void SetDisabled(bool on);
+
+private:
+    Label GetLabel(bool withDescription) override;
+
+    bool m_isOpen = false, m_isDisabled = false;
+};
+
+}  // namespace IAgentView

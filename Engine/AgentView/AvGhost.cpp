@@ -1,0 +1,206 @@
+#include "Engine/AgentView/AvGhost.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 MODEL_IS_BEAM = 0x200;                                    // of a model's class flags
+constexpr u32 MODEL_FOLLOWS = 0x10, MODEL_FACES_TARGET = 0x20;          // of its definition's
+
+struct CGhost {
+    HandlePtr<HModel> model;
+    Vec3 position;
+    Vec2 direction = {1, 0};
+    u32  flags = 0;                     // GhostFlag
+    u32  source = 0;                    // the agent that it follows
+    u32  target = 0;
+    bool isBeam = false;                // to the target; else it faces that
+    f64  endTime = NEVER;
+    bool isFading = false;
+
+    void Follow();
+};
+std::map<GhostId, CGhost> s_ghosts;
+GhostId s_lastId;
+
+struct Waiting {
+    PendingGhost ghost;
+    f64 since;
+};
+std::vector<Waiting> s_waiting;
+
+GhostId s_flags[AV_FLAGS], s_moveMarker;
+
+void CGhost::Follow() {
+    constexpr f32 ABOVE_WATER = 0.5f;
+    const CAgent *from = FindAgent(source), *to = FindAgent(target);
+    if (from) {
+        const u32 link = from->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
+        position = flags & GHOST_AT_CENTRE ? from->Centre() : from->Position();
+        direction = from->Direction();
+        if (link && isBeam && to && to->WasDrawn()) {
+            const Vec3 start = from->GetAttachPoint(link), end = to->GetAttachPoint(link);
+            ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_FROM, {start.x, start.y, start.z, 0});
+            ModelSetEffectParam(model.get(), MODEL_PARAM_LIGHTNING_TO, {end.x, end.y, end.z, 0});
+            position = from->Position();
+        } else if (link) {
+            position = LinkPointFind(from->Model(), link).value_or(position);
+        }
+        if (flags & GHOST_ON_WATER)
+            position.z = MapGetWaterHeight() - ABOVE_WATER;
+    }
+    if (Vec2 way = to && !isBeam ? Flat(to->Position() - position) : Vec2{}; way.Normalize())
+        direction = way;
+}
+
+CGhost& Add(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& position) {
+    const s32 found = SeqFind(model.get(), sequence, 1);
+    std::vector<u32> all;
+    ModelGetSequenceIds(model.get(), all);
+    const s32 index = found == NO_SEQUENCE && !all.empty() ? 0 : found;
+    if (index != NO_SEQUENCE)
+        ModelPlaySequence(model.get(), u32(index), MODEL_SEQ_NO_BLEND | (seconds == 0 ? MODEL_SEQ_HOLD : 0u));
+    ModelSetLayer(model.get(), GR_LAYER_EFFECTS);
+    const f64 endTime = ClockNow() + (seconds == 0 ? SeqDuration(model.get(), index) : seconds);
+    return s_ghosts[++s_lastId] = {.model = std::move(model), .position = position, .endTime = endTime};
+}
+
+void Complete(const PendingGhost& pending) {
+    constexpr u32 LINK_BOTH_HANDS = 0x1D0CF4FE;
+    const CAgent* owner = FindAgent(pending.owner);
+    const Vec3 position = pending.position                  ? *pending.position
+                          : !owner                          ? Vec3{}
+                          : pending.flags & GHOST_AT_CENTRE ? owner->Centre()
+                                                            : owner->Position();
+    const auto create = [&] {
+        return ModelOfFile(pending.file, position,
+                           MODEL_NO_IMPOSTOR | (pending.flags & GHOST_OWN ? MODEL_PRIVATE_SOUNDS : 0u));
+    };
+    HandlePtr<HModel> model = create();
+    if (!model)
+        return;
+    const bool isBeam = ModelGetClassFlags(model.get()) & MODEL_IS_BEAM;
+    const u32 link = ModelGetAttachLocation(model.get()), kind = ModelGetDefinitionFlags(model.get());
+    if (pending.flags & GHOST_HANGS && owner && link && !isBeam) {
+        const auto hang = [&](HModel child, u32 at) {
+            ModelSetLayer(child, GR_LAYER_EFFECTS);
+            ModelAttach(owner->Model(), at, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
+        };
+        hang(model.get(), link == LINK_BOTH_HANDS ? LINK_LEFT_HAND : link);
+        if (link == LINK_BOTH_HANDS)
+            hang(create().get(), LINK_RIGHT_HAND);
+        return;
+    }
+
+    ModelTintTeam(model.get(), 0, pending.teamColor);
+    if (pending.scale > 0)
+        ModelSetScale(model.get(), pending.scale);
+    CGhost& ghost = Add(std::move(model), pending.sequence, pending.seconds, position);
+    if (pending.position)
+        return;
+    ghost.flags = pending.flags;
+    ghost.isBeam = isBeam;
+    if (pending.flags & (GHOST_FOLLOWS | GHOST_ON_WATER) || kind & MODEL_FOLLOWS || isBeam)
+        ghost.source = pending.owner;
+    if (isBeam || kind & MODEL_FACES_TARGET)
+        ghost.target = pending.target;
+}
+
+GhostId PlaceOnGround(u32 file, f32 seconds, const MapPoint& point) {
+    if (!ManagerExists() || !IsShown() || !std::isfinite(point.x + point.y))
+        return 0;
+    return GhostCreate(file, 0, seconds, {point.x, point.y, MapQueryAltitudeValue(point, 1)});
+}
+
+}  // namespace
+
+GhostId GhostCreate(u32 file, u32 sequence, f32 seconds, const Vec3& position, Vec2 direction) {
+    HandlePtr<HModel> model = ModelOfFile(file, position);
+    if (!model)
+        return 0;
+    Add(std::move(model), sequence, seconds, position).direction = direction;
+    return s_lastId;
+}
+
+void GhostRetire(GhostId ghost) { s_ghosts.erase(ghost); }
+
+void GhostQueue(const PendingGhost& ghost) {
+    if (ModelFileIsReady(ghost.file))
+        Complete(ghost);
+    else if (FileIsId(ghost.file))
+        s_waiting.push_back({ghost, ClockNow()});
+}
+
+void GhostForgetAgent(u32 agent) {
+    std::erase_if(s_waiting, [&](const Waiting& w) { return w.ghost.owner == agent || w.ghost.target == agent; });
+    GhostReleaseWater(agent);
+}
+
+void GhostPlayOnWater(u32 agent, u32 sequence) {
+    for (auto& [id, ghost] : s_ghosts)
+        if (ghost.flags & GHOST_ON_WATER && ghost.source == agent && ghost.endTime == NEVER)
+            ModelPlaySequenceById(ghost.model.get(), sequence, 0);
+}
+
+void GhostReleaseWater(u32 agent) {
+    std::erase_if(s_waiting, [&](const Waiting& w) { return w.ghost.owner == agent && w.ghost.flags & GHOST_ON_WATER; });
+    for (auto& [id, ghost] : s_ghosts)
+        if (ghost.flags & GHOST_ON_WATER && ghost.source == agent && ghost.endTime == NEVER)
+            ghost.endTime = ClockNow();
+}
+
+void GhostTick() {
+    constexpr f64 LONGEST_WAIT = 10;
+    std::erase_if(s_waiting, [](const Waiting& waiting) {
+        if (!ModelFileIsReady(waiting.ghost.file))
+            return ClockNow() - waiting.since > LONGEST_WAIT;
+        Complete(waiting.ghost);
+        return true;
+    });
+    for (auto& [id, ghost] : s_ghosts)
+        if (ghost.endTime <= ClockNow() && !std::exchange(ghost.isFading, true))
+            ghost.endTime = ClockNow() + ModelGetEffectTimeLeft(ghost.model.get(), true);
+    std::erase_if(s_ghosts, [](const auto& pair) { return pair.second.endTime <= ClockNow(); });
+}
+
+void GhostCollectModels(std::vector<HGrModel>& models, f32 seconds) {
+    for (auto& [id, ghost] : s_ghosts) {
+        ghost.Follow();
+        ModelSetPositionForward(ghost.model.get(), ghost.position, {ghost.direction.x, ghost.direction.y, 0});
+        ModelRender(ghost.model.get(), &models, seconds, ghost.isFading ? MODEL_DRAW_NO_PARTS : 0u);
+    }
+}
+
+void GhostShutdown() {
+    s_ghosts.clear();
+    s_waiting.clear();
+}
+
+}  // namespace IAgentView
+
+using namespace IAgentView;
+
+void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
+    constexpr u32 FILES[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
+    AgentViewRemoveFlag(flag);
+    s_flags[flag] = PlaceOnGround(flag < std::size(FILES) ? FILES[flag] : AV_FILE_FLAG_1, NEVER, point);
+}
+
+void AgentViewRemoveFlag(u32 flag) {
+    ASSERT(flag < AV_FLAGS);
+    GhostRetire(s_flags[flag]);
+}
+
+void AgentViewPlaceMoveMarker(const MapPoint& point) {
+    GhostRetire(s_moveMarker);
+    s_moveMarker = PlaceOnGround(AV_FILE_MOVE_MARKER, 0, point);
+}

@@ -1,0 +1,211 @@
+#include "Engine/AgentView/AvItem.h"
+
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/AgentView/AvSound.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Const/ConstColor.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliName.h"
+
+namespace IAgentView {
+
+namespace {
+
+// Of an item's flags
+constexpr u32 IS_PIECE = 0x4, HAS_NO_NEAR_LABEL = 0x100, HAS_NO_GLINT = 0x2000;
+
+std::map<u32, u32> s_droppers;                          // by the item's agent
+
+ItemInfo InfoOf(u32 item) {
+    const ItemInfo* info = ItCliFindItemInfo(item);
+    return info ? *info : ItemInfo{};
+}
+
+struct ItemSounds { u32 landing, pickUp; };
+ItemSounds SoundsOf(u32 type) {
+    switch (type) {
+    case 0: case 19: return {91602, 91603};
+    case 2: case 15: case 16: case 24: return {91612, 91613};
+    case 4: case 13: case 27: case 32: return {91617, 91618};
+    case 5: case 26: return {91626, 91627};
+    case 7: return {91604, 91605};
+    case 10: return {91619, 91620};
+    case 20: return {91606, 91611};
+    default: return {91607, 91614};
+    }
+}
+
+}  // namespace
+
+CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
+    BuildModel();
+    if (!s_droppers.contains(agent))
+        Appear(false);
+}
+
+void CItem::BuildModel() {
+    constexpr u32 SEQUENCE_LYING = 0x303E5306, SLOT_DYED = 1;
+    const ItemInfo info = InfoOf(item);
+    HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position()) : nullptr);
+    if (!model) {
+        model = FigureModelOfFile(info.model, Position());
+        const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), SLOT_DYED, nullptr));
+        if (texture && !ConstColorIsDefault(info.color, info.flags)) {
+            const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.look);
+            GrTextureAdjust(texture.get(), dye.brightness, dye.contrast, dye.hue, dye.saturation, dye.lightness);
+        }
+    }
+    ModelPlaySequenceById(model.get(), SEQUENCE_LYING, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+    EndThrow();
+    SetModel(std::move(model));
+}
+
+void CItem::Appear(bool isThrown) {
+    if (std::exchange(m_isShown, true))
+        return;
+    m_throw = isThrown ? ModelOfFile(AV_FILE_ITEM_DROP, Position()) : nullptr;
+    std::vector<u32> sequences;
+    if (m_throw)
+        ModelGetSequenceIds(m_throw.get(), sequences);
+    if (sequences.empty()) {
+        m_throw.reset();
+        return Land();
+    }
+    ModelPlaySequence(m_throw.get(), 0, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
+    ModelAttach(m_throw.get(), LINK_ROOT, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+    m_triggers.Schedule(TriggerKind::Landed, SeqDuration(m_throw.get(), 0));
+}
+
+void CItem::EndThrow() {
+    if (m_throw)
+        ModelDetach(m_throw.get(), LINK_ROOT, Model());
+    m_throw.reset();
+}
+
+void CItem::OnTrigger(CTrigger&) {
+    EndThrow();
+    Land();
+}
+
+void CItem::Land() {
+    const ItemInfo info = InfoOf(item);
+    if (!(info.flags & HAS_NO_GLINT))
+        m_glint = ModelOfFile(AV_FILE_ITEM_GLINT, Position());
+    AvSoundPlayFile(SoundsOf(info.type).landing, Position(), false);
+    OnFocusChanged();
+    RefreshLabelMasks();
+}
+
+void CItem::PlayPickUpSound() const { AvSoundPlayFile(SoundsOf(InfoOf(item).type).pickUp, Position(), true); }
+
+void CItem::SetOwner(u32 owner) {
+    if (std::exchange(m_owner, owner) == owner)
+        return;
+    OnFocusChanged();
+    RefreshLabelMasks();
+}
+
+void CItem::SetHolder(u32 holder) {
+    m_holder = holder;
+    RefreshLabelMasks();
+}
+
+bool CItem::IsReserved() const { return m_owner != AgentViewGetFocusAgent() && AgExists(m_owner); }
+
+void CItem::OnFocusChanged() {
+    SetFlag(VIEW_NO_NEAR_LABEL, InfoOf(item).flags & HAS_NO_NEAR_LABEL || IsReserved());
+    RefreshLabel();
+}
+
+void CItem::Update(f32 seconds) {
+    if (m_holder)
+        return;
+    CAgent::Update(seconds);
+    if (m_owner && !AgExists(m_owner))
+        SetOwner(0);
+}
+
+bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
+    constexpr u32 TYPE_BUNDLE = 6, TYPE_QUEST = 21;
+    if (isCulled || !m_isShown)
+        return false;
+    if (const u32 type = InfoOf(item).type; AgentViewIsCinematic() && type != TYPE_BUNDLE && type != TYPE_QUEST)
+        return false;
+    UpdateAlpha();
+    if (!Alpha())
+        return false;
+    ModelRender(m_throw ? m_throw.get() : Model(), &models, seconds, 0);
+    if (m_glint)
+        ModelRender(m_glint.get(), &models, seconds, 0);
+    return m_wasDrawn = true;
+}
+
+// Small things are easier to hit than they look.
+bool CItem::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) const {
+    const f32 z = Position().z;
+    return RayHitsCylinder({Flat(Position()), 1.5f * Radius(), z - std::max(Height(), 25.0f), z}, origin, direction,
+                           distance);
+}
+
+std::optional<f32> CItem::CategoryTest(u32 mask) const {
+    if (!(mask & KIND) || !m_isShown || m_holder || (mask & AV_NO_RESERVED_ITEMS && IsReserved()))
+        return {};
+    return 0;
+}
+
+CAgent::Label CItem::GetLabel(bool withDescription) {
+    constexpr u32 TEXT_RESERVED = 2502;
+    if (!ItCliItemExists(item))
+        return {};
+    const GrColor color = IsReserved() ? 0xFF808080 : 0;
+    Label label = {ItCliBuildItemName(item, ITEM_NAME_ALL & ~(IsReserved() ? ITEM_NAME_COLOR : 0u)), true, color, color};
+    if (!withDescription)
+        return label;
+    label.description = ItCliGetItemName(item, ITEM_NAME_ALL);
+    if (AgentViewGetKind(m_owner) == AV_KIND_CHARACTER) {
+        const char16_t* owner = TextEncodeIdArgs(TEXT_RESERVED, {{TextCoded1, CharCliGetAgentName(m_owner)}});
+        label.description = label.description ? TextConcat(label.description, owner) : owner;
+    }
+    return label;
+}
+
+void ItemLink(u32 itemAgent, u32 dropper) {
+    if (dropper)
+        s_droppers[itemAgent] = dropper;
+    else
+        s_droppers.erase(itemAgent);
+}
+
+void ItemsAppearFrom(u32 dropper) {
+    std::erase_if(s_droppers, [&](const auto& link) {
+        if (CItem* view = link.second == dropper ? Find<CItem>(link.first) : nullptr)
+            view->Appear(true);
+        return link.second == dropper;
+    });
+}
+
+void ItemsReleaseHeld(u32 holder) {
+    std::vector<const CItem*> held;
+    for (auto& [agent, view] : AllViews())
+        if (const CItem* found = Find<CItem>(agent); found && found->Holder() == holder)
+            held.push_back(found);
+    for (const CItem* view : held) {
+        if (holder == AgentViewGetFocusAgent()) {
+            view->PlayPickUpSound();
+            ClientTell(UI_MSG_ITEM_PICKED_UP, ItemPickedUpMsg{view->item, holder});
+        }
+        DestroyAgent(view->agent);
+    }
+}
+
+void ItemShutdown() { s_droppers.clear(); }
+
+}  // namespace IAgentView

@@ -1,0 +1,127 @@
+#include "Engine/AgentView/AvStreak.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvDraw.h"
+#include "Engine/AgentView/AvUtil.h"
+#include "Engine/Graphics/GrDyn.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Graphics/GrTexInt.h"
+#include "Game/Const/ConstEffect.h"
+
+#include <array>
+#include <deque>
+
+namespace IAgentView {
+
+namespace {
+
+constexpr u32 LINK_STREAK = 0x5D820664, KINDS = 12;
+using Ends = std::array<Vec3, 2>;
+
+class CStreak {
+public:
+    CStreak(const Streak& kind, HModel source, const Ends& start, f32 seconds);
+    bool Step(f32 seconds);                             // false: it has faded
+    HGrModel Model() const { return m_model.get(); }
+
+private:
+    struct Edge {
+        Ends ends;
+        f32  alpha;
+        u32  number;
+    };
+    void Emit(u32 count);
+    void Build();
+
+    const Streak* m_kind;
+    HandlePtr<HModel> m_source;
+    f32  m_lifetime, m_age = 0;
+    u32  m_emitted = 0;
+    Ends m_last, m_beforeLast;
+    std::deque<Edge> m_edges;                           // the oldest first; a segment lies between two
+    HandlePtr<HGrDynaset> m_geometry;
+    HandlePtr<HGrModel> m_model;
+};
+std::vector<CStreak> s_streaks;
+
+CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 seconds)
+    : m_kind(&kind), m_source(HandleDuplicate(source)), m_lifetime(seconds), m_last(start), m_beforeLast(start),
+      m_edges{{start, f32(kind.alpha), 0}}, m_geometry(GrDynasetCreate(ColoredVertex::FORMAT, 0)) {
+    constexpr GrColor PLAIN = 0xFFC04040;
+    const HandlePtr<HGrTexture> texture(kind.textureFile
+                                            ? GrTextureCreateFromFile(FileIdToName(kind.textureFile), GR_TEX_DYNAMIC)
+                                            : GrTextureCreateSolid(PLAIN, GR_TEX_DYNAMIC));
+    GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * 2 * PI / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
+                    std::max(1 + f32(kind.brightness) / 100, 0.0f));
+    const auto material = MaterialOf(texture.get(), BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
+                                     MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED);
+    m_model = ModelOfOnePart(m_geometry.get(), material.get());
+}
+
+bool CStreak::Step(f32 seconds) {
+    for (Edge& edge : m_edges)
+        edge.alpha = std::max(edge.alpha - seconds * m_kind->alpha / m_kind->seconds, 0.0f);
+    while (m_edges.size() > 1 && m_edges[1].alpha == 0)
+        m_edges.pop_front();
+    m_age += seconds;
+    const u32 due = u32(f32(m_kind->segments) * std::min(m_age / m_lifetime, 1.0f));
+    if (due > m_emitted)
+        Emit(due - m_emitted);
+    Build();
+    return m_edges.size() > 1 || m_emitted < m_kind->segments;
+}
+
+void CStreak::Emit(u32 count) {
+    Ends now;
+    if (!LinkPointFindAll(m_source.get(), LINK_STREAK, now)) {
+        m_emitted = m_kind->segments;
+        return;
+    }
+    const f32 oldAlpha = m_edges.back().alpha;
+    for (u32 i = 1; i <= count; ++i) {
+        const f32 m = f32(i) / f32(count);
+        m_edges.push_back({{BlendThreePoints(now[0], m_last[0], m_beforeLast[0], m),
+                            BlendThreePoints(now[1], m_last[1], m_beforeLast[1], m)},
+                           std::lerp(oldAlpha, f32(m_kind->alpha), m), ++m_emitted});
+    }
+    m_beforeLast = std::exchange(m_last, now);
+}
+
+void CStreak::Build() {
+    constexpr f32 REPEATS_PER_SEGMENT = 0.1f;
+    const u32 edges = u32(m_edges.size()), drawn = edges > 1 ? edges : 0;
+    auto* vertex = static_cast<ColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawn));
+    u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * (edges - 1));
+    Box box;
+    for (u32 i = 0; i < drawn; ++i) {
+        const Edge& edge = m_edges[i];
+        for (u32 end : {0, 1}) {
+            *vertex++ = {edge.ends[end], MathRoundU(edge.alpha) << 24, {REPEATS_PER_SEGMENT * f32(edge.number), f32(1 - end)}};
+            box.Add(edge.ends[end]);
+        }
+        if (i)
+            for (u32 corner : {0, 2, 3, 0, 3, 1})
+                *index++ = u16(2 * (i - 1) + corner);
+    }
+    GrDynasetUnlockIndices(m_geometry.get());
+    GrDynasetUnlockVertices(m_geometry.get(), drawn ? box.min : Vec3{}, drawn ? box.max : Vec3{});
+    ModelSetUniformScale(m_model.get(), 1);             // so that it learns its new bounds
+}
+
+}  // namespace
+
+void AvStreakCreate(u32 kind, HModel model, f32 seconds) {
+    Ends start;
+    if (kind && kind < KINDS && model && seconds > 0 && LinkPointFindAll(model, LINK_STREAK, start))
+        s_streaks.emplace_back(ConstStreakGet(kind), model, start, seconds);
+}
+
+void AvStreakStepAll(std::vector<HGrModel>& models, f32 seconds) {
+    std::erase_if(s_streaks, [&](CStreak& streak) { return !streak.Step(seconds); });
+    for (const CStreak& streak : s_streaks)
+        models.push_back(streak.Model());
+}
+
+void AvStreakShutdown() { s_streaks.clear(); }
+
+}  // namespace IAgentView

@@ -1,0 +1,157 @@
+#include "Engine/AgentView/AvUtil.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlPreload.h"
+#include "Engine/Model/MdlSeq.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstEffect.h"
+#include "Game/Const/ConstMission.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace IAgentView {
+
+namespace {
+
+struct SequenceVariants {
+    u32 name;
+    u32 variants[2];
+    u32 fallback;
+};
+constexpr SequenceVariants VARIANTS[] = {
+#include "Game/Const/Data/SequenceVariants.txt"
+};
+
+Vec3 s_eye;
+Vec2 s_lookFlat = {1, 0};
+u32  s_instanceType = MS_NO_INSTANCE;
+const MapRecord* s_map;
+
+}  // namespace
+
+s32 SeqFind(HModel model, u32 id, u32 variant) {
+    u32 count, first;
+    ModelFindSequence(model, id, count, first);
+    return count ? s32(first + (variant ? variant - 1 : RandomU32()) % count) : NO_SEQUENCE;
+}
+
+f32 SeqDuration(HModel model, s32 sequence) {
+    return sequence == NO_SEQUENCE ? 1 : ModelGetSequenceInfo(model, u32(sequence)).seconds;
+}
+
+std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event) {
+    for (const ModelSequenceEvent& found : ModelGetSequenceEvents(model, u32(sequence)))
+        if (found.value == event)
+            return found.seconds;
+    return {};
+}
+
+u32 SeqVariant(u32 name, u32 which) {
+    ASSERT(which <= 2);
+    if (which == 0)
+        return name;
+    const auto row = std::ranges::find(VARIANTS, name, &SequenceVariants::name);
+    return row == std::end(VARIANTS) ? 0 : row->variants[which - 1];
+}
+
+void SeqRegisterFallbacks() {
+    static constinit bool isDone = false;
+    if (std::exchange(isDone, true))
+        return;
+    std::vector<ModelSequenceFallback> fallbacks;
+    for (const SequenceVariants& row : VARIANTS)
+        if (row.fallback)
+            for (char letter : std::string_view("bhwsutpd", 9))       // and the terminator, for no stance
+                fallbacks.push_back({SeqAppendLetter(row.name, letter), row.fallback});
+    if (!fallbacks.empty())
+        ModelSetSequenceFallbacks(fallbacks);
+}
+
+bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points) {
+    static std::vector<Vec3> found;
+    found.clear();
+    ModelFindLocations(model, link, found);
+    if (found.size() < points.size())
+        return false;
+    std::copy_n(found.begin(), points.size(), points.begin());
+    return std::ranges::all_of(points, [](const Vec3& point) { return std::isfinite(Vec3LengthSq(point)); });
+}
+
+std::optional<Vec3> LinkPointFind(HModel model, u32 link) {
+    Vec3 point;
+    return LinkPointFindAll(model, link, {&point, 1}) ? std::optional(point) : std::nullopt;
+}
+
+u32  EffectFile(u32 effect) { return effect < EFFECT_COUNT ? ConstEffectGet(effect) : 0; }
+bool ModelFileIsReady(u32 file) { return FileIsId(file) && ModelPreload(FileIdToName(file)); }
+
+// The cylinder that stands in for a missing model is no use as an effect.
+HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
+    HandlePtr<HModel> model(FileIsId(file) ? ModelCreate(FileIdToName(file), position, flags) : nullptr);
+    if (model && !ModelIsLoaded(model.get()))
+        model.reset();
+    return model;
+}
+
+HandlePtr<HModel> FigureModelOfFile(u32 file, const Vec3& position) {
+    return HandlePtr<HModel>(ModelCreate(FileIsId(file) ? FileIdToName(file).text : u"", position, MODEL_NO_IMPOSTOR));
+}
+
+void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor) {
+    const HandlePtr<HGrTexture> texture(ModelGetTexture(model, textureSlot, nullptr));
+    if (!texture || !teamColor)
+        return;
+    const ColorTransform tint = ConstColorGetTeamTint(teamColor);
+    GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
+}
+
+const Vec3& CameraPosition() { return s_eye; }
+Vec2 CameraLookFlat() { return s_lookFlat; }
+f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_eye); }
+
+bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
+    f32 enter, leave;
+    if (Vec2LengthSq(Flat(direction)) < 1e-10f) {
+        if (Vec2Length(Flat(origin) - cylinder.centre) > cylinder.radius)
+            return false;
+        enter = (cylinder.head - origin.z) / direction.z;
+        leave = (cylinder.foot - origin.z) / direction.z;
+    } else {
+        const Vec3 circle = {cylinder.centre.x, cylinder.centre.y, cylinder.radius};
+        if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &enter, &leave))
+            return false;
+        const auto [top, bottom] = std::minmax({origin.z + enter * direction.z, origin.z + leave * direction.z});
+        if (bottom <= cylinder.head || top >= cylinder.foot)
+            return false;
+    }
+    if (std::min(enter, leave) > distance)
+        return false;
+    distance = std::min(enter, leave);
+    return true;
+}
+
+void AgentViewMapLayerInit() {
+    s_instanceType = MsCliGetInstanceType();
+    s_map = MsCliGetMapId() < MAP_COUNT ? &ConstMissionGet(MsCliGetMapId()) : nullptr;
+}
+void AgentViewMapLayerShutdown() {
+    s_instanceType = MS_NO_INSTANCE;
+    s_map = nullptr;
+}
+bool MapIsOutpost() { return s_instanceType == MS_OUTPOST; }
+bool MapIsCombat() { return s_instanceType == MS_COMBAT; }
+bool MapHasTeamColors() { return s_map && s_map->flags & MAP_LOCAL_PICTURE; }
+bool MapMarksPlayers() { return s_map && (s_map->kind == 3 || s_map->kind == 19); }
+
+}  // namespace IAgentView
+
+void AgentViewSetCamera(const Vec3& eye, const Vec3& target) {
+    IAgentView::s_eye = eye;
+    if (Vec2 look = IAgentView::Flat(target - eye); look.Normalize())
+        IAgentView::s_lookFlat = look;
+}

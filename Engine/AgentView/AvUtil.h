@@ -1,0 +1,61 @@
+#pragma once
+#include "Engine/Model/MdlApi.h"
+
+#include <limits>
+#include <numbers>
+#include <optional>
+
+// What all parts of the agent view ask of models, of the camera and of the map.
+
+namespace IAgentView {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
+constexpr Vec3 UP = {0, 0, -1};
+inline Vec2 Flat(const Vec3& v) { return {v.x, v.y}; }
+inline GrColor WithAlpha(GrColor color, u32 alpha) { return (color & 0xFFFFFF) | alpha << 24; }
+
+// Sequences are known by their number in the model.
+constexpr s32 NO_SEQUENCE = -1;
+constexpr u32 SEQUENCE_STANDING = 0x8985FC38;
+s32 SeqFind(HModel model, u32 id, u32 variant);                 // of several the variant'th from 1; 0: by chance
+f32 SeqDuration(HModel model, s32 sequence);                    // 1 for none
+enum SeqEvent : u32 { SEQ_HIT = 1, SEQ_LEFT_FOOT = 2, SEQ_RIGHT_FOOT = 6, SEQ_NOCK = 19, SEQ_RELEASE = 21 };
+std::optional<f32> SeqTriggerTime(HModel model, s32 sequence, SeqEvent event);
+u32 SeqVariant(u32 name, u32 which);                            // 0 is the name itself, 1 and 2 may be none: 0
+void SeqRegisterFallbacks();
+// Names are numbers in base 23, a digit for each letter; j and k, p and v, x and z share theirs.
+constexpr u32 SeqAppendLetter(u32 name, char c) {
+    const s32 digit = c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - 2 * (c == 'z');
+    return name * 23 + u32(digit) - 0x20000000;
+}
+
+// Places on models
+constexpr u32 LINK_RIGHT_HAND = 0x5F19EA9B, LINK_LEFT_HAND = 0x0932B878, LINK_ROOT = 0x8EBF;
+std::optional<Vec3> LinkPointFind(HModel model, u32 link);
+bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false: it has fewer
+
+// A file that may be none, as tables and servers name it.
+u32  EffectFile(u32 effect);
+bool ModelFileIsReady(u32 file);                                // asks for it if not
+HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
+HandlePtr<HModel> FigureModelOfFile(u32 file, const Vec3& position);       // if need be, one that stands in
+void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor);
+
+const Vec3& CameraPosition();
+Vec2 CameraLookFlat();                                          // of length 1
+f32  CameraDistance(const Vec3& point);
+
+// An upright cylinder; a hit shortens the distance.
+struct Cylinder { Vec2 centre; f32 radius, head, foot; };
+bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance);
+
+// The map that the figures stand on, as it was when they began.
+void AgentViewMapLayerInit();
+void AgentViewMapLayerShutdown();
+bool MapIsOutpost();
+bool MapIsCombat();
+bool MapHasTeamColors();
+bool MapMarksPlayers();
+
+}  // namespace IAgentView
