@@ -73,7 +73,7 @@ std::map<std::u16string, CacheEntry> s_cache;
 const SlotInfo& SlotGet(AnimSlot slot) { return SLOTS[slot]; }
 
 std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
-    constexpr f64 KEPT_SECONDS = 60;
+    static constexpr f64 KEPT_SECONDS = 60;
     for (auto& [name, entry] : s_cache)
         if (entry.set.use_count() > 1)
             entry.usedAt = ClockNow();
