@@ -25,7 +25,6 @@ static intptr_t SayAbsent(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 
 
-ABSENT intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 ABSENT intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
 ABSENT intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return SayAbsent(msg, a, b); }
 

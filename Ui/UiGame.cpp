@@ -1,56 +1,103 @@
 #include "Ui/UiGame.h"
+#include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/DlgMsg.h"
-#include "Engine/Frame/FrInput.h"
-#include "Engine/Text/Text.h"
+#include "Game/Client/CiCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/PyCli.h"
-#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Ui/DlgNetCancel.h"
+#include "Ui/Game/DnStat.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/LdFrame.h"
+#include "Ui/Game/Skill/GmCtlTextureCache.h"
+#include "Ui/Pregame/ActAccount.h"
+#include "Ui/Pregame/CharCreate.h"
+#include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiChatKeeper.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiDistrictCounts.h"
 #include "Ui/UiError.h"
+#include "Ui/UiJourney.h"
 #include "Ui/UiLanguage.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiReconnect.h"
-#include "Ui/UiServices.h"
 #include "Ui/UiSkin.h"
+#include "Ui/UiStart.h"
 
 namespace {
 
-class CGame : public CUiCtl {
+bool Ask(u32 question) {
+    u32 answer = 0;
+    FrameBroadcastMessage(question, &answer);
+    return answer;
+}
+
+class CGame : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         ASSERT(!s_exists);
         s_exists = true;
         FriendListStart();
         MsCliStart();
+        DistrictCountsCreate();
+        SkImageIconCacheAddRef();
         for (const auto& event : MESSAGES)
             FrameRegisterMessage(frame, event.message);
         ShowPregame(true);
-        FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
     }
     void OnDestroy() override {
+        LeaveMap();
+        FrameDestroyChildren(frame);
+        SkImageIconCacheRelease();
+        DistrictCountsDestroy();
+        GmContextReset();
         MsCliStop();
         FriendListStop();
         s_exists = false;
     }
+    void OnLayoutChildren(const FrameClientSizeMsg&) override {}
+
+    // The downloads change their pace only once the new screen has been seen.
+    void OnTimeTick(const FrameTickMsg&) override {
+        if (!std::exchange(m_isScreenNew, false)) {
+            FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+            DnSetMode(m_downloadMode);
+            if (m_downloadMode == DnMode::Pregame)
+                DnRequestManifests1And2();
+        }
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        if (FrameIsDestroying(frame))
+            return;
         switch (notify.childId) {
         case CHILD_ACCOUNT_CREATION:
         case CHILD_ACCOUNT: return OnAccountScreen(notify);
+        case CHILD_CHARACTER_CREATION: return OnCreation(notify);
+        case CHILD_STORE: return OnStore(notify);
         case CHILD_PREGAME: return OnPregame(notify);
         case CHILD_CONNECTING:
         case CHILD_TRAVELLING: return OnWaiting(notify);
         case CHILD_LOST:
         case CHILD_RETURN: return OnReconnect(notify);
+        case CHILD_RETRY:
+            if (notify.code == DLG_MSG_NOTIFY_YES)
+                Travel(m_destination, false);
+            else if (notify.code == DLG_MSG_NOTIFY_NO)
+                FrameBroadcastMessage(UI_EVENT_CANCELLED);
+            return;
         case CHILD_TRAVEL_ERROR:
             if (notify.code == UI_ERROR_NOTIFY_CLOSED) {
-                ReturnToPregame();
+                ReturnToLogin();
                 FrameBroadcastMessage(UI_EVENT_CANCELLED);
             } else if (notify.code == UI_ERROR_NOTIFY_AGREED) {
                 Wait(CHILD_TRAVELLING);
@@ -61,16 +108,17 @@ public:
     }
 
     intptr_t GetScreenKind(FrameArg a, FrameArg) {
-        HFrame pregame = Child(CHILD_PREGAME);
-        a.Ref<u32>() = Child(CHILD_ACCOUNT) ? u32(UI_SCREEN_ACCOUNT)
-                     : pregame && !FrameIsDestroying(pregame) ? u32(FrameSendMessage(pregame, UI_PREGAME_GET_PAGE))
-                                                              : u32(UI_SCREEN_NONE);
+        a.Ref<u32>() = Has(CHILD_CHARACTER_CREATION) ? UI_SCREEN_CHARACTER_CREATION
+                       : Has(CHILD_STORE)            ? UI_SCREEN_STORE
+                       : Has(CHILD_VIEW)             ? m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING
+                       : Has(CHILD_LOADING)          ? UI_SCREEN_LOADING
+                       : Has(CHILD_ACCOUNT)          ? UI_SCREEN_ACCOUNT
+                       : Has(CHILD_PREGAME)          ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE))
+                                                     : UI_SCREEN_NONE;
         return 0;
     }
-    intptr_t Resume(FrameArg, FrameArg) {
-        MsCliResume();
-        return 0;
-    }
+    intptr_t Resume(FrameArg, FrameArg) { return MsCliResume(), 0; }
+
     intptr_t ShowText(FrameArg a, FrameArg) {
         constexpr u32 ok = 23;
         if (a)
@@ -88,61 +136,185 @@ public:
         return 0;
     }
 
-    intptr_t OnLeftGame(FrameArg a, FrameArg) {
-        const u32 reason = a.U32();
-        constexpr u32 connectionLost = 47342;
-        if (reason == GcResultLinkLost && AskReconnect(CHILD_LOST, connectionLost))
-            return 0;
-        ReturnToPregame();
-        if (reason != GcResultOk && reason != GcResultCancelled)
-            UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
+    // The way into a map: a game server takes the player, names the map, and at last tells who is there.
+
+    intptr_t PlayCurrent(FrameArg, FrameArg) {
+        GcCharacterRecord character;
+        GcGetCharacterByName(nullptr, &character);
+        Play(character.key, character.name, FRIEND_ONLINE, UiJourneyGetHome(character));
         return 0;
     }
+    intptr_t TravelToLobby(FrameArg, FrameArg) {
+        constexpr u32 lobby = 549;
+        return Travel(UiLocation{lobby}, true), 0;
+    }
+    intptr_t TravelToReturnMap(FrameArg, FrameArg) {
+        if (MsCliGetPendingMapId() != MAP_NONE)
+            Travel(UiLocation{MsCliGetPendingMapId()}, true);
+        return 0;
+    }
+    intptr_t TravelToHall(FrameArg a, FrameArg) { return Travel(a.Ref<const MsCliKey>(), true), 0; }
+    intptr_t TravelBack(FrameArg, FrameArg) { return Travel(UiLastOutpost(), true), 0; }
+    intptr_t TravelToMap(FrameArg a, FrameArg) { return Travel(a.Ref<const UiLocation>(), true), 0; }
+
     intptr_t OnJourneyEnded(FrameArg a, FrameArg) {
+        constexpr u32 serverFull = 187, interrupted = 47343, needsKey[] = {106, 116}, addKey = 1260;
         const auto& journey = a.Ref<const JourneyMsg>();
         Close(CHILD_TRAVELLING);
         if (journey.result == GcResultOk)
             return 0;
         Close(CHILD_CONNECTING);
-        constexpr u32 serverFull = 187, interrupted = 47343;
         if ((journey.result == GcResultNoGameServer || journey.result == serverFull)
             && AskReconnect(CHILD_LOST, interrupted))
             return 0;
         MsCliDropRequest();
         if (journey.result == GcResultCancelled) {
-            ReturnToPregame();
+            if (!std::exchange(m_isCreating, false) && !Has(CHILD_PREGAME))
+                ShowPregame(false);
+        } else if (std::ranges::count(needsKey, journey.result)) {
+            FrameCreate(frame, FRAME_STYLE_FILL, CHILD_ACCOUNT, ActEditProc);
+            UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKey));
         } else {
             GcEnterMapResult shown = {};
             shown.result = journey.result;
-            if (journey.address)
-                shown.address = *journey.address;
+            shown.address = *journey.address;
             UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &shown);
         }
         return 0;
     }
 
+    intptr_t OnMapEntering(FrameArg a, FrameArg) {
+        if (m_isCreating)
+            return 0;
+        m_leaving = Leaving::No;
+        IndicatorSetDownloadAllowed(false);
+        FrameDestroyChildren(frame);
+        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOADING, LdFrameProc, a.Ref<const MapEnteringMsg>().map);
+        SetDownloadMode(DnMode::Loading);
+        return 0;
+    }
+
+    intptr_t OnMapLoad(FrameArg a, FrameArg) {
+        const auto& load = a.Ref<const MapLoadMsg>();
+        if (!Has(CHILD_LOADING) || Has(CHILD_VIEW)) {
+            LogPrintf(LOG_ERROR, "Map %u was to be loaded while there was no load screen.", load.map);
+            return 0;
+        }
+        FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        DnSetMode(DnMode::World);
+        m_loadFlags = load.flags;
+        *load.isLoaded = m_hasMap = UiJourneyLoadMap(load);
+        if (!m_hasMap)
+            Leave(Leaving::MapMissing);
+        return 0;
+    }
+
+    intptr_t OnWorldReady(FrameArg, FrameArg) {
+        if (Has(CHILD_VIEW) || m_isCreating)
+            return 0;
+        if (!m_hasMap) {
+            LogPrintf(LOG_ERROR, "UI_MSG_AGENT_INIT_REPORTING was received while there was no load screen. "
+                                 "(s_flags = %u) (s_missionConnectFlags = %u)", u32(m_leaving), m_loadFlags);
+            return Leave(Leaving::ToCharacters), 0;
+        }
+        for (u32 child = CHILD_LOADING + 1; child <= CHILD_ERROR; ++child)
+            Close(child);
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
+        if (!(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
+            CloseLoadScreen({}, {});
+        IndicatorSetDownloadAllowed(true);
+        UiJourneyRememberDistrict();
+        return 0;
+    }
+
+    intptr_t CloseLoadScreen(FrameArg, FrameArg) { return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0; }
+    intptr_t PreloadIcons(FrameArg a, FrameArg) { return SkImagePreloadIcons(a.Ref<const IdListMsg>().ids), 0; }
+    intptr_t StoreSummary(FrameArg a, FrameArg) { return UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map), 0; }
+
+    // And out of it
+
+    intptr_t OnLeaveRequest(FrameArg a, FrameArg) {
+        if (const auto& request = a.Ref<const UiLeaveRequest>(); request.leave && !Has(CHILD_PREGAME))
+            Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
+        return 0;
+    }
+
+    intptr_t OnLeftGame(FrameArg a, FrameArg) {
+        constexpr u32 connectionLost = 47342, mapMissing = 98'340;
+        const u32 reason = a.U32();
+        const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
+        LeaveMap();
+        DistrictCountsExpire();
+        if ((goesOn && m_leaving == Leaving::No) || Ask(UI_EVENT_IS_CREATION_ENDING))
+            return 0;
+
+        if (Ask(UI_EVENT_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
+            Close(CHILD_CHARACTER_CREATION);
+            Send(CHILD_PREGAME, UI_PREGAME_CANCEL_CREATION);
+            SetDownloadMode(DnMode::Pregame);
+            return 0;
+        }
+        const Leaving leaving = m_leaving;
+        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating && AskReconnect(CHILD_LOST, connectionLost))
+            return 0;
+        if (leaving == Leaving::ToLogin || m_isCreating)
+            ReturnToLogin();
+        else
+            ShowPregame(false);
+        if (leaving == Leaving::MapMissing)
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(mapMissing));
+        else if (reason != GcResultOk && reason != GcResultCancelled)
+            UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
+        return 0;
+    }
+
+    intptr_t OnCreationReady(FrameArg, FrameArg) {
+        Close(CHILD_CONNECTING);
+        if (!m_isCreating || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
+            return 0;
+        DnCancelPending();
+        SetDownloadMode(DnMode::Creation);
+        Send(CHILD_PREGAME, UI_PREGAME_BEGIN_CREATION);
+        const CharCreateOptions options = {m_createsPvp, Child(CHILD_PREGAME)};
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CHARACTER_CREATION, CharCreateProc, &options), 1);
+        return 0;
+    }
+
     static constexpr UiMessage<CGame> MESSAGES[] = {
-        {UI_EVENT_GET_SCREEN_KIND, &CGame::GetScreenKind}, {UI_EVENT_RESUME, &CGame::Resume},
-        {UI_EVENT_SHOW_TEXT, &CGame::ShowText},            {UI_EVENT_ASK_RETRY, &CGame::AskRetry},
-        {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},          {UI_MSG_JOURNEY_ENDED, &CGame::OnJourneyEnded},
+        {UI_EVENT_GET_SCREEN_KIND, &CGame::GetScreenKind},   {UI_EVENT_RESUME, &CGame::Resume},
+        {UI_EVENT_SHOW_TEXT, &CGame::ShowText},              {UI_EVENT_ASK_RETRY, &CGame::AskRetry},
+        {UI_EVENT_PLAY_CURRENT, &CGame::PlayCurrent},        {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
+        {UI_MSG_TRAVEL_GUILD_HALL, &CGame::TravelToHall},    {UI_MSG_TRAVEL_RETURN, &CGame::TravelToReturnMap},
+        {UI_MSG_TRAVEL_OTHER, &CGame::TravelBack},           {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
+        {UI_MSG_JOURNEY_ENDED, &CGame::OnJourneyEnded},      {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
+        {UI_MSG_MAP_LOAD, &CGame::OnMapLoad},                {UI_MSG_MAP_SKILL_ICONS, &CGame::PreloadIcons},
+        {UI_MSG_AGENT_INIT_REPORTING, &CGame::OnWorldReady}, {UI_MSG_FOCUS_POINT_CHANGED, &CGame::OnWorldReady},
+        {UI_MSG_CINEMATIC_BEGAN, &CGame::CloseLoadScreen},   {UI_MSG_SUMMARY_WANTED, &CGame::StoreSummary},
+        {UI_EVENT_LEAVE_TO_LOGIN, &CGame::OnLeaveRequest},   {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},
+        {UI_MSG_CREATION_READY, &CGame::OnCreationReady},
     };
 
 private:
     enum : u32 {
         CHILD_LOADING, CHILD_ACCOUNT_CREATION, CHILD_ACCOUNT, CHILD_CHARACTER_CREATION, CHILD_STORE, CHILD_PREGAME,
         CHILD_VIEW, CHILD_NOTICE, CHILD_CONNECTING, CHILD_LOST, CHILD_RETURN, CHILD_TEXT, CHILD_RETRY, CHILD_TRAVELLING,
-        CHILD_ACCOUNT_ERROR, CHILD_CONNECT_ERROR, CHILD_TRAVEL_ERROR, CHILD_ERROR,
+        CHILD_ACCOUNT_ERROR, CHILD_TRAVEL_ERROR, CHILD_ERROR,
     };
     static inline bool s_exists = false;
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-    void Close(u32 id) {
-        if (HFrame child = Child(id))
-            FrameDestroy(child);
-    }
+    enum class Leaving { No, ToLogin, ToCharacters, MapMissing } m_leaving = Leaving::No;
+    bool m_isCreating = false, m_createsPvp = false;        // a character
+    bool m_hasMap = false;
+    u32  m_loadFlags = 0;
+    UiDestination m_destination;                            // the last one
+    std::array<u8, 16> m_lastLogin = {};
+    DnMode m_downloadMode = DnMode::Pregame;
+    bool m_isScreenNew = false;
+
+    bool Has(u32 id) const { return Child(id) && !FrameIsDestroying(Child(id)); }
     void EnableScreens(bool enable) {
         for (u32 screen : {CHILD_CHARACTER_CREATION, CHILD_PREGAME, CHILD_VIEW})
-            if (Child(screen))
+            if (Has(screen))
                 FrameEnable(Child(screen), enable);
     }
     HFrame CreateQuestion(u32 id, u32 style, FrameArg text) {
@@ -151,17 +323,29 @@ private:
         FrameAddProc(box, UiCtlDlgProc);
         return box;
     }
+    void SetDownloadMode(DnMode mode) {
+        m_downloadMode = mode;
+        m_isScreenNew = true;
+        FrameRegisterMessage(frame, FRAME_MSG_TICK);
+    }
 
     // The screens before the game
 
     void ShowPregame(bool withLogin) {
+        m_leaving = Leaving::No;
+        m_isCreating = false;
+        LeaveMap();
         FrameDestroyChildren(frame);
+        SetDownloadMode(DnMode::Pregame);
+        IndicatorSetDownloadAllowed(true);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PREGAME, UiPregameProc, withLogin ? u"" : nullptr);
+        if (withLogin)
+            FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
     }
-    void ReturnToPregame() {
-        constexpr u32 offline = 0;
-        FriendSetStatus(offline);
+    void ReturnToLogin() {
+        FriendSetStatus(FRIEND_OFFLINE);
         GcResetAccount();
+        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
         ShowPregame(true);
     }
 
@@ -179,33 +363,79 @@ private:
         case UI_PREGAME_NOTIFY_ACCOUNT: FrameCreate(frame, FRAME_STYLE_FILL, CHILD_ACCOUNT, ActEditProc); break;
         case UI_PREGAME_NOTIFY_LOGIN: OnLogin(notify.a.Ref<const GcLoginResult>()); break;
         case UI_PREGAME_NOTIFY_ADDRESS: MsCliSetAccount(notify.a.Ptr<const char16_t>()); break;
+        case UI_PREGAME_NOTIFY_STORE:
+            SetDownloadMode(DnMode::Creation);
+            Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
+            FrameShow(Child(CHILD_PREGAME), false);
+            FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_VIEW, CHILD_STORE, StoreRootProc, notify.a);
+            break;
+        case UI_PREGAME_NOTIFY_PLAY: {
+            const auto& play = notify.a.Ref<const UiPlayRecord>();
+            GcCharacterRecord character;
+            GcGetCharacterByName(play.name, &character);
+            Play(play.key, play.name, play.status, UiJourneyGetHome(character));
+            break;
+        }
         case UI_PREGAME_NOTIFY_CREATE_CHARACTER:
+            if (notify.a.S32() < 0)
+                break;
+            m_isCreating = true;
+            m_createsPvp = notify.a.S32() == 1;
             Wait(CHILD_CONNECTING);
             MsCliPlayCharacter(notify.a.S32());
             break;
         }
     }
     void OnAccountScreen(const FrameNotify& notify) {
-        enum : u32 { DONE = 6, STORE_PAGE = 7 };
         constexpr u32 store = 48;
-        if (notify.code == DONE && Child(CHILD_PREGAME))
-            FrameSendMessage(Child(CHILD_PREGAME), UI_PREGAME_SHOW_PAGE, 1);
-        else if (notify.code == STORE_PAGE && notify.childId == CHILD_ACCOUNT)
+        if (notify.code == ACT_NOTIFY_DONE && Has(CHILD_PREGAME))
+            Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, true);
+        else if (notify.code == ACT_NOTIFY_STORE && notify.childId == CHILD_ACCOUNT)
             UiApiOpenUrl(store);
+    }
+    void OnStore(const FrameNotify& notify) {
+        if (notify.code != STORE_NOTIFY_CLOSED)
+            return;
+        Close(CHILD_STORE);
+        SetDownloadMode(DnMode::Pregame);
+        FrameShow(Child(CHILD_PREGAME), true);
+        Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, true);
+        Send(CHILD_PREGAME, UI_PREGAME_RELOAD);
+    }
+    void OnCreation(const FrameNotify& notify) {
+        if (notify.code == CHAR_CREATE_NOTIFY_FAILED) {
+            ReturnToLogin();
+        } else if (notify.code == CHAR_CREATE_NOTIFY_CANCELLED) {
+            m_isCreating = false;
+            GcLeaveGameServer();
+        } else if (notify.code == CHAR_CREATE_NOTIFY_CREATED) {
+            const auto& made = notify.a.Ref<const CharCreateRecord>();
+            m_isCreating = false;
+            Play(made.key, made.name, FRIEND_ONLINE, UiJourneyCheck({made.map}));
+        }
     }
 
     void OnLogin(const GcLoginResult& login) {
+        constexpr u32 stillInGame = 47344, offersConciseTexts = 37;
+        if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
+            DistrictCountsClear();
+            UiContextGet() = {TimeGetMinutes(), TimeGetMinutes()};
+        }
         PrResetAccountState();
         std::vector<u8> preferences;
         GcGetStoredPreferences(preferences);
         PrLoadAccountRecord(u32(preferences.size()), preferences.data());
         MsCliSetAccount(login.accountName);
-        FrameSendMessage(Child(CHILD_PREGAME), UI_PREGAME_LOGGED_IN);
+        Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
         if (const s32 region = GcGetLoginRegion(); region != -1) {
             InSetTerritory(u32(region));
             PrSetInt(PrIntTerritory, region);
         }
         CheckLanguage();
+        if (const MsCliKey key = MsCliKeyOf(login.gameToken); MsCliIsJoinedCharacter(&key))
+            AskReconnect(CHILD_RETURN, stillInGame);
+        if (PrGetFlag(offersConciseTexts))
+            FrameCreate(frame, 0, CHILD_NOTICE, ActDlgConciseSkillTextOfferProc);
     }
 
     // The account may belong to a place that doesn't have the chosen language.
@@ -220,6 +450,47 @@ private:
             UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(notHere));
     }
 
+    // Journeys
+
+    void Play(const u8 (&key)[16], const char16_t* name, u32 status, const UiDestination& destination) {
+        if (std::u16string_view(name) != MsCliGetCharacterName())
+            GmContextReset();
+        MsCliSetCharacter(MsCliKeyOf(key), name);
+        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
+        FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
+        Travel(destination, false);
+    }
+
+    // mayAsk: the server may ask first whether the party is to be left behind.
+    void Travel(const UiDestination& destination, bool mayAsk) {
+        if (Has(CHILD_PREGAME))
+            FrameEndAnimations();
+        m_destination = destination;
+        if (!Has(CHILD_PREGAME) && MsCliHasConnection() && !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
+            return UiJourneyTravel(m_destination, mayAsk);
+        Wait(CHILD_TRAVELLING);
+        UiJourneyConnect(m_destination);
+    }
+
+    void Leave(Leaving leaving) {
+        m_leaving = leaving;
+        PrFlushOnShutdown();
+        MsCliClearDistrict();
+        if (GcGamePending())
+            GcLeaveGameServer();
+        else
+            OnLeftGame(GcResultOk, {});
+    }
+
+    void LeaveMap() {
+        if (!std::exchange(m_hasMap, false))
+            return;
+        Close(CHILD_VIEW);
+        SkImageTrimIconCache();
+        UiJourneyStoreSummary(MAP_NONE);
+        UiJourneyUnloadMap();
+    }
+
     // Waiting for a server
 
     void Wait(u32 id) {
@@ -232,7 +503,8 @@ private:
             return EnableScreens(true);
         if (notify.code != DLG_MSG_NOTIFY_CANCEL)
             return;
-        GcCancelRequestsMatching(GcRequestMap);
+        GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
+        GcPumpRequests();
         Close(notify.childId);
         if (notify.childId == CHILD_TRAVELLING)
             FrameBroadcastMessage(UI_EVENT_CANCELLED);
@@ -242,20 +514,27 @@ private:
         if (!MsCliIsJoinedCharacter())
             return false;
         const UiReconnectQuestion question = {true, TextEncodeId(text)};
+        Close(id);
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");
         return true;
     }
     void OnReconnect(const FrameNotify& notify) {
         constexpr u32 isGone = 47358;
-        if (notify.code != UI_RECONNECT_NOTIFY_YES && notify.code != UI_RECONNECT_NOTIFY_NO)
+        const bool returns = notify.code == UI_RECONNECT_NOTIFY_YES, wasLost = notify.childId == CHILD_LOST;
+        if (!returns && notify.code != UI_RECONNECT_NOTIFY_NO)
             return;
         Close(notify.childId);
-        if (notify.code == UI_RECONNECT_NOTIFY_YES && MsCliRejoin())
-            return;
+        if (returns && !wasLost) {
+            FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
+            FriendSetStatus(FRIEND_ONLINE);
+        }
+        if (returns && MsCliRejoin())
+            return Wait(CHILD_TRAVELLING);
         MsCliDropRequest();
-        if (notify.childId == CHILD_LOST)
-            ReturnToPregame();
-        if (notify.code == UI_RECONNECT_NOTIFY_YES)
+        MsCliClearDistrict();
+        if (wasLost)
+            ReturnToLogin();
+        if (returns)
             UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(isGone));
     }
 };

@@ -15,10 +15,6 @@ enum : u32 {
     UI_MSG_TRAVEL_RETURN = 0x10000176,            // to the map that the server has named for that
     UI_MSG_TRAVEL_OTHER = 0x10000177,             // back to the last outpost
     UI_MSG_TRAVEL_MAP = 0x10000178,               // a: UiLocation
-
-    // Questions to the creation of a character. a: u32, which it sets
-    UI_EVENT_IS_CREATION_CANCELLED = 0x10000165,
-    UI_EVENT_IS_CREATION_ENTERING = 0x10000166,   // its character is on the way into the world
 };
 struct UiLocation {
     u32 map;

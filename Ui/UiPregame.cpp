@@ -5,6 +5,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/CommCli.h"
 #include "Net/Conn/GcAccount.h"
+#include "Ui/Game/DnStat.h"
 #include "Ui/Pregame/ActFrLogin.h"
 #include "Ui/Pregame/CharCreate.h"
 #include "Ui/Pregame/UiChCast.h"

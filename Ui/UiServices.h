@@ -13,7 +13,6 @@
 // The servers
 
 // Other windows
-intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);           // how the connection is
 intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account in a territory
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
 

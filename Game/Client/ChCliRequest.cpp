@@ -120,6 +120,7 @@ void CharCliSendDropBundle() {
         CharMsgSend52();
 }
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
+void CharCliSendRequest74(u32 player) { CharMsgSend74(player); }
 void CharCliSendRequest46() {
     if (IsAlive())
         CharMsgSend46();

@@ -15,7 +15,8 @@ void CharCliSendAgentFollow(u32 agent);
 void CharCliSendAgentRequest79(u32 agent);
 void CharCliSendAgentRequest88(u32 agent, u32 value);
 void CharCliSendDropBundle();                               // what the character carries in its hands
-void CharCliSendRequest72(u32 agent);
+void CharCliSendRequest72(u32 agent);                       // the camera is to follow it
+void CharCliSendRequest74(u32 player);                      // or this one
 void CharCliSendRequest46();
 
 // In a conversation

@@ -50,11 +50,7 @@ struct JourneyMsg {
     u32 result;                                     // a GcResult
     const HostAddress* address;
 };
-struct MapEnteringMsg {
-    u32 map;
-    bool showsSnapshot = false;                     // of the scene that is left, in place of the map's picture
-    bool downloadsMore = false;                     // not all that it needs has been asked for yet
-};
+struct MapEnteringMsg { u32 map; };
 enum MapLoadFlag : u32 { MAP_LOAD_ARRIVAL_CINEMATIC = 0x1 };
 struct MapLoadMsg {
     const char16_t* file;

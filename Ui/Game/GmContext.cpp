@@ -1,4 +1,9 @@
 #include "Ui/Game/GmContext.h"
+#include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Observe/Atn.h"
+#include "Ui/Game/Skill/GmCtlSkListContext.h"
 
 GmContext& GmContextGet() {
     static GmContext context;
@@ -6,5 +11,10 @@ GmContext& GmContextGet() {
 }
 
 void GmContextReset() {
+    AtnContextReset();
+    GuildContextReset();
+    GmHelpGuideClearRecent();
+    GmPersonClear();
+    GmCtlSkListContextClear();
     GmContextGet() = {};
 }

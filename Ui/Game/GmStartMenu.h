@@ -14,7 +14,6 @@ bool GmStartMenuIsAvailable(u32 command);       // listed here
 bool GmStartMenuIsEnabled(u32 command);
 bool GmStartMenuCanActivate(u32 command);       // both, and it has something to show
 u32  GmStartMenuGetAction(u32 command);         // of the key map
-bool GmStartMenuForbidsAction(u32 action);      // it has commands, and none of them can be activated
 
 intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {

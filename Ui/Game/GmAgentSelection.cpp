@@ -1,0 +1,92 @@
+#include "Ui/Game/GmAgentSelection.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/GmViewArt.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+GrColor Tint(u32 agent) {
+    constexpr u32 onlyFoes = 0x20000, bystanders[] = {0x6E6F6E63, 0x6E6F6E6E};      // a map's flag, and groups
+    if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent)
+        || (MsCliGetMapFlags() & onlyFoes && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY)
+        || std::ranges::count(bystanders, AgGetGroup(agent)))
+        return 0;
+    return (AgentViewGetAllegianceColor(agent, false) & 0xFFFFFF) | 0x80000000;
+}
+
+intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
+        return 0;
+    if (msg.message == FRAME_MSG_MEASURE)
+        return *a.Ref<const FrameMeasureMsg>().size = {16, 16}, 0;
+    if (msg.message != FRAME_MSG_CONTENT_BUILT)
+        return FrameDefaultProc(msg, a, b);
+    if (const auto& content = a.Ref<const FrameContentMsg>(); UiIsBuilding(content, 0)) {
+        const f32 cell = CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(msg.frame);
+        UiMesh mesh;
+        mesh.AddRect(content.client, {cell / 4, 0, (cell + 1) / 4, 1});
+        mesh.Draw(msg.frame, UiMaterialFromFile(GM_FILE_CLEAR_TARGET).get(), 0);
+    }
+    return 0;
+}
+
+class CTarget : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | GM_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
+        const HFrame panel = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PANEL, FrameDefaultProc);
+        FrameAddProc(panel, UiCtlTipProc);
+        FrameSetPriority(panel, -1);
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_CLEAR, ClearButtonProc), 1);
+        Refresh({}, {});
+        Hears({UI_MSG_SELECTION_CHANGED});
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 2}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, std::min(measure.height, 0.2f * measure.width)};
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CLEAR && notify.code == CTL_BTN_NOTIFY_CLICK)
+            AgentViewSelect(0);
+    }
+
+    intptr_t Refresh(FrameArg, FrameArg) {
+        const u32 agent = AgentViewGetEffectiveTarget();
+        const GrColor tint = Tint(agent);
+        if (std::exchange(m_agent, agent) != agent && FrameIsShown(Child(CHILD_STATUS)))
+            FrameAnimateAlpha(Child(CHILD_STATUS), FRAME_FADE_FROM_START, 0.65f, 1, 0.25f);
+        Send(CHILD_STATUS, GM_STATUS_SET_AGENT, agent);
+        Send(CHILD_PANEL, UI_MSG_SET_GROUND, tint);
+        CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CTarget> MESSAGES[] = {{UI_MSG_SELECTION_CHANGED, &CTarget::Refresh}};
+
+private:
+    enum : u32 { CHILD_STATUS, CHILD_PANEL, CHILD_CLEAR };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 7);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 9);
+        placer.Place(Child(CHILD_CLEAR), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_RIGHT, 4);
+        placer.Place(Child(CHILD_STATUS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t GmAgentSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTarget>(msg, a, b); }

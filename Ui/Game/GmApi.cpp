@@ -1,0 +1,77 @@
+#include "Ui/Game/GmApi.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Item/ItCli.h"
+#include "Ui/Game/GmCam.h"
+
+#include <algorithm>
+
+void GmApiApplyCameraPrefs() {
+    GmCamSetFov(f32(PrGetInt(PrIntCameraFov)));
+    GmCamSetSensitivity(f32(PrGetInt(PrIntCameraRotationSpeed)) / 100);
+}
+
+std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
+    static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, three[] = {{2, 2}, {0, 0}, {1, 1}};
+    static constexpr GmListOrder groupings[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
+    switch (listKind) {
+    case PrIntAutoTournPartySort: return tournaments;
+    case PrIntSkillListSortMethod: return groupings;
+    case PrIntSkillListFilterRarity:
+    case PrIntSkillListViewMode: return three;
+    default: return {};
+    }
+}
+
+u32 GmApiMapCategory(u32 map) {
+    constexpr u32 missionKind = 5, outpostKind = 10, threefoldMission = 38, noQuest = 1440, beginsWithQuest = 0x100;
+    const auto isDone = [](u32 mission) { return CharCliGetIdSet(1).Get(mission) || CharCliGetIdSet(3).Get(mission); };
+    if (map == threefoldMission)
+        return isDone(116) && isDone(117) && isDone(118) ? missionKind : outpostKind;
+    const MapRecord& record = ConstMissionGet(map);
+    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest && !isDone(map)
+                       && record.quest != noQuest && !CharCliGetQuestFlags().Get(record.quest);
+    return waits ? outpostKind : record.kind;
+}
+
+f32 GmApiReadingTime(const char16_t* shownText) { return f32(std::u16string_view(shownText).size()) * 0.075f + 1; }
+
+u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
+    constexpr u32 inscription = 39906, insignia = 53717, rune = 8629;
+    static constexpr u32 armor[] = {0, 4, 7, 13, 16, 19};
+    static constexpr struct { u32 type, prefix, suffix; } weapons[] = {
+        {2, 8624, 8636},    {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639}, {27, 8628, 8640},
+        {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}, {12, 0, 39659},   {22, 0, 39660},
+        {24, 0, 39661},
+    };
+    if (itemFlags & ITEM_INSCRIPTION)
+        return inscription;
+    if (std::ranges::count(armor, itemType))
+        return itemFlags & ITEM_PREFIX ? insignia : rune;
+    for (const auto& weapon : weapons) {
+        if (weapon.type == itemType && weapon.prefix && itemFlags & ITEM_PREFIX)
+            return weapon.prefix;
+        if (weapon.type == itemType && itemFlags & ITEM_SUFFIX)
+            return weapon.suffix;
+    }
+    return TextIdNone;
+}
+
+static bool IsOwnDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
+
+bool GmApiCanFollowPlayer(u32 player) {
+    return MsCliIsObserving() || player == MsCliGetPlayerNumber() || (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
+}
+
+bool GmApiCanFollowAgent(u32 agent) {
+    if (const u32 player = AgentViewGetPlayerNumber(agent))
+        return GmApiCanFollowPlayer(player);
+    return agent && (MsCliIsObserving() || agent == CharCliGetOwnAgentId()
+                     || (IsOwnDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
+}

@@ -1,0 +1,247 @@
+#include "Ui/Game/GmCam.h"
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliMove.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Game/GmCamMode.h"
+
+#include <algorithm>
+#include <bitset>
+
+namespace {
+
+Vec3 RandomOffset(f32 amplitude) {
+    return Vec3{RandomFloat() - 0.5f, RandomFloat() - 0.5f, RandomFloat() - 0.5f} * amplitude;
+}
+
+// A jitter or, with a period, a smooth curve through points that are that many seconds apart.
+struct Shake {
+    f32 secondsLeft = 0, amplitude = 0, period = 0;
+    f32 phase = 0;
+    Vec3 points[3];
+
+    void Advance(f32 seconds) {
+        secondsLeft = std::max(secondsLeft - seconds, 0.0f);
+        if (!secondsLeft || !period)
+            return;
+        for (phase = std::min(phase + seconds / period, 4.0f); phase >= 1; --phase) {
+            std::shift_left(points, std::end(points), 1);
+            points[2] = RandomOffset(amplitude);
+        }
+    }
+    Vec3 Sample() const {
+        if (!secondsLeft)
+            return {};
+        if (!period)
+            return RandomOffset(amplitude);
+        const f32 t = phase, bend = 0.75f * t * t - 0.25f * t * t * t;
+        return points[0] * (bend - t / 2) + points[1] * (1 - 2 * bend) + points[2] * (bend + t / 2);
+    }
+};
+
+// What begins anew with each map
+struct Camera {
+    std::bitset<GM_CAM_REQUESTS> requests;
+    u32 mode = GM_CAM_REQUESTS;                 // the request that has won
+    bool looksBehind = false;
+    Shake shake;
+    CameraView last = {{1, 1, 1}, {}};          // that didn't look straight down
+    u32 fadedAgent = 0, fadedAlpha = 255;
+};
+Camera s_camera;
+CamShared s_shared;
+bool s_invertsY = false;
+CCamController* s_controller = nullptr;         // owned; one that is left at the program's end has no map to give back
+
+void DropController() { delete std::exchange(s_controller, nullptr); }
+
+void Rebuild() {
+    DropController();
+    s_controller = CamMakeController(s_camera.mode, s_shared).release();
+}
+
+CameraView GetView(bool canLookBehind) {
+    const CCamRig& rig = s_shared.rig;
+    const Vec3 eye = (canLookBehind && s_camera.looksBehind ? rig.reverseEye : rig.eye).current;
+    if (CamFlat(eye) != CamFlat(rig.target.current)) {
+        const Vec3 offset = s_camera.shake.Sample();
+        s_camera.last = {eye + offset, rig.target.current + offset};
+    }
+    s_camera.last.fieldOfView = rig.fieldOfView;
+    return s_camera.last;
+}
+
+// The character doesn't stand in the way of a camera that is inside it.
+void FadeFocus(f32 distance) {
+    constexpr f32 gone = 55, whole = 65;
+    const u32 agent = distance < whole ? AgentViewGetFocusAgent() : 0;
+    const u32 alpha = u32(std::lround(255 * std::clamp((distance - gone) / (whole - gone), 0.0f, 1.0f)));
+    if (agent == s_camera.fadedAgent && alpha == s_camera.fadedAlpha)
+        return;
+    if (agent != s_camera.fadedAgent)
+        AgentViewSetAlpha(s_camera.fadedAgent, 255);
+    AgentViewSetAlpha(agent, alpha);
+    CharCliSetAutoFacing(agent && !alpha);
+    s_camera.fadedAgent = agent;
+    s_camera.fadedAlpha = alpha;
+}
+
+bool IsCannon(u32 skill) {
+    const u32 map = MsCliGetMapId();
+    return map >= 686 && map <= 688
+           && ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
+}
+
+constexpr u32 KEY_SLOWER = 7, KEY_FASTER = 8;   // minus and equals
+constexpr struct { u32 key, bit, opposite; } FREE_KEYS[] = {
+    {'W', CAM_KEY_FORWARD, CAM_KEY_BACK},           {'S', CAM_KEY_BACK, CAM_KEY_FORWARD},
+    {'A', CAM_KEY_LEFT, CAM_KEY_RIGHT},             {'D', CAM_KEY_RIGHT, CAM_KEY_LEFT},
+    {EvtKeyPageUp, CAM_KEY_UP, CAM_KEY_DOWN},       {EvtKeyPageDown, CAM_KEY_DOWN, CAM_KEY_UP},
+    {'Q', CAM_KEY_TURN_LEFT, CAM_KEY_TURN_RIGHT},   {'E', CAM_KEY_TURN_RIGHT, CAM_KEY_TURN_LEFT},
+    {'2', CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP},      {'Z', CAM_KEY_TILT_UP, CAM_KEY_TILT_DOWN},
+    {EvtKeyAlt, CAM_KEY_REPORT, 0},
+};
+
+bool SetFreeKey(u32 key, bool isDown) {
+    for (const auto& entry : FREE_KEYS) {
+        if (entry.key == key) {
+            u32& keys = s_shared.freeKeys;
+            keys = isDown ? (keys | entry.bit) & ~entry.opposite : keys & ~entry.bit;
+            return key != EvtKeyAlt;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+void GmCamReset() {
+    DropController();
+    s_camera = {};
+    s_shared.agent = s_shared.marker = s_shared.freeKeys = 0;
+    s_shared.isFreeLook = false;
+    s_shared.buffs.clear();
+    s_shared.rig.Reset(s_shared.fieldOfView);
+}
+
+void GmCamSetRequest(u32 request, bool on) {
+    static constexpr u32 byRank[] = {GM_CAM_FREE, GM_CAM_WATCH_GROUP, GM_CAM_WATCH,         GM_CAM_CINEMATIC,
+                                     GM_CAM_DEAD, GM_CAM_CANNON,      GM_CAM_WALK_BY_MOUSE, GM_CAM_WALK_BY_KEYS};
+    ASSERT(request < GM_CAM_REQUESTS);
+    s_camera.requests[request] = on;
+    const auto* winner = std::ranges::find_if(byRank, GmCamGetRequest);
+    const u32 mode = winner != std::end(byRank) ? *winner : u32(GM_CAM_REQUESTS);
+    if (std::exchange(s_camera.mode, mode) != mode)
+        Rebuild();
+}
+
+bool GmCamGetRequest(u32 request) {
+    ASSERT(request < GM_CAM_REQUESTS);
+    return s_camera.requests[request];
+}
+
+bool GmCamUpdate(CameraView& view, f32 seconds) {
+    using Step = CCamController::Step;
+    s_camera.shake.Advance(seconds);
+    const Step step = s_controller ? s_controller->Update(seconds) : Step::NoSubject;
+    if (step == Step::Ended)
+        GmCamSetRequest(GM_CAM_CINEMATIC, false);
+    if (step == Step::NoSubject || !s_shared.rig.eye.isSet)
+        return false;
+    view = GetView(true);
+    if (!s_shared.HasBuff(CAM_SKILL_MOUNTED))
+        FadeFocus(Vec3Length(view.target - view.eye));
+    return true;
+}
+
+CameraView GmCamGetView() { return GetView(true); }
+
+Vec3 GmCamGetViewVector(bool canLookBehind) {
+    const CameraView view = GetView(canLookBehind);
+    return view.target - view.eye;
+}
+
+CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw) {
+    constexpr f32 above = 80, distance = 400, pitch = 0.224f;
+    const Vec3 target = {point.x, point.y, MapGetTerrainAltitude(point) - above};
+    const Vec2 flat = CamHeading(yaw) * std::cos(pitch);
+    return {target - Vec3{flat.x, flat.y, std::sin(pitch)} * distance, target, s_shared.fieldOfView};
+}
+
+void GmCamSetFocusAgent(u32 agent) {
+    s_shared.agent = agent;
+    s_shared.marker = 0;
+    Rebuild();
+}
+
+void GmCamSetFocusMarker(u32 marker) {
+    s_shared.agent = 0;
+    s_shared.marker = marker;
+    Rebuild();
+}
+
+void GmCamOnAgentRemoved(u32 agent) {
+    if (agent != s_shared.agent)
+        return;
+    s_shared.agent = 0;
+    if (s_camera.mode != GM_CAM_CINEMATIC)
+        Rebuild();
+}
+
+void GmCamOnBuffAdded(u32 buff, u32 skill) {
+    s_shared.buffs[buff] = skill;
+    if (IsCannon(skill))
+        GmCamSetRequest(GM_CAM_CANNON, true);
+}
+
+void GmCamOnBuffRemoved(u32 buff) {
+    if (const auto removed = s_shared.buffs.extract(buff); removed && IsCannon(removed.mapped()))
+        GmCamSetRequest(GM_CAM_CANNON, false);
+}
+
+void GmCamDrag(Vec2 motion, bool zooms) {
+    if (s_controller)
+        s_controller->OnDrag({motion.x, s_invertsY ? -motion.y : motion.y}, zooms);
+    s_shared.rig.sinceInput = 0;
+}
+
+void GmCamZoom(f32 clicks) {
+    if (s_controller)
+        s_controller->OnWheel(clicks);
+    s_shared.rig.sinceInput = 0;
+}
+
+void GmCamSetLookBehind(bool on) { s_camera.looksBehind = on && !GmCamGetRequest(GM_CAM_FREE); }
+void GmCamSetFreeLook(bool on) { s_shared.isFreeLook = on; }
+bool GmCamIsFreeLook() { return s_shared.isFreeLook; }
+void GmCamMarkTurn() { s_shared.rig.sinceTurn = 0; }
+void GmCamMarkClickMove() { s_shared.rig.sinceClickMove = 0; }
+void GmCamMarkInteract() { s_shared.rig.sinceInteract = 0; }
+void GmCamSetFov(f32 degrees) { s_shared.fieldOfView = std::clamp(degrees, 1.0f, 170.0f) * CAM_DEGREE; }
+void GmCamSetSensitivity(f32 factor) { s_shared.sensitivity = std::max(factor, 0.001f); }
+void GmCamSetInvertY(bool on) { s_invertsY = on; }
+void GmCamShake(f32 amplitude, f32 seconds) { GmCamShakeSmooth(amplitude, 0, seconds); }
+
+void GmCamShakeSmooth(f32 amplitude, f32 period, f32 seconds) {
+    constexpr f32 strongest = 1000;             // these come from servers
+    if (std::isfinite(seconds) && std::fabs(amplitude) <= strongest && seconds >= 0 && period >= 0)
+        s_camera.shake = {seconds, amplitude, period, 0, {{}, RandomOffset(amplitude), RandomOffset(amplitude)}};
+}
+
+void GmCamRegisterFreeKeys(HFrame frame) {
+    for (const auto& entry : FREE_KEYS)
+        FrameRegisterHotkey(frame, entry.key, FRAME_HOTKEY_ANY);
+    for (u32 key : {KEY_SLOWER, KEY_FASTER})
+        FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
+}
+
+bool GmCamFreeKeyDown(u32 key) {
+    if (key != KEY_SLOWER && key != KEY_FASTER)
+        return SetFreeKey(key, true);
+    s_shared.freeSpeed *= key == KEY_SLOWER ? 3.0f / 4 : 4.0f / 3;
+    return true;
+}
+
+bool GmCamFreeKeyUp(u32 key) { return SetFreeKey(key, false); }

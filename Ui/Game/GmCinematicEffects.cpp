@@ -1,0 +1,175 @@
+#include "Ui/Game/GmCinematicEffects.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Game/Client/CiCli.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Game/GmLabel.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+
+f32 GmCinematicBarHeight(FrameSize screen) {
+    constexpr f32 filmAspect = 1.85f;
+    return std::clamp(screen.height - screen.width / filmAspect, screen.height / 8, screen.height / 2) / 2;
+}
+
+namespace {
+
+constexpr GrColor BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
+constexpr u32 KEY_BARS = 'B';                   // with Control and Shift, for developers
+
+void Paint(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
+    const HandlePtr<HGrTexture> texture(GrTextureCreateSolidDefault(color));
+    const UiMaterial material = UiMaterialFromTexture(texture.get(), UiBlend(blend));
+    const CtlImage picture = {material.get(), {1, 1}, {}, 1, 1};
+    FrameSendMessage(image, CTL_IMG_SET, &picture);
+}
+
+class CEffects : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        RegisterKey({}, {});
+        if (FrameTestStyle(frame, CINEMATIC_BEGINS_BLACK))
+            FadeTo({0});
+        for (const auto& event : MESSAGES)
+            FrameRegisterMessage(frame, event.message);
+    }
+    void OnKeyDown(const FrameKeyMsg& key) override {
+        if (key.code == KEY_BARS && MsCliHasMapFlag4())
+            SetBars(!Child(CHILD_LOWER_BAR));
+    }
+    void OnTimer(const FrameTimerMsg&) override { Close(CHILD_CAPTION); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_SKIP || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        FrameEnable(notify.frame, false);
+        CiCliRequestSkip();
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
+        constexpr f32 margin = 8;
+        const f32 width = screen.width, bar = GmCinematicBarHeight(screen.Size());
+        const auto centre = [&](u32 id, f32 room, f32 bottom) {
+            if (const HFrame child = Child(id)) {
+                const FrameSize size = FrameGetDesiredSize(child, {room, bar});
+                FrameSetRect(child, {(width - size.width) / 2, bottom + (bar - size.height) / 2}, size);
+            }
+        };
+        if (Child(CHILD_LOWER_BAR)) {
+            FrameSetRect(Child(CHILD_LOWER_BAR), {}, {width, bar});
+            FrameSetRect(Child(CHILD_UPPER_BAR), {0, screen.height - bar}, {width, bar});
+        }
+        if (const HFrame skip = Child(CHILD_SKIP)) {
+            const FrameSize size = FrameGetDesiredSize(skip, {width, bar});
+            FrameSetRect(skip, {width - size.width - margin, margin}, size);
+        }
+        centre(CHILD_VOTES, width, screen.height - bar);
+        centre(CHILD_CAPTION, 0.8f * width, 0);
+    }
+
+    intptr_t Begin(FrameArg hasScript, FrameArg) {
+        constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
+        constexpr f32 untilTheEnd = 5000;
+        FrameSetPriority(AddButton(CHILD_SKIP, skip, FRAME_STYLE_SIZE_PARENT | CTL_BTN_CANCEL), 2);
+        FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
+        SetBars(true);
+        if (!hasScript) {                       // the others watch one that this player has come too late for
+            FadeTo({0});
+            GmLabelShow(frame, CHILD_WAITING, {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, WHITE});
+        }
+        return 0;
+    }
+    intptr_t End(FrameArg, FrameArg) {
+        for (u32 child : {CHILD_SKIP, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING})
+            Close(child);
+        SetBars(false);
+        const CinematicFadeMsg fade = {0.5f};
+        return FadeIn(&fade, {});
+    }
+    intptr_t ForbidSkip(FrameArg, FrameArg) {
+        if (Child(CHILD_SKIP))
+            FrameEnable(Child(CHILD_SKIP), false);
+        return 0;
+    }
+    intptr_t ShowVotes(FrameArg a, FrameArg) {
+        constexpr u32 wantToSkip = 756;
+        const auto [votes, players] = a.Ref<const CinematicVotesMsg>();
+        if (const HFrame text = Child(CHILD_VOTES)) {
+            CtlTextSetText(text, TextEncodeIdArgs(wantToSkip, {{TextNum1, votes}, {TextNum2, players}}));
+            FrameShow(text, votes);
+        }
+        return 0;
+    }
+    intptr_t ShowCaption(FrameArg a, FrameArg) {
+        constexpr u32 font = 11, shadow = 16;
+        const auto& caption = a.Ref<const CinematicCaptionMsg>();
+        Close(CHILD_CAPTION);
+        const HFrame text = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_CAPTION, CtlTextMlProc, caption.text);
+        FrameSetPriority(text, 2);
+        FrameSetFont(text, font);
+        FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, shadow);
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, f32(caption.ms) / 1000);
+        return 0;
+    }
+    intptr_t ShowTitle(FrameArg a, FrameArg) {
+        const auto& title = a.Ref<const CinematicTitleMsg>();
+        return GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, WHITE}), 0;
+    }
+    intptr_t FadeIn(FrameArg a, FrameArg) {
+        if (Child(CHILD_VEIL))
+            FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, a.Ref<const CinematicFadeMsg>().seconds);
+        return 0;
+    }
+    intptr_t OnFade(FrameArg a, FrameArg) { return FadeTo(a.Ref<const CinematicFadeMsg>()), 0; }
+    intptr_t RegisterKey(FrameArg, FrameArg) {
+        FrameUnregisterHotkeys(frame);
+        if (MsCliHasMapFlag4())
+            FrameRegisterHotkey(frame, KEY_BARS, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
+        return 0;
+    }
+    static constexpr UiMessage<CEffects> MESSAGES[] = {
+        {UI_MSG_CINEMATIC_BEGAN, &CEffects::Begin},         {UI_MSG_CINEMATIC_ENDED, &CEffects::End},
+        {UI_MSG_CINEMATIC_NO_SKIP, &CEffects::ForbidSkip},  {UI_MSG_CINEMATIC_VOTES, &CEffects::ShowVotes},
+        {UI_MSG_CINEMATIC_CAPTION, &CEffects::ShowCaption}, {UI_MSG_CINEMATIC_TITLE, &CEffects::ShowTitle},
+        {UI_MSG_CINEMATIC_FADE_IN, &CEffects::FadeIn},      {UI_MSG_CINEMATIC_FADE, &CEffects::OnFade},
+        {UI_MSG_INSTANCE_FLAGS, &CEffects::RegisterKey},
+    };
+
+private:
+    enum : u32 {
+        CHILD_SKIP, CHILD_LOWER_BAR, CHILD_UPPER_BAR, CHILD_VEIL, CHILD_TITLE, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING,
+    };
+
+    void SetBars(bool on) {
+        for (u32 id : {CHILD_LOWER_BAR, CHILD_UPPER_BAR}) {
+            Close(id);
+            if (on) {
+                const HFrame bar = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlImgProc);
+                FrameSetPriority(bar, 1);
+                Paint(bar, BLACK);
+            }
+        }
+    }
+
+    void FadeTo(const CinematicFadeMsg& fade) {
+        HFrame veil = Child(CHILD_VEIL);
+        if (!veil) {
+            veil = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VEIL, CtlImgProc);
+            FrameSetAlpha(veil, 0);
+            FrameSetPriority(veil, -1);
+        }
+        Paint(veil, fade.color, fade.stageOperation);
+        if (fade.seconds > 0)
+            FrameAnimateAlpha(veil, 0, 0, 1, fade.seconds);
+        else
+            FrameAnimateAlpha(veil, FRAME_FADE_FROM_START, 1, 1, 0);
+    }
+};
+
+}  // namespace
+
+intptr_t GmCinematicEffectsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEffects>(msg, a, b); }

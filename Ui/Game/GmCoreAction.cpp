@@ -1,0 +1,166 @@
+#include "Ui/Game/GmCoreAction.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Item/ItCli.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmWalk.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiCtlInstance.h"
+#include "Ui/UiMesh.h"
+
+namespace {
+
+enum Announcement : u32 { ANNOUNCE_DEAD = 0, ANNOUNCE_FOLLOWING = 3, ANNOUNCE_TARGET = 10 };
+
+bool IsDead(u32 agent) { return AgentViewGetStateFlags(agent) & AV_STATE_DEAD; }
+bool IsLiving(u32 agent) { return AgentViewGetKind(agent) == AV_KIND_CHARACTER && !IsDead(agent); }
+
+intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
+        return 0;
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    const auto& draw = a.Ref<const FrameDrawPartMsg>();
+    const u32 layer = u32(draw.layer);
+    switch (draw.part) {
+    case UI_MENU_PART_OPEN: CtlFillRect(msg.frame, draw.rect, 0xFF1C1814, layer); break;
+    case UI_MENU_PART_CLOSED: CtlFillRect(msg.frame, draw.rect, 0xFF403830, layer); break;
+    case UI_MENU_PART_LIT: CtlFillRect(msg.frame, draw.rect, 0x40FFFFFF, layer); break;
+    case UI_MENU_PART_SIGN_OPEN:
+    case UI_MENU_PART_SIGN_CLOSED: {
+        const Vec2 middle = draw.rect.Corner() + Vec2{draw.rect.Width(), draw.rect.Height()} * 0.5f;
+        const f32 r = std::min(draw.rect.Width(), draw.rect.Height()) / 4;
+        const UiVertex arrow[] = {{middle + Vec2{0, -r}}, {middle + Vec2{r, r}}, {middle + Vec2{-r, r}}};
+        UiMesh mesh;
+        mesh.AddFan(arrow);
+        mesh.Draw(msg.frame, UiMaterialFromColor(UI_COLOR_CHOSEN).get(), layer);
+        break;
+    }
+    }
+    return 0;
+}
+
+class CActionMenu : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        const UiDropMenuButton button = {ButtonProc, {}};
+        m_menu = FrameCreate(frame, FRAME_STYLE_FILL, 0, UiCtlDropMenuProc, &button);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == UI_MENU_NOTIFY_FILL)
+            Fill();
+        else if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() == ENTRY_CALL)
+            GmCoreActionCall(m_agent);
+        else if (notify.code == UI_MENU_NOTIFY_CHOSEN)
+            GmCoreActionPerform(GmCoreAction(notify.a.U32()), m_agent, false);
+    }
+
+    intptr_t SetAgent(FrameArg a, FrameArg) {
+        if (std::exchange(m_agent, a.U32()) != m_agent && m_agent)
+            FrameSendMessage(m_menu, UI_MENU_REFILL);
+        return 0;
+    }
+    static constexpr UiMessage<CActionMenu> MESSAGES[] = {{GM_CORE_ACTION_SET_AGENT, &CActionMenu::SetAgent}};
+
+private:
+    static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;
+
+    void Fill() {
+        enum : u32 { ATTACK = 38887, CALL, NOTHING, FOLLOW, WALK_TO, TALK, PICK_UP, TRADE, USE };
+        const auto add = [this](u32 message, u32 entry, u32 text) {
+            const UiDropMenuItem item = {entry, TextEncodeId(text)};
+            FrameSendMessage(m_menu, message, &item);
+        };
+        if (!AgentViewGetKind(m_agent) || MsCliIsObserving())
+            return add(UI_MENU_ADD_GREY, GM_ACTION_NONE, NOTHING);
+        const u32 texts[] = {ATTACK, IsLiving(m_agent) ? FOLLOW : WALK_TO, TALK, PICK_UP, TRADE, USE};
+        for (GmCoreAction action : GmCoreActionList(m_agent))
+            add(UI_MENU_ADD, action, texts[action]);
+        add(UI_MENU_ADD, ENTRY_CALL, CALL);
+    }
+
+    HFrame m_menu = 0;
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+bool GmCoreActionCanAttack() {
+    const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
+    return ItCliGetItemInfo(weapon).flags & ITEM_CUSTOMIZABLE && !CharCliGetAgentBundle(CharCliGetOwnAgentId());
+}
+
+GmCoreAction GmCoreActionDefault(u32 agent) {
+    switch (AgentViewGetKind(agent)) {
+    case AV_KIND_CHARACTER: break;
+    case AV_KIND_GADGET: return GM_ACTION_USE;
+    case AV_KIND_ITEM: return GM_ACTION_PICK_UP;
+    default: return GM_ACTION_NONE;
+    }
+    if (IsDead(agent))
+        return GM_ACTION_MOVE_TO;
+    switch (AgentViewGetAllegiance(agent)) {
+    case CHAR_RELATION_ANIMAL:
+    case CHAR_RELATION_ENEMY: return GmCoreActionCanAttack() ? GM_ACTION_ATTACK : GM_ACTION_MOVE_TO;
+    case CHAR_RELATION_RESIDENT: return GM_ACTION_TALK;
+    case CHAR_RELATION_ALLY:
+    case CHAR_RELATION_FRIEND:
+    case CHAR_RELATION_MINION:
+        return MsCliGetInstanceType() == MS_OUTPOST && AgentViewIsNpcFlag(agent) ? GM_ACTION_TALK : GM_ACTION_MOVE_TO;
+    default: return GM_ACTION_NONE;
+    }
+}
+
+std::vector<GmCoreAction> GmCoreActionList(u32 agent) {
+    const u32 own = CharCliGetOwnAgentId();
+    if (!AgentViewGetKind(agent) || MsCliIsObserving() || agent == own || IsDead(own))
+        return {};
+    std::vector<GmCoreAction> actions = {GM_ACTION_MOVE_TO};
+    if (const GmCoreAction usual = GmCoreActionDefault(agent); usual != GM_ACTION_MOVE_TO && usual != GM_ACTION_NONE)
+        actions.insert(actions.begin(), usual);
+    if (AgentViewGetPlayerNumber(agent) && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY)
+        actions.push_back(GM_ACTION_TRADE);
+    return actions;
+}
+
+void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
+    if (!AgentViewGetKind(agent) || !AgExists(agent))
+        return;
+    const bool calls = !neverCalls && GmCommandIsHeld(GM_KEY_SHOW_TARGETS);
+    switch (action) {
+    case GM_ACTION_ATTACK:
+        CharCliSendAgentAction(agent, calls);
+        if (agent == AgentViewGetSecondaryTarget())
+            AgentViewSelect(agent);
+        return;
+    case GM_ACTION_MOVE_TO:
+        if (IsLiving(agent))
+            CharCliSendAgentFollow(agent);
+        else
+            GmWalkTo(AgGetPosition(agent));
+        if (calls)
+            CharCliSendRequest40(ANNOUNCE_FOLLOWING, agent);
+        return;
+    case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, calls);
+    case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, calls);
+    case GM_ACTION_TRADE: return FrameBroadcastMessage(UI_MSG_TRADE_WANTED, agent);
+    case GM_ACTION_USE: return CharCliSendAgentAction5(agent, calls);
+    case GM_ACTION_NONE: return;
+    }
+}
+
+void GmCoreActionCall(u32 agent) {
+    if (AgentViewGetKind(agent))
+        CharCliSendRequest40(IsDead(agent) ? ANNOUNCE_DEAD : ANNOUNCE_TARGET, agent);
+}
+
+intptr_t GmCoreActionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CActionMenu>(msg, a, b); }

@@ -1,0 +1,103 @@
+#include "Ui/Game/GmLabel.h"
+#include "Engine/Controls/CtlText.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+enum : u32 { TIMER_TITLE, TIMER_SUBTITLE, TIMER_END };
+HFrame s_living = 0;                            // the one that hasn't been sent away
+
+struct Params {
+    CaptionMsg caption;
+    f32 delay;
+};
+
+class CLabel : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 titleFont = 10, style = FRAME_STYLE_SIZE_PARENT | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        const auto& [caption, delay] = param.Ref<const Params>();
+        const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
+        FrameSetMouseFlags(frame, 0, ~0u);
+        UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
+        UiStyleText(AddText(TIMER_SUBTITLE, caption.subtitle, style),
+                    caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER, color);
+        for (u32 line : {TIMER_TITLE, TIMER_SUBTITLE})
+            FrameSetAlpha(Child(line), 0);
+        FrameSetTimer(frame, TIMER_TITLE, delay);
+        FrameSetTimer(frame, TIMER_SUBTITLE, delay + 1);
+        FrameSetTimer(frame, TIMER_END, delay + (caption.seconds > 0 ? caption.seconds : 4));
+    }
+    void OnDestroy() override {
+        if (s_living == frame)
+            s_living = 0;
+    }
+
+    void OnTimer(const FrameTimerMsg& timer) override {
+        constexpr f32 fadeSeconds = 2;
+        if (timer.id == TIMER_END)
+            FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
+        else
+            FrameAnimateAlpha(Child(timer.id), 0, 0, 1, fadeSeconds);
+    }
+
+    // Over the character's head
+    void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
+        constexpr f32 gap = 12, level = 0.7f;
+        const FrameSize title = FrameGetDesiredSize(Child(TIMER_TITLE), screen.Size());
+        const FrameSize subtitle = FrameGetDesiredSize(Child(TIMER_SUBTITLE), screen.Size());
+        const f32 bottom = screen.height * level - (title.height + subtitle.height + gap) / 2;
+        FrameSetRect(Child(TIMER_SUBTITLE), {(screen.width - subtitle.width) / 2, bottom}, subtitle);
+        FrameSetRect(Child(TIMER_TITLE), {(screen.width - title.width) / 2, bottom + subtitle.height + gap}, title);
+    }
+};
+
+HFrame Show(HFrame parent, u32 childId, const Params& params) {
+    GmLabelRemoveAll();
+    return s_living = FrameCreate(parent, FRAME_STYLE_FILL, childId, UiCtlInstance<CLabel>, &params);
+}
+
+const char16_t* NameGuild(const char16_t* name, const char16_t* tag) {
+    constexpr u32 nameAndTag = 510;
+    return name && tag ? TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag}}) : nullptr;
+}
+
+}  // namespace
+
+HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) { return Show(parent, childId, {caption, 0}); }
+
+void GmLabelShowMapTitle(HFrame parent, u32 childId) {
+    constexpr u32 guildHall = 4, wilds[] = {2, 14, 18}, mapWithoutTitle = 646, heldBy = 33061;
+    static constexpr u32 kinds[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
+                                    32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
+    const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
+    const MapRecord& record = ConstMissionGet(map);
+    if (map == mapWithoutTitle || record.name == TextIdNone
+        || (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(wilds, kind)))
+        return;
+
+    CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == guildHall, 6, 0};
+    if (kind < std::size(kinds) && kinds[kind])
+        caption.subtitle = TextEncodeId(kinds[kind]);
+    if (const u32 guild = kind == guildHall ? GuCliGetMapGuildIndex() : 0)
+        caption.subtitle = NameGuild(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
+    if (const GuildHallRecord* holder = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr) {
+        caption.subtitle =
+            TextEncodeIdArgs(heldBy, {{TextCoded1, caption.subtitle}, {TextCoded2, NameGuild(holder->name, holder->tag)}});
+        caption.isSubtitleBig = true;
+    }
+    Show(parent, childId, {caption, 3});
+}
+
+void GmLabelRemoveAll() {
+    const HFrame label = std::exchange(s_living, 0);
+    if (!label)
+        return;
+    for (u32 timer : {TIMER_TITLE, TIMER_SUBTITLE, TIMER_END})
+        FrameKillTimer(label, timer);
+    FrameAnimateAlpha(label, FRAME_FADE_DESTROY, 1, 0, 1);
+}

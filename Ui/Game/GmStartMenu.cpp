@@ -1,0 +1,281 @@
+#include "Ui/Game/GmStartMenu.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Game/Client/ChCliObserve.h"
+#include "Game/Client/PyCli.h"
+#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmStartMenuIcon.h"
+#include "Ui/Game/GmViewArt.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+enum Need : u32 {
+    // To be listed
+    IN_COMBAT = 0x1, IN_OUTPOST = 0x2, OBSERVING = 0x4, PLAYING = 0x8,
+    // To be chosen
+    OUTPOST = 0x10, OWN_CHARACTER = 0x20, NO_GUILD_HALL = 0x40, PARTIES = 0x80, SCORES = 0x100, OWN_THINGS = 0x200,
+};
+constexpr struct { u32 text, action, needs; } COMMANDS[GM_MENU_COUNT] = {
+    {843, GM_KEY_ALL_BAGS, OWN_CHARACTER | OWN_THINGS},
+    {844, GM_KEY_HERO, OWN_CHARACTER | OWN_THINGS},
+    {35893, GM_KEY_SKILLS, OWN_CHARACTER},
+    {846, GM_KEY_LOG_OUT, 0},
+    {847, GM_KEY_FRIENDS, 0},
+    {848, GM_KEY_GUILD, 0},
+    {69098, GM_KEY_HELP, 0},
+    {849, GM_KEY_INVENTORY, OWN_CHARACTER | OWN_THINGS},
+    {850, GM_KEY_WORLD_MAP, 0},
+    {851, GM_KEY_MISSION_MAP, NO_GUILD_HALL},
+    {852, GM_KEY_OBSERVE, PLAYING | OUTPOST},
+    {853, GM_KEY_OBSERVE, OBSERVING},
+    {854, GM_KEY_OPTIONS, 0},
+    {855, GM_KEY_PARTY, IN_COMBAT},
+    {47732, GM_KEY_PARTY, IN_OUTPOST | PARTIES},
+    {856, GM_KEY_QUESTS, OWN_CHARACTER},
+    {1151, GM_KEY_SCORES, SCORES},
+};
+
+bool Meets(u32 command, u32 need, bool isSo) {
+    ASSERT(command < GM_MENU_COUNT);
+    return isSo || !(COMMANDS[command].needs & need);
+}
+
+constexpr u32 SHADOW = 16;                      // of a font
+constexpr f32 DRAG_DISTANCE = 4;
+constexpr u32 ROW_SET_LIT = 64;                 // a: bool
+
+// Its child id is its command. It tells the list what the button is to tell the view.
+class CRow : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        const u32 command = FrameGetChildId(frame);
+        const bool isEnabled = GmStartMenuIsEnabled(command);
+        FrameCreate(frame, GM_ICON_IN_LIST, CHILD_ICON, GmStartMenuIconProc, command);
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_HIGHLIGHT, GmCtlSelectionProc), -1);
+        UiStyleText(AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL,
+                    isEnabled ? UI_COLOR_CHOSEN : UI_COLOR_GREY, SHADOW);
+        UiStyleText(AddText(CHILD_KEY, GmCommandGetKeyName(GmStartMenuGetAction(command)), SIZES | UI_STYLE_CENTRED_LINE),
+                    UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, SHADOW);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        CUiPage::OnMeasure(measure);
+        measure.size->height = GM_ICON_SIZE;
+    }
+    void OnMouseOver(bool over) override { SetLit(over, {}); }
+    void OnMouseDown(const FrameMouseMsg& mouse) override { m_drag.OnPress(mouse); }
+    void OnMouseMove(const FrameMouseMsg& mouse) override {
+        m_drag.OnMove(frame, mouse, DRAG_DISTANCE, GM_DRAG_MENU_COMMAND, FrameGetChildId(frame));
+    }
+    void OnMouseUp(const FrameMouseMsg&) override {
+        if (!m_drag.HasBegun())
+            FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, FrameGetChildId(frame));
+    }
+
+    intptr_t SetLit(FrameArg a, FrameArg) {
+        Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
+        return Send(CHILD_ICON, GM_ICON_SET_LIT, a);
+    }
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()), 0; }
+    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<const FrameDragMsg>();
+        const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));
+        const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::OnEnd(frame, drag, view)};
+        return drag.answer ? FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop) : 0;
+    }
+    static constexpr UiMessage<CRow> MESSAGES[] = {
+        {ROW_SET_LIT, &CRow::SetLit}, {FRAME_MSG_DRAG_MOVE, &CRow::OnDragMove}, {FRAME_MSG_DRAG_END, &CRow::OnDragEnd}};
+
+private:
+    enum : u32 { CHILD_ICON, CHILD_HIGHLIGHT, CHILD_NAME, CHILD_KEY };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3);
+        placer.Place(Child(CHILD_ICON), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, 21, 21});
+        placer.Gap(MARGINS_LEFT, 7);
+        placer.Place(Child(CHILD_KEY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 26});
+        placer.Gap(MARGINS_RIGHT, 8);
+        placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
+    }
+
+    GmMenuDrag m_drag;
+};
+
+class CList : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 line = GM_MENU_COUNT;
+        static constexpr u32 fromTheBottom[] = {
+            GM_MENU_LOG_OUT, GM_MENU_OPTIONS, GM_MENU_HELP, line,
+            GM_MENU_SCORES, GM_MENU_PARTY, GM_MENU_PARTY_SEARCH, GM_MENU_GUILD, GM_MENU_FRIENDS, line,
+            GM_MENU_OBSERVE, GM_MENU_STOP_OBSERVING, GM_MENU_MISSION_MAP, GM_MENU_WORLD_MAP, line,
+            GM_MENU_QUESTS, GM_MENU_SKILLS, GM_MENU_BAGS, GM_MENU_INVENTORY, GM_MENU_HERO,
+        };
+        for (u32 entry : fromTheBottom)
+            if (entry == line || GmStartMenuIsAvailable(entry))
+                FrameCreate(frame, SIZES, entry, entry == line ? UiCtlGroupSeparatorProc : UiCtlInstance<CRow>);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {8, 8, 8, 8}; }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            FrameAddNineSlice(frame, content.frame, FileIdToName(GM_FILE_MENU_GROUND), {128, 128}, UI_ART_BLEND,
+                              UI_ART_TEXTURE, 0);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code >= FRAME_NOTIFY_USER)
+            FrameNotifyParent(frame, notify.code, notify.a);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {180, 0};
+        CtlForEachChild(frame, [&](HFrame child) {
+            const FrameSize size = FrameGetDesiredSize(child, {});
+            *measure.size = {std::max(measure.size->width, size.width), measure.size->height + size.height};
+        });
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        f32 y = 0;
+        CtlForEachChild(frame, [&](HFrame child) {
+            const f32 height = FrameGetDesiredSize(child, {}).height;
+            FrameSetRect(child, {0, std::exchange(y, y + height)}, {client.width, height});
+        });
+    }
+};
+
+// A click opens the list; or the player presses the button, draws the pointer to a command, and lets go.
+class CButton : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 menu = 842;
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE), UI_FONT_LABEL,
+                    UI_COLOR_TEXT, SHADOW);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
+    void OnMouseOver(bool) override { FrameInvalidate(frame); }
+
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr f32 cellHeight = 27.0f / 128;
+        if (!UiIsBuilding(content, 0))
+            return;
+        const f32 cell = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
+        UiMesh mesh;
+        mesh.AddRect(content.client, {0, cell * cellHeight, 1, (cell + 1) * cellHeight});
+        mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_BUTTON).get(), 0);
+    }
+
+    // The list opens towards the middle of the screen.
+    void OnLayoutChildren(const FrameClientSizeMsg& button) override {
+        const HFrame list = Child(CHILD_LIST);
+        if (!list)
+            return;
+        const FrameGeometry at = FrameGetGeometry(frame);
+        const FrameSize size = FrameGetDesiredSize(list, at.parentSize);
+        const bool isLeft = 2 * at.position.x + button.width <= at.parentSize.width;
+        const bool isLow = 2 * at.position.y + button.height <= at.parentSize.height;
+        FrameSetRect(list, {isLeft ? 0 : button.width - size.width, isLow ? button.height : -size.height}, size);
+    }
+
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (Child(CHILD_LIST))
+            Close(CHILD_LIST);
+        else if (!std::exchange(m_wasClosedByPress, false))
+            FrameCreate(frame, SIZES | FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP, CHILD_LIST, UiCtlInstance<CList>);
+        m_lit = 0;
+        FrameInvalidate(frame);
+    }
+    void OnMouseMove(const FrameMouseMsg& mouse) override {
+        if (!mouse.held || !Child(CHILD_LIST))
+            return;
+        const HFrame row = RowAt(mouse.Point());
+        if (FrameIsValid(m_lit) && m_lit != row)
+            FrameSendMessage(m_lit, ROW_SET_LIT, false);
+        if ((m_lit = row))
+            FrameSendMessage(row, ROW_SET_LIT, true);
+    }
+    void OnMouseUp(const FrameMouseMsg& mouse) override {
+        if (const HFrame row = Child(CHILD_LIST) ? RowAt(mouse.Point()) : 0)
+            Choose(FrameGetChildId(row));
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_LIST)
+            return;
+        if (notify.code == FRAME_NOTIFY_CLOSE) {            // by a press outside it, which may be on its way here
+            m_wasClosedByPress = FrameIsMouseOver(frame);
+        } else if (notify.code == FRAME_NOTIFY_DESTROYING) {
+            FrameInvalidate(frame);
+        } else if (notify.code == GM_MENU_NOTIFY_CHOSEN) {
+            Choose(notify.a.U32());
+        } else if (notify.code == GM_MENU_NOTIFY_DROPPED) {
+            FrameNotifyParent(frame, notify.code, notify.a);
+            Close(CHILD_LIST);
+        }
+    }
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
+            *drag.accept = GM_DROP_MENU;
+        return 0;
+    }
+    static constexpr UiMessage<CButton> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CButton::OnDragOver}};
+
+private:
+    enum : u32 { CHILD_LIST, CHILD_LABEL };
+
+    HFrame RowAt(FramePoint point) const {
+        HFrame found = 0;
+        CtlForEachChild(Child(CHILD_LIST), [&](HFrame row) {
+            const FrameSize size = FrameGetGeometry(row).size;
+            if (FrameGetChildId(row) < GM_MENU_COUNT
+                && FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(frame, point, row)))
+                found = row;
+        });
+        return found;
+    }
+    void Choose(u32 command) {
+        if (!GmStartMenuIsEnabled(command))
+            return;
+        Close(CHILD_LIST);
+        FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, command);
+    }
+
+    HFrame m_lit = 0;
+    bool m_wasClosedByPress = false;
+};
+
+}  // namespace
+
+intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CButton>(msg, a, b); }
+
+u32 GmStartMenuGetAction(u32 command) { return COMMANDS[command].action; }
+
+const char16_t* GmStartMenuGetText(u32 command) {
+    constexpr u32 borrowedSkills = 78943;
+    return TextEncodeId(command == GM_MENU_SKILLS && GmViewIsStoryMap() ? borrowedSkills : COMMANDS[command].text);
+}
+
+bool GmStartMenuIsAvailable(u32 command) {
+    const u32 type = MsCliGetInstanceType();
+    return Meets(command, IN_COMBAT, type == MS_COMBAT) && Meets(command, IN_OUTPOST, type == MS_OUTPOST)
+           && Meets(command, OBSERVING, MsCliIsObserving()) && Meets(command, PLAYING, !MsCliIsObserving());
+}
+
+bool GmStartMenuIsEnabled(u32 command) {
+    const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
+    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) && Meets(command, OWN_CHARACTER, !MsCliIsObserving())
+           && Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL)
+           && Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES))
+           && Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || HasScores())
+           && Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
+}
+
+bool GmStartMenuCanActivate(u32 command) {
+    return GmStartMenuIsAvailable(command) && GmStartMenuIsEnabled(command)
+           && (command != GM_MENU_PARTY_SEARCH || PyCliGetOwnPartyId());
+}

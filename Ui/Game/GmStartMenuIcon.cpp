@@ -1,0 +1,150 @@
+#include "Ui/Game/GmStartMenuIcon.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Frame/FrTip.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmViewArt.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+// Commands that are never there together share a place.
+constexpr struct { u8 icon, placement; } ICONS[GM_MENU_COUNT] = {
+    {2, 34},  {0, 35},  {3, 36},  {9, 37},  {8, 38},  {7, 39},  {17, 40}, {1, 41}, {6, 42},
+    {12, 43}, {14, 44}, {15, 44}, {11, 45}, {13, 46}, {13, 46}, {5, 48},  {10, 49},
+};
+
+class CIcon : public CUiPage {
+public:
+    void OnCreate(FrameArg command) override {
+        m_command = command.U32();
+        ASSERT(m_command < GM_MENU_COUNT);
+        if (FrameTestStyle(frame, GM_ICON_IN_LIST)) {
+            FrameSetMouseFlags(frame, 0, ~0u);
+        } else {
+            FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+            UiTipSetText(frame, GmStartMenuGetText(m_command));
+        }
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override { m_drag.OnPress(mouse); }
+    void OnMouseMove(const FrameMouseMsg& mouse) override { m_drag.OnMove(frame, mouse, 8, GM_DRAG_MENU_ICON, m_command); }
+    void OnLayout(const FramePlacedMsg& at) override {      // the tooltip opens towards the middle
+        const bool isLeft = at.x <= at.parentWidth / 2, isLow = at.y <= at.parentHeight / 2;
+        const u32 side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
+        FrameSetTooltipPlacement(frame, side | (isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM),
+                                 side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP), {});
+    }
+
+    intptr_t Draw(FrameArg a, FrameArg) {
+        constexpr u32 layer = 5, columns = 10;
+        constexpr f32 step = 24.0f / 256, used = 21.0f / 256;
+        const auto& content = a.Ref<const FrameContentMsg>();
+        if (!UiIsBuilding(content, layer))
+            return 0;
+        const u32 cell = 4 * ICONS[m_command].icon + (m_isLit || FrameIsMouseOver(frame))
+                         + 2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
+        UiMesh mesh;
+        mesh.AddRect(content.client, Rect::FromPosSize(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}));
+        mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
+        return 0;
+    }
+    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE}, 0; }
+    intptr_t SetLit(FrameArg a, FrameArg) {
+        m_isLit = bool(a);
+        FrameInvalidate(frame);
+        return 0;
+    }
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
+            *drag.accept = GM_DROP_ICON;
+        return 0;
+    }
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()), 0; }
+    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<const FrameDragMsg>();
+        const FramePoint corner = GmMenuDrag::OnEnd(frame, drag, FrameGetParent(frame));
+        if (drag.answer == GM_DROP_ICON || drag.answer == GM_DROP_MENU)
+            FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED, &corner);
+        return 0;
+    }
+    static constexpr UiMessage<CIcon> MESSAGES[] = {
+        {FRAME_MSG_CONTENT_BUILT, &CIcon::Draw},   {FRAME_MSG_MEASURE, &CIcon::Measure},
+        {GM_ICON_SET_LIT, &CIcon::SetLit},         {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
+        {FRAME_MSG_DRAG_MOVE, &CIcon::OnDragMove}, {FRAME_MSG_DRAG_END, &CIcon::OnDragEnd},
+    };
+
+private:
+    u32  m_command = 0;
+    bool m_isLit = false;
+    GmMenuDrag m_drag;
+};
+
+HFrame Recreate(u32 command, HFrame parent, u32 childId) {
+    FrameDestroy(FrameGetChild(parent, childId));
+    return FrameCreate(parent, 0, childId, GmStartMenuIconProc, command);
+}
+
+}  // namespace
+
+intptr_t GmStartMenuIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL) ? 0 : UiCtlInstance<CIcon>(msg, a, b);
+}
+
+bool GmStartMenuIconIsPlaced(u32 command) {
+    PrWindowPlacement placement;
+    PrGetWindowPlacement(ICONS[command].placement, &placement);
+    return !(placement.flags & PrPlacementDefault);
+}
+
+void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
+    PrWindowPlacement placement;
+    FrameAnchors anchors;
+    PrGetWindowPlacement(ICONS[command].placement, &placement);
+    PrPlacementToFrameLayout(placement, &anchors);
+    FrameSetAnchors(Recreate(command, parent, childId), anchors);
+}
+
+void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
+    const FrameSize screen = FrameGetGeometry(parent).size;
+    const HFrame icon = Recreate(command, parent, childId);
+    FrameSetAnchoredRect(icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
+                         PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height));
+    PrWindowPlacement placement;
+    PrMergeWindowPlacement(ICONS[command].placement, FrameGetAnchors(icon), &placement);
+    PrSetWindowPlacement(ICONS[command].placement, placement);
+}
+
+void GmStartMenuIconRemove(u32 command, HFrame parent, u32 childId) {
+    FrameDestroy(FrameGetChild(parent, childId));
+    PrSetWindowPlacement(ICONS[command].placement, {PrPlacementShown | PrPlacementDefault, 0, 0, 0, 0});
+}
+
+void GmMenuDrag::OnPress(const FrameMouseMsg& mouse) {
+    if (mouse.button != EvtButtonLeft)
+        return;
+    m_press = mouse.Point();
+    m_hasBegun = false;
+}
+
+void GmMenuDrag::OnMove(HFrame source, const FrameMouseMsg& mouse, f32 distance, u32 kind, u32 command) {
+    if (m_hasBegun || !(mouse.held & 1 << EvtButtonLeft) || Vec2Length(mouse.Point() - m_press) < distance)
+        return;
+    m_hasBegun = true;
+    FrameAttachToCursor(GM_ICON_IN_LIST, GmStartMenuIconProc, command, {GM_ICON_SIZE, GM_ICON_SIZE},
+                        {-GM_ICON_SIZE / 2, -GM_ICON_SIZE / 2});
+    FrameDragBegin(source, EvtButtonLeft, 0, kind, &command, sizeof command);
+}
+
+void GmMenuDrag::OnAnswer(HFrame source, const FrameDragMsg& drag) {
+    FrameSetCursorByName(source, FileIdToName(drag.answer ? GM_FILE_POINTER_OTHER : GM_FILE_POINTER_REFUSE), {});
+}
+
+FramePoint GmMenuDrag::OnEnd(HFrame source, const FrameDragMsg& drag, HFrame target) {
+    FrameDetachFromCursor();
+    FrameClearCursor(source);
+    return FrameMapPoint(source, {drag.x - GM_ICON_SIZE / 2, drag.y - GM_ICON_SIZE / 2}, target);
+}

@@ -1,0 +1,323 @@
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/PostProc.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmCinematicEffects.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiIcon.h"
+#include "Ui/UiSkin.h"
+
+#include <map>
+
+GmViewState g_view;
+
+namespace {
+
+constexpr Vec3 UP = {0, 0, -1};
+
+// What the frame that is being drawn shows of the world. Its models are only lent.
+struct Picture {
+    std::vector<HGrModel> models, refracted;
+    MapFog fog;
+    bool isReady = false;
+};
+Picture s_picture;
+
+const std::multimap<u32, void (*)(FrameArg, FrameArg)>& Handlers() {
+    static const auto all = [] {
+        std::multimap<u32, void (*)(FrameArg, FrameArg)> table;
+        for (auto handlers : {GmViewWindowHandlers, GmViewWorldHandlers, GmViewNoticeHandlers, GmViewInputHandlers,
+                              GmViewItemHandlers, GmViewDevHandlers})
+            for (const GmViewHandler& handler : handlers)
+                table.emplace(handler.event, handler.handle);
+        return table;
+    }();
+    return all;
+}
+
+// Picking, and the texts that stand over the agents, find the camera on the transform stacks.
+void SetView() {
+    constexpr f32 farDistance = 48'000;
+    constexpr u32 asItIs = 0, asOnFourToThree = 2;
+    const CameraView& camera = g_view.camera;
+    if (!camera.fieldOfView)
+        return;
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, UP);
+    FrameSetPerspective(g_view.frame, CiCliIsCinematicRunning() || ParamGetFlag(ParamOldFov) ? asItIs : asOnFourToThree,
+                        camera.fieldOfView, farDistance);
+}
+
+void CheckFrustum() {
+    constexpr f32 worldsEnd = 1'000'000;
+    Vec3 corners[8];
+    bool isValid = true;
+    for (u32 i = 0; i < std::size(corners); ++i) {
+        GrTransUnproject(corners[i], i & 4, {i & 1 ? 1.0f : -1.0f, i & 2 ? 1.0f : -1.0f});
+        for (f32 coordinate : {corners[i].x, corners[i].y, corners[i].z})
+            isValid &= std::fabs(coordinate) <= worldsEnd;
+    }
+    if (isValid)
+        return;
+    const auto& [eye, target, fieldOfView] = g_view.camera;
+    LogPrintf(LOG_ERROR, "Invalid frustum:");
+    LogPrintf(LOG_ERROR, "Fov = %f", fieldOfView);
+    LogPrintf(LOG_ERROR, "Position = %f, %f, %f", eye.x, eye.y, eye.z);
+    LogPrintf(LOG_ERROR, "Target = %f, %f, %f", target.x, target.y, target.z);
+    for (u32 i = 0; i < std::size(corners); ++i)
+        LogPrintf(LOG_ERROR, "Point %u: %f, %f, %f", i, corners[i].x, corners[i].y, corners[i].z);
+}
+
+void OnTick(f32 seconds) {
+    GmWalkStep(seconds);
+    AgentViewTick(seconds);
+    MsCliTick(seconds);
+    g_view.attackOrders = std::max(g_view.attackOrders - seconds, 0.0f);
+}
+
+void OnPreDraw(const FramePreDrawMsg& draw) {
+    GmCamUpdate(g_view.camera, draw.smoothed);
+    SetView();
+    if (g_view.size.width)
+        CheckFrustum();
+    AgentViewSetCamera(g_view.camera.eye, g_view.camera.target);
+    AtAvoidUpdate();
+    GmPersonTick(draw.smoothed);
+    *draw.check = {RandomU32(), 0};             // a replay that has gone astray shows here
+}
+
+void CollectWorld(f32 seconds) {
+    constexpr u32 showsReflectedAgents = 0x20000;
+    static const std::vector<HGrModel> nobody;
+    const CameraView& camera = g_view.camera;
+    std::vector<HGrModel>& models = s_picture.models;
+    ModelAdvanceTime(seconds);
+    Vec3 direction;
+    MapUpdateView(camera.eye, camera.target, seconds, UP, direction);
+    ModelViewChanged(camera.eye, direction);
+
+    models.clear();
+    s_picture.refracted.clear();
+    MapUseLightZone(MAP_LIGHTS_FILL);
+    const AvModelSpan figures = AgentViewCollectDrawModels(models, seconds);
+    GrModelsUseCurrentLightZone(figures.count, models.data() + figures.first);
+    MapUseLightZone(MAP_LIGHTS_DEFAULT);
+    GmViewUpdateHover();
+
+    const bool reflects = MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & showsReflectedAgents;
+    MapRenderReflection(reflects ? models : nobody, seconds);
+    s_picture.fog = MapDraw(models, &s_picture.refracted, seconds);
+    s_picture.isReady = true;
+    GrDevEndScene(nullptr);
+}
+
+void DrawWorld() {
+    if (std::exchange(s_picture.isReady, false) && g_view.worldMap != GmViewState::WorldMap::Open
+        && !g_view.awaitsCinematic)
+        PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog.isWanted, s_picture.fog.color);
+}
+
+void OnLayout(FrameSize size) {
+    if (HFrame score = GmViewChildFrame(GM_CHILD_SCORE)) {
+        const f32 width = 0.4f * size.width, bottom = g_view.awaitsCinematic ? 195 : 95;
+        FrameSetRect(score, {(size.width - width) / 2, bottom},
+                     {width, FrameGetDesiredSize(score, {width, size.height}).height});
+    }
+    FrameApplyForm(g_view.frame,
+                   GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN ? u"GmView-FullScreen" : u"GmView-Windowed");
+    g_view.size = size;
+}
+
+void ResetCamera() {
+    const bool isObserving = MsCliIsObserving();
+    GmCamReset();
+    GmWalkSetSubject(isObserving ? 0 : MsCliGetPlayerNumber());
+    GmCamSetRequest(GM_CAM_WATCH, isObserving);
+    GmCamSetRequest(GM_CAM_WATCH_GROUP, isObserving && PrGetFlag(GM_PREF_OBSERVER_CAMERA));
+    GmCamSetRequest(GM_CAM_OUTPOST, MsCliGetInstanceType() == MS_OUTPOST);
+    if (const u32 marker = AgentViewGetFocusPointId())
+        GmCamSetFocusMarker(marker);
+    else
+        GmCamSetFocusAgent(AgentViewGetFocusAgent());
+    MapGetView(g_view.camera.eye, g_view.camera.target);
+    g_view.camera.fieldOfView = GmCamGetView().fieldOfView;
+}
+
+void OnCreate(HFrame frame, u32 loadFlags) {
+    constexpr u32 kindWithoutHelp = 14;
+    ASSERT(!g_view.frame);
+    g_view = {frame};
+    const MapRecord& map = ConstMissionGet(MsCliGetMapId());
+    g_view.awaitsCinematic = g_view.titleAwaitsCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
+    g_view.titleAwaitsGuild = map.kind == GM_MAP_KIND_GUILD_HALL || map.hallLevel;
+    FrameSetHideWithUi(frame, false);
+    FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP
+                                  | FRAME_MOUSE_WHEEL, 0);
+    UiIconCreateSkillFrameSheet();
+    AtStartup();
+    ResetCamera();
+    SetView();
+
+    for (auto entry = Handlers().begin(); entry != Handlers().end(); entry = Handlers().upper_bound(entry->first))
+        FrameRegisterMessage(frame, entry->first);
+    for (u32 message : {FRAME_MSG_TICK, FRAME_MSG_PRE_DRAW, FRAME_MSG_DRAW, FRAME_MSG_KEY_MAP})
+        FrameRegisterMessage(frame, message);
+    GmViewApplyPrefs();
+    GmViewCreatePlates();
+    GmViewCreateHud();
+    GmViewReopenWindows();
+    GmViewRegisterKeys();
+
+    const u32 effects = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
+    FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, effects, GmCinematicEffectsProc), 5);
+    if (g_view.awaitsCinematic)
+        GmViewHideGroup(GM_HIDE_CINEMATIC, true);
+    else
+        GmViewOfferIntro();
+    GmViewShowTitle();
+    GmViewGreet();
+    if (map.kind != kindWithoutHelp)
+        GmHelpGuideNoteMission(MsCliGetMapId(), MsCliGetInstanceType());
+}
+
+void OnDestroy() {
+    if (g_view.hidesLabels)
+        AgentViewShowAll();
+    FrameDestroyChildren(g_view.frame);
+    GmWalkSetSubject(0);
+    GmCamReset();
+    AtShutdown();
+    UiIconRelease();
+    s_picture = {};
+    g_view = {};
+}
+
+}  // namespace
+
+intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
+    if (msg.message == FRAME_MSG_CREATE)
+        OnCreate(msg.frame, a.U32());
+    if (!g_view.frame || msg.frame != g_view.frame)
+        return 0;
+    if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
+        const auto& notify = a.Ref<const FrameNotify>();
+        return FrameIsDestroying(msg.frame) || GmViewOnItemNotify(notify) ? 0 : GmViewOnWindowNotify(notify);
+    }
+
+    SetView();
+    switch (msg.message) {
+    case FRAME_MSG_DESTROY: OnDestroy(); break;
+    case FRAME_MSG_TICK: OnTick(a.Ref<const FrameTickMsg>().smoothed); break;
+    case FRAME_MSG_PRE_DRAW: OnPreDraw(a.Ref<const FramePreDrawMsg>()); break;
+    case FRAME_MSG_DRAW: CollectWorld(a.Ref<const f32>()); break;
+    case FRAME_MSG_SELF_DRAW: DrawWorld(); break;
+    case FRAME_MSG_CLIENT_SIZE: OnLayout(a.Ref<const FrameClientSizeMsg>().Size()); break;
+    case FRAME_MSG_KEY_DOWN: GmViewOnKeyDown(a.Ref<const FrameKeyMsg>()); return 0;
+    case FRAME_MSG_KEY_UP: GmViewOnKeyUp(a.Ref<const FrameKeyMsg>().code); return 0;
+    case FRAME_MSG_KEY_MAP: GmViewLabelWindows(); break;
+    case FRAME_MSG_TIMER:
+        a.Ref<const FrameTimerMsg>().id == GM_TIMER_ERROR ? GmViewFadeError() : GmViewOnWorldMapOpened();
+        break;
+    default:
+        if (GmViewOnMouse(msg.message, a))
+            return 0;
+        for (auto [entry, end] = Handlers().equal_range(msg.message); entry != end && g_view.frame; ++entry)
+            entry->second(a, b);
+    }
+    return FrameIsValid(msg.frame) ? FrameDefaultProc(msg, a, b) : 0;
+}
+
+HFrame GmViewGetFrame() { return g_view.frame; }
+FrameSize GmViewGetLayoutSize() { return g_view.size; }
+
+bool GmViewIsStoryMap() {
+    constexpr u32 storyCampaign = 5;
+    return MsCliGetMapId() < MAP_COUNT && ConstMissionGet(MsCliGetMapId()).campaign == storyCampaign;
+}
+
+// Children
+
+HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg param, const char16_t* name) {
+    const bool isHidden = child < g_view.hidden.size() && g_view.hidden[child];
+    const HFrame made = FrameCreate(g_view.frame, style, child, procedure, param, name);
+    if (isHidden && FrameIsValid(made))
+        FrameShow(made, false);
+    return made;
+}
+
+HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param, const char16_t* name) {
+    GmViewDestroyChildren(child);
+    return GmViewCreateChild(child, style, procedure, param, name);
+}
+
+void GmViewDestroyChildren(u32 child) {
+    for (HFrame old; (old = GmViewChildFrame(child)) && !FrameIsDestroying(old);)
+        FrameDestroy(old);
+}
+
+intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
+    const HFrame frame = GmViewChildFrame(child);
+    return frame ? FrameSendMessage(frame, message, a, b) : 0;
+}
+
+void GmViewAsk(u32 child, const char16_t* question) {
+    constexpr u32 yes = 25, no = 26;
+    const HFrame box =
+        GmViewReplaceChild(child, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, UiDlgFrameProc, question);
+    FrameAddProc(box, UiCtlDlgProc);
+    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yes));
+    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(no));
+}
+
+void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {
+    u8& reasons = g_view.hidden.at(child);
+    const bool wasShown = !reasons;
+    reasons = hide ? reasons | reason : reasons & ~reason;
+    if (wasShown == !reasons)
+        return;
+    CtlForEachChild(g_view.frame, [child, reasons](HFrame frame) {
+        const u32 id = FrameGetChildId(frame);
+        if (id == child || (child == GM_CHILD_PARTY && id == GM_CHILD_MORE_PARTIES))
+            FrameShow(frame, !reasons);
+    });
+}
+
+void GmViewHideGroup(GmHideReason reason, bool hide) {
+    const bool isAll = reason == GM_HIDE_CINEMATIC;
+    for (u32 child = isAll ? GM_CHILD_BOOK : GM_CHILD_BUNDLE; child < GM_CHILD_WORLD_MAP + isAll; ++child)
+        GmViewSetHidden(child, reason, hide);
+}
+
+// A window keeps its stored size only in the directions in which the player can change it.
+void GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags) {
+    PrWindowPlacement stored;
+    FrameAnchors anchors;
+    PrGetWindowPlacement(placement, &stored);
+    PrPlacementToFrameLayout(stored, &anchors);
+    FrameSetAnchors(window, anchors);
+    if (anchors.flags & FRAME_PLACE_BY_FORM)
+        return;
+    if (!(dialogFlags & UI_DIALOG_SIZE_X))
+        FrameSetWidth(window, 0);
+    if (!(dialogFlags & UI_DIALOG_SIZE_Y))
+        FrameSetHeight(window, 0);
+}

@@ -1,0 +1,232 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmCoreAction.h"
+#include "Ui/Game/GmViewArt.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+
+// The mouse in the world, and what selecting an agent leads to.
+
+namespace {
+
+constexpr u32 LEFT = 1 << EvtButtonLeft, MIDDLE = 1 << EvtButtonMiddle, RIGHT = 1 << EvtButtonRight;
+
+bool IsCovered() { return g_view.worldMap == GmViewState::WorldMap::Open || CiCliIsCinematicRunning(); }
+
+u32 Pick(u32 kinds) { return AgentViewPick(kinds | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)), g_view.pointer); }
+u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
+
+void Select(u32 kind, u32 agent, u32 player) {
+    if (SelectIsSelectable(agent))
+        AgentViewSelect(agent);
+    if (!g_view.suppressesActions) {
+        if (player && GmApiCanFollowPlayer(player))
+            CharCliSendRequest74(player);
+        else if (GmApiCanFollowAgent(agent))
+            CharCliSendRequest72(agent);
+    }
+    if (kind & SELECT_REQUEST_CLICK)
+        GmCamMarkInteract();
+    if (kind != SELECT_REQUEST_ONLY)
+        GmViewActOn(agent, kind);
+}
+
+// Beginners click on a foe again and again, though once is enough.
+void CountAttackOrder() {
+    constexpr u32 beginnersRegions[] = {7, 11}, onceIsEnough = 2243, key = 0x10000000, shownMs = 15'000, noControl = 18;
+    constexpr f32 tooMany = 5;
+    const MapRecord& map = ConstMissionGet(MsCliGetMapId());
+    if (!std::ranges::count(beginnersRegions, map.region) || map.flags & GM_MAP_PVP || ++g_view.attackOrders < tooMany)
+        return;
+    g_view.attackOrders = 0;
+    const HintMsg hint = {key, TextEncodeId(onceIsEnough), 0, shownMs, noControl};
+    FrameBroadcastMessage(UI_MSG_HINT, &hint);
+}
+
+void OnWorldClick(const FrameMouseMsg& mouse) {
+    constexpr u32 mapWithoutWalking = 467;
+    GmViewCloseNpcWindows();
+    FrameSetFocus(0);
+    if (mouse.modifiers == (EvtModAlt | EvtModControl | EvtModShift) && MsCliHasMapFlag4()) {
+        if (const u32 agent = AgentViewPick(AV_KIND_CHARACTER, g_view.pointer))
+            GmCamSetFocusAgent(agent);
+    } else if (const u32 agent = PickAnything()) {
+        const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, agent};
+        FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(GM_PREF_CLICK_WALKS)
+               && MsCliGetMapId() != mapWithoutWalking) {
+        GmCamMarkClickMove();
+        GmWalkClickTo(g_view.pointer);
+    }
+}
+
+void OnButtonDown(const FrameMouseMsg& mouse) {
+    if (IsCovered())
+        return;
+    if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
+        g_view.pointer = mouse.Point();
+        OnWorldClick(mouse);
+    } else if (mouse.button == EvtButtonLeft) {
+        GmViewCloseNpcWindows();
+        GmWalkBothButtons();
+    } else if ((mouse.held & (MIDDLE | RIGHT)) != (MIDDLE | RIGHT)) {
+        GmCamSetRequest(GM_CAM_DRAGGED, true);
+        FrameCaptureMouseButton(mouse.button);
+    }
+    GmWalkButtons(mouse.held, true);
+}
+
+void OnButtonUp(const FrameMouseMsg& mouse) {
+    if (mouse.button == EvtButtonLeft)
+        GmWalkLeftUp();
+    else
+        GmCamSetRequest(GM_CAM_DRAGGED, false);
+    GmWalkButtons(mouse.held, false);
+}
+
+void MovePointer(Vec2 to, bool isDrag) {
+    if (!std::isfinite(to.x + to.y))
+        return;
+    g_view.hasPointerMoved |= std::exchange(g_view.pointer, to) != to;
+    g_view.isDraggedOver = isDrag;
+}
+
+s32 AnswerDrag(const FrameDragMsg& drag) {
+    constexpr u32 takesItems = 0x4;             // a gadget's flag
+    switch (drag.kind) {
+    case GM_DRAG_COMPASS_FLAG: return GM_DROP_PLACE_FLAG;
+    case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
+    case GM_DRAG_MENU_COMMAND: return GM_DROP_MENU;
+    case GM_DRAG_MENU_ICON: return GM_DROP_ICON;
+    case GM_DRAG_SKILL:
+        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST && MsCliGetInstanceType() == MS_OUTPOST
+                   ? GM_DROP_REMOVE : GM_DROP_REFUSE;
+    case GM_DRAG_USE:
+        MovePointer({drag.x, drag.y}, true);
+        return AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE : GM_DROP_REFUSE;
+    default: return GmViewAnswerItemDrag(drag);
+    }
+}
+
+void OnDrop(const FrameDragMsg& drag) {
+    const Vec2 point = {drag.x, drag.y};
+    const s32 answer = AnswerDrag(drag);
+    if (drag.accept)
+        *drag.accept = answer;
+    if (answer == GM_DROP_PLACE_FLAG)
+        GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_SCREEN_POINT, &point);
+    else if (answer == GM_DROP_USE)
+        CharCliSendAgentRequest88(AgentViewGetHighlightTarget(), GmItemOfDrag(drag));
+    else if (answer == GM_DROP_REMOVE)
+        GmViewDropOnGround(drag);
+}
+
+constexpr GmViewHandler HANDLERS[] = {
+    {UI_MSG_SELECT_REQUEST, [](FrameArg a, FrameArg) {
+         const auto& [kind, agent] = a.Ref<const SelectRequestMsg>();
+         Select(kind, agent, AgentViewGetPlayerNumber(agent));
+     }},
+    {UI_MSG_SELECT_PLAYER_REQUEST, [](FrameArg a, FrameArg) {
+         const auto& [kind, player] = a.Ref<const SelectRequestMsg>();
+         Select(kind, CharCliGetPlayerAgentId(player), player);
+     }},
+    {UI_MSG_LABEL_HOVERED, [](FrameArg a, FrameArg) {
+         g_view.isOverLabel = bool(a);
+         if (a)
+             AgentViewSetHighlightTarget(a.U32());
+     }},
+    {UI_MSG_SELECTION_CHANGED, [](FrameArg a, FrameArg) {
+         const auto& selection = a.Ref<const SelectionMsg>();
+         GmViewUpdateTradeButton();
+         if (!selection.targetChanged)
+             return;
+         g_view.hasPointerMoved = false;        // a resting pointer doesn't take the light from the new target
+         AgentViewSetHighlightTarget(selection.target);
+         if (g_view.examines)
+             GmViewExamine();
+     }},
+    {UI_MSG_MOVEMENT_CANCELLED, [](FrameArg, FrameArg) {
+         if (AgentViewGetSelection() != g_view.talkingTo)
+             GmViewCloseNpcWindows();
+         GmWalkSuspend();
+     }},
+    {UI_MSG_IS_INPUT_BLOCKED, [](FrameArg a, FrameArg b) { (a ? a : b).Ref<u32>() = g_view.suppressesActions; }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewInputHandlers = HANDLERS;
+
+bool GmViewOnMouse(u32 message, FrameArg a) {
+    constexpr f32 wheelClick = 120;
+    const auto* mouse = a.Ptr<const FrameMouseMsg>();
+    switch (message) {
+    case FRAME_MSG_MOUSE_DOWN: OnButtonDown(*mouse); break;
+    case FRAME_MSG_MOUSE_UP: OnButtonUp(*mouse); break;
+    case FRAME_MSG_MOUSE_RELATIVE: GmCamDrag(mouse->Point(), !(mouse->held & RIGHT)); break;
+    case FRAME_MSG_MOUSE_MOVE:
+        MovePointer(mouse->Point(), false);
+        GmWalkMouseMove(g_view.pointer);
+        break;
+    case FRAME_MSG_MOUSE_WHEEL:
+        if (!IsCovered())
+            GmCamZoom(f32(s32(mouse->button)) / wheelClick);
+        break;
+    case FRAME_MSG_DRAG_OVER: *a.Ref<const FrameDragMsg>().accept = AnswerDrag(a.Ref<const FrameDragMsg>()); break;
+    case FRAME_MSG_DROP: OnDrop(a.Ref<const FrameDragMsg>()); break;
+    default: return false;
+    }
+    return true;
+}
+
+void GmViewUpdateHover() {
+    constexpr u32 everyFrames = 4;
+    if (++g_view.framesDrawn % everyFrames)
+        return;
+    const u32 agent = CiCliIsCinematicRunning()         ? 0
+                      : g_view.isDraggedOver            ? Pick(AV_KIND_GADGET)
+                      : FrameIsMouseOver(g_view.frame) ? PickAnything()
+                                                        : 0;
+    const bool isHeld = EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
+    if (g_view.hasPointerMoved && !g_view.isOverLabel && (!isHeld || g_view.isDraggedOver))
+        AgentViewSetHighlightTarget(agent);
+
+    const bool isFoe = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
+    const u32 file = !agent ? 0 : u32(isFoe ? GM_FILE_POINTER_FOE : GM_FILE_POINTER_OTHER);
+    if (std::exchange(g_view.pointerFile, file) != file)
+        file ? FrameSetCursorByName(g_view.frame, FileIdToName(file), {}) : FrameClearCursor(g_view.frame);
+}
+
+void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
+    if (!AgentViewGetKind(agent) || MsCliIsObserving())
+        return;
+    const u32 own = CharCliGetOwnAgentId(), relation = AgentViewGetAllegiance(agent);
+    const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
+    const bool takesSingleClick = PrGetFlag(GM_PREF_CLICK_ACTS)
+                                  && (AgentViewGetKind(agent) != AV_KIND_CHARACTER || relation == CHAR_RELATION_ENEMY
+                                      || relation == CHAR_RELATION_RESIDENT);
+    const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD)
+                      && (!isSingleClick || takesSingleClick);
+    const GmCoreAction action = !acts ? GM_ACTION_NONE : onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
+    if (action == GM_ACTION_NONE) {
+        if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
+            GmCoreActionCall(agent);
+        return;
+    }
+    if (selectKind & SELECT_REQUEST_CLICK)
+        GmCamMarkClickMove();
+    if (action == GM_ACTION_ATTACK)
+        CountAttackOrder();
+    GmCoreActionPerform(action, agent, selectKind == SELECT_REQUEST_DOUBLE_CLICK);     // its first click has called
+}

@@ -1,0 +1,320 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/TrdCli.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliEvent.h"
+#include "Item/ItCliName.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Book/Book.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/GmItemSplit.h"
+#include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Skill/GmSkLearn.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiIcon.h"
+#include "Ui/UiSkin.h"
+
+// Items on their way between windows, onto the ground and to other players, and the questions that come first.
+
+namespace {
+
+constexpr u32 TRADE_WINDOW = GM_CHILD_WINDOW + u32(GM_WINDOW_TRADE);
+
+const char16_t* AboutItem(u32 text, u32 item) {
+    return TextEncodeIdArgs(text, {{TextCoded1, ItCliBuildItemName(item, ITEM_NAME_COLOR)}});
+}
+
+// The four questions about a protected item have children of their own, in the order of their kinds.
+HFrame Confirm(u32 child, u32 item) {
+    constexpr u32 firstKind = 2;
+    const MarpRemovalRecord question = {item, firstKind + child - GM_CHILD_CONFIRM_DROP};
+    return GmViewReplaceChild(child, 0, MarpConfirmRemovalProc, &question);
+}
+
+HFrame AskHowMany(u32 child, u32 item, u32 ok, u32 prompt) {
+    const ItemSplitRecord question = {item, TextEncodeId(ok), TextEncodeId(prompt)};
+    const HFrame box = GmViewReplaceChild(child, 0, GmItemSplitProc, &question);
+    FrameAddProc(box, UiCtlDlgProc);
+    return box;
+}
+
+// Dropping
+
+void DropGold() {
+    constexpr u32 drop = 808, howMuch = 809;
+    const GoldSplitRecord question = {TextEncodeId(howMuch), TextEncodeId(drop)};
+    if (ItCliGetGoldCharacter() < 2)
+        CharCliSendRequest53(1);
+    else
+        FrameAddProc(GmViewReplaceChild(GM_CHILD_DROP_GOLD, 0, GmGoldSplitProc, &question), UiCtlDlgProc);
+}
+
+// Who drops something during a trade or right after one may have been talked into it.
+void DropItem(u32 item) {
+    constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, waryMs = 60'000;
+    const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
+    if (ItCliGetItemQuantity(item) > 1) {
+        AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
+    } else if (isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs)) {
+        GmViewAsk(GM_CHILD_ASK_DROP, AboutItem(isTrading ? whileTrading : afterTrading, item));
+        FrameSetUserData(GmViewChildFrame(GM_CHILD_ASK_DROP), item);
+    } else {
+        CharCliSendRequest50(item, 1);
+    }
+}
+
+// Moving
+
+void Move(const ItemMoveRequest& move) {
+    constexpr u32 ok = 32942, howMany = 32945;
+    const ItemSplitWords place = {move.bag, move.slot};
+    if (move.splits)
+        FrameSendMessage(AskHowMany(GM_CHILD_MOVE_SOME, move.item, ok, howMany), ITEM_SPLIT_SET_WORDS, &place);
+    else
+        GmItemMoveToBag(move.item, ItCliGetItemQuantity(move.item), move.bag, move.slot);
+}
+
+void OnMoveWanted(const ItemMoveRequest& move) {
+    const auto isStorage = [](u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); };
+    const std::vector<u32> there = ItCliGetBagItems(move.bag);
+    const u32 displaced = move.slot < there.size() ? there[move.slot] : 0;
+    const bool storesProtected = ItCliGetItemExtraFlags(move.item) && (isStorage(move.bag) || move.splits);
+    if (!storesProtected && !(ItCliGetItemExtraFlags(displaced) && isStorage(ItCliGetItemBagIndex(move.item))))
+        return Move(move);
+    const MarpPair place = {move.bag, move.slot};
+    FrameSendMessage(Confirm(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item), MARP_SET_PAIR, &place);
+}
+
+void OnConfirmed(const FrameNotify& notify) {
+    const u32 item = notify.a.U32();
+    MarpPair place;
+    FrameSendMessage(notify.frame, MARP_GET_PAIR, {}, &place);
+    if (notify.childId == GM_CHILD_CONFIRM_DROP)
+        DropItem(item);
+    else if (notify.childId == GM_CHILD_CONFIRM_EQUIP)
+        GmItemEquip(item, u32(FrameSendMessage(notify.frame, MARP_GET_WORD)));
+    else
+        Move({item, place.first, place.second, notify.childId == GM_CHILD_CONFIRM_SPLIT});
+}
+
+// Salvage
+
+void OnSalvageOffer(const ItemSessionMsg& offer) {
+    constexpr u32 plainKit = 3, nothingToGet = 2516, losesUpgrades = 31618, isUnidentified = 44178;
+    const auto [item, kit] = g_view.salvage;
+    const u32 flags = ItCliGetItemInfo(item).flags;
+    const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
+    const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
+    if (!hasMaterials && !(flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION))) {
+        CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGet));
+        ItCliCancelSalvage();
+    } else if (ItCliGetKitKind(kit) == plainKit) {
+        flags & (ITEM_RARE | ITEM_UNCOMMON) ? GmViewAsk(GM_CHILD_ASK_SALVAGE, AboutItem(losesUpgrades, item))
+                                            : ItCliSalvageMaterials();
+    } else if (flags & ITEM_SALVAGE_ASKS) {
+        GmViewAsk(GM_CHILD_ASK_SALVAGE_RARE, AboutItem(isUnidentified, item));
+    } else if (!hasUpgrades) {
+        ItCliSalvageMaterials();
+    } else {
+        const InvSalvageRecord choice = {offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
+        GmViewOpenWindow(GM_WINDOW_SALVAGE, &choice);
+    }
+}
+
+// Trade
+
+void ShowTrade() {
+    GmViewOpenWindow(GM_WINDOW_INVENTORY);
+    FrameApplyForm(g_view.frame, u"GmView-Trade");
+    GmViewUpdateTradeButton();
+}
+
+void OnTradeBegun(const TradeBegunMsg& trade) {
+    constexpr u32 knock = 134899;
+    if (GmViewGetWindow(GM_WINDOW_TRADE) || !CharCliGetPlayerName(trade.partner))
+        return;
+    GmViewNoteMet(trade.partner, FRIEND_TRADE_MET);
+    GmViewOpenWindow(GM_WINDOW_TRADE, &trade);
+    if (!trade.isRequest)
+        return ShowTrade();
+    UiPlaySound(FileIdToName(knock), false);
+    FrameApplyForm(g_view.frame, u"GmView-Trade-Prompt");
+}
+
+void OnTradeWanted(u32 agent) {
+    if (GmViewGetWindow(GM_WINDOW_TRADE)) {
+        if (GmViewTell(TRADE_WINDOW, TRADE_WINDOW_GET_PARTNER) == AgentViewGetPlayerNumber(agent)) {
+            GmViewTell(TRADE_WINDOW, TRADE_WINDOW_AGREE);
+            return;
+        }
+        GmViewCloseWindow(GM_WINDOW_TRADE);
+        TrdCliCancel();
+    }
+    TrdCliRequestTrade(agent);
+}
+
+constexpr GmViewHandler HANDLERS[] = {
+    {UI_MSG_MOVE_WANTED, [](FrameArg a, FrameArg) { OnMoveWanted(a.Ref<const ItemMoveRequest>()); }},
+    {UI_MSG_EQUIP_WANTED, [](FrameArg a, FrameArg) {
+         const auto [item, agent] = a.Ref<const EquipRequest>();
+         if (ItCliGetItemExtraFlags(item))
+             FrameSendMessage(Confirm(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_WORD, agent);
+         else
+             GmItemEquip(item, agent);
+     }},
+    {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeWanted(a.U32()); }},
+    {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
+
+    {UI_MSG_SALVAGE_WANTED, [](FrameArg a, FrameArg) { g_view.salvage = a.Ref<const SalvageRequest>(); }},
+    {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},
+    {UI_MSG_SALVAGE_CANCELLED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_SALVAGE); }},
+    {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
+    {UI_MSG_SALVAGED_COMPONENT, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
+
+    {UI_MSG_UPGRADE_WANTED, [](FrameArg a, FrameArg) {
+         g_view.upgrade = a.Ref<const UpgradeRequest>();
+         ItCliStartUpgrade(ItCliGetItemOwner(g_view.upgrade.target), g_view.upgrade.target);
+     }},
+    {UI_MSG_UPGRADE_OPENED, [](FrameArg a, FrameArg) {
+         g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
+         ItCliApplyUpgrade(g_view.upgrade.grade, g_view.upgrade.component);
+     }},
+    {UI_MSG_UPGRADE_APPLIED, [](FrameArg, FrameArg) {
+         const auto [grade, target, component] = g_view.upgrade;
+         const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
+         GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
+     }},
+    {UI_MSG_UPGRADE_CLOSED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_UPGRADE); }},
+
+    {UI_MSG_TOME_OFFER, [](FrameArg a, FrameArg) {
+         const auto [tome, profession, isElite] = a.Ref<const TomeMsg>();
+         const SkTomeParams params = {tome, profession, isElite};
+         GmViewCloseWindow(GM_WINDOW_SKILL_TOME);
+         if (const HFrame window = ItCliItemExists(tome) ? GmViewOpenWindow(GM_WINDOW_SKILL_TOME, &params) : 0)
+             FrameSetTitle(window, ItCliBuildItemName(tome, 0));
+     }},
+    {UI_MSG_BOOK_OPEN, [](FrameArg a, FrameArg) {
+         GmViewCloseNpcWindows();
+         if (!GmViewChildFrame(GM_CHILD_BOOK))
+             GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
+         FrameApplyForm(g_view.frame, u"GmView-Popup");
+         GmViewTell(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
+     }},
+    {UI_MSG_ITEM_PICKED_UP, [](FrameArg a, FrameArg) {      // the first one shows a new player where it went
+         constexpr u32 gold = 20;
+         const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
+         if (!PrGetFlag(GM_PREF_SHOW_FIRST_ITEM) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE
+             || type == gold)
+             return;
+         GmViewOpenWindow(GM_WINDOW_INVENTORY);
+         GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
+         PrSetFlag(GM_PREF_SHOW_FIRST_ITEM, false);
+     }},
+    {UI_MSG_BAG_ADDED, [](FrameArg a, FrameArg) {
+         if (const u32 isListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isListed != PrFlagCount)
+             PrSetFlag(isListed, true);
+     }},
+    {UI_MSG_ITEM_REMOVED, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.Ref<const ItemPlaceMsg>().item); }},
+    {UI_MSG_ITEM_WENT, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
+    {UI_MSG_ITEM_CHANGED, [](FrameArg a, FrameArg) { UiIconItemChanged(a.Ref<const ItemMsg>().item); }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewItemHandlers = HANDLERS;
+
+s32 GmViewAnswerItemDrag(const FrameDragMsg& drag) {
+    bool drops = drag.kind == GM_DRAG_GOLD;
+    if (drag.kind == GM_DRAG_ITEM) {
+        drops = !(ItCliGetItemInfo(GmItemOfDrag(drag)).flags & ITEM_BOUND);
+    } else if (drag.kind == GM_DRAG_BAG) {
+        const ItemAsBag bag = ItCliGetItemAsBag(GmItemOfDrag(drag));
+        drops = bag.bag != BAG_INDEX_NONE && !bag.itemCount;
+    }
+    return drops && MsCliGetInstanceType() == MS_COMBAT && !CiCliIsCinematicRunning() ? GM_DROP_REMOVE : GM_DROP_REFUSE;
+}
+
+void GmViewDropOnGround(const FrameDragMsg& drag) {
+    if (drag.kind == GM_DRAG_GOLD)
+        return DropGold();
+    if (drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
+        return;
+    if (const u32 item = GmItemOfDrag(drag); ItCliGetItemExtraFlags(item))
+        Confirm(GM_CHILD_CONFIRM_DROP, item);
+    else
+        DropItem(item);
+}
+
+void GmViewUpdateTradeButton() {
+    const u32 target = AgentViewGetSelection();
+    const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId()
+                          && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
+    GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_OWN, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
+}
+
+bool GmViewOnItemNotify(const FrameNotify& notify) {
+    const u32 code = notify.code;
+    switch (notify.childId) {
+    case GM_CHILD_CONFIRM_DROP:
+    case GM_CHILD_CONFIRM_EQUIP:
+    case GM_CHILD_CONFIRM_MOVE:
+    case GM_CHILD_CONFIRM_SPLIT:
+        if (code == MARP_NOTIFY_CONFIRMED)
+            OnConfirmed(notify);
+        break;
+    case GM_CHILD_DROP_GOLD:
+        if (code == GOLD_SPLIT_NOTIFY_CHOSEN)
+            CharCliSendRequest53(notify.a.U32());
+        break;
+    case GM_CHILD_ASK_DROP:
+        if (code == DLG_MSG_NOTIFY_YES)
+            CharCliSendRequest50(FrameGetUserData(notify.frame).U32(), 1);
+        break;
+    case GM_CHILD_DROP_SOME:
+    case GM_CHILD_MOVE_SOME:
+        if (code == ITEM_SPLIT_NOTIFY_CHOSEN && ItCliItemExists(notify.a.Ref<const ItemSplitResult>().item)) {
+            const auto [item, quantity] = notify.a.Ref<const ItemSplitResult>();
+            ItemSplitWords place;
+            FrameSendMessage(notify.frame, ITEM_SPLIT_GET_WORDS, {}, &place);
+            if (notify.childId == GM_CHILD_DROP_SOME)
+                CharCliSendRequest50(item, quantity);
+            else
+                GmItemMoveToBag(item, quantity, place.first, place.second);
+        }
+        break;
+    case GM_CHILD_ASK_SALVAGE:
+    case GM_CHILD_ASK_SALVAGE_RARE:
+        if (code == DLG_MSG_NOTIFY_YES || code == DLG_MSG_NOTIFY_NO)
+            code == DLG_MSG_NOTIFY_YES ? ItCliSalvageMaterials() : ItCliCancelSalvage();
+        break;
+    case GM_CHILD_TRADE_BUTTON:
+        if (code == CTL_BTN_NOTIFY_CLICK)
+            OnTradeWanted(AgentViewGetSelection());
+        break;
+    case TRADE_WINDOW:
+        if (code == FRAME_NOTIFY_DESTROYING)
+            GmViewUpdateTradeButton();
+        else if (code == TRADE_WINDOW_NOTIFY_OVER)
+            g_view.tradeEnded = TimeGetMs();
+        else if (code == TRADE_WINDOW_NOTIFY_AGREED)
+            ShowTrade();
+        break;
+    default: return false;
+    }
+    return true;
+}

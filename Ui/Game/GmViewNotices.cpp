@@ -1,0 +1,277 @@
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlText.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Client/PyCliSearch.h"
+#include "Game/Const/ConstKey.h"
+#include "Item/ItCli.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Agent/GmAgentDialogue.h"
+#include "Ui/Game/Book/Credits.h"
+#include "Ui/Game/Chat/GmNotifyText.h"
+#include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/Game/Notice/GmHint.h"
+#include "Ui/Game/Notice/GmPromotion.h"
+#include "Ui/Game/Notice/GmUnlockBlurb.h"
+#include "Ui/Game/Quest/Score.h"
+#include "Ui/UiAccountFeature.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiError.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+// What the view tells the player: popups, and lines in the chat.
+
+namespace {
+
+constexpr f32 ERROR_SECONDS = 1.5f;             // it stands so long, and takes as long to fade
+
+void Post(u32 channel, u32 text, TextArgs args = {}) { CommCliPostText(channel, TextEncodeIdArgs(text, args)); }
+bool IsWanted(u32 child) { return GmViewChildFrame(child) && !(g_view.hidden[child] & GM_HIDE_PLAYER); }
+void Queue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEUE_ADD, &entry); }
+
+void ShowError(const char16_t* text) {
+    constexpr u32 sound = 230194, outlined = 8;
+    constexpr GrColor red = 0xFFFC423B;
+    const HFrame popup = GmViewReplaceChild(GM_CHILD_ERROR, FRAME_STYLE_WINDOW | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+                                            CtlTextProc, text, u"TxtError");
+    UiStyleText(popup, UI_FONT_HEADING, red, outlined);
+    FrameSetPriority(popup, 1);
+    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    FrameKillTimer(g_view.frame, GM_TIMER_ERROR);
+    FrameSetTimer(g_view.frame, GM_TIMER_ERROR, ERROR_SECONDS);
+    UiPlaySound(FileIdToName(sound), false);
+}
+
+template <u32 event>
+void ShowPromotion(FrameArg a, FrameArg) {
+    constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
+    constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+    const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
+    const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
+    const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, style | (hasEnded ? u32(FRAME_STYLE_MODAL) : 0),
+                                           GmPromotionProc, &promotion, hasEnded ? u"PromotionEnded" : u"Promotion");
+    if (!FrameIsValid(hint))
+        return;
+    FrameAddProc(hint, UiCtlHintProc, hasEnded ? 4 : 5);
+    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    if (isFirst)
+        FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
+}
+
+template <u32 event>
+void ShowUnlock(FrameArg a, FrameArg) {
+    constexpr u32 priority = 1;
+    if (event == UI_MSG_MAP_UNLOCKED && !a.Ref<const MapUnlockedMsg>().isNews)
+        return;
+    if (!GmViewChildFrame(GM_CHILD_UNLOCKS))
+        GmViewCreateChild(GM_CHILD_UNLOCKS, UI_QUEUE_ENDS_EMPTY, UiFrameQueueProc, priority, u"UnlockBlurb");
+    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    const GmUnlock unlock = {event, a};
+    Queue(GM_CHILD_UNLOCKS, {0, 0, GmUnlockBlurbProc, &unlock});
+}
+
+template <u32 event>
+void ShowCompletion(FrameArg a, FrameArg) {
+    if (!GmViewChildFrame(GM_CHILD_COMPLETION))
+        FrameSetPriority(GmViewCreateChild(GM_CHILD_COMPLETION, FRAME_STYLE_FILL, GmQuestCompleteProc), 6);
+    GmViewTell(GM_CHILD_COMPLETION, event, a);
+}
+
+void ShowDialogue(const AgentSaysMsg& words) {
+    const u32 queue = words.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
+    if (IsWanted(queue))
+        return Queue(queue, {words.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT), 0, GmAgentDialogueProc, &words});
+    const ChatMsg line = {CHAT_TEAM, words.text, words.name, nullptr, words.agent};
+    FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
+}
+
+// Heroes
+
+const char16_t* KeyName(u32 command) {
+    const char16_t* name = GmCommandGetKeyName(command);
+    return name ? name : ConstKeyGetName(command);
+}
+
+void HeroSays(const ActiveHero& hero, const char16_t* words) {
+    constexpr u32 line = 1643, unknown = 3;
+    const HeroData* data = CharCliFindHeroData(hero.hero);
+    const char16_t* name = CharCliGetAgentName(hero.agent);
+    const TextArg speaker = data && *data->name ? TextArg(TextStr1, data->name)
+                                                : TextArg(TextCoded1, name ? name : TextEncodeId(unknown));
+    Post(CHAT_TEAM, line, {speaker, {TextCoded2, words}});
+}
+
+void CheckHeroIsArmed(const ActiveHero& hero) {
+    constexpr u32 noSkills = 56560, noWeapon = 56561;
+    bool hasSkill = false;
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+        hasSkill |= CharCliGetSkillbarSlot(hero.agent, slot).skill != 0;
+    if (!hasSkill)
+        HeroSays(hero, TextEncodeIdArgs(noSkills, {{TextCoded1, KeyName(GM_KEY_SKILLS)}}));
+    if (!ItCliGetEquippedItem(hero.inventory, EQUIP_MAIN_HAND))
+        HeroSays(hero, TextEncodeIdArgs(noWeapon, {{TextCoded1, KeyName(GM_KEY_INVENTORY)}}));
+}
+
+void CheckHero(const ActiveHero& hero) {
+    constexpr u32 unspentPoints = 56362, fewPoints = 9, barredHero = 16, isBarred = 82876, barredName = 82779;
+    const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
+    if (unspent > fewPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
+        HeroSays(hero, TextEncodeIdArgs(unspentPoints, {{TextNum1, unspent}, {TextCoded1, KeyName(GM_KEY_SKILLS)}}));
+    if (hero.hero == barredHero && MsCliGetMapFlags() & GM_MAP_PVP)
+        Post(CHAT_NOTICE, isBarred, {{TextCoded1, TextEncodeId(barredName)}});
+}
+
+// Friends and the guild
+
+void OnFriendChanged(const FriendChangedMsg& change) {
+    const FriendRecord& record = *change.record;
+    if (record.type != FRIEND_FRIEND)
+        return;
+    if (change.previousStatus == FRIEND_OFFLINE && FriendIsOnline(record.status))
+        GmPersonFriendOnline(record.name, record.characterName);
+    else if (FriendIsOnline(change.previousStatus) && record.status == FRIEND_OFFLINE)
+        GmPersonFriendOffline(record.name, record.characterName);
+}
+
+void OnMemberChanged(const GuildMemberMsg& change) {
+    const GuildMember& member = *change.member;
+    const char16_t* own = GuCliGetPlayerName();
+    if ((own && std::u16string_view(own) == member.name) || !change.previousStatus == !member.status)
+        return;
+    (member.status ? GmPersonGuildOnline : GmPersonGuildOffline)(member.name, member.displayName);
+}
+
+void OnInvitation(const GuildInvitation& invitation) {
+    constexpr u32 toAlliance = 32919, asGuest = 1844, asMember = 32920;
+    if (invitation.kind == GUILD_INVITE_ALLIANCE)
+        Post(CHAT_NOTICE, toAlliance, {{TextStr1, invitation.guildName}});
+    else
+        Post(CHAT_NOTICE, invitation.kind == GUILD_INVITE_GUEST ? asGuest : asMember,
+             {{TextStr1, invitation.inviter}, {TextStr2, invitation.guildName}});
+}
+
+constexpr GmViewHandler HANDLERS[] = {
+    {UI_MSG_CHAT_LINE, [](FrameArg a, FrameArg) {
+         if (a.Ref<const ChatMsg>().channel == CHAT_ERROR)
+             ShowError(a.Ref<const ChatMsg>().text);
+     }},
+    {UI_MSG_PARTY_REFUSED, [](FrameArg a, FrameArg) {
+         if (const u32 code = a.Ref<const PartyRefusedMsg>().code; code > GcResultCancelled)
+             CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
+     }},
+    {UI_MSG_PARTY_ENTRY_QUESTION, [](FrameArg a, FrameArg) {
+         constexpr u32 aboutBattle = 8;
+         if (const auto& question = a.Ref<const PartyQuestionMsg>(); question.reason == aboutBattle && PyCliIsLeader())
+             UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
+     }},
+    {UI_MSG_AGENT_SAYS, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSaysMsg>()); }},
+    {UI_MSG_HINT, [](FrameArg a, FrameArg) {
+         const u32 key = a.Ref<const HintMsg>().key;
+         if (IsWanted(GM_CHILD_HINTS) && !GmViewTell(GM_CHILD_HINTS, UI_QUEUE_GET, key))
+             Queue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
+     }},
+    {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
+    {UI_MSG_NOTICE,
+     [](FrameArg a, FrameArg) { Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, a.Ref<const NoticeMsg>().text}); }},
+    {UI_MSG_QUEST_ADDED, [](FrameArg a, FrameArg) {
+         constexpr u32 newQuest = 1735;
+         if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
+             Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, TextEncodeIdArgs(newQuest, {{TextCoded1, name}})});
+     }},
+
+    {UI_MSG_PROMOTION_ENDED, ShowPromotion<UI_MSG_PROMOTION_ENDED>},
+    {UI_MSG_PROMOTION_STARTED, ShowPromotion<UI_MSG_PROMOTION_STARTED>},
+    {UI_MSG_PROMOTION_REMINDER, ShowPromotion<UI_MSG_PROMOTION_REMINDER>},
+    {UI_MSG_HERO_UNLOCKED, ShowUnlock<UI_MSG_HERO_UNLOCKED>},
+    {UI_MSG_UPGRADE_UNLOCKED, ShowUnlock<UI_MSG_UPGRADE_UNLOCKED>},
+    {UI_MSG_MAP_UNLOCKED, ShowUnlock<UI_MSG_MAP_UNLOCKED>},
+    {UI_MSG_SKILL_UNLOCKED, ShowUnlock<UI_MSG_SKILL_UNLOCKED>},
+    {UI_MSG_QUEST_COMPLETE, ShowCompletion<UI_MSG_QUEST_COMPLETE>},
+    {UI_MSG_MISSION_COMPLETE, ShowCompletion<UI_MSG_MISSION_COMPLETE>},
+    {UI_MSG_MAP_STATUS_LIST, ShowCompletion<UI_MSG_MAP_STATUS_LIST>},
+    {UI_MSG_MAP_STATUS_FLAGS, ShowCompletion<UI_MSG_MAP_STATUS_FLAGS>},
+    {UI_MSG_VANQUISH_COMPLETE, ShowCompletion<UI_MSG_VANQUISH_COMPLETE>},
+    {UI_MSG_SCORE_SUMMARY, [](FrameArg a, FrameArg) {
+         if (GmViewChildFrame(GM_CHILD_SCORE))
+             GmViewTell(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
+         else
+             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_SIZE_PARENT, ScoreSummaryProc, a), 3);
+     }},
+    {UI_MSG_CREDITS, [](FrameArg a, FrameArg) {
+         if (!GmViewChildFrame(GM_CHILD_CREDITS_ROLL))
+             FrameSetPriority(GmViewCreateChild(GM_CHILD_CREDITS_ROLL, FRAME_STYLE_FILL, CreditsProc), -4);
+         GmViewTell(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
+     }},
+
+    // In the chat
+    {UI_MSG_ACCOUNT_FEATURE_CHANGED, [](FrameArg a, FrameArg) {
+         constexpr u32 usesLeft = 1728;
+         const u32 kind = UiAccountFeatureKindOf(a.Ref<const AcctFeature>().feature);
+         if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
+             Post(CHAT_NOTICE, usesLeft, {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
+     }},
+    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { CheckHero(a.Ref<const ActiveHero>()); }},
+    {UI_MSG_HERO_MODE, [](FrameArg a, FrameArg) {
+         constexpr u32 firstAnswer = 56359;
+         if (const auto& hero = a.Ref<const ActiveHero>(); hero.mode < HERO_MODES)
+             HeroSays(hero, TextEncodeId(firstAnswer + hero.mode));
+     }},
+    {UI_MSG_FRIEND_CHANGED, [](FrameArg a, FrameArg) { OnFriendChanged(a.Ref<const FriendChangedMsg>()); }},
+    {UI_MSG_GUILD_MEMBER_CHANGED, [](FrameArg a, FrameArg) { OnMemberChanged(a.Ref<const GuildMemberMsg>()); }},
+    {UI_MSG_GUILD_INVITATION_ADDED, [](FrameArg a, FrameArg) { OnInvitation(a.Ref<const GuildInvitation>()); }},
+    {UI_MSG_PARTY_PLAYER_ADDED, [](FrameArg a, FrameArg) {
+         if (const auto& added = a.Ref<const PartyMemberMsg>(); added.party == PARTY_OWN)
+             GmViewNoteMet(added.member, FRIEND_PARTY_MET);
+     }},
+    {UI_MSG_SEARCH_REQUEST_RECEIVED, [](FrameArg a, FrameArg) {
+         constexpr u32 wantsToJoin = 57793;
+         if (const PartySearchRecord* party = PyCliSearchGetRecord(a.U32()))
+             Post(CHAT_NOTICE, wantsToJoin, {{TextStr1, party->leaderName}});
+     }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
+
+void GmViewGreet() {
+    static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
+    const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
+    for (const auto [kind, text] : invitations)
+        if (const u32 count = isOutpost ? GuCliGetAmount(kind) : 0)
+            Post(CHAT_NOTICE, text, {{TextNum1, count}});
+    u32 cursor = 0;
+    while (const ActiveHero* hero = CharCliNextHero(cursor)) {
+        if (!isOutpost)
+            CheckHeroIsArmed(*hero);
+        CheckHero(*hero);
+    }
+}
+
+void GmViewFadeError() {
+    if (HFrame popup = GmViewChildFrame(GM_CHILD_ERROR))
+        FrameAnimateAlpha(popup, FRAME_FADE_DESTROY, 1, 0, ERROR_SECONDS);
+}
+
+void GmViewNoteMet(u32 player, u32 friendType) {
+    const char16_t* shown = CharCliGetPlayerPlainName(player);
+    if (!shown || !*shown || player == MsCliGetPlayerNumber())
+        return;
+    char16_t name[GcNameSize];
+    ChatNormalizeName(name, shown, GcNameSize);
+    FriendAdd(name, name, friendType);
+}

@@ -1,0 +1,656 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlDistrict.h"
+#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/Agent/GmNpc.h"
+#include "Ui/Game/Book/Credits.h"
+#include "Ui/Game/Character/AttribFrame.h"
+#include "Ui/Game/Character/FeatBoard.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Chat/GmFriendsList.h"
+#include "Ui/Game/Chat/GmVote.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmStartMenuIcon.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Item/GmStylist.h"
+#include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/PvpItemCreate.h"
+#include "Ui/Game/Map/GmMapWindow.h"
+#include "Ui/Game/Map/GmMapWorld.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/Game/Notice/GmAnnouncement.h"
+#include "Ui/Game/Observe/Atn.h"
+#include "Ui/Game/Observe/Observe.h"
+#include "Ui/Game/Observe/PtBattleGuide.h"
+#include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Party/PtSearch.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/Game/Quest/QuestLog.h"
+#include "Ui/Game/Quest/Score.h"
+#include "Ui/Game/Skill/GmCtlSkListContext.h"
+#include "Ui/Game/Skill/GmDeckBuilder.h"
+#include "Ui/Game/Skill/GmSkLearn.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiRoot.h"
+#include "Ui/UiSkin.h"
+
+// The windows that come and go, and what opens them.
+
+namespace {
+
+enum : u32 {                                    // flags of UiCtlDlgProc
+    BARE = 0,
+    UNTITLED = UI_DIALOG_CLOSABLE,
+    FIXED = UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE,
+    SIZABLE = FIXED | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y,
+    SLIM = FIXED | UI_DIALOG_SLIM | UI_DIALOG_NO_ESCAPE,
+};
+enum Memory { FORGOTTEN, REMEMBERED, REOPENED };    // whether it was open; the last also without an entry in the menu
+constexpr u32 NONE = ~0u, MODAL = FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL;
+constexpr u32 PARTY_PLACEMENT = 71, VENDOR_PLACEMENT = 91;
+
+struct Kind {
+    FrameProc procedure;
+    const char16_t* name;
+    u32 dialog;
+    u32 title = NONE, command = NONE, placement = NONE;
+    Memory memory = FORGOTTEN;
+    u32 menu = NONE;
+    u32 style = FRAME_STYLE_WINDOW;
+};
+constexpr Kind KINDS[] = {
+    {GmAgentCommanderProc, u"AgentCommander0", SLIM, NONE, GM_KEY_COMMAND_HERO, 50, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander1", SLIM, NONE, GM_KEY_COMMAND_HERO + 1, 51, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander2", SLIM, NONE, GM_KEY_COMMAND_HERO + 2, 52, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander3", SLIM, NONE, GM_KEY_COMMAND_HERO_4, 93, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander4", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 1, 94, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander5", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 2, 95, REMEMBERED},
+    {GmAgentCommanderProc, u"AgentCommander6", SLIM, NONE, GM_KEY_COMMAND_HERO_4 + 3, 96, REMEMBERED},
+    {GmAnnouncementProc, u"Announcement", SIZABLE, 823},
+    {AttribFrameProc, u"Attributes", SIZABLE, 706, GM_KEY_HERO, 53, REMEMBERED, GM_MENU_HERO},
+    {AtnMainProc, u"AutoTourn", SIZABLE, NONE, NONE, 54},
+    {GmDeckBuilderProc, u"DeckBuilder", SIZABLE, NONE, GM_KEY_SKILLS, 55, REMEMBERED, GM_MENU_SKILLS},
+    {GmDyeProc, u"Dye", SIZABLE, 56399, NONE, 56},
+    {FeatBoardProc, u"FeatBoard", SIZABLE},
+    {GmFriendsListProc, u"Friends", SIZABLE, 1343, GM_KEY_FRIENDS, 57, REMEMBERED, GM_MENU_FRIENDS},
+    {GuildProc, u"Guild", SIZABLE, 1344, GM_KEY_GUILD, 58, REMEMBERED, GM_MENU_GUILD},
+    {GmHairStyleProc, u"HairStyle", FIXED, 84433, NONE, 59},
+    {GmHelpGuideProc, u"HelpGuide", SIZABLE, 69097, GM_KEY_HELP, 60, REMEMBERED, GM_MENU_HELP},
+    {InvProc, u"Inventory", FIXED, NONE, GM_KEY_INVENTORY, 61, REMEMBERED, GM_MENU_INVENTORY},
+    {InvAccountProc, u"InvAccount", FIXED, 795, NONE, 62},
+    {InvAggregateProc, u"InvAggregate", SIZABLE, 843, GM_KEY_ALL_BAGS, 63, REMEMBERED, GM_MENU_BAGS},
+    {InvAuxiliaryProc, u"InvAuxiliary", FIXED, 802, NONE, 64, FORGOTTEN, NONE, 0},
+    {InvEquipSetProc, u"InvEquipSet", FIXED, 1161},
+    {InvUpgradeProc, u"InvUpgrade", FIXED, 39909, NONE, 90, FORGOTTEN, NONE, MODAL},
+    {MapWindowProc, u"MapWindow", SIZABLE, NONE, GM_KEY_MISSION_MAP, 65, REMEMBERED, GM_MENU_MISSION_MAP},
+    {GmMercenaryRosterProc, u"MercenaryRoster", FIXED, 93655},
+    {GmNpcProc, u"NPCInteract", UNTITLED},
+    {ObGameSelectProc, u"ObserveSelect", SIZABLE, 827, GM_KEY_OBSERVE, 67, REMEMBERED, GM_MENU_OBSERVE},
+    {PtBattleGuideProc, u"PartyBattle", SIZABLE, NONE, NONE, 70},
+    {PtMinionWindowProc, u"PartyMinions", SIZABLE, 88052, GM_KEY_MINIONS, 92, REOPENED},
+    {PtSearchProc, u"PartySearch", SIZABLE, 52266, GM_KEY_PARTY, 72, REMEMBERED, GM_MENU_PARTY_SEARCH},
+    {GmPetCommanderProc, u"PetCommanderPlayer", SLIM, NONE, GM_KEY_COMMAND_PET, 73},
+    {GmPetCommanderProc, u"PetCommanderHero0", SLIM, NONE, GM_KEY_COMMAND_PET + 1, 74},
+    {GmPetCommanderProc, u"PetCommanderHero1", SLIM, NONE, GM_KEY_COMMAND_PET + 2, 75},
+    {GmPetCommanderProc, u"PetCommanderHero2", SLIM, NONE, GM_KEY_COMMAND_PET + 3, 76},
+    {GmPetCommanderProc, u"PetCommanderHero3", SLIM, NONE, GM_KEY_COMMAND_PET_4, 97},
+    {GmPetCommanderProc, u"PetCommanderHero4", SLIM, NONE, GM_KEY_COMMAND_PET_4 + 1, 98},
+    {GmPetCommanderProc, u"PetCommanderHero5", SLIM, NONE, GM_KEY_COMMAND_PET_4 + 2, 99},
+    {GmPetCommanderProc, u"PetCommanderHero6", SLIM, NONE, GM_KEY_COMMAND_PET_4 + 3, 100},
+    {PvpItemCreateProc, u"PvpItemCreate", SIZABLE, 50515, GM_KEY_PVP_EQUIPMENT, 77},
+    {QuestLogProc, u"Quest", SIZABLE, 1116, GM_KEY_QUESTS, 78, REMEMBERED, GM_MENU_QUESTS},
+    {InvSalvageProc, u"Salvage", FIXED, 38526, NONE, 79, FORGOTTEN, NONE, MODAL},
+    {ScoreChartProc, u"ScoreChart", SIZABLE, 1151, GM_KEY_SCORES, 80, REMEMBERED, GM_MENU_SCORES},
+    {GmSelectMissionProc, u"SelectMission", SIZABLE, 836, NONE, 82},
+    {GmSkCaptureProc, u"DlgSkillCapture", SIZABLE, 860},
+    {GmSkPlaceProc, u"DlgSkillPlace", UNTITLED},
+    {GmSkTomeProc, u"SkillTome", SIZABLE, NONE, NONE, 83},
+    {TemplatesCodeProc, u"TempltCodeEquip", FIXED, 50525, GM_KEY_TEMPLATES},
+    {TemplatesCodeProc, u"TempltCodeSkill", FIXED, 50526, GM_KEY_TEMPLATES + 1},
+    {TemplatesLoadProc, u"TempltLoadEquip", SIZABLE, 50525, GM_KEY_TEMPLATES, 84},
+    {TemplatesLoadProc, u"TempltLoadSkill", SIZABLE, 50526, GM_KEY_TEMPLATES + 1, 84},
+    {TemplatesManageProc, u"TempltManage", SIZABLE, 54203, GM_KEY_TEMPLATES + 2, 86},
+    {TemplatesSaveProc, u"TempltSaveEquip", SIZABLE, 50530, GM_KEY_TEMPLATES + 3, 87},
+    {TemplatesSaveProc, u"TempltSaveSkill", SIZABLE, 50531, GM_KEY_TEMPLATES + 4, 88},
+    {GmTradeProc, u"DlgTrade", FIXED, NONE, NONE, 89},
+    {VnFrameProc, u"Vendor", SIZABLE, NONE, NONE, VENDOR_PLACEMENT},
+    {VnFrameProc, u"NPCInteract", FIXED},
+    {GmVoteProc, u"Vote", BARE, NONE, NONE, NONE, FORGOTTEN, NONE, MODAL},
+};
+static_assert(std::size(KINDS) == GM_WINDOW_COUNT);
+
+void Remember(u32 window, bool isOpen) {
+    if (KINDS[window].memory != FORGOTTEN)
+        PrSetWindowVisible(KINDS[window].placement, isOpen);
+}
+
+void Label(u32 window) {
+    const HFrame frame = GmViewGetWindow(window);
+    if (frame && KINDS[window].command != NONE) {
+        const char16_t* key = GmCommandGetKeyName(KINDS[window].command);
+        FrameSetHotkeyText(frame, key ? key : TextEncodeId(1));
+    }
+}
+
+intptr_t TellWindow(u32 window, u32 message, FrameArg a = {}) { return GmViewTell(GM_CHILD_WINDOW + window, message, a); }
+
+void StorePlacement(HFrame window) {
+    const u32 child = FrameGetChildId(window), kind = child - GM_CHILD_WINDOW;
+    const u32 placement = child == GM_CHILD_PARTY ? PARTY_PLACEMENT : kind < GM_WINDOW_COUNT ? KINDS[kind].placement : NONE;
+    if (FrameGetParent(window) != g_view.frame || placement == NONE)
+        return;
+    PrWindowPlacement merged;
+    PrMergeWindowPlacement(placement, FrameGetAnchors(window), &merged);
+    PrSetWindowPlacement(placement, merged);
+}
+
+// The party
+
+void CreatePartyWindow() {
+    GmViewDestroyChildren(GM_CHILD_MORE_PARTIES);
+    GmViewDestroyChildren(GM_CHILD_PARTY);
+    if (MsCliIsObserving() ? !PyCliStateHasFlag100() : !PyCliGetOwnPartyId())
+        return;
+    if (MsCliIsObserving())
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !PrGetFlag(GM_PREF_OBSERVER_PARTY));
+    const HFrame party = GmViewCreateChild(GM_CHILD_PARTY, FRAME_STYLE_WINDOW, PtFrameProc, {}, u"Party");
+    if (GmViewGetWindow(GM_WINDOW_SELECT_MISSION))
+        FrameSendMessage(party, PT_FRAME_SET_CHOOSING, true);
+    FrameApplyForm(g_view.frame, u"GmView-Party");
+    GmViewApplyPlacement(party, PARTY_PLACEMENT, UI_DIALOG_SIZE_X);
+}
+
+void TogglePartyWindow() {
+    const HFrame party = GmViewChildFrame(GM_CHILD_PARTY);
+    if (MsCliIsObserving()) {
+        const bool show = !PrGetFlag(GM_PREF_OBSERVER_PARTY);
+        PrSetFlag(GM_PREF_OBSERVER_PARTY, show);
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !show);
+        if (show && !party)
+            CreatePartyWindow();
+    } else if (!party) {
+        CreatePartyWindow();
+    } else if (MsCliGetInstanceType() == MS_OUTPOST) {
+        FrameActivate(party);
+    } else {
+        FrameDestroy(party);
+    }
+}
+
+void OnPartyChanged() {
+    for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
+        GmViewNoteMet(member.player, FRIEND_PARTY_MET);
+    CreatePartyWindow();
+    GmHeroSlotSync();
+    GmCtlSkListContextRefreshParty();
+}
+
+u32 CountPartyWindows() {
+    u32 count = 0;
+    CtlForEachChild(g_view.frame, [&count](HFrame child) {
+        count += FrameGetChildId(child) == GM_CHILD_PARTY || FrameGetChildId(child) == GM_CHILD_MORE_PARTIES;
+    });
+    return count;
+}
+
+// An observer can have a window for each team.
+void AddPartyWindow(HFrame beside, FrameArg request) {
+    if (!MsCliIsObserving() || CountPartyWindows() >= MsCliGetTeamCount())
+        return;
+    const FrameGeometry other = FrameGetGeometry(beside);
+    const bool isAtRight = other.position.x + other.size.width / 2 > other.parentSize.width / 2;
+    const HFrame party = GmViewCreateChild(GM_CHILD_MORE_PARTIES, FRAME_STYLE_WINDOW, PtFrameProc);
+    FrameSetRect(party, other.position + Vec2{isAtRight ? -other.size.width : other.size.width, 0}, other.size);
+    FrameSendMessage(party, PT_FRAME_OBSERVE, request);
+}
+
+void OnPartyNotify(const FrameNotify& notify) {
+    if (notify.code == PT_FRAME_NOTIFY_QUERY_CLOSE && MsCliIsObserving() && CountPartyWindows() == 1)
+        PrSetFlag(GM_PREF_OBSERVER_PARTY, false);
+    if (notify.code == PT_FRAME_NOTIFY_NEW_WINDOW)
+        AddPartyWindow(notify.frame, notify.a);
+    if (notify.code == PT_FRAME_NOTIFY_CHOOSE_MAP) {
+        const bool isOpen = GmViewOpenWindow(GM_WINDOW_SELECT_MISSION, notify.a);
+        GmViewTell(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, isOpen);
+    }
+}
+
+void ShowPartyBattle(bool show) {
+    if (!show)
+        GmViewCloseWindow(GM_WINDOW_PARTY_BATTLE);
+    else if (PyCliIsLeader())
+        GmViewOpenWindow(GM_WINDOW_PARTY_BATTLE);
+}
+
+// Commanders
+
+void ShowHeroCommander(u32 hero, bool show) {
+    const GmHeroSlot* slot = GmHeroSlotFind(hero);
+    const HeroData* data = CharCliFindHeroData(hero);
+    if (!slot)
+        return;
+    const u32 window = GM_WINDOW_HERO_COMMANDER + slot->slot;
+    GmViewCloseWindow(window);
+    if (show && data && data->agent && GmViewOpenWindow(window))
+        TellWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
+}
+
+bool IsHeroCommanderOpen(u32 hero) {
+    const GmHeroSlot* slot = GmHeroSlotFind(hero);
+    return slot && GmViewGetWindow(GM_WINDOW_HERO_COMMANDER + slot->slot);
+}
+
+bool ClosePetCommander(u32 pet) {
+    for (u32 window = GM_WINDOW_PET_COMMANDER; window < GM_WINDOW_PVP_EQUIPMENT; ++window) {
+        if (GmViewGetWindow(window) && TellWindow(window, GM_PET_COMMANDER_GET_AGENT) == pet) {
+            GmViewCloseWindow(window);
+            return true;
+        }
+    }
+    return false;
+}
+
+void OpenPetCommander(u32 agent) {
+    PetData pet;
+    if (!CharCliFindPet(agent, pet))
+        return;
+    const ActiveHero* hero = CharCliFindHeroByAgent(pet.owner);
+    if (pet.owner == CharCliGetOwnAgentId())
+        GmViewOpenWindow(GM_WINDOW_PET_COMMANDER, agent);
+    else if (const GmHeroSlot* slot = hero ? GmHeroSlotFind(hero->hero) : nullptr)
+        GmViewOpenWindow(GM_WINDOW_PET_COMMANDER + 1 + slot->slot, agent);
+}
+
+// Others
+
+// The windows for equipment come right before those for skills.
+void OpenTemplateWindow(u32 equipmentWindow, u32 kind, FrameArg request) {
+    GmViewOpenWindow(equipmentWindow + (kind != TEMPLATE_EQUIPMENT), request);
+}
+
+void OnVendorOffer(const VendorOffer& offer) {
+    const u32 window = offer.kind == VENDOR_GUILD_FACTION ? GM_WINDOW_VENDOR_TALK : GM_WINDOW_VENDOR;
+    if (offer.isNew) {
+        GmViewCloseWindow(window);
+        GmViewCloseNpcWindows();
+        g_view.talkingTo = offer.agent;
+    }
+    const bool wasOpen = GmViewGetWindow(window);
+    const HFrame frame = GmViewOpenWindow(window);
+    if (!frame)
+        return;
+    if (offer.kind == VENDOR_GUILD_REGISTER || offer.kind == VENDOR_GUILD_CAPE) {       // these need more space
+        FrameApplyForm(g_view.frame, u"GmView-Vendor-Big");
+        FrameSetAnchors(frame, {});
+        FrameSetProcFlags(frame, UiCtlDlgProc, UI_DIALOG_SILENT, UI_DIALOG_SILENT);
+    } else if (!wasOpen && window == GM_WINDOW_VENDOR) {
+        FrameApplyForm(g_view.frame, u"GmView-Vendor");
+    }
+    constexpr u32 unknown = 3;
+    const char16_t* name = CharCliGetAgentName(offer.agent);
+    FrameSetTitle(frame, name && *name ? name : TextEncodeId(unknown));
+    FrameSendMessage(frame, VENDOR_ADD_OFFER, &offer);
+}
+
+void OpenNpcWindow(u32 window, u32 agent, FrameArg param) {
+    GmViewCloseNpcWindows();
+    GmViewOpenWindow(window, param);
+    g_view.talkingTo = agent;
+}
+
+void OpenCredits() {
+    constexpr u32 lastCampaign = 5;
+    if (GmViewChildFrame(GM_CHILD_CREDITS))
+        return;
+    const HFrame credits =
+        GmViewCreateChild(GM_CHILD_CREDITS, FRAME_STYLE_WINDOW | CREDITS_CHOOSER, CreditsProc, {}, u"Credits");
+    FrameAddProc(credits, UiCtlDlgProc, SIZABLE);
+    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
+}
+
+void CloseWorldMap() {
+    constexpr f32 seconds = 0.3f;
+    FrameKillTimer(g_view.frame, GM_TIMER_WORLD_MAP);
+    g_view.worldMap = GmViewState::WorldMap::Closed;
+    GmViewHideGroup(GM_HIDE_WORLD_MAP, false);
+    if (const HFrame map = GmViewChildFrame(GM_CHILD_WORLD_MAP)) {
+        FrameSendMessage(map, MAP_WORLD_SET_SHOWN, false);
+        FrameAnimateAlpha(map, FRAME_FADE_DESTROY, 1, 0, seconds);
+    }
+}
+
+intptr_t OnKindNotify(u32 window, const FrameNotify& notify) {
+    const u32 code = notify.code;
+    if (code == FRAME_NOTIFY_CLOSE)
+        Remember(window, false);
+    switch (window) {
+    case GM_WINDOW_INVENTORY:
+        if (code == INV_NOTIFY_CLOSE_ALL_BAGS)
+            GmViewCloseWindow(GM_WINDOW_BAGS);
+        if (code == INV_NOTIFY_TOGGLE_WEAPON_SETS)
+            GmViewToggleWindow(GM_WINDOW_EQUIP_SETS);
+        if (code == INV_NOTIFY_OPEN_PVP_ITEMS)
+            GmViewToggleByCommand(GM_KEY_PVP_EQUIPMENT);
+        return code == INV_NOTIFY_ARE_ALL_BAGS_OPEN && GmViewGetWindow(GM_WINDOW_BAGS);
+    case GM_WINDOW_BAGS:
+        if (code == FRAME_NOTIFY_CREATED || code == FRAME_NOTIFY_DESTROYING)
+            TellWindow(GM_WINDOW_INVENTORY, code == FRAME_NOTIFY_CREATED ? INV_ALL_BAGS_OPENED : INV_ALL_BAGS_CLOSED);
+        break;
+    case GM_WINDOW_MISSION_MAP:
+        if (code == MAP_WINDOW_NOTIFY_FLAG)
+            GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_PLACE_AT_WORLD_POINT, notify.a);
+        break;
+    case GM_WINDOW_SELECT_MISSION:
+        if (code == FRAME_NOTIFY_DESTROYING)
+            GmViewTell(GM_CHILD_PARTY, PT_FRAME_SET_CHOOSING, false);
+        if (code == SELECT_MISSION_NOTIFY_CHOSEN)
+            GmViewTell(GM_CHILD_PARTY, PT_FRAME_ENTER_MAP, notify.a);
+        break;
+    }
+    return 0;
+}
+
+void OnIconNotify(u32 command, const FrameNotify& notify) {
+    if (notify.code == CTL_BTN_NOTIFY_CLICK)
+        GmViewRunMenuCommand(command);
+    else if (notify.code == GM_ICON_NOTIFY_REMOVED)
+        GmStartMenuIconRemove(command, g_view.frame, notify.childId);
+    else if (notify.code == GM_ICON_NOTIFY_MOVED)
+        GmStartMenuIconPlace(command, g_view.frame, notify.childId, notify.a.Ref<const FramePoint>());
+}
+
+template <u32 window>
+void Open(FrameArg a, FrameArg) { GmViewOpenWindow(window, a); }
+template <u32 window>
+void OpenPlain(FrameArg, FrameArg) { GmViewOpenWindow(window); }
+template <u32 window>
+void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
+
+constexpr GmViewHandler HANDLERS[] = {
+    {UI_EVENT_WINDOW_MOVED, [](FrameArg a, FrameArg) { StorePlacement(a.U32()); }},
+    {PrMessageWindow, [](FrameArg a, FrameArg) { GmViewPlaceHud(a.Ref<const PrChange>().index); }},
+    {UI_MSG_GET_HUD, [](FrameArg a, FrameArg) { a.Ref<GmHudTable>() = {g_view.frame, GmViewGetHudRows()}; }},
+    {UI_MSG_INSTANCE_FLAGS, [](FrameArg, FrameArg) { GmViewCreateMenuIcons(); }},
+    {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
+    {UI_MSG_DISTRICT_NUMBER, [](FrameArg, FrameArg) {
+         const UiLocation here = UiDistrictGetCurrent();
+         GmViewTell(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &here);
+     }},
+
+    {UI_MSG_ANNOUNCEMENT, Open<GM_WINDOW_ANNOUNCEMENT>},
+    {UI_MSG_REPORT_PLAYER, Open<GM_WINDOW_VOTE>},
+    {UI_MSG_SKILL_CAPTURE, Open<GM_WINDOW_SKILL_CAPTURE>},
+    {UI_MSG_OPEN_DYE, Open<GM_WINDOW_DYE>},
+    {UI_MSG_OPEN_HAIR_STYLE, OpenPlain<GM_WINDOW_HAIR_STYLE>},
+    {UI_MSG_OPEN_HELP, OpenPlain<GM_WINDOW_HELP>},
+    {UI_MSG_OPEN_CREDITS, [](FrameArg, FrameArg) { OpenCredits(); }},
+    {UI_MSG_TOGGLE_DECK_BUILDER, Toggle<GM_WINDOW_DECK_BUILDER>},
+    {UI_MSG_TOGGLE_TOURNAMENTS, Toggle<GM_WINDOW_TOURNAMENTS>},
+    {UI_MSG_OPEN_TOURNAMENT, [](FrameArg a, FrameArg) {
+         GmViewOpenWindow(GM_WINDOW_TOURNAMENTS);
+         TellWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, a);
+     }},
+    {UI_MSG_COUNTER_CHANGED, [](FrameArg a, FrameArg) {     // the first points to spend
+         constexpr u32 secondLevel = 2, exceptedMap = 212;
+         if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel
+             && !(MsCliGetMapFlags() & GM_MAP_PVP) && MsCliGetMapId() != exceptedMap)
+             GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
+     }},
+
+    // What somebody offers
+    {UI_MSG_NPC_TALK, [](FrameArg a, FrameArg) {
+         const auto& talk = a.Ref<const NpcTalkMsg>();
+         talk.text && *talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
+     }},
+    {UI_MSG_NPC_SKILL,
+     [](FrameArg a, FrameArg) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, a.Ref<const NpcSkillMsg>().agent, a); }},
+    {UI_MSG_VENDOR_OPEN, [](FrameArg a, FrameArg) { OnVendorOffer(a.Ref<const VendorOffer>()); }},
+    {UI_MSG_SERVICE_STORAGE, Open<GM_WINDOW_STORAGE>},
+    {UI_MSG_SERVICE_GUILD,
+     [](FrameArg a, FrameArg) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, a.Ref<const ServiceMsg>().agent); }},
+    {UI_MSG_SERVICE_FEATS, [](FrameArg a, FrameArg) {
+         if (!GmViewGetWindow(GM_WINDOW_FEATS) && GmViewOpenWindow(GM_WINDOW_FEATS))
+             TellWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, a);
+     }},
+    {UI_MSG_SERVICE_3, OpenPlain<GM_WINDOW_HAIR_STYLE>},
+    {UI_MSG_SERVICE_4, OpenPlain<GM_WINDOW_MERCENARIES>},
+    {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_EVENT_ASK_OFFER, true); }},
+
+    // The party
+    {UI_MSG_PARTY_SET, [](FrameArg, FrameArg) {
+         if (!MsCliIsObserving())
+             OnPartyChanged();
+     }},
+    {UI_MSG_PARTY_OBSERVED, [](FrameArg, FrameArg) {
+         if (!MsCliIsObserving())
+             return;
+         CreatePartyWindow();
+         GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
+     }},
+    {UI_MSG_PARTY_HERO_ADDED, [](FrameArg a, FrameArg) {
+         const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
+         if (hero.owner == MsCliGetPlayerNumber())
+             GmHeroSlotAdd(hero.hero);
+         GmCtlSkListContextOnPartyHero(hero.agent, hero.owner);
+     }},
+    {UI_MSG_PARTY_HERO_REMOVED, [](FrameArg a, FrameArg) {
+         const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
+         if (hero.owner != MsCliGetPlayerNumber())
+             return;
+         ShowHeroCommander(hero.hero, false);
+         GmHeroSlotRemove(hero.hero);
+     }},
+    {UI_MSG_PARTY_BATTLE, [](FrameArg a, FrameArg) {
+         if (!a)
+             ShowPartyBattle(false);
+     }},
+    {UI_MSG_SHOW_PARTY_BATTLE, [](FrameArg a, FrameArg) { ShowPartyBattle(bool(a)); }},
+    {UI_MSG_PARTY_ENTRY_PENDING, [](FrameArg a, FrameArg) {
+         if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & GM_MAP_NO_PARTIES)
+             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, bool(a));
+         if (!a && PyCliIsBattleEntered())
+             ShowPartyBattle(true);
+     }},
+    {UI_MSG_TOGGLE_PARTY_SEARCH, Toggle<GM_WINDOW_PARTY_SEARCH>},
+    {UI_MSG_PARTY_LOCK_CHANGED, [](FrameArg a, FrameArg) {
+         if (a)
+             GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH);
+     }},
+    {UI_MSG_PARTY_REDIRECT, [](FrameArg, FrameArg) {
+         const HFrame popup = GmViewReplaceChild(GM_CHILD_REDIRECT, 0, PtRedirectProc, {}, u"DlgRedirect");
+         FrameAddProc(popup, UiCtlTipProc);
+         FrameSetPriority(popup, 2);
+         FrameApplyForm(g_view.frame, u"GmView-Popup");
+     }},
+    {UI_MSG_HERO_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), false); }},
+    {UI_MSG_HERO_COMMANDER_OPEN, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), true); }},
+    {UI_MSG_HERO_COMMANDER_TOGGLE,
+     [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), !IsHeroCommanderOpen(a.U32())); }},
+    {UI_MSG_PET_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ClosePetCommander(a.U32()); }},
+    {UI_MSG_PET_COMMANDER_OPEN, [](FrameArg a, FrameArg) { OpenPetCommander(a.U32()); }},
+    {UI_MSG_PET_COMMANDER_TOGGLE, [](FrameArg a, FrameArg) {
+         if (!ClosePetCommander(a.U32()))
+             OpenPetCommander(a.U32());
+     }},
+
+    // Skills and templates
+    {UI_MSG_ATTRIBUTE_REMOVED, [](FrameArg a, FrameArg) {
+         GmCtlSkListContextRefreshAttribute(a.Ref<const AgentValueMsg>().agent, a.Ref<const AgentValueMsg>().value);
+     }},
+    {UI_MSG_ATTRIBUTE_CHANGED, [](FrameArg a, FrameArg) {
+         const auto& change = a.Ref<const AttributeMsg>();
+         GmCtlSkListContextRefreshAttribute(change.agent, change.entry->attribute);
+     }},
+    {UI_MSG_TEMPLATE_WINDOW_CLOSE,
+     [](FrameArg a, FrameArg) { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + a.U32()); }},
+    {UI_MSG_TEMPLATE_WINDOW_QUERY,
+     [](FrameArg a, FrameArg b) { b.Ref<u32>() = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + a.U32()) != 0; }},
+    {UI_MSG_TEMPLATE_MANAGE_OPEN, Open<GM_WINDOW_TEMPLATE_MANAGE>},
+    {UI_MSG_TEMPLATE_LOAD_OPEN, [](FrameArg a, FrameArg) {
+         if (MsCliGetInstanceType() != MS_COMBAT)
+             OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, a.Ref<const TemplateLoadMsg>().kind, a);
+     }},
+    {UI_MSG_TEMPLATE_SAVE_OPEN, [](FrameArg a, FrameArg) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, a.Ref<const TemplateSaveMsg>().kind, a);
+     }},
+    {UI_MSG_TEMPLATE_CODE_OPEN, [](FrameArg a, FrameArg) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, a.Ref<const TemplateCodeMsg>().kind, a);
+     }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewWindowHandlers = HANDLERS;
+
+HFrame GmViewGetWindow(u32 window) {
+    ASSERT(window < GM_WINDOW_COUNT);
+    const HFrame frame = g_view.frame ? GmViewChildFrame(GM_CHILD_WINDOW + window) : 0;
+    return frame && !FrameIsDestroying(frame) ? frame : 0;
+}
+
+HFrame GmViewOpenWindow(u32 window, FrameArg param) {
+    const HFrame open = GmViewGetWindow(window);
+    const Kind& kind = KINDS[window];
+    Remember(window, true);
+    if (open && !param) {
+        FrameActivate(open);
+        return open;
+    }
+    const HFrame frame = GmViewReplaceChild(GM_CHILD_WINDOW + window, kind.style, kind.procedure, param, kind.name);
+    if (!FrameIsValid(frame))                   // it had nothing to show
+        return 0;
+    FrameAddProc(frame, UiCtlDlgProc, kind.dialog);
+    if (kind.title != NONE)
+        FrameSetTitle(frame, TextEncodeId(kind.title));
+    Label(window);
+    FrameApplyForm(g_view.frame, u"GmView-Dialog");
+    if (kind.placement != NONE)
+        GmViewApplyPlacement(frame, kind.placement, kind.dialog);
+    return frame;
+}
+
+void GmViewCloseWindow(u32 window) {
+    FrameDestroy(GmViewGetWindow(window));
+    Remember(window, false);
+}
+
+void GmViewToggleWindow(u32 window, FrameArg param) {
+    if (GmViewGetWindow(window))
+        GmViewCloseWindow(window);
+    else
+        GmViewOpenWindow(window, param);
+}
+
+void GmViewReopenWindows() {
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
+        const Kind& kind = KINDS[window];
+        if ((kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.memory == REOPENED)
+            && PrIsWindowVisible(kind.placement))
+            GmViewOpenWindow(window);
+    }
+    OnPartyChanged();
+}
+
+void GmViewLabelWindows() {
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
+        Label(window);
+}
+
+void GmViewCloseWindows() {
+    for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
+        if (window != GM_WINDOW_TRADE && GmViewGetWindow(window))
+            GmViewCloseWindow(window);
+}
+
+void GmViewCloseNpcWindows() {
+    GmViewCloseWindow(GM_WINDOW_NPC);
+    GmViewCloseWindow(GM_WINDOW_VENDOR_TALK);
+}
+
+bool GmViewToggleByCommand(u32 command) {
+    if (command == GM_KEY_MINIONS) {
+        GmViewToggleWindow(GM_WINDOW_MINIONS);
+    } else if (command == GM_KEY_PVP_EQUIPMENT) {
+        if (CharCliIsOwnFlag800() && MsCliGetInstanceType() == MS_OUTPOST)
+            GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
+    } else {
+        for (u32 entry = 0; entry < GM_MENU_COUNT; ++entry)
+            if (GmStartMenuGetAction(entry) == command && GmStartMenuCanActivate(entry))
+                return GmViewRunMenuCommand(entry), true;
+        return false;
+    }
+    return true;
+}
+
+void GmViewRunMenuCommand(u32 command) {
+    constexpr u32 stopObserving = 830;
+    if (!GmStartMenuCanActivate(command))
+        return;
+    switch (command) {
+    case GM_MENU_LOG_OUT: return FrameBroadcastMessage(UI_EVENT_EXIT_DIALOG);
+    case GM_MENU_OPTIONS: return FrameBroadcastMessage(UI_EVENT_OPTIONS);
+    case GM_MENU_WORLD_MAP: return GmViewToggleWorldMap();
+    case GM_MENU_PARTY: return TogglePartyWindow();
+    case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObserving));
+    default: return GmViewToggleWindow(u32(std::ranges::find(KINDS, command, &Kind::menu) - KINDS));
+    }
+}
+
+void GmViewToggleWorldMap() {
+    constexpr f32 seconds = 0.3f;
+    if (g_view.worldMap != GmViewState::WorldMap::Closed)
+        return CloseWorldMap();
+    const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
+    const HFrame map = GmViewReplaceChild(GM_CHILD_WORLD_MAP, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, MapWorldProc,
+                                          home < MAP_COUNT ? ConstMissionGet(home).world : MsCliGetMapWorld());
+    g_view.worldMap = GmViewState::WorldMap::Opening;
+    FrameAnimateAlpha(map, FRAME_FADE_FROM_START, 0, 1, seconds);
+    FrameSetTimer(g_view.frame, GM_TIMER_WORLD_MAP, seconds);
+    FrameSendMessage(map, MAP_WORLD_SET_SHOWN, true);
+}
+
+void GmViewOnWorldMapOpened() {
+    g_view.worldMap = GmViewState::WorldMap::Open;
+    GmViewHideGroup(GM_HIDE_WORLD_MAP, true);
+}
+
+intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
+    const u32 child = notify.childId, code = notify.code;
+    if (child - GM_CHILD_WINDOW < GM_WINDOW_COUNT)
+        return OnKindNotify(child - GM_CHILD_WINDOW, notify);
+    if (child - GM_CHILD_MENU_ICON < GM_MENU_COUNT)
+        OnIconNotify(child - GM_CHILD_MENU_ICON, notify);
+    else if (child == GM_CHILD_PARTY || child == GM_CHILD_MORE_PARTIES)
+        OnPartyNotify(notify);
+    else if (child == GM_CHILD_LEVEL && code == LEVEL_PROGRESS_NOTIFY_CLICK)
+        GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
+    else if (child == GM_CHILD_ASK_LEAVE && code == DLG_MSG_NOTIFY_YES)
+        FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
+    else if (child == GM_CHILD_WORLD_MAP && (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE))
+        CloseWorldMap();
+    else if (child == GM_CHILD_START_MENU && code == GM_MENU_NOTIFY_CHOSEN)
+        GmViewRunMenuCommand(notify.a.U32());
+    else if (child == GM_CHILD_START_MENU && code == GM_MENU_NOTIFY_DROPPED) {
+        const auto& drop = notify.a.Ref<const GmMenuDrop>();
+        GmStartMenuIconPlace(drop.command, g_view.frame, GM_CHILD_MENU_ICON + drop.command, drop.corner);
+    }
+    return 0;
+}

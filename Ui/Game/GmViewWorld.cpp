@@ -1,0 +1,259 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/PostProc.h"
+#include "Game/Client/ChCliBuff.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/GuCli.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmLabel.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/UiCtlHelpers.h"
+
+// What happens in the world: texts over the agents, the camera, and the look of the whole picture.
+
+namespace {
+
+constexpr s32 BEHIND_THE_WINDOWS = -7;
+
+// A child for each agent, in place of the last one.
+void Attach(u32 base, u32 agent, u32 style, FrameProc procedure, const void* record, bool replaces = true) {
+    if (agent >= GM_CHILD_AGENT_NUMBERS || !AgentViewGetKind(agent))
+        return;
+    if (replaces)
+        GmViewDestroyChildren(base + agent);
+    const HFrame text = GmViewCreateChild(base + agent, style, procedure, record);
+    if (base != GM_CHILD_AGENT_NAME && FrameIsValid(text))
+        FrameSetPriority(text, BEHIND_THE_WINDOWS);
+}
+
+template <typename Record, FrameProc procedure>
+void Float(FrameArg a, FrameArg) {
+    Attach(GM_CHILD_AGENT_NUMBERS, a.Ref<const Record>().agent, 0, procedure, a.Ptr(), false);
+}
+
+void Say(const AtMonologRecord& words) {
+    if (!CiCliIsCinematicRunning())
+        Attach(GM_CHILD_AGENT_BUBBLE, words.agent, 0, AtMonologProc, &words);
+}
+
+void SayAloud(u32 agent, const ChatMsg& line, bool isPlayer) {
+    constexpr u32 shownMs = 3000;
+    const bool isHeard = line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
+    if (isHeard && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & GM_MAP_PVP))
+        Say({agent, line.text, shownMs, isPlayer});
+}
+
+// In outposts those who lead a party carry its size over their heads.
+void ShowPlate(u32 player) {
+    constexpr u32 firstWorld = 1, crowdedKinds[] = {13, 19}, noPlates = 0x10;
+    constexpr GrColor alone = 0xFFFFFFFF, withOthers = 0xFF00FFFF;
+    const u32 agent = CharCliGetPlayerAgentId(player);
+    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld
+        || std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (GM_MAP_NO_PARTIES | noPlates)
+        || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
+        return;
+    GmViewDestroyChildren(GM_CHILD_AGENT_PLATE + agent);
+    const PlayerLink link = CharCliGetLeaderLink(player);
+    const AtPartyRecord plate = {player, link.value, link.value == 1 ? alone : withOthers};
+    if (link.player == player && AgentViewIsLive(agent))
+        Attach(GM_CHILD_AGENT_PLATE, agent, FRAME_STYLE_SIZE_PARENT, AtPartyProc, &plate);
+}
+
+void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
+    constexpr f32 lossPerUnit = 0.0032f;
+    const f32 strength = shake.strength - lossPerUnit * Vec3Length(source - AgentViewGetPosition(AgentViewGetFocusAgent()));
+    if (strength > 0)
+        GmCamShake(strength, shake.seconds);
+}
+
+void OnDeath(bool isDead) {
+    constexpr u32 deathSound = 265625, revivalSound = 265626;
+    constexpr GrColor black = 0xFF000000;
+    GmCamSetRequest(GM_CAM_DEAD, isDead);
+    if (!isDead)
+        GmWalkReset();
+    if (MsCliIsObserving())
+        return;
+    if (isDead) {
+        PostProcManagerFadeIn(4);
+        PostProcManagerSetTintTarget(black, 0, 0.4f);
+    } else {
+        PostProcManagerFadeOut(1);
+    }
+    SndPlay(FileIdToName(isDead ? deathSound : revivalSound), SND_BACKGROUND | SND_NO_HANDLE);
+}
+
+void OnCinematic(bool runs) {
+    GmCamSetRequest(GM_CAM_CINEMATIC, runs);
+    GmViewHideGroup(GM_HIDE_CINEMATIC, runs);
+    if (runs) {
+        g_view.awaitsCinematic = false;
+        FrameInvalidateLayout(g_view.frame);
+        GmWalkStopAutorun();
+        GmLabelRemoveAll();
+    } else {
+        GmViewOfferIntro();
+        if (std::exchange(g_view.titleAwaitsCinematic, false))
+            GmViewShowTitle();
+    }
+    if (std::exchange(g_view.hidesLabels, runs) != runs)
+        runs ? AgentViewHideAll() : AgentViewShowAll();
+}
+
+void OnGuildKnown(FrameArg, FrameArg) {
+    if (std::exchange(g_view.titleAwaitsGuild, false))
+        GmViewShowTitle();
+}
+
+// The whole frame in one colour, which is the create parameter.
+intptr_t FlashProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr u32 layer = 8;
+    if (msg.message == FRAME_MSG_CREATE) {
+        FrameSetMouseFlags(msg.frame, 0, ~0u);
+        FrameSetUserData(msg.frame, a);
+    } else if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<const FrameContentMsg>().layers & 1 << layer) {
+        CtlFillRect(msg.frame, a.Ref<const FrameContentMsg>().client, FrameGetUserData(msg.frame).U32(), layer);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+constexpr GmViewHandler HANDLERS[] = {
+    {PrMessageFlag, [](FrameArg, FrameArg) { GmViewApplyPrefs(); }},
+    {UI_MSG_OWN_PLAYER, [](FrameArg a, FrameArg) { GmWalkSetSubject(MsCliIsObserving() ? 0 : a.U32()); }},
+
+    // Over the agents
+    {UI_MSG_AGENT_APPEARED, [](FrameArg a, FrameArg) { ShowPlate(AgentViewGetPlayerNumber(a.U32())); }},
+    {UI_MSG_PLAYER_GROUP, [](FrameArg a, FrameArg) { ShowPlate(a.U32()); }},
+    {UI_MSG_FLOAT_TEXT, Float<AtFloatRecord, AtFloatProc>},
+    {UI_MSG_FLOAT_NUMBER, Float<AtModelNumberRecord, AtModelNumberProc>},
+    {UI_MSG_FLOAT_WORD, Float<AtModelTextRecord, AtModelTextProc>},
+    {UI_MSG_LABEL_SHOWN, [](FrameArg a, FrameArg) {
+         Attach(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
+     }},
+    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { GmViewDestroyChildren(GM_CHILD_AGENT_NAME + a.U32()); }},
+    {UI_MSG_LABEL_CHANGED, [](FrameArg a, FrameArg) {
+         GmViewTell(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
+     }},
+    {UI_MSG_AGENT_STATE, [](FrameArg a, FrameArg) {
+         if (const auto& state = a.Ref<const AgentStateMsg>(); state.changed & AV_STATE_MARKED)
+             GmViewTell(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, a);
+     }},
+    {UI_MSG_AGENT_BUBBLE,
+     [](FrameArg a, FrameArg) { Say({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text}); }},
+    {UI_MSG_CHAT_AGENT, [](FrameArg a, FrameArg) { SayAloud(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
+    {UI_MSG_CHAT_PLAYER, [](FrameArg a, FrameArg) {
+         SayAloud(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
+     }},
+    {UI_MSG_AGENT_GONE, [](FrameArg a, FrameArg) {
+         GmCamOnAgentRemoved(a.U32());
+         for (u32 base : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
+             GmViewDestroyChildren(base + a.U32());
+     }},
+
+    // The camera
+    {UI_MSG_FOCUS_AGENT_CHANGED, [](FrameArg a, FrameArg) { GmCamSetFocusAgent(a.U32()); }},
+    {UI_MSG_FOCUS_POINT_CHANGED, [](FrameArg a, FrameArg) { GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker); }},
+    {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
+    {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeath(true); }},
+    {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeath(false); }},
+    {UI_MSG_BUFF_ADDED, [](FrameArg a, FrameArg) {
+         if (const auto& added = a.Ref<const TargetBuffMsg>(); added.agent == CharCliGetOwnAgentId())
+             GmCamOnBuffAdded(added.buff->id, added.buff->skill);
+     }},
+    {UI_MSG_BUFF_REMOVED, [](FrameArg a, FrameArg) { GmCamOnBuffRemoved(a.U32()); }},
+    {UI_MSG_CAMERA_SHAKE,
+     [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
+    {UI_MSG_CAMERA_SHAKE_SMOOTH, [](FrameArg a, FrameArg) {
+         const auto& shake = a.Ref<const SmoothShakeMsg>();
+         GmCamShakeSmooth(shake.strength, shake.period, shake.seconds);
+     }},
+    {UI_MSG_CAMERA_SHAKE_AGENT, [](FrameArg a, FrameArg) {
+         ShakeFrom(a.Ref<const ShakeMsg>(), AgentViewGetPosition(a.Ref<const ShakeMsg>().agent));
+     }},
+    {UI_MSG_CAMERA_SHAKE_POINT, [](FrameArg a, FrameArg) {
+         const auto& shake = a.Ref<const ShakeMsg>();
+         ShakeFrom(shake, {shake.point.x, shake.point.y, AgentViewGetPosition(AgentViewGetFocusAgent()).z});
+     }},
+
+    // The whole picture
+    {UI_MSG_CINEMATIC_BEGAN, [](FrameArg, FrameArg) { OnCinematic(true); }},
+    {UI_MSG_CINEMATIC_ENDED, [](FrameArg, FrameArg) { OnCinematic(false); }},
+    {UI_MSG_GUILD_JOINED, OnGuildKnown},
+    {UI_MSG_GUILD_LEFT, OnGuildKnown},
+    {UI_MSG_GUILD_OF_MAP, OnGuildKnown},
+    {UI_MSG_FRONTIER_CHANGED, OnGuildKnown},
+    {UI_MSG_CAPTION, [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
+    {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) {
+         GmViewSetScreenEffect(a.Ref<const ScreenEffectMsg>().preset, a.Ref<const ScreenEffectMsg>().intensity);
+     }},
+    {UI_MSG_HURT_UNSEEN, [](FrameArg a, FrameArg) {
+         const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, a.Ref<const GrColor>());
+         FrameSetPriority(flash, 1);
+         FrameAnimateAlpha(flash, FRAME_FADE_DESTROY | FRAME_FADE_FROM_START, 0.5f, 0, 0.25f);
+     }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewWorldHandlers = HANDLERS;
+
+void GmViewApplyPrefs() {
+    AgentViewSetTextPoint(PrGetFlag(GM_PREF_SKILL_NAMES));
+    AgentViewSetAutoTarget(PrGetFlag(GM_PREF_AUTO_TARGET));
+    AgentViewSetAutoTargetNear(PrGetFlag(GM_PREF_AUTO_TARGET_NEAR));
+    GmCamSetInvertY(PrGetFlag(GM_PREF_INVERT_MOUSE));
+    GmWalkSetDoubleTap(PrGetFlag(GM_PREF_DOUBLE_TAP));
+    GmViewShowNames();
+}
+
+void GmViewShowNames() {
+    constexpr u32 things = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | things;
+    const u32 targets = MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_ANIMALS | AV_NO_DEAD : u32(AV_PLAYERS);
+    const bool showsOthers = bool(PrGetFlag(GM_PREF_NAMES_OF_OTHERS)) != g_view.flipsOthersNames;
+    const bool showsTargets = bool(PrGetFlag(GM_PREF_NAMES_OF_TARGETS)) != g_view.flipsTargetNames;
+    AgentViewSetLabelMask((showsOthers ? others : 0) | (showsTargets ? targets : 0) | AV_NO_FOCUS);
+    AgentViewSetNearLabelMask(PrGetFlag(GM_PREF_NEAR_NAMES) ? AV_RESIDENTS | things : 0);
+}
+
+void GmViewCreatePlates() {
+    std::vector<u32> agents;
+    AgentViewCollectAgents(AV_PLAYERS, agents);
+    for (u32 agent : agents)
+        ShowPlate(AgentViewGetPlayerNumber(agent));
+}
+
+void GmViewShowTitle() {
+    if (!g_view.titleAwaitsCinematic && !g_view.titleAwaitsGuild)
+        GmLabelShowMapTitle(g_view.frame, GM_CHILD_TITLE);
+}
+
+void GmViewOfferIntro() {
+    if (!std::exchange(g_view.hasOfferedIntro, true))
+        GmMatchShowIntro(g_view.frame, GM_CHILD_MATCH_INTRO);
+}
+
+void GmViewSetScreenEffect(u32 preset, f32 intensity) {
+    static constexpr struct { f32 blur, zoom, amplitude, frequency, speed, tinted; GrColor tint; } presets[] = {
+        {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00},  {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+        {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF009543}, {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFFFC7878},
+        {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFFF8F01C},       {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+        {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},   {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},
+        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},
+    };
+    static_assert(std::size(presets) == GM_SCREEN_EFFECTS);
+    if (!PostProcManagerIsReady() || preset >= GM_SCREEN_EFFECTS)
+        return;
+    if (!(intensity > 0))
+        return PostProcManagerFadeOut(1);
+    const auto& look = presets[preset];
+    const f32 share = std::min(preset ? intensity * intensity : intensity, 1.0f);
+    PostProcManagerSetMotionBlurTarget(share * look.blur, std::lerp(1.0f, look.zoom, share));
+    PostProcManagerSetTintTarget(look.tint, share * look.tinted, 1);
+    PostProcManagerSetDistortTarget(share * look.amplitude, look.frequency, look.speed);
+    PostProcManagerFadeIn(1);
+}

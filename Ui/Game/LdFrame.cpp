@@ -1,0 +1,133 @@
+#include "Ui/Game/LdFrame.h"
+#include "Base/Patcher/DnRequest.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Game/DnStat.h"
+#include "Ui/Game/GmViewArt.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+enum : u32 { CONNECTING = 680, KILOBYTES, MEGABYTES, UNPACKING, ENTERING, FAILED, FILES_LEFT };
+
+const char16_t* Describe(const DnLoad& load) {
+    const u32 rate = (load.rate + 512) / 1024;
+    switch (load.phase) {
+    case DnPhase::Downloading:
+        if (load.bytes < DN_MEGABYTE)
+            return TextEncodeIdArgs(KILOBYTES, {{TextNum1, u32(load.bytes / 1024)}, {TextNum2, rate}});
+        return TextEncodeIdArgs(MEGABYTES, {{TextNum1, u32(load.bytes / DN_MEGABYTE)},
+                                            {TextNum2, u32(load.bytes * 10 / DN_MEGABYTE % 10)}, {TextNum3, rate}});
+    case DnPhase::Decompressing: return TextEncodeId(UNPACKING);
+    case DnPhase::Loading: return TextEncodeId(ENTERING);
+    case DnPhase::Failed: return TextEncodeId(FAILED);
+    default: return TextEncodeId(CONNECTING);
+    }
+}
+
+class CLoadScreen : public CUiPage {
+public:
+    void OnCreate(FrameArg map) override {
+        constexpr u32 outlined = 8, calmRate = 60;
+        const MapRecord& record = ConstMissionGet(map.U32());
+        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.picture, GM_LOADING_PICTURES));
+        FrameSetMouseFlags(frame, 0, ~0u);
+        for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
+            limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
+            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, calmRate);
+        }
+        DnCancelPending();
+        DnTrackStart(false, true);
+        DnRequestManifest1();
+
+        UiStyleText(AddText(CHILD_ADDRESS, nullptr, FRAME_STYLE_HIDDEN, u"ServerIp"), UI_FONT_FAINT, 0xFF7F7F7F);
+        const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
+        UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER, 0xFFFFFFFF);
+        FrameSendMessage(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc),
+                         UI_WIDE_BAR_SET_STYLE, 1);
+        for (u32 line : {CHILD_STATUS, CHILD_LEFT})
+            UiStyleText(AddText(line, line == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
+                                FRAME_STYLE_SIZE_PARENT | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
+        FrameApplyForm(frame, u"Loading");
+        Hears({FRAME_MSG_TICK});
+    }
+    void OnDestroy() override {
+        for (const auto [profile, limit] : m_frameLimits)
+            GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, limit);
+        if (!m_isClosing)
+            DnTrackStop();
+    }
+
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr f32 bandShare = 100.0f / 768, pictureAspect = 4.0f / 3;
+        if (!UiIsBuilding(content, 0))
+            return;
+        CtlFillRect(frame, content.client, 0xFF000000, 0);
+        // The picture covers the screen; of a wider or a taller one the middle is seen.
+        const f32 stretch = content.width / content.height / pictureAspect;
+        const Vec2 half = Vec2{std::min(stretch, 1.0f), std::min(1 / stretch, 1.0f)} * 0.499f;
+        UiMesh picture, band;
+        picture.AddRect(content.client, {0.5f - half.x, 0.5f - half.y, 0.5f + half.x, 0.5f + half.y});
+        picture.Draw(frame, m_picture.get(), 1);
+        band.AddRect({0, content.height * (1 - bandShare), content.width, content.height});
+        band.Draw(frame, UiMaterialFromFile(GM_FILE_LOADING_BAND).get(), 2);
+    }
+
+    void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
+        constexpr f32 gap = 4;
+        const f32 width = 0.8f * screen.width, left = (screen.width - width) / 2, bottom = screen.height / 48 + 16;
+        const f32 height = std::max(FrameGetDesiredSize(Child(CHILD_BAR), {width, 0}).height, 16.0f);
+        const FrameSize status = FrameGetDesiredSize(Child(CHILD_STATUS), screen.Size());
+        const FrameSize rest = FrameGetDesiredSize(Child(CHILD_LEFT), screen.Size());
+        FrameSetRect(Child(CHILD_BAR), {left, bottom}, {width, height});
+        FrameSetRect(Child(CHILD_STATUS), {left, bottom + height + gap}, status);
+        FrameSetRect(Child(CHILD_LEFT), {left + width - rest.width, bottom + height + gap}, rest);
+        FrameShow(Child(CHILD_LEFT), status.width + rest.width <= width);
+    }
+
+    void OnTimeTick(const FrameTickMsg&) override {
+        constexpr u32 everyMs = 100;
+        if (const std::u16string address = DnStatGetServerAddress(); !FrameIsShown(Child(CHILD_ADDRESS)) && !address.empty()) {
+            CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
+            FrameShow(Child(CHILD_ADDRESS), true);
+        }
+        const DnLoad load = DnPollEx();
+        if (load == m_shown || TimeGetMs() - m_shownMs < everyMs)
+            return;
+        m_shown = load;
+        m_shownMs = TimeGetMs();
+        Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, load.percent);
+        CtlTextSetText(Child(CHILD_STATUS), Describe(load));
+        CtlTextSetText(Child(CHILD_LEFT),
+                       load.filesLeft > 0 ? TextEncodeIdArgs(FILES_LEFT, {{TextNum1, u32(load.filesLeft)}}) : nullptr);
+    }
+
+    intptr_t FadeOut(FrameArg, FrameArg) {
+        if (std::exchange(m_isClosing, true))
+            return 0;
+        DnTrackStop();
+        FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+        Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, 100);
+        CtlTextSetText(Child(CHILD_STATUS), TextEncodeId(ENTERING));
+        FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
+        return 0;
+    }
+    static constexpr UiMessage<CLoadScreen> MESSAGES[] = {{LD_FRAME_CLOSE, &CLoadScreen::FadeOut}};
+
+private:
+    enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_LEFT };
+
+    UiMaterial m_picture;
+    struct { u32 profile, limit; } m_frameLimits[2] = {{GR_PROFILE_FULL_SCREEN, 0}, {GR_PROFILE_WINDOWED, 0}};
+    DnLoad m_shown;
+    u32  m_shownMs = 0;
+    bool m_isClosing = false;
+};
+
+}  // namespace
+
+intptr_t LdFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLoadScreen>(msg, a, b); }

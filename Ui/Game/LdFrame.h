@@ -1,0 +1,6 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+// Covers the screen while a map is fetched and loaded. Create parameter: the map.
+intptr_t LdFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 LD_FRAME_CLOSE = 64;              // fades out, and goes

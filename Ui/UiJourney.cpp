@@ -1,0 +1,150 @@
+#include "Ui/UiJourney.h"
+#include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/Lang.h"
+#include "Game/Client/PyCli.h"
+#include "Item/ItCli.h"
+#include "Net/Conn/GcRequests.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Pregame/UiChSummary.h"
+#include "Ui/UiApi.h"
+
+namespace {
+
+constexpr u32 KIND_GUILD_HALL = 4, KIND_INTERNATIONAL = 19, KIND_UNREACHABLE = 21;
+constexpr u32 FADE_MS = 500;
+
+// One frame that nobody sees, so that the first one that is seen has its ground and its models.
+void WarmUp(const CameraView& view) {
+    constexpr Vec3 up = {0, 0, -1};
+    constexpr f32 aspect = 4.0f / 3, farDistance = 48'000;
+    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
+        GrTransPush(stack);
+        GrTransIdentity(stack);
+    }
+    GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, up);
+    GrTransPerspective(GR_TRANS_PROJECTION, view.fieldOfView, aspect, farDistance);
+    Vec3 direction;
+    std::vector<HGrModel> models;
+    MapUpdateView(view.eye, view.target, 0, up, direction);
+    ModelViewChanged(view.eye, direction);
+    MapRenderReflection(models, 0);
+    MapDraw(models, nullptr, 0);
+    GrDevEndScene(nullptr);
+    GrTransPop(GR_TRANS_PROJECTION, 1);
+    GrTransPop(GR_TRANS_VIEW, 1);
+}
+
+}  // namespace
+
+UiLocation UiJourneyCheck(const UiLocation& location) {
+    return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != KIND_UNREACHABLE ? location : UiLocation{0};
+}
+
+UiDestination UiJourneyGetHome(const GcCharacterRecord& character) {
+    const std::optional<CharSummary> summary = UiChSummaryDecode(character);
+    if (!summary || ParamGetFlag(ParamResetMap))
+        return UiLocation{0};
+    if (UiChSummaryHasLocation(*summary))
+        return std::bit_cast<MsCliKey>(summary->instance);
+    UiLocation home = UiJourneyCheck({summary->map}), district = home;
+    UiApiGetDistrict(home.map, &district.region, &district.language);
+    return DistrictRegionAllowed(GcGetLoginRegion(), district.region) ? district : home;
+}
+
+void UiJourneyConnect(const UiDestination& destination) {
+    constexpr u32 lastOutpost = 1;
+    if (const auto* at = std::get_if<UiLocation>(&destination))
+        MsCliConnect(LangGetDistrictKind(at->map), at->map, at->region, at->district, at->language);
+    else if (const auto* hall = std::get_if<MsCliKey>(&destination))
+        MsCliConnectDistrict(*hall);
+    else
+        MsCliConnect(lastOutpost, 0, GcRegionCurrent, 0, -1);
+}
+
+void UiJourneyTravel(const UiDestination& destination, bool mayAsk) {
+    if (const auto* at = std::get_if<UiLocation>(&destination))
+        PyCliTravelMap(at->map, u32(at->region), at->district, u32(at->language), mayAsk);
+    else if (const auto* hall = std::get_if<MsCliKey>(&destination))
+        PyCliTravelDistrict(*hall, mayAsk);
+    else
+        PyCliTravelBack(mayAsk);
+}
+
+bool UiJourneyLoadMap(const MapLoadMsg& load) {
+    SndStopAll(FADE_MS);
+    if (!MapLoad(load.file)) {
+        MapRelease();
+        return false;
+    }
+    MapSetMissionId(load.map);
+    SndSetMusicMap(load.map);
+    SndSetMusicState(0, 0);
+    AgSetMapBounds(MapGetRect());
+    AgentViewInit();
+    WarmUp(GmCamComputeSpawnView(load.start.Flat(), load.facing));
+    return true;
+}
+
+void UiJourneyUnloadMap() {
+    AgentViewShutdown();
+    SndStopAll(FADE_MS);
+    MapRelease();
+}
+
+void UiJourneyRememberDistrict() {
+    const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
+    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == KIND_GUILD_HALL
+        || MsCliGetMapType() == KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region)
+        || !PrIsDistrictLanguageValid(language, region))
+        return;
+    PrSetInt(PrIntDistrictRegion, region);
+    PrSetInt(PrIntDistrictLanguage, language);
+    if (region == REGION_INTERNATIONAL)
+        return;
+    PrSetInt(PrIntHomeDistrictRegion, region);
+    PrSetInt(PrIntHomeDistrictLanguage, language);
+}
+
+void UiJourneyStoreSummary(u32 map) {
+    const u32 own = CharCliGetOwnAgentId();
+    const bool isHere = map == MAP_NONE;
+    GcCharacterRecord character;
+    GcGetCharacterByName(MsCliGetCharacterName(), &character);
+    std::optional<CharSummary> stored = UiChSummaryDecode(character);
+    if (!own || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE || MsCliIsObserving())
+        return;
+
+    CharSummary now = *stored;
+    now.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
+    now.level = CharCliGetAgentLevel(own);
+    now.isPvp = CharCliIsOwnFlag800();
+    if (const u32 secondary = CharCliGetSecondaryProfession(own); secondary != PROFESSION_UNKNOWN)
+        now.secondary = secondary;
+    if (ItCliHasInventory())
+        now.items.clear();
+    for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
+        bool isShown = true;
+        const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown));
+        if (item && item->flags & ITEM_COMPOSITE)
+            now.items.push_back({item->model, item->color, item->look});
+        if (item && slot == EQUIP_HEAD)
+            now.stateBit = isShown;
+    }
+    now.map = isHere ? MsCliGetMapId() : map;
+    now.marker = MsCliGetMarker();
+    const bool isInOwnHall = isHere && MsCliGetMapType() == KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
+    now.instance = std::bit_cast<std::array<u32, 4>>(isInOwnHall ? GuCliGetOwnHallLocation() : GuildKey());
+    if (UiChSummaryUpdate(*stored, now, !isHere || MsCliGetInstanceType() == MS_OUTPOST))
+        GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));
+}
