@@ -1,0 +1,144 @@
+#include "Practice/ServerAgents.h"
+#include "Engine/Agent/AgApi.h"
+#include "Game/Client/ChCliObject.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Net/Conn/CharMsg.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerLink.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr u32 OWN = SERVER_OWN_AGENT;
+constexpr f32 RUN_SPEED = 288, REACH = 90;
+enum : u32 { WARDEN_NAME = 9130, FOE_NAME, WARDEN_GREETING };
+enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, LEVEL = 36, HEALTH_MAXIMUM = 42 };
+
+std::u16string Coded(u32 text) { return {char16_t(0x100 + text)}; }
+
+Vec2 Position(const ServerVisit& visit) {
+    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
+    const Vec2 way = visit.to - visit.from;
+    return walked >= Vec2Length(way) ? visit.to : visit.from + Vec2Normalize(way) * walked;
+}
+
+// Returns how many milliseconds it takes.
+u32 Walk(ServerLink& link, const MapPoint& to, u32 facing = AG_FACING_FORWARD) {
+    const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
+    ServerVisit& visit = link.visit;
+    visit.from = Position(visit);
+    visit.to = to.Flat();
+    visit.speed = RUN_SPEED * factor;
+    visit.setOut = Clock::now();
+    ++visit.order;
+    link.Send(44, OWN, factor, facing);
+    link.Send(42, OWN, to.x, to.y, to.plane, to.plane);
+    return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
+}
+
+// Unless the player has given another order by then.
+void Then(ServerLink& link, u32 ms, std::function<void()> what) {
+    link.Later(ms, [&link, order = link.visit.order, what] {
+        if (link.visit.order == order)
+            what();
+    });
+}
+
+void Approach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
+    const auto found = link.visit.places.find(agent);
+    if (found == link.visit.places.end())
+        return;
+    const Vec2 here = Position(link.visit), way = found->second - here;
+    const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
+    Then(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
+}
+
+void Strike(ServerLink& link) {
+    constexpr u32 swingMs = 1300;
+    if (link.visit.foeHealth <= 0)
+        return;
+    link.Send(161, ATTACK, OWN, SERVER_FOE, 0);
+    Then(link, swingMs / 2, [&link] {
+        link.Send(160, HIT, OWN, 0);
+        ServerHurtFoe(link, 0.21f);
+    });
+    Then(link, swingMs, [&link] { Strike(link); });
+}
+
+void Greet(ServerLink& link) {
+    link.Send(128, Coded(WARDEN_GREETING).c_str());
+    link.Send(129, SERVER_WARDEN);
+}
+
+}  // namespace
+
+void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
+    constexpr u32 collidesAndTurns = 5, start = 1000;
+    constexpr f32 none = 0, radius = 24, groupRadius = 12;
+    const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
+    link.Send(33, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y, AG_FACING_FORWARD,
+              RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x, place.y, 0, 0, place.x,
+              place.y, 0);
+    if (agent != OWN)
+        link.visit.places[agent] = place;
+}
+
+void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
+    constexpr u32 fullSize = 100 << 24, health = 100;
+    link.Send(86, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, Coded(who.name).c_str());
+    ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
+    link.Send(160, LEVEL, who.agent, who.level);
+    link.Send(160, HEALTH_MAXIMUM, who.agent, health);
+}
+
+void ServerHurtFoe(ServerLink& link, f32 fraction) {
+    constexpr u32 lyingMs = 8000;
+    f32& health = link.visit.foeHealth;
+    if (health <= 0 || link.visit.IsOutpost())
+        return;
+    link.Send(164, DAMAGE, SERVER_FOE, OWN, -fraction);
+    if ((health -= fraction) > 0)
+        return;
+    link.Send(242, SERVER_FOE, COMBAT_DEAD);
+    link.Later(lyingMs, [&link] {
+        link.visit.foeHealth = 1;
+        link.Send(160, REVIVED, SERVER_FOE, 0);
+        link.Send(242, SERVER_FOE, 0);
+    });
+}
+
+void ServerAgentsEnter(ServerLink& link) {
+    ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, FIGURE_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
+    if (!link.visit.IsOutpost())
+        ServerAddCharacter(link, {SERVER_FOE, FOE_NAME, FIGURE_SPIRIT_FILE, {220, 480}, 0, SERVER_FOE_GROUP, 5});
+}
+
+bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
+    switch (record[0]) {
+    case CharMsgSend68.MsgCode:                         // to a place
+    case CharMsgSend77.MsgCode:                         // it has stopped there
+        Walk(link, std::get<0>(CharMsgSend68.Take(record)));
+        return true;
+    case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
+        const auto [from, way] = CharMsgSend67.Take(record);
+        Walk(link, {from.x + way.x, from.y + way.y, from.plane}, std::clamp<u32>(way.plane, 1, AG_FACING_LEFT));
+        return true;
+    }
+    case CharMsgSend70.MsgCode: {
+        const auto [angle, rate] = CharMsgSend70.Take(record);
+        link.Send(47, OWN, angle, rate);
+        return true;
+    }
+    case CharMsgSend46.MsgCode: return ++link.visit.order, true;
+    case CharMsgSend57.MsgCode: return Approach(link, record[1], [] {}), true;
+    case CharMsgSend44.MsgCode:
+        if (record[1] == SERVER_FOE)
+            Approach(link, SERVER_FOE, [&link] { Strike(link); });
+        return true;
+    case CharMsgSend63.MsgCode:
+        if (record[1] == SERVER_WARDEN)
+            Approach(link, SERVER_WARDEN, [&link] { Greet(link); });
+        return record[1] == SERVER_WARDEN;
+    default: return false;
+    }
+}

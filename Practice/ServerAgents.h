@@ -1,0 +1,45 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+
+#include <chrono>
+#include <map>
+#include <string>
+
+class ServerLink;
+
+// Who stands in the practice map, and where the player walks. The server knows no obstacles: all its ways are straight.
+
+constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 797;       // a combat instance and an outpost, on the same ground
+constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
+constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe only on the meadow
+constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
+
+// Of one connection in one map
+struct ServerVisit {
+    u32  map = SERVER_MEADOW;
+    bool IsOutpost() const { return map == SERVER_TOWN; }
+
+    std::map<u32, Vec2> places;                             // of the agents that stand still
+    Vec2 from, to;                                          // the player's last way
+    f32  speed = 1;
+    std::chrono::steady_clock::time_point setOut;
+    u32  order = 0;                                         // counts the player's: a new one ends the last
+    f32  foeHealth = 1;
+};
+
+struct ServerCharacter {
+    u32  agent;                                             // also the number of its definition
+    u32  name;                                              // a text below 32,000
+    u32  modelFile;
+    Vec2 place;
+    u32  flags;                                             // CharDefinitionFlag
+    u32  group = SERVER_OWN_GROUP;
+    u32  level = 20;
+};
+void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
+// Any agent that is already defined, such as a player. It looks at the place where the player comes in.
+void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
+void ServerHurtFoe(ServerLink& link, f32 fraction);         // by the player; it gets up again after a while
+
+void ServerAgentsEnter(ServerLink& link);
+bool ServerAgentsAnswer(ServerLink& link, const u32* record);       // false: nothing about walking, talking or fighting
