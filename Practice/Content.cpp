@@ -10,6 +10,7 @@
 #include "Practice/Scenery.h"
 #include "Practice/SoundFiles.h"
 #include "Practice/World.h"
+#include "Practice/ArtView.h"
 #include "Practice/ContentTexts.h"
 #include "Ui/UiContentFiles.h"
 
@@ -126,6 +127,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddMapArt(files);
     ContentAddContinent(files);
     ContentAddControlArt(files);
+    ContentAddViewArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";

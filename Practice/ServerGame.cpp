@@ -1,20 +1,22 @@
+#include "Engine/Agent/AgApi.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
+#include "Net/Conn/PyMsg.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerWorld.h"
 
-// The game server: hosts one map, with the player's character and nobody else.
+// The game server: hosts a meadow and a town for one player.
 
 namespace {
 
-constexpr u32 MAP = 796, MAP_FILE = 266036;
-constexpr u32 PLAYER = 1;                       // the client's own player number
-constexpr u32 AGENT = 1, GROUP = 1;
+constexpr u32 MAP_FILE = 266036;
+constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_OWN_AGENT, GROUP = SERVER_OWN_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 constexpr u32 LEAVE = 9;
@@ -40,8 +42,7 @@ void Tick(ServerLink& link) {
 
 // The client has loaded the map: who it is there, and what that character can do.
 void EnterWorld(ServerLink& link) {
-    constexpr u32 character = 1, collidesAndTurns = 5, start = 1000, forward = 1;
-    constexpr f32 none = 0, speed = 288, radius = 24, groupRadius = 12;
+    constexpr u32 start = 1000;
     const GcCharacterRecord& player = link.world.player;
     const char16_t* name = *player.name ? player.name : u"Nobody";
     u32 appearance, bits;
@@ -55,9 +56,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(176, Literal(name).c_str());
     link.Send(88, PLAYER, name);
     link.Send(89, PLAYER, AGENT, appearance, 0, 0, 0, name);
-    link.Send(33, AGENT, CHAR_DEFINITION_PLAYER + PLAYER, character, collidesAndTurns, ENTRY_X, ENTRY_Y, 0, none, 1.0f,
-              forward, speed, 1.0f, radius, GROUP, groupRadius, 0, 0, start, 0, none, none, ENTRY_X, ENTRY_Y, 0, 0, ENTRY_X,
-              ENTRY_Y, 0);
+    ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
     link.Send(184, AGENT, profession, 0, 0);
     const struct { u32 property, value; } properties[] = {{36, level}, {41, 25}, {42, 480}};
     for (const auto [property, value] : properties)
@@ -66,6 +65,7 @@ void EnterWorld(ServerLink& link) {
     constexpr u32 skills[8] = {1, 100}, copies[8] = {}, learnt[] = {1 << 1, 0, 0, 1 << (100 - 96)};
     link.Send(219, AGENT, std::size(skills), skills, std::size(copies), copies, 1);
     link.Send(220, std::size(learnt), learnt);
+    ServerAgentsEnter(link);
     ServerQuestEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
@@ -101,17 +101,24 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy) {
     link.Later(activationMs + recharge * 1000, [=, &link] { link.Send(231, AGENT, skill, copy); });
 }
 
+// Whoever asks for any other place than the town comes to the meadow.
+void EnterMap(ServerLink& link, u32 wanted) {
+    constexpr u32 district = 1, english = 0, playing = 0, north = 64;
+    link.ForgetLater();
+    link.visit = {wanted == SERVER_TOWN ? SERVER_TOWN : SERVER_MEADOW};
+    link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
+    link.Send(371, 0);
+    link.Send(407, MAP_FILE, ENTRY_X, ENTRY_Y, 0, north, 0);
+}
+
 }  // namespace
 
 void ServerGameGreet(ServerLink& link) {
-    constexpr u32 combatInstance = 1, district = 1, english = 0, playing = 0;
-    link.Send(411, PLAYER, MAP, combatInstance, district, english, playing);
-    link.Send(371, 0);
-    link.Send(407, MAP_FILE, ENTRY_X, ENTRY_Y, 0, 0, 0);
+    EnterMap(link, link.game.c);
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
-    if (ServerQuestAnswer(link, record))
+    if (ServerAgentsAnswer(link, record) || ServerQuestAnswer(link, record))
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();
@@ -121,18 +128,7 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
         const auto [skill, copy, target, announce] = CharMsgSend76.Take(record);
         return UseSkill(link, skill, copy);
     }
-    case CharMsgSend68.MsgCode: {                       // to a place
-        const auto [place] = CharMsgSend68.Take(record);
-        return link.Send(42, AGENT, place.x, place.y, place.plane, place.plane);
-    }
-    case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
-        const auto [from, way] = CharMsgSend67.Take(record);
-        return link.Send(42, AGENT, from.x + way.x, from.y + way.y, from.plane, from.plane);
-    }
-    case CharMsgSend77.MsgCode: return link.Send(41, AGENT);
-    case CharMsgSend70.MsgCode: {
-        const auto [angle, rate] = CharMsgSend70.Take(record);
-        return link.Send(47, AGENT, angle, rate);
-    }
+    case PyMsgSend183.MsgCode: return EnterMap(link, record[1]);
+    case PyMsgSend184.MsgCode: return EnterMap(link, SERVER_TOWN);
     }
 }

@@ -2,6 +2,7 @@
 #include "Base/Crypt/Rc4.h"
 #include "Net/Msg/MsgTable.h"
 #include "Practice/Server.h"
+#include "Practice/ServerAgents.h"
 
 #include <chrono>
 #include <map>
@@ -34,6 +35,7 @@ public:
     }
     void SendArgs(std::span<const MsgArg> words);
     void Later(u32 ms, std::function<void()> what);     // unless the connection has ended by then
+    void ForgetLater() { m_later.clear(); }
     int  MsToNext() const;                              // as poll takes it: -1 when nothing waits
     void RunDue();
     void SendRaw(const void* data, u32 size);           // past the cipher
@@ -43,6 +45,7 @@ public:
     ServerWorld& world;
     std::u16string account;                             // who has logged in
     struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
+    ServerVisit visit;
 
 private:
     bool TakeHeader();

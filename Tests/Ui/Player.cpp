@@ -1,14 +1,61 @@
 #include "Tests/Ui/Player.h"
 #include "Base/Platform/MainServices.h"
+#include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Host/HostThread.h"
 #include "Tests/Stage/Watcher.h"
+#include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiGame.h"
 
 #include <sstream>
 
 Player::Player(u16 otherPort) : net({.otherPort = otherPort, .hasScreens = true}) {
     net.Do(UiCreateRoot);
+}
+
+void Player::EntersWorld(u32 map) {
+    LogsIn(u"ann@practice");
+    Clicks("\"Play\"");
+    const auto isIn = [this](u32 wanted) {
+        return Until([=] { return GmViewGetFrame() && MsCliGetMapId() == wanted; });
+    };
+    ASSERT_TRUE(isIn(SERVER_MEADOW)) << net.Log();
+    if (map != SERVER_MEADOW) {
+        const UiLocation location = {map};
+        net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
+        ASSERT_TRUE(isIn(map)) << net.Log();
+    }
+    net.Do(FrameEndAnimations);                     // the load screen's
+    net.Window().Run();
+}
+
+// Messages are handled in their order, so the last one tells when those before it have been.
+void Player::AtGameServer(const std::function<void(ServerLink& link)>& what) {
+    constexpr u32 setMarker = 428;
+    static u32 marker = 0;
+    ++marker;
+    net.server.Do([&] {
+        net.server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == ServerKind::Game) {
+                what(link);
+                link.Send(setMarker, marker);
+            }
+        });
+    });
+    EXPECT_TRUE(Until([] { return MsCliGetMarker() == marker; }));
+}
+
+bool Player::Until(const std::function<bool()>& test) {
+    return net.Until([&] {
+        bool isSo = false;
+        net.Do([&] { isSo = test(); });
+        return isSo;
+    });
+}
+
+bool Player::HasSent(const std::string& text) {
+    return net.Until([&] { return net.Log().find(text) != std::string::npos; });
 }
 
 bool Player::Sees(const std::string& text) {

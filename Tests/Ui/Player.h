@@ -1,4 +1,5 @@
 #pragma once
+#include "Practice/ServerLink.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <string>
@@ -8,6 +9,16 @@
 class Player {
 public:
     explicit Player(u16 otherPort = 0);              // of a server of the test's own
+
+    // From the login screen until the game view stands. The meadow is a combat instance, the town an outpost.
+    void EntersWorld(u32 map = SERVER_MEADOW);
+    template <typename... T>                        // a message of the game server; it has been handled afterwards
+    void Hears(u32 code, const T&... values) {
+        AtGameServer([&](ServerLink& link) { link.Send(code, values...); });
+    }
+    void AtGameServer(const std::function<void(ServerLink& link)>& what);
+    bool Until(const std::function<bool()>& test);  // which runs inside the context; within ten seconds
+    bool HasSent(const std::string& text);          // a line of the servers' log has it, within ten seconds
 
     bool Sees(const std::string& text);             // within ten seconds
     void Clicks(const std::string& text);           // the last one that is drawn with it

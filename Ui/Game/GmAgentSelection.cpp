@@ -43,7 +43,7 @@ class CTarget : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, 0, ~0u);
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | GM_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
+        FrameCreate(frame, GM_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
         const HFrame panel = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PANEL, FrameDefaultProc);
         FrameAddProc(panel, UiCtlTipProc);
         FrameSetPriority(panel, -1);

@@ -300,7 +300,6 @@ private:
     void SetFree(bool on) {
         m_rig.collides = !on;
         m_rig.ground = on ? CCamRig::Ground::Ignores : CCamRig::Ground::LooksOver;
-        MapSetTerrainUpdateMode(on);
     }
     void Accelerate(f32& speed, bool isHeld, f32 seconds) const {
         const f32 scale = m_shared.freeSpeed;

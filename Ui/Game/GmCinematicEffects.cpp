@@ -73,7 +73,7 @@ public:
     intptr_t Begin(FrameArg hasScript, FrameArg) {
         constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
         constexpr f32 untilTheEnd = 5000;
-        FrameSetPriority(AddButton(CHILD_SKIP, skip, FRAME_STYLE_SIZE_PARENT | CTL_BTN_CANCEL), 2);
+        FrameSetPriority(AddButton(CHILD_SKIP, skip, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
         FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
         if (!hasScript) {                       // the others watch one that this player has come too late for

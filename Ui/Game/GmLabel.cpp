@@ -19,7 +19,7 @@ struct Params {
 class CLabel : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        constexpr u32 titleFont = 10, style = FRAME_STYLE_SIZE_PARENT | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const auto& [caption, delay] = param.Ref<const Params>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
         FrameSetMouseFlags(frame, 0, ~0u);

@@ -267,11 +267,12 @@ bool GmStartMenuIsAvailable(u32 command) {
 }
 
 bool GmStartMenuIsEnabled(u32 command) {
+    u32 cursor = 0;
     const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
     return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) && Meets(command, OWN_CHARACTER, !MsCliIsObserving())
            && Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL)
            && Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES))
-           && Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || HasScores())
+           && Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || CharCliNextScoreEntry(cursor))
            && Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
 }
 

@@ -46,7 +46,7 @@ void Queue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEU
 void ShowError(const char16_t* text) {
     constexpr u32 sound = 230194, outlined = 8;
     constexpr GrColor red = 0xFFFC423B;
-    const HFrame popup = GmViewReplaceChild(GM_CHILD_ERROR, FRAME_STYLE_WINDOW | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+    const HFrame popup = GmViewReplaceChild(GM_CHILD_ERROR, u32(FRAME_STYLE_WINDOW) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
                                             CtlTextProc, text, u"TxtError");
     UiStyleText(popup, UI_FONT_HEADING, red, outlined);
     FrameSetPriority(popup, 1);

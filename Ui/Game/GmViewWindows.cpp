@@ -320,7 +320,7 @@ void OpenCredits() {
     if (GmViewChildFrame(GM_CHILD_CREDITS))
         return;
     const HFrame credits =
-        GmViewCreateChild(GM_CHILD_CREDITS, FRAME_STYLE_WINDOW | CREDITS_CHOOSER, CreditsProc, {}, u"Credits");
+        GmViewCreateChild(GM_CHILD_CREDITS, u32(FRAME_STYLE_WINDOW) | CREDITS_CHOOSER, CreditsProc, {}, u"Credits");
     FrameAddProc(credits, UiCtlDlgProc, SIZABLE);
     FrameApplyForm(g_view.frame, u"GmView-Popup");
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);

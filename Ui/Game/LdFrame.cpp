@@ -51,7 +51,7 @@ public:
                          UI_WIDE_BAR_SET_STYLE, 1);
         for (u32 line : {CHILD_STATUS, CHILD_LEFT})
             UiStyleText(AddText(line, line == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
-                                FRAME_STYLE_SIZE_PARENT | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
+                                u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
         FrameApplyForm(frame, u"Loading");
         Hears({FRAME_MSG_TICK});
     }

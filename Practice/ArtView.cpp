@@ -1,0 +1,94 @@
+#include "Practice/ArtView.h"
+#include "Practice/ArtPainting.h"
+#include "Ui/Game/GmViewArt.h"
+
+#include <numeric>
+
+namespace {
+
+constexpr u32 GOLD = 0xC8A860, DARK = 0x14110E;
+
+auto RoundedBox(f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
+    return [=](f32 x, f32 y) {
+        return std::hypot(std::max({left + radius - x, x - right + radius, 0.f}),
+                          std::max({top + radius - y, y - bottom + radius, 0.f})) - radius;
+    };
+}
+
+void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, ArtColor ground, bool isLit = false) {
+    canvas.Fill(ArtRgb(isLit ? 0xF4DFA8 : GOLD, 0.9f), RoundedBox(left, top, right, bottom, 4));
+    canvas.Fill(ground, RoundedBox(left + 1, top + 1, right - 1, bottom - 1, 3));
+}
+
+// state: 1 lit, 2 pressed
+ArtColor ButtonGround(u32 state) { return ArtRgb(state & 2 ? 0x201A14 : state & 1 ? 0x5A4830 : 0x3A3024); }
+
+ArtFile DrawLoading() {
+    ArtCanvas canvas(1024, 512);
+    ArtPaintLand(canvas, ArtLand::Vale, 7);
+    ArtShade(canvas, 340, 450, 0.85f);
+    return canvas.ToTga();
+}
+
+ArtFile DrawLights() {
+    ArtCanvas canvas(64, 16);
+    f32 x = 8;
+    for (u32 color : {0x58C050, 0xE0B030, 0xD84030}) {
+        canvas.Line(ArtRgb(DARK), {x, 8}, {x, 8}, 14);
+        canvas.Line(ArtRgb(color), {x, 8}, {x, 8}, 11);
+        canvas.Line(ArtRgb(0xFFFFFF, 0.5f), {x - 2, 6}, {x - 2, 6}, 3);
+        x += 16;
+    }
+    return canvas.ToTga();
+}
+
+ArtFile DrawMenuButton() {
+    ArtCanvas canvas(128, 128);
+    for (u32 state = 0; state < 4; ++state)
+        PaintPlate(canvas, 0, f32(27 * state), 128, f32(27 * state + 27), ButtonGround(state), state & 1);
+    return canvas.ToTga();
+}
+
+ArtFile DrawMenuIcons() {
+    using E = ArtEmblem;
+    constexpr ArtEmblem icons[] = {E::Figure, E::Sword,  E::Chest, E::Lightning, E::Plus, E::Book,  E::Star,   E::Banner, E::Drum,
+                                   E::Moon,   E::Swords, E::Staff, E::Leaf,      E::Bow,  E::Eye,   E::Daggers, E::Plus,  E::Plus};
+    ArtCanvas canvas(256, 256);
+    for (u32 cell = 0; cell < 4 * std::size(icons); ++cell) {
+        ArtCanvas icon(21, 21);
+        PaintPlate(icon, 0, 0, 21, 21, ButtonGround(cell % 4), cell & 1);
+        ArtPaintEmblem(icon, icons[cell / 4], {10.5f, 10.5f}, 8);
+        for (u32 row = 0; row < icon.height; ++row)
+            std::copy_n(&icon.pixels[row * icon.width], icon.width,
+                        &canvas.pixels[(cell / 10 * 24 + row) * canvas.width + cell % 10 * 24]);
+    }
+    return canvas.ToTga();
+}
+
+ArtFile DrawGround(u32 size, f32 opacity) {
+    ArtCanvas canvas(size, size);
+    const auto box = RoundedBox(0, 0, f32(size), f32(size), 4);
+    canvas.Fill(ArtRgb(DARK, opacity), box);
+    canvas.Fill(ArtRgb(GOLD, opacity * 0.8f), [&](f32 x, f32 y) {
+        return std::fabs(RoundedBox(1, 1, f32(size) - 1, f32(size) - 1, 3)(x, y)) - 0.5f;
+    });
+    return canvas.ToTga();
+}
+
+}  // namespace
+
+void ContentAddViewArt(std::vector<ContentFile>& files) {
+    using S = ArtSign;
+    std::vector<u32> loading(GM_LOADING_PICTURES + 1);
+    std::iota(loading.begin(), loading.end(), u32(GM_FILE_LOADING));
+    files.push_back({loading, DrawLoading()});
+    files.push_back({{GM_FILE_LOADING_BAND}, ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * (1 - y) * (1 - y)); }).ToTga()});
+    files.push_back({{GM_FILE_CONNECTION}, DrawLights()});
+    files.push_back({{GM_FILE_DOWNLOADING}, ArtDrawSheet(16, 16, 16, {{S::Down, true}})});
+    files.push_back({{GM_FILE_CLEAR_TARGET}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross}})});
+    files.push_back({{GM_FILE_MENU_BUTTON}, DrawMenuButton()});
+    files.push_back({{GM_FILE_MENU_ICONS}, DrawMenuIcons()});
+    files.push_back({{GM_FILE_MENU_GROUND}, DrawGround(128, 0.95f)});
+    files.push_back({{GM_FILE_PROGRESS_GROUND}, DrawGround(32, 0.6f)});
+    files.push_back({{GM_FILE_POINTER_FOE}, ArtDrawPointer(32, 0xE04838)});
+}
