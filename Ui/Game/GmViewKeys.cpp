@@ -75,7 +75,7 @@ void CycleMembers(bool forward) {
 const HeroData* FindHero(u32 order) {
     u32 cursor = 0;
     while (const GmHeroSlot* slot = GmHeroSlotNext(cursor))
-        if (slot->order == order)
+        if (HeroSlotIndex(slot->hero) == s32(order))
             return CharCliFindHeroData(slot->hero);
     return nullptr;
 }
