@@ -6,6 +6,7 @@
 #include "Engine/Text/Text.h"
 #include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 enum : u32 { ROW_HIGHLIGHT, ROW_TEXT };
@@ -32,6 +33,13 @@ void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure
 
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure) {
     *measure.size = {measure.width, FrameGetFontHeight(frame) + 6};
+}
+
+HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FrameProc content, FrameArg param) {
+    const CtlContent record = {contentStyle, content, param};
+    HFrame view = FrameCreate(parent, CTL_VIEW_VERTICAL, childId, UiViewProc, &record);
+    FrameAddProc(view, UiWindowFrameProc);
+    return view;
 }
 
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {

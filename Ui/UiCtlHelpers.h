@@ -19,6 +19,9 @@ inline FrameRect UiCtlClientRect(const FrameClientSizeMsg& client) { return {0, 
 void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);        // as large as that child
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);                       // a line of text, and air
 
+// A view that scrolls up and down, inside a border.
+HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FrameProc content, FrameArg param = {});
+
 // Items of a select list. A press on one tells the list CTL_ITEM_NOTIFY_CLICK, or this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press);

@@ -14,12 +14,6 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(QuestLogProc)
-ABSENT(ScoreChartProc)
-ABSENT(ScoreSummaryProc)
-ABSENT(ScoreBoxHostProc)
-ABSENT(BookWindowProc)
-ABSENT(CreditsProc)
 ABSENT(ObGameSelectProc)
 ABSENT(ObAutoPanelProc)
 ABSENT(PtObservedPartiesHudProc)

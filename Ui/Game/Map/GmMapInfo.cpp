@@ -119,9 +119,7 @@ private:
     void AddPorts(u32 world) {
         constexpr u32 destinations = 697;
         FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING);
-        const CtlContent list = {CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
-        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_PORTS, UiViewProc, &list);
-        FrameAddProc(view, UiWindowFrameProc);
+        HFrame view = UiCtlCreateListView(frame, CHILD_PORTS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
         for (u32 map : MapGetOutpostList(world))
             if (ConstMissionGet(map).world != world)
                 CtlFrameListAddItem(view, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,

@@ -17,3 +17,4 @@ constexpr u32 SCORE_SUMMARY_SET = 64;             // a: ScoreSummaryMsg
 
 // Holds the up to six boxes that the server fills with icons, scores and timers.
 intptr_t ScoreBoxHostProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 SCORE_FILE_ICONS = 918'004;         // 512 x 128: 18 of 52 x 52, to be tinted

@@ -1,0 +1,168 @@
+#include "Ui/Game/Book/BkArt.h"
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+
+namespace {
+
+void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& texture, FrameSize cell, u32 index, u32 layer) {
+    const u32 columns = texture.width / u32(cell.width);
+    const Vec2 size = Vec2{cell.width, cell.height} / Vec2{f32(texture.width), f32(texture.height)};
+    FrameAddImageQuad(frame, rect, UiMaterialFromFile(file).get(), {size.x, size.y},
+                      Vec2{f32(index % columns), f32(index / columns)} * size, layer);
+}
+
+// Buttons have three cells: at rest, under the pointer, and pressed or disabled.
+u32 StateOf(HFrame button) {
+    return !FrameIsEnabledInTree(button) || CtlGetMsg(button, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(button);
+}
+
+// A button that is only a picture. Its user data is its create parameter, and it keeps its file loaded.
+template <typename Draw>
+intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, u32 file, Draw draw) {
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
+        return a.Ref<FrameProcQuery>().baseParam = {}, 0;
+    switch (msg.message) {
+    case FRAME_MSG_CREATE:
+        FrameSetUserData(msg.frame, a.Ref<FrameArg>());
+        *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
+        break;
+    case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
+    case FRAME_MSG_DRAW_PART:
+    case FRAME_MSG_GET_INSETS: return 0;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = size; return 0;
+    case FRAME_MSG_CONTENT_BUILT:
+        if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
+            draw(a.Ref<FrameContentMsg>().client, FrameGetUserData(msg.frame).U32());
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+class CPicture : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 shared = 0x30, ownCopy = 0x70;
+        const auto& picture = param.Ref<const BookPicture>();
+        m_isLarge = picture.isLarge;
+        FrameSetMouseFlags(frame, 0, ~0u);
+        if (!FileIsId(picture.file))
+            return;
+        const HandlePtr<HGrTexture> texture(
+            picture.isOfModel ? CompositeLoadUiTexture(picture.file)
+                              : GrTextureCreateFromFile(FileIdToName(picture.file), picture.isGrey ? ownCopy : shared));
+        if (!texture)
+            return;
+        if (picture.isGrey) {
+            GrTextureAdjust(texture.get(), 0, 1, 0, 0.3f, 0.8f);
+            FrameSetAlpha(frame, 0.5f);
+        }
+        m_material = UiMaterialFromTexture(texture.get());
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = m_isLarge ? LARGE : FrameSize{64, 64}; }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (m_material && UiIsBuilding(content, 0))
+            FrameAddImageQuad(frame, content.client, m_material.get(),
+                              m_isLarge ? FrameSize{LARGE.width / 256, LARGE.height / 512} : FrameSize{1, 1}, {}, 0);
+    }
+
+private:
+    static constexpr FrameSize LARGE = {240, 330};
+    UiMaterial m_material;
+    bool m_isLarge = false;
+};
+
+intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlScrollProc))
+        return 0;
+    if (msg.message == CTL_SCROLL_QUERY_ARROW)
+        return a.Ref<FrameSize>() = {16, 16}, 0;
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    const auto& part = a.Ref<FrameDrawPartMsg>();
+    if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
+        const f32 cell = (part.part == CTL_SCROLL_PART_BACK) + (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
+        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * cell, 0}, {16, 16},
+                            UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+    } else if (part.part == CTL_SCROLL_PART_THUMB || part.part == CTL_SCROLL_PART_TRACK) {
+        const u32 file = part.part == CTL_SCROLL_PART_THUMB ? BOOK_FILE_SCROLL_THUMB : BOOK_FILE_SCROLL_TRACK;
+        FrameAddNineSlice(msg.frame, part.rect, FileIdToName(file), {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+    }
+    return 0;
+}
+
+intptr_t ViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlViewProc))
+        return 0;
+    if (msg.message == CTL_VIEW_QUERY_BAR)
+        return a.Ref<FrameProc>() = ScrollBarProc, 0;
+    return FrameDefaultProc(msg, a, b);
+}
+
+}  // namespace
+
+void BookDraw(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& texture, FrameSize used, u32 layer) {
+    DrawCell(frame, rect, file, texture, used, 0, layer);
+}
+
+void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPage) {
+    constexpr u32 layer = 1;
+    constexpr f32 size = 64;
+    const f32 left = isLeftPage ? content.frame.left : content.frame.right - size, bottom = content.frame.bottom + 2;
+    UiMesh mesh;
+    mesh.AddRect({left, bottom, left + size, bottom + size}, isLeftPage ? Rect{1, 0, 0, 1} : UI_WHOLE_TEXTURE);
+    if (UiIsBuilding(content, layer))
+        mesh.Draw(frame, UiMaterialFromFile(BOOK_FILE_CORNER).get(), layer);
+}
+
+intptr_t BookTabButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return PictureButtonProc(msg, a, b, BOOK_TAB_SIZE, 0, [&](const FrameRect& rect, u32 file) {
+        DrawCell(msg.frame, rect, file, {64, 128}, BOOK_TAB_SIZE, StateOf(msg.frame), 0);
+    });
+}
+
+intptr_t BookIconButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return PictureButtonProc(msg, a, b, {22, 22}, BOOK_FILE_ICONS, [&](const FrameRect& r, u32 icon) {
+        if (icon != BOOK_ICON_NONE)
+            DrawCell(msg.frame, {r.left - 5, r.bottom - 5, r.right + 5, r.top + 5}, BOOK_FILE_ICONS, {256, 64}, {32, 32},
+                     3 * icon + (icon == BOOK_ICON_FILLED ? 0 : StateOf(msg.frame)), 0);
+    });
+}
+
+intptr_t BookPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPicture>(msg, a, b); }
+
+HFrame BookCreateView(HFrame parent, u32 childId, FrameProc procedure) {
+    const CtlContent content = {0, procedure, {}};
+    HFrame view = FrameCreate(parent, CTL_VIEW_VERTICAL, childId, ViewProc, &content);
+    for (HFrame frame : {view, CtlViewGetContent(view)})          // a press on them takes hold of the page
+        FrameSetMouseFlags(frame, 0, FRAME_MOUSE_DEFAULT);
+    return view;
+}
+
+intptr_t BookMarkupProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlTextMlProc))
+        return 0;
+    if (msg.message == FRAME_MSG_CREATE) {
+        FrameSetFont(msg.frame, BOOK_FONT_BODY);
+        FrameSetMouseFlags(msg.frame, 0, ~0u);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+void BookShowDragAnswer(HFrame source, const FrameDragMsg& drag) {
+    constexpr u32 accepted = 9075, refused = 8957, no = 89820;    // pointer images
+    FrameSetCursorByName(source, FileIdToName(drag.answer ? accepted : refused), {});
+    if (!drag.answer)
+        FrameSetCursorName(source, FileIdToName(no));
+}
+
+void BookEndDrag(HFrame source) {
+    FrameDetachFromCursor();
+    FrameClearCursor(source);
+}

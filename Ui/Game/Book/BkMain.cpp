@@ -1,0 +1,139 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Item/ItCliEvent.h"
+#include "Item/ItCliName.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Book/BkContext.h"
+#include "Ui/Game/Book/Book.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+constexpr u32 PR_FLAG_KEEP_ON_ESCAPE = 69;
+
+BookState s_book;
+
+void PlayAtPlayer(u32 file) {
+    constexpr u32 followsCharacter = 4;
+    if (FileIsId(file))
+        AgentViewCharPlaySound(CharCliGetOwnAgentId(), FileIdToName(file), followsCharacter);
+}
+
+class CBookWindow : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        s_book = {};
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_BOOK_CLOSE, UI_MSG_ITEM_CHANGED, PrMessageFlag});
+        UpdateEscape();
+    }
+    void OnKeyDown(const FrameKeyMsg& key) override {
+        if (key.code == EvtKeyEscape)
+            FrameDestroy(frame);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == BOOK_LAYOUT_NOTIFY_CLOSE)
+            FrameDestroy(frame);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        if (Child(0))
+            UiCtlMeasureChild(frame, 0, measure);
+    }
+
+    intptr_t Open(FrameArg a, FrameArg) {
+        const auto [item, sound] = a.Ref<const BookMsg>();
+        if (item == s_book.item)
+            return FrameDestroy(frame), 0;
+        PlayAtPlayer(sound);
+        return Load(item, BOOK_LAYOUT_OPEN);
+    }
+    intptr_t OnClosed(FrameArg a, FrameArg) {
+        PlayAtPlayer(a.Ref<const BookMsg>().soundFile);
+        return FrameDestroy(frame), 0;
+    }
+    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+        return a.Ref<const ItemMsg>().item == s_book.item ? Load(s_book.item, BOOK_LAYOUT_REFRESH) : 0;
+    }
+    intptr_t OnItemAdded(FrameArg, FrameArg) { return Child(0) ? Send(0, BOOK_LAYOUT_REFRESH) : 0; }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg b) {
+        return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
+    }
+    intptr_t UpdateEscape(FrameArg = {}, FrameArg = {}) {
+        (PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape, 0);
+        return 0;
+    }
+    static constexpr UiMessage<CBookWindow> MESSAGES[] = {
+        {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
+        {UI_MSG_ITEM_CHANGED, &CBookWindow::OnItemChanged}, {UI_MSG_ITEM_ADDED, &CBookWindow::OnItemAdded},
+        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnItemRemoved}, {PrMessageFlag, &CBookWindow::UpdateEscape},
+    };
+
+private:
+    intptr_t Load(u32 item, u32 message) {
+        constexpr FrameProc layouts[BOOK_LAYOUTS] = {BookSpreadProc, BookModelProc, BookSlotGridProc, BookLetterProc};
+        const u32 kind = ItCliGetBookKind(item);
+        if (kind >= BOOK_KINDS || ConstItemGetBook(kind).layout >= BOOK_LAYOUTS) {
+            LogPrintf(LOG_ERROR, "Item %u is no book that can be opened (kind %u)", item, kind);
+            return FrameDestroy(frame), 0;
+        }
+        if (kind != s_book.kind.kind) {
+            Close(0);
+            message = BOOK_LAYOUT_OPEN;
+        }
+        s_book.item = item;
+        s_book.kind = ConstItemGetBook(kind);
+        s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.kind.pages.size()) - 1);
+        if (!Child(0))
+            s_book.layout = FrameCreate(frame, FRAME_STYLE_FILL | SIZES, 0, layouts[s_book.kind.layout]);
+        FrameUpdateSize(frame);
+        return Send(0, message);
+    }
+};
+
+}  // namespace
+
+BookState& BookStateGet() { return s_book; }
+
+BookPageTexts BookState::Texts(u32 page) const {
+    BookPageTexts texts;
+    if (HasPage(page))
+        ItCliGetBookPageTexts(item, page - 1, &texts);
+    for (const char16_t** text : {&texts.title, &texts.emptyTitle, &texts.body, &texts.extra})
+        if (*text && !**text)
+            *text = nullptr;
+    return texts;
+}
+
+const char16_t* BookState::Title(u32 page) const {
+    const BookPageTexts texts = Texts(page);
+    return !IsFilled(page) && texts.emptyTitle ? texts.emptyTitle : texts.title;
+}
+
+const char16_t* BookState::Name() const { return ItCliGetItemNameEx(item, 0).name; }
+
+u32 BookState::FindItemOfPage(u32 page, u32 after) const {
+    return Entry(page).itemModel == ~0u ? 0 : ItCliFindItemByModel(Entry(page).itemModel, after);
+}
+
+u32 BookState::FindPageOfItem(u32 carried) const {
+    if (u32 model; ItCliGetCollectKey(carried, &model))
+        for (u32 page = 1; page < PageCount(); ++page)
+            if (Entry(page).itemModel == model)
+                return page;
+    return 0;
+}
+
+void BookState::PutIn(u32 page) const {
+    if (const u32 carried = FindItemOfPage(page))
+        ItCliBookPutItem(item, carried, page - 1);
+}
+
+void BookState::TakeOut(u32 page) const {
+    if (HasPage(page))
+        ItCliPlaceBookEntry(item, page - 1, BAG_FIRST_FREE, ~0u);
+}
+
+intptr_t BookWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBookWindow>(msg, a, b); }

@@ -1,0 +1,233 @@
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/Controls/Ctl3dModel.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Item/ItCliEvent.h"
+#include "Ui/Game/Book/BkPages.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+
+#include <bit>
+
+// A device that reads one item at a time: the player drops the item on it, and chooses one of the pages that it fits.
+
+namespace {
+
+constexpr FrameRect INSETS = {8, 12, 16, 24};
+constexpr u32 MODEL_FORGET_ITEM = 70;             // to the layout: the dropped item was dragged away again
+
+// Shows what belongs into the book, or what was dropped. Create parameter: that item, or 0.
+class CSlot : public CUiPage {
+public:
+    void OnCreate(FrameArg item) override { m_item = item.U32(); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {64, 64}; }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            UiDrawPicture(frame, content.client, BOOK_FILE_MODEL_SLOT, {64, 64}, 0);
+    }
+    void OnMouseDown(const FrameMouseMsg& press) override { m_drag.Press(press); }
+    void OnMouseUp(const FrameMouseMsg&) override { m_drag.Release(); }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (!m_drag.Move(move) || !m_item)
+            return;
+        const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST, 0, m_item};
+        FrameAttachToCursor(0, GmCtlItemImageProc, &image, ITEM_SLOT_SIZE, {ITEM_SLOT_SIZE.width / 2, ITEM_SLOT_SIZE.height / 2});
+        FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_ITEM, &m_item, sizeof m_item);
+    }
+
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()), 0; }
+    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+        BookEndDrag(frame);
+        return a.Ref<FrameDragMsg>().answer ? FrameSendMessage(BookStateGet().layout, MODEL_FORGET_ITEM) : 0;
+    }
+    static constexpr UiMessage<CSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
+                                                    {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
+
+private:
+    u32 m_item = 0;
+    BookDragStart m_drag;
+};
+intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSlot>(msg, a, b); }
+
+// Create parameter: the dropped item, or 0.
+class CChoicePage : public CBookPage {
+public:
+    void OnCreate(FrameArg dropped) override {
+        enum : u32 { DROP_SOMETHING = 72194, CHOOSE = 77603 };
+        const BookState& book = BookStateGet();
+        SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_TITLE);
+        SetTitle(book.Name());
+        HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
+        const u32 first = dropped ? book.FindPageOfItem(dropped.U32()) : 0;
+        u32 shown = 1;
+        for (u32 page = first; book.HasPage(page); ++page)
+            if (book.Entry(page).itemModel == book.Entry(first).itemModel)
+                CtlFrameListAddItem(rows, 0, shown = page, BookTocRowProc, page);
+        BookPicture picture = BookGetPagePicture(shown);
+        picture.isGrey &= !dropped;
+        HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
+        FrameSetRect(FrameCreate(slot, 0, 0, BookPictureProc, &picture), {6, 0}, ITEM_CELL_SIZE);
+        FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc, dropped ? book.Texts(shown).extra : TextEncodeId(DROP_SOMETHING));
+        if (dropped)
+            FrameCreate(frame, SIZES, CHILD_NOTE, BookMarkupProc, TextEncodeId(CHOOSE));
+    }
+
+private:
+    enum : u32 { CHILD_SLOT = CHILD_OWN, CHILD_TEXT, CHILD_NOTE, CHILD_ROWS };
+
+    void Arrange(UiPlacer& placer) override {
+        ArrangeTitle(placer);
+        placer.Place(Child(CHILD_SLOT), UiPlacer::STACK_CENTRED);
+        placer.Gap(MARGINS_BOTTOM, 32);
+        placer.Gap(MARGINS_LEFT, 20);
+        placer.Gap(MARGINS_RIGHT, 10);
+        for (u32 id : {CHILD_TEXT, CHILD_NOTE, CHILD_ROWS}) {
+            placer.Gap(MARGINS_TOP, HalfLine());
+            placer.Place(Child(id), id == CHILD_ROWS ? UI_PLACE_FILL : UiPlacer::STACK_WIDE);
+        }
+    }
+};
+intptr_t ChoicePageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChoicePage>(msg, a, b); }
+
+// Create parameter: its page.
+class CContentPage : public CBookPage {
+public:
+    void OnCreate(FrameArg page) override {
+        constexpr u32 takeOut = 69950;
+        m_page = page.U32();
+        SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_HEADING);
+        SetTitle(BookStateGet().Title(m_page));
+        AddButton(CHILD_TAKE_OUT, takeOut, SIZES);
+        if (const char16_t* body = BookStateGet().Texts(m_page).body)
+            CtlTextMlSetText(BookCreateView(frame, CHILD_BODY, BookMarkupProc), body);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameSendMessage(BookStateGet().layout, BOOK_LAYOUT_TAKE_OUT, m_page);
+    }
+
+private:
+    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_BODY };
+
+    void Arrange(UiPlacer& placer) override {
+        ArrangeTitle(placer);
+        placer.Place(Child(CHILD_TAKE_OUT), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(CHILD_BODY), UI_PLACE_FILL);
+    }
+
+    u32 m_page = 0;
+};
+intptr_t ContentPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CContentPage>(msg, a, b); }
+
+// The page rolls up into the device when something is put in or taken out, and comes out again with the answer.
+class CModel : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr Vec3 camera = {0, 39.5f, 0};
+        constexpr Ctl3dModelLight light = {{1, -1, -1}, UI_WHITE, 0.75f, UI_WHITE, 0.1f};
+        HFrame model = FrameCreate(frame, FRAME_STYLE_VIEW, CHILD_MODEL, Ctl3dModelProc);
+        FrameSetPriority(model, 3);
+        FrameSetRect(model, {}, {SIZE.width / 2, SIZE.height});
+        FrameSetMouseFlags(model, 0, ~0u);
+        Send(CHILD_MODEL, CTL_3D_MODEL_SET_CAMERA, &camera);
+        Send(CHILD_MODEL, CTL_3D_MODEL_SET_LIGHT, &light);
+        Send(CHILD_MODEL, CTL_3D_MODEL_LOAD, BOOK_FILE_MODEL);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), -1);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
+        Hears({FRAME_MSG_TICK, UI_MSG_ITEM_REMOVED});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
+    }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr f32 rolledUp = 0.1f;
+        if (m_unrolled.current == m_unrolled.target)
+            return;
+        m_unrolled.Step(tick.smoothed);
+        // A request that the server refuses changes nothing: then the page comes back once it is all rolled up.
+        const bool isAnswered = BookStateGet().filledPages != m_filledBefore;
+        if (m_unrolled.target == 0 && m_unrolled.current < (isAnswered ? rolledUp : rolledUp / 20)) {
+            m_unrolled = {1, rolledUp, 1};
+            ShowPage();
+        }
+        if (m_unrolled.current > 0.999f && m_unrolled.target == 1)
+            m_unrolled.Set(1);
+        PlacePage();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0) && BandWidth() > 0)
+            BookDraw(frame, {BAND_LEFT, PAGE_BOTTOM, BAND_LEFT + BandWidth(), PAGE_BOTTOM + BOOK_PAGE_SIZE.height},
+                     BOOK_FILE_MODEL_BAND, {128, 512}, {128, BOOK_PAGE_SIZE.height});
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        if (m_unrolled.target == 1)
+            ShowPage();
+        return 0;
+    }
+    intptr_t PutIn(FrameArg page, FrameArg) { return RollUp(), BookStateGet().PutIn(page.U32()), 0; }
+    intptr_t TakeOut(FrameArg page, FrameArg) { return RollUp(), BookStateGet().TakeOut(page.U32()), 0; }
+    intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return a.Ref<const ItemPlaceMsg>().item == m_dropped ? ForgetItem() : 0; }
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && ItemOf(drag) != m_dropped &&
+            BookStateGet().FindPageOfItem(ItemOf(drag)))
+            *drag.accept = GM_DROP_MOVE;
+        return 0;
+    }
+    intptr_t OnDrop(FrameArg a, FrameArg) { return m_dropped = ItemOf(a.Ref<FrameDragMsg>()), Refresh(); }
+    static constexpr UiMessage<CModel> MESSAGES[] = {
+        {BOOK_LAYOUT_OPEN, &CModel::ForgetItem},       {BOOK_LAYOUT_REFRESH, &CModel::Refresh},
+        {BOOK_LAYOUT_GO_TO, &CModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CModel::PutIn},
+        {BOOK_LAYOUT_TAKE_OUT, &CModel::TakeOut},      {MODEL_FORGET_ITEM, &CModel::ForgetItem},
+        {UI_MSG_ITEM_REMOVED, &CModel::OnItemRemoved}, {FRAME_MSG_DRAG_OVER, &CModel::OnDragOver},
+        {FRAME_MSG_DROP, &CModel::OnDrop},
+    };
+
+private:
+    enum : u32 { CHILD_CLOSE, CHILD_MODEL, CHILD_PAGE };
+    static constexpr FrameSize SIZE = {512, 490};
+    static constexpr f32 BAND_LEFT = 128, PAGE_BOTTOM = 20;
+    static constexpr f32 PAGE_OUT = 0.75f;        // of the way; the band behind the page takes the rest
+
+    static u32 ItemOf(const FrameDragMsg& drag) { return *static_cast<const u32*>(drag.payload); }
+    f32 BandWidth() const { return std::round(std::max(m_unrolled.current - PAGE_OUT, 0.f) / (1 - PAGE_OUT) * 128); }
+
+    void ShowPage() {
+        const u32 page = u32(std::bit_width(BookStateGet().filledPages));         // the last that is filled
+        HFrame old = Child(CHILD_PAGE);
+        BookCreateHolder(frame, CHILD_PAGE, page ? ContentPageProc : ChoicePageProc, page ? page : m_dropped);
+        FrameDestroy(old);
+        PlacePage();
+    }
+
+    void PlacePage() {
+        const f32 left = BAND_LEFT + BandWidth();
+        const f32 width = std::round(std::min(m_unrolled.current / PAGE_OUT, 1.f) * BOOK_PAGE_SIZE.width);
+        FrameSetRect(Child(CHILD_PAGE), {left, PAGE_BOTTOM}, {width, BOOK_PAGE_SIZE.height});
+        FrameSetContentOffset(Child(CHILD_PAGE), {width - BOOK_PAGE_SIZE.width, 0});
+        FrameSetRect(Child(CHILD_CLOSE), {left + width - 11, 400}, BOOK_TAB_SIZE);
+        FrameInvalidate(frame);
+    }
+
+    void RollUp() {
+        constexpr Ctl3dModelAnimation working = {4, 0x30502BC2};
+        Send(CHILD_MODEL, CTL_3D_MODEL_PLAY, &working);
+        FrameEnable(Child(CHILD_PAGE), false);
+        m_unrolled.target = 0;
+        m_filledBefore = BookStateGet().filledPages;
+        m_dropped = 0;
+    }
+
+    SmoothedValue<f32> m_unrolled = {1, 1, 1};
+    u32 m_dropped = 0;
+    u32 m_filledBefore = 0;
+};
+
+}  // namespace
+
+intptr_t BookModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModel>(msg, a, b); }

@@ -1,0 +1,309 @@
+#include "Ui/Game/Book/BkPages.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/MsCli.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+
+namespace {
+
+constexpr FrameRect LEFT_INSETS = {20, 12, 8, 24}, RIGHT_INSETS = {8, 20, 20, 24};
+constexpr f32 FOOT = 32;                          // that texts keep free for the corner
+constexpr u32 AT_FOOT = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
+
+const char16_t* NumberText(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
+void TellLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout, message, page); }
+
+// An icon, the title, dots and the page's number.
+class CTocRow : public CUiPage {
+public:
+    void OnCreate(FrameArg page) override {
+        constexpr GrColor ink = 0xFF504B05, lit = 0xFF8B8209;
+        const BookState& book = BookStateGet();
+        const bool isModel = book.kind.layout == BOOK_MODEL;
+        m_page = page.U32();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        const bool canPutIn = !book.IsFilled(m_page) && book.FindItemOfPage(m_page);
+        const BookIcon icon = book.IsFilled(m_page) ? BOOK_ICON_FILLED : !canPutIn ? BOOK_ICON_NONE
+                            : isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
+        FrameEnable(FrameCreate(frame, 0, CHILD_ICON, BookIconButtonProc, icon), canPutIn);
+        if (const char16_t* title = book.Title(m_page)) {
+            FrameSetFont(FrameCreate(frame, SIZES, CHILD_TITLE, CtlTextBtnProc, title), BOOK_FONT_BODY);
+            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_COLOR, &ink);
+            Send(CHILD_TITLE, CTL_TEXT_BTN_SET_HOVER_COLOR, &lit);
+        }
+        if (isModel)
+            return;
+        std::u16string dots;
+        while (dots.size() < 128)
+            dots += u" .";
+        FrameSetFont(AddText(CHILD_DOTS, nullptr, CTL_TEXT_SINGLE_LINE), BOOK_FONT_BODY);
+        CtlTextSetLiteral(Child(CHILD_DOTS), dots.c_str());
+        FrameSetFont(AddText(CHILD_NUMBER, NumberText(m_page), SIZES), BOOK_FONT_BODY);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 4, 0, 4}; }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_BTN_NOTIFY_CLICK && (notify.childId == CHILD_ICON || notify.childId == CHILD_TITLE))
+            TellLayout(notify.childId == CHILD_ICON ? BOOK_LAYOUT_PUT_IN : BOOK_LAYOUT_GO_TO, m_page);
+    }
+
+private:
+    enum : u32 { CHILD_ICON, CHILD_TITLE, CHILD_DOTS, CHILD_NUMBER };
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 line = FrameGetFontHeight(frame);
+        placer.Place(Child(CHILD_ICON), UiPlacer::ROW);
+        placer.Gap(MARGINS_LEFT, 2);
+        placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_RIGHT, line / 2);
+        placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_AT_MOST, 0, 2 * line});
+        if (placer.measures || !Child(CHILD_DOTS))
+            return;
+        FrameShow(Child(CHILD_DOTS), placer.left.Width() > 2 * line);
+        placer.Gap(MARGINS_LEFT, line / 2);
+        placer.Place(Child(CHILD_DOTS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
+    }
+
+    u32 m_page = 0;
+};
+
+// Nine pages on each side. A side that has none of them is the cover.
+template <bool IsRight>
+class CTocPage : public CBookPage {
+public:
+    void OnCreate(FrameArg) override {
+        const BookState& book = BookStateGet();
+        SetUp(IsRight ? BOOK_FILE_RIGHT_PAGE : BOOK_FILE_LEFT_PAGE, IsRight ? RIGHT_INSETS : LEFT_INSETS, BOOK_FONT_TITLE);
+        SetTitle(book.Name());
+        if (book.HasPage(FIRST)) {
+            BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
+            Refresh();
+            return;
+        }
+        SetPicture(CHILD_COVER, {.file = book.kind.coverFile, .isLarge = true});
+        if (book.kind.description != TextIdNone)
+            FrameSetFont(AddText(CHILD_DESCRIPTION, TextEncodeId(book.kind.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
+                         BOOK_FONT_HEADING);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        CBookPage::OnContentBuilt(content);
+        if (IsRight)
+            BookDrawCorner(frame, content, false);
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        if (!Child(CHILD_ROWS))
+            return 0;
+        Send(CHILD_ROWS, CTL_FRAME_LIST_CLEAR);
+        for (u32 page = FIRST; page < FIRST + ROWS && BookStateGet().HasPage(page); ++page)
+            CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BookTocRowProc, page);
+        return 0;
+    }
+    static constexpr UiMessage<CTocPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CTocPage::Refresh}};
+
+private:
+    enum : u32 { CHILD_ROWS = CHILD_OWN, CHILD_COVER, CHILD_DESCRIPTION };
+    static constexpr u32 ROWS = 9, FIRST = IsRight ? 1 + ROWS : 1;
+
+    void Arrange(UiPlacer& placer) override {
+        ArrangeTitle(placer);
+        placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
+        placer.Place(Child(CHILD_DESCRIPTION), UI_PLACE_FILL);
+        placer.Gap(MARGINS_BOTTOM, FOOT);
+        placer.Place(Child(CHILD_ROWS), UI_PLACE_FILL);
+    }
+};
+
+class CLeftPage : public CBookPage {
+public:
+    void OnCreate(FrameArg page) override {
+        enum : u32 { HAND_IN = 31437, TAKE_OUT = 69950 };
+        m_page = page.U32();
+        SetUp(BOOK_FILE_LEFT_PAGE, LEFT_INSETS, BOOK_FONT_HEADING);
+        SetTitle(BookStateGet().Name());
+        AddButton(CHILD_TAKE_OUT, TAKE_OUT, SIZES);
+        if (BookStateGet().kind.flags & BOOK_CAN_BE_HANDED_IN)
+            FrameEnable(AddButton(CHILD_HAND_IN, HAND_IN, SIZES), MsCliGetInstanceType() == MS_OUTPOST);
+        Refresh();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        CBookPage::OnContentBuilt(content);
+        BookDrawCorner(frame, content, true);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
+            TellLayout(BOOK_LAYOUT_TAKE_OUT, m_page);
+        else if (notify.childId == CHILD_HAND_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
+            ItCliBookAction(BookStateGet().item);
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        const bool isFilled = BookStateGet().IsFilled(m_page);
+        const BookPage entry = BookStateGet().Entry(m_page);
+        BookPicture picture = isFilled ? BookGetPagePicture(m_page) : BookPicture{0};
+        picture.isLarge = !(entry.flags & BOOK_PICTURE_SMALL);
+        SetPicture(CHILD_PICTURE, picture);
+        SetPaper(picture.file ? BOOK_FILE_LEFT_PICTURE_PAGE : BOOK_FILE_LEFT_PAGE);
+        ShowIf(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
+        return 0;
+    }
+    static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
+
+private:
+    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_HAND_IN, CHILD_PICTURE };
+
+    void Arrange(UiPlacer& placer) override {
+        ArrangeTitle(placer);
+        for (u32 button : {CHILD_HAND_IN, CHILD_TAKE_OUT})
+            placer.Place(Child(button), AT_FOOT, {MARGINS_WIDTH_AT_LEAST, 100});
+        placer.Place(Child(CHILD_PICTURE), MARGINS_CENTRE);
+    }
+
+    u32 m_page = 0;
+};
+
+class CRightPage : public CBookPage {
+public:
+    void OnCreate(FrameArg page) override {
+        enum : u32 { YOU_CARRY_IT = 69948, MISSING = 69949 };
+        m_page = page.U32();
+        SetUp(BOOK_FILE_RIGHT_PAGE, RIGHT_INSETS, BOOK_FONT_HEADING);
+        BookCreateView(frame, CHILD_BODY, BookMarkupProc);
+        FrameCreate(frame, 0, CHILD_PUT_IN, BookIconButtonProc, BOOK_ICON_PUT_IN);
+        FrameSetFont(AddText(CHILD_CARRIED, TextEncodeId(YOU_CARRY_IT), SIZES), BOOK_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_MISSING, TextEncodeId(MISSING), CTL_TEXT_CENTRE | SIZES), BOOK_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_NUMBER, NumberText(m_page), SIZES), BOOK_FONT_TITLE);
+        Refresh();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        CBookPage::OnContentBuilt(content);
+        if (BookStateGet().HasPage(m_page + 1))
+            BookDrawCorner(frame, content, false);
+        const f32 left = (content.width - SIGN.width) / 2, top = content.height - SIGN_TOP;
+        if (UiIsBuilding(content, 1) && FrameIsShown(Child(CHILD_MISSING)))
+            BookDraw(frame, {left, top - SIGN.height, left + SIGN.width, top}, BOOK_FILE_MISSING_PAGE, {128, 128}, SIGN, 1);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_PUT_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
+            TellLayout(BOOK_LAYOUT_PUT_IN, m_page);
+    }
+
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        const BookState& book = BookStateGet();
+        const bool isFilled = book.IsFilled(m_page);
+        const char16_t* body = isFilled ? book.Texts(m_page).body : nullptr;
+        SetTitle(isFilled ? book.Title(m_page) : nullptr);
+        ShowIf(CHILD_BODY, body);
+        if (body)
+            CtlTextMlSetText(Child(CHILD_BODY), body);
+        ShowIf(CHILD_MISSING, !isFilled);
+        for (u32 id : {CHILD_PUT_IN, CHILD_CARRIED})
+            ShowIf(id, !isFilled && book.FindItemOfPage(m_page));
+        FrameInvalidate(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CRightPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CRightPage::Refresh}};
+
+private:
+    enum : u32 { CHILD_BODY = CHILD_OWN, CHILD_PUT_IN, CHILD_CARRIED, CHILD_MISSING, CHILD_NUMBER };
+    static constexpr FrameSize SIGN = {101, 103};
+    static constexpr f32 SIGN_TOP = 100, GAP = 20;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(CHILD_NUMBER), MARGINS_BOTTOM | MARGINS_CENTRE);
+        if (!FrameIsShown(Child(CHILD_MISSING))) {
+            ArrangeTitle(placer);
+            placer.Gap(MARGINS_BOTTOM, FOOT);
+            placer.Place(Child(CHILD_BODY), UI_PLACE_FILL);
+            return;
+        }
+        placer.Gap(MARGINS_TOP, SIGN_TOP + SIGN.height + GAP);
+        placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
+        placer.Gap(MARGINS_TOP, GAP);
+        constexpr f32 icon = 32;
+        const FrameSize text = FrameGetDesiredSize(Child(CHILD_CARRIED), {placer.left.Width() - icon, placer.left.Height()});
+        placer.left.bottom = placer.left.top - std::max(text.height, icon);
+        placer.Gap(MARGINS_LEFT, (placer.left.Width() - text.width - icon) / 2);
+        placer.Place(Child(CHILD_PUT_IN), UiPlacer::ROW);
+        placer.Gap(MARGINS_LEFT, 8);
+        placer.Place(Child(CHILD_CARRIED), UiPlacer::ROW);
+    }
+
+    u32 m_page = 0;
+};
+
+template <typename T>
+intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<T>(msg, a, b); }
+
+template <typename Contents, typename Page>
+intptr_t HalfProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        return UiCtlAnswerBase(msg, a, a.Ref<FrameProcQuery>().param ? PageProc<Page> : PageProc<Contents>), 0;
+    return FrameDefaultProc(msg, a, b);
+}
+
+intptr_t HolderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return msg.message >= FRAME_MSG_USER ? FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b) : 0;
+}
+
+}  // namespace
+
+void CBookPage::SetUp(u32 paper, const FrameRect& insets, u32 titleFont) {
+    m_insets = insets;
+    SetPaper(paper);
+    FrameSetMouseFlags(frame, 0, ~0u);
+    FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), titleFont);
+    FrameCreate(frame, UI_SEPARATOR_FAINT, CHILD_DIVIDER, UiCtlGroupSeparatorProc);
+}
+
+void CBookPage::SetPaper(u32 paper) {
+    m_paper = UiMaterialFromFile(paper);
+    FrameInvalidate(frame);
+}
+
+void CBookPage::OnContentBuilt(const FrameContentMsg& content) {
+    if (UiIsBuilding(content, 0))
+        FrameAddImageQuad(frame, content.frame, m_paper.get(), {1, BOOK_PAGE_SIZE.height / 512}, {}, 0);
+}
+
+void CBookPage::SetTitle(const char16_t* coded) {
+    CtlTextSetText(Child(CHILD_TITLE), coded);
+    ShowIf(CHILD_TITLE, coded);
+    ShowIf(CHILD_DIVIDER, coded);
+}
+
+void CBookPage::ArrangeTitle(UiPlacer& placer) {
+    placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
+    placer.Place(Child(CHILD_DIVIDER), UiPlacer::STACK_WIDE);
+    placer.Gap(MARGINS_TOP, HalfLine());
+}
+
+void CBookPage::ShowIf(u32 id, bool isShown) {
+    FrameShow(Child(id), isShown);
+    FrameInvalidateLayout(frame);
+}
+
+void CBookPage::SetPicture(u32 id, const BookPicture& picture) {
+    HFrame old = Child(id);                       // keeps the texture loaded until the new one has it
+    if (picture.file)
+        FrameCreate(frame, 0, id, BookPictureProc, &picture);
+    FrameDestroy(old);
+    FrameInvalidateLayout(frame);
+}
+
+BookPicture BookGetPagePicture(u32 page) {
+    const BookPage entry = BookStateGet().Entry(page);
+    return {entry.pictureFile, bool(entry.flags & BOOK_PICTURE_OF_MODEL), false, !BookStateGet().IsFilled(page)};
+}
+
+HFrame BookCreateHolder(HFrame parent, u32 childId, FrameProc page, FrameArg param) {
+    HFrame holder = FrameCreate(parent, 0, childId, HolderProc);
+    FrameSetMouseFlags(holder, 0, ~0u);
+    FrameSetContentOffset(holder, {});
+    FrameSetRect(FrameCreate(holder, 0, 0, page, param), {}, BOOK_PAGE_SIZE);
+    return holder;
+}
+
+intptr_t BookLeftPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return HalfProc<CTocPage<false>, CLeftPage>(msg, a, b); }
+intptr_t BookRightPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return HalfProc<CTocPage<true>, CRightPage>(msg, a, b); }
+intptr_t BookTocRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTocRow>(msg, a, b); }

@@ -1,0 +1,148 @@
+#include "Base/rtl/File.h"
+#include "Ui/Game/Book/BkPages.h"
+#include "Ui/Game/Book/BkTurn.h"
+#include "Ui/UiApi.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF = WIDTH / 2;
+
+// What a spread covers of the book. Narrower than the book, its pages hide their inner sides in the fold.
+struct SheetSpan {
+    f32 left = 0, right = WIDTH;
+};
+constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
+
+// The shadows at both sides of the fold, which is the frame's middle.
+class CFoldShadow : public CUiPage {
+public:
+    void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, 0, ~0u); }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (!UiIsBuilding(content, 0))
+            return;
+        FrameAddImageQuad(frame, {0, 0, content.width / 2, content.height}, m_left.get(), {1, 1}, {}, 0);
+        FrameAddImageQuad(frame, {content.width / 2, 0, content.width, content.height}, m_right.get(), {1, 1}, {}, 0);
+    }
+
+private:
+    const UiMaterial m_left = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT), m_right = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
+};
+intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFoldShadow>(msg, a, b); }
+
+// Two facing pages. Create parameter: their number.
+class CSheet : public CUiPage {
+public:
+    void OnCreate(FrameArg page) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        BookCreateHolder(frame, CHILD_LEFT, BookLeftPageProc, page);
+        BookCreateHolder(frame, CHILD_RIGHT, BookRightPageProc, page);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, FoldShadowProc), 1);
+    }
+
+    intptr_t SetSpan(FrameArg a, FrameArg) {
+        constexpr f32 thinnest = 8, widestShadow = 128, shadowFade = 64, shadowMargin = 20;
+        const auto [left, right] = a.Ref<const SheetSpan>();
+        const f32 fold = std::round((left + right) / 2), width = std::round((right - left) / 2);
+        const f32 shadow = std::min(width, widestShadow);
+        for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
+            FrameShow(Child(id), width > thinnest);
+        FrameSetRect(Child(CHILD_LEFT), {fold - width, 0}, {width, HEIGHT});
+        FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {width, HEIGHT});
+        FrameSetContentOffset(Child(CHILD_RIGHT), {width - HALF, 0});
+        FrameSetRect(Child(CHILD_SHADOW), {fold - shadow, 0}, {2 * shadow, HEIGHT});
+        FrameSetAlpha(Child(CHILD_SHADOW), std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
+        return 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
+        return Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
+    }
+    static constexpr UiMessage<CSheet> MESSAGES[] = {{SHEET_SET_SPAN, &CSheet::SetSpan}, {BOOK_PAGE_REFRESH, &CSheet::Refresh}};
+
+private:
+    enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
+};
+intptr_t SheetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSheet>(msg, a, b); }
+
+class CSpread : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 hand = 134684;              // a pointer image
+        constexpr f32 tabHeight = 380, tuckedIn = 6;
+        FrameSetRect(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB),
+                     {WIDTH - tuckedIn, tabHeight}, BOOK_TAB_SIZE);
+        FrameSetRect(FrameCreate(frame, 0, CHILD_CONTENTS, BookTabButtonProc, BOOK_FILE_CONTENTS_TAB),
+                     {tuckedIn - BOOK_TAB_SIZE.width, tabHeight}, BOOK_TAB_SIZE);
+        FrameSetCursorByName(frame, FileIdToName(hand), {7, 14});
+        Hears({FRAME_MSG_TICK});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = BookTurn::SIZE; }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft)
+            m_turn.Press(press.Point());
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override { m_turn.Drag(move.Point()); }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_turn.Release(release.Point()); }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        m_turn.Update(tick.smoothed);
+        UpdateSheets();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
+        else if (notify.childId == CHILD_CONTENTS && notify.code == CTL_BTN_NOTIFY_CLICK)
+            m_turn.TurnTo(0);
+    }
+
+    intptr_t Open(FrameArg, FrameArg) {
+        for (u32 page : std::exchange(m_sheets, {}))
+            Close(CHILD_SHEET + page);
+        m_turn.Open(BookStateGet().PageCount());
+        UpdateSheets();
+        return 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        for (u32 page : m_sheets)
+            Send(CHILD_SHEET + page, BOOK_PAGE_REFRESH);
+        return 0;
+    }
+    intptr_t GoTo(FrameArg page, FrameArg) { return m_turn.TurnTo(page.U32()), 0; }
+    intptr_t PutIn(FrameArg page, FrameArg) { return BookStateGet().PutIn(page.U32()), 0; }
+    intptr_t TakeOut(FrameArg page, FrameArg) { return BookStateGet().TakeOut(page.U32()), 0; }
+    static constexpr UiMessage<CSpread> MESSAGES[] = {
+        {BOOK_LAYOUT_OPEN, &CSpread::Open},    {BOOK_LAYOUT_REFRESH, &CSpread::Refresh}, {BOOK_LAYOUT_GO_TO, &CSpread::GoTo},
+        {BOOK_LAYOUT_PUT_IN, &CSpread::PutIn}, {BOOK_LAYOUT_TAKE_OUT, &CSpread::TakeOut},
+    };
+
+private:
+    enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last + its page
+
+    void UpdateSheets() {
+        std::vector<u32> sheets = {m_turn.Page()};
+        if (m_turn.Coming())
+            sheets.push_back(*m_turn.Coming());
+        else if (sheets == m_sheets)
+            return;
+        for (u32 page : sheets) {
+            if (!Child(CHILD_SHEET + page))
+                FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, SheetProc, page);
+            const bool isFlat = page == m_turn.Page();
+            const SheetSpan span = isFlat ? SheetSpan{} : m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH}
+                                                                              : SheetSpan{0, m_turn.Edge()};
+            FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? 1 : 2);
+            Send(CHILD_SHEET + page, SHEET_SET_SPAN, &span);
+        }
+        for (u32 page : std::exchange(m_sheets, sheets))
+            if (std::ranges::find(sheets, page) == sheets.end())
+                Close(CHILD_SHEET + page);
+    }
+
+    BookTurn m_turn{[](u32 sound) { UiPlaySound(FileIdToName(sound), false); }};
+    std::vector<u32> m_sheets;                    // their pages
+};
+
+}  // namespace
+
+intptr_t BookSpreadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSpread>(msg, a, b); }

@@ -1,0 +1,144 @@
+#include "Ui/Game/Book/Credits.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Const/ConstChapter.h"
+#include "Game/Const/ConstCredit.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+// Create parameter: its ConstCreditCategory.
+class CCategory : public CUiPage {
+public:
+    void OnCreate(FrameArg record) override {
+        m_record = record.Ref<const ConstCreditCategory>();
+        FrameSetMouseFlags(frame, 0, ~0u);
+        if (m_record.title != TextIdNone)
+            AddLine(CHILD_TITLE, UI_FONT_BANNER, TextEncodeId(m_record.title));
+        if (m_record.subtitle != TextIdNone)
+            AddLine(CHILD_SUBTITLE, UI_FONT_HEADING, TextEncodeId(m_record.subtitle));
+        Hears({FRAME_MSG_LANGUAGE});
+        OnLanguageChanged({});
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override {
+        for (const auto& [text, area] : {std::pair{m_record.centredNames, CENTRED}, {m_record.pairedNames, PAIRED}})
+            if (text != TextIdNone)
+                FrameTextSetKeyed(frame, TextEncodeId(text), area);
+    }
+    void OnTextReady(const FrameTextMsg& decoded) override {
+        std::vector<HFrame>& lines = m_names[decoded.key];
+        for (HFrame line : std::exchange(lines, {}))
+            FrameDestroy(line);
+        TArray<char16_t> name;
+        for (const char16_t* cursor = decoded.text; StrTokenArrayW(&cursor, name, u";");) {
+            lines.push_back(AddLine(CHILD_NAME, UI_FONT_BODY, nullptr));
+            CtlTextSetLiteral(lines.back(), name.begin());
+        }
+        FrameUpdateSize(frame);
+        FrameInvalidateLayout(frame);
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_SUBTITLE, CHILD_NAME };
+    enum Area : u32 { CENTRED, PAIRED };
+
+    HFrame AddLine(u32 id, u32 font, const char16_t* text) {
+        HFrame line = AddText(id, text, CTL_TEXT_SINGLE_LINE | SIZES);
+        UiStyleText(line, font, {}, FONT_SHADOW_SOFT);
+        return line;
+    }
+
+    // The paired names stand in two columns that meet in the middle; one that is all alone stands there itself.
+    void Arrange(UiPlacer& placer) override {
+        auto centre = [&](HFrame line, f32 above, f32 below) {
+            if (!line)
+                return;
+            placer.Gap(MARGINS_TOP, above);
+            placer.Place(line, UiPlacer::STACK_CENTRED);
+            placer.Gap(MARGINS_TOP, below);
+        };
+        constexpr f32 air = 4;
+        centre(Child(CHILD_TITLE), 64, 16);
+        centre(Child(CHILD_SUBTITLE), 32, 8);
+        const std::vector<HFrame>& paired = m_names[PAIRED];
+        const bool isAlone = m_record.centredNames == TextIdNone && paired.size() == 1;
+        for (HFrame line : isAlone ? paired : m_names[CENTRED])
+            centre(line, air, air);
+        for (size_t i = 0; i < paired.size() && !isAlone; i += 2) {
+            placer.Gap(MARGINS_TOP, air);
+            UiPlacer left = placer, right = placer;
+            left.Gap(MARGINS_RIGHT, placer.left.Width() / 2 + 2 * air);
+            right.Gap(MARGINS_LEFT, placer.left.Width() / 2 + 2 * air);
+            const f32 height = left.Place(paired[i], MARGINS_RIGHT | MARGINS_TOP).height;
+            right.Place(i + 1 < paired.size() ? paired[i + 1] : 0, MARGINS_LEFT | MARGINS_TOP);
+            placer.Gap(MARGINS_TOP, height + air);
+        }
+    }
+
+    ConstCreditCategory m_record = {};
+    std::vector<HFrame> m_names[2];               // by their Area
+};
+intptr_t CategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCategory>(msg, a, b); }
+
+class CCredits : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        if (FrameTestStyle(frame, CREDITS_CHOOSER)) {
+            UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
+            HFrame choice = FrameCreate(frame, SIZES, CHILD_CHOICE, UiDropListProc);
+            for (u32 chapter = 1; chapter < CHAPTER_COUNT; ++chapter)
+                CtlDropListAddItem(choice, TextEncodeId(ConstChapterGetText3(chapter)), chapter);
+            return;
+        }
+        for (HFrame passive : {frame, FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_LIST, CtlFrameListProc)})
+            FrameSetMouseFlags(passive, 0, ~0u);
+        Hears({FRAME_MSG_TICK});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            Show(CtlDropListGetValue(notify.frame), {});
+    }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr f32 speed = 16;
+        m_rolled += speed * tick.raw;
+        if (m_length > 0 && m_rolled > m_length)
+            FrameDestroy(frame);
+        else
+            FrameSetContentOffset(frame, {0, m_rolled});
+    }
+
+    intptr_t Show(FrameArg chapter, FrameArg) {
+        if (Child(CHILD_CHOICE))
+            CtlDropListSelectValue(Child(CHILD_CHOICE), chapter.U32());
+        Send(CHILD_LIST, CTL_FRAME_LIST_CLEAR);
+        u32 cursor = 0;
+        while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter.U32(), cursor))
+            CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, CategoryProc, category);
+        return 0;
+    }
+    static constexpr UiMessage<CCredits> MESSAGES[] = {{CREDITS_SHOW, &CCredits::Show}};
+
+private:
+    enum : u32 { CHILD_LIST, CHILD_CHOICE };
+
+    void Arrange(UiPlacer& placer) override {
+        if (Child(CHILD_CHOICE)) {
+            placer.Place(Child(CHILD_CHOICE), UiPlacer::STACK_WIDE);
+            placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
+        } else if (!placer.measures) {            // the roll begins below the frame
+            constexpr f32 endless = 1'000'000;
+            const f32 height = FrameGetDesiredSize(Child(CHILD_LIST), {placer.left.Width(), endless}).height;
+            FrameSetRect(Child(CHILD_LIST), {0, -height}, {placer.left.Width(), height});
+            m_length = height + placer.left.Height();
+        }
+    }
+
+    f32 m_rolled = 0, m_length = 0;
+};
+
+}  // namespace
+
+intptr_t CreditsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCredits>(msg, a, b); }

@@ -1,0 +1,158 @@
+#include "Ui/Game/Quest/QuestPages.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlMarks.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+constexpr u32 TEXT_EMPTY = 1;
+constexpr u32 TASK_SET = FRAME_MSG_USER;          // a: Objective
+
+// A line with a bullet, grey and struck through when it is done. Create parameter: Objective.
+class CTask : public CUiPage {
+public:
+    void OnCreate(FrameArg objective) override {
+        if (objective.Ref<const Objective>().flags & OBJECTIVE_BULLET)
+            FrameCreate(frame, 0, CHILD_BULLET, UiCtlBulletProc);
+        FrameCreate(frame, SIZES, CHILD_TEXT, CtlTextMlProc);
+        Set(objective, {});
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
+
+    intptr_t Set(FrameArg a, FrameArg) {
+        const auto [text, flags] = a.Ref<const Objective>();
+        const bool isDone = flags & OBJECTIVE_DONE;
+        CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
+        Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
+        Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, isDone ? u32(FONT_STRIKEOUT) : 0);
+        return Child(CHILD_BULLET) ? Send(CHILD_BULLET, UI_BULLET_SET_ON, !isDone) : 0;
+    }
+    static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::Set}};
+
+private:
+    enum : u32 { CHILD_BULLET, CHILD_TEXT };
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 bullet = 10, indent = 14;
+        if (Child(CHILD_BULLET)) {
+            if (!placer.measures)                 // beside the first line
+                FrameSetRect(Child(CHILD_BULLET), {0, placer.left.top - (FrameGetFontHeight(frame) + bullet) / 2},
+                             {bullet + 2, bullet});
+            placer.Gap(MARGINS_LEFT, indent);
+        }
+        placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
+    }
+};
+intptr_t TaskProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTask>(msg, a, b); }
+
+const char16_t* LocationText(const QuestDetails& details) {
+    enum : u32 { GIVEN_IN = 1126, GIVEN_BY_IN = 1127 };
+    const char16_t* map = details.map < MAP_COUNT ? TextEncodeId(ConstMissionGet(details.map).name) : nullptr;
+    if (map && *details.place)
+        return TextEncodeIdArgs(GIVEN_BY_IN, {{TextCoded1, details.place}, {TextCoded2, map}});
+    return map || *details.place ? TextEncodeIdArgs(GIVEN_IN, {{TextCoded1, map ? map : details.place}}) : nullptr;
+}
+
+class CQuestPage : public CUiPage {
+public:
+    void OnCreate(FrameArg quest) override {
+        m_quest = quest.U32();
+        FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
+        UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
+        FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
+        Hears({FRAME_MSG_LANGUAGE, UI_MSG_QUEST_DETAILS});
+        if (!Fill())
+            CharCliSendQuestChallengeAction(m_quest);
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { Fill(); }
+    void OnTextReady(const FrameTextMsg& objective) override {
+        Send(CHILD_TASKS, CTL_FRAME_LIST_CLEAR);
+        for (const QuestTask& task : QuestParseTasks(objective.text)) {
+            const Objective line = {TextEncodeIdArgs(TextIdPlain, {{TextStr1, task.text.c_str()}}),
+                                    OBJECTIVE_BULLET | (task.isDone ? u32(OBJECTIVE_DONE) : 0)};
+            CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, TaskProc, &line);
+        }
+    }
+
+    intptr_t OnDetails(FrameArg a, FrameArg) { return a.Ref<const QuestMsg>().quest == m_quest && Fill(); }
+    static constexpr UiMessage<CQuestPage> MESSAGES[] = {{UI_MSG_QUEST_DETAILS, &CQuestPage::OnDetails}};
+
+private:
+    enum : u32 { CHILD_TASKS, CHILD_DESCRIPTION, CHILD_LOCATION };
+
+    bool Fill() {
+        QuestDetails details;
+        if (!CharCliGetQuestDetails(m_quest, details))
+            return false;
+        const char16_t* location = LocationText(details);
+        FrameShow(Child(CHILD_LOCATION), location);
+        CtlTextSetText(Child(CHILD_LOCATION), location);
+        FrameTextSetKeyed(frame, *details.objective ? details.objective : TextEncodeId(TEXT_EMPTY), 0);
+        if (!*details.description)
+            LogPrintf(LOG_ERROR, "No description text found for challenge %u", m_quest);
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), *details.description ? details.description : TextEncodeId(TEXT_EMPTY));
+        return true;
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id : {CHILD_TASKS, CHILD_LOCATION})
+            if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
+                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
+    }
+
+    u32 m_quest = 0;
+};
+
+class CMissionPage : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameCreate(frame, SIZES, 0, CtlFrameListProc);
+        for (u32 cursor = 0, id; (id = CharCliNextTitledEntry(cursor)) != OBJECTIVE_NONE;)
+            Show(id, {});
+        Hears({UI_MSG_OBJECTIVE_ADDED, UI_MSG_OBJECTIVE_DONE, UI_MSG_OBJECTIVE_TEXT});
+    }
+
+    intptr_t OnAdded(FrameArg a, FrameArg) { return Show(a.Ref<const ObjectiveMsg>().objective, {}); }
+    intptr_t Show(FrameArg id, FrameArg) {
+        const Objective objective = CharCliGetTitledEntry(id.U32());
+        if (HFrame line = CtlFrameListGetItem(Child(0), id.U32()))
+            return FrameSendMessage(line, TASK_SET, &objective);
+        return CtlFrameListAddItem(Child(0), 0, id.U32(), TaskProc, &objective);
+    }
+    static constexpr UiMessage<CMissionPage> MESSAGES[] = {{UI_MSG_OBJECTIVE_ADDED, &CMissionPage::OnAdded},
+                                                           {UI_MSG_OBJECTIVE_DONE, &CMissionPage::Show},
+                                                           {UI_MSG_OBJECTIVE_TEXT, &CMissionPage::Show}};
+
+private:
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UiPlacer::STACK_WIDE); }
+};
+
+}  // namespace
+
+std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
+    std::vector<QuestTask> tasks;
+    for (std::u16string_view rest = objective; !rest.empty();) {
+        auto take = [&](std::u16string_view marker) {
+            const bool isThere = StrCompareNIW(rest.data(), marker.data(), marker.size()) == 0;
+            rest.remove_prefix(isThere ? marker.size() : 0);
+            return isThere;
+        };
+        const bool isDone = !take(u"{s}") && take(u"{sc}");
+        const size_t length = std::min(rest.find('{', 1), rest.size());
+        if (length)
+            tasks.push_back({std::u16string(rest.substr(0, length)), isDone});
+        rest.remove_prefix(length);
+    }
+    return tasks;
+}
+
+intptr_t QuestChallengeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CQuestPage>(msg, a, b); }
+intptr_t QuestMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMissionPage>(msg, a, b); }

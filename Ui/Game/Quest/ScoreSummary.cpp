@@ -1,0 +1,72 @@
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Const/ConstColor.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/Quest/Score.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+constexpr u32 FONT_SCORE = 10;
+
+class CScoreSummary : public CUiPage {
+public:
+    void OnCreate(FrameArg summary) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Set(summary, {});
+    }
+
+    intptr_t Set(FrameArg a, FrameArg) {
+        const auto& summary = a.Ref<const ScoreSummaryMsg>();
+        if (summary.colorA || summary.colorB) {
+            Close(CHILD_LINE);
+            SetSide(0, summary.colorA, summary.textA);
+            SetSide(1, summary.colorB, summary.textB);
+        } else {
+            Close(CHILD_SIDE);
+            Close(CHILD_SIDE + 1);
+            UiStyleText(SetText(CHILD_LINE, CTL_TEXT_CENTRE, summary.textA), UI_FONT_HEADING, 0xFFFFFFFF, FONT_OUTLINE);
+        }
+        m_texts[0] = summary.textA ? summary.textA : u"";
+        m_texts[1] = summary.textB ? summary.textB : u"";
+        return 0;
+    }
+    static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::Set}};
+
+private:
+    enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two + the side
+
+    HFrame SetText(u32 id, u32 alignment, const char16_t* text) {
+        HFrame label = Child(id) ? Child(id) : AddText(id, nullptr, alignment | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | SIZES);
+        if (text)
+            CtlTextSetText(label, text);
+        return label;
+    }
+
+    void SetSide(u32 side, u32 team, const char16_t* text) {
+        HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
+        UiStyleText(name, FONT_SCORE, team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt, FONT_OUTLINE);
+        if (!text || m_texts[side].empty() || m_texts[side] == text)
+            return;
+        constexpr f32 inside = 12;                // of the name's outer end
+        const FrameGeometry place = FrameGetGeometry(name);
+        const f32 radius = 2 * std::max(place.size.height, 24.f);
+        Close(CHILD_FLASH + side);
+        FrameSetRect(FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_FLASH + side, CompassQuestEffectProc, &radius),
+                     place.position + Vec2{side ? place.size.width - inside : inside, place.size.height / 2}, {1, 1});
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.left.Width() / 2};
+        placer.total.width = placer.left.Width();
+        placer.Place(Child(CHILD_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH);
+        placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, half);
+        placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, half);
+    }
+
+    std::u16string m_texts[2];                    // coded, as they came last
+};
+
+}  // namespace
+
+intptr_t ScoreSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreSummary>(msg, a, b); }
