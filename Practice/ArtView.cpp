@@ -89,6 +89,5 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     files.push_back({{GM_FILE_MENU_BUTTON}, DrawMenuButton()});
     files.push_back({{GM_FILE_MENU_ICONS}, DrawMenuIcons()});
     files.push_back({{GM_FILE_MENU_GROUND}, DrawGround(128, 0.95f)});
-    files.push_back({{GM_FILE_PROGRESS_GROUND}, DrawGround(32, 0.6f)});
     files.push_back({{GM_FILE_POINTER_FOE}, ArtDrawPointer(32, 0xE04838)});
 }
