@@ -2,10 +2,10 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Riff.h"
-#include "Engine/Map/MapPath.h"
-#include "Engine/Map/PrApi.h"
+#include "Engine/Map/MapData.h"
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
+#include "Practice/Meadow.h"
 #include "Practice/Shape.h"
 #include "Practice/SoundFiles.h"
 #include "Ui/UiContentFiles.h"
@@ -16,6 +16,10 @@ namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 HALF = 3072;                        // of the map's side
+constexpr Rect RECT = {-HALF, -HALF, HALF, HALF};
+constexpr u32 MAP_FLAGS = 0x01000000;
+constexpr u32 SUN_ANGLE = 36;                     // 256 to a circle
+constexpr f32 NO_WATER = -2000;                   // far below the ground
 constexpr u16 NO_FILE = 0xFFFF;
 
 // Pictures and models of their own, in the order in which the map's chunks name them
@@ -203,6 +207,8 @@ struct Placed {
     Vec2  at;
     u8    turn;                                   // 256 to a circle
     u8    size;                                   // 128 is as it was made
+
+    f32 Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
 };
 
 std::vector<Placed> PlaceProps() {
@@ -215,9 +221,83 @@ std::vector<Placed> PlaceProps() {
         const f32 angle = TURN * random.NextFloat(), away = 1250 + 1700 * random.NextFloat();
         const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
         const Model model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
-        props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
+        if (!MeadowIsOnPath(at, 130))
+            props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
     }
     return props;
+}
+
+// By model: what nobody walks through, with room for the walker, and what throws its shadow
+const struct { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
+    {6, 26, {{{}, 0, 60, 9, 7}, {{}, 50, 300, 62, 4}}},
+    {6, 34, {{{}, 0, 130, 16, 10}, {{}, 130, 175, 70, 108}, {{}, 175, 255, 108, 35}}},
+    {7, 48, {{{}, 0, 36, 34, 14}}},
+    {4, 140, {{{}, 0, 98, 95, 95}, {{}, 98, 205, 122, 2}}},
+    {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}}};
+
+Collision OutlineProps() {
+    Collision collision;
+    for (const Placed& prop : PlaceProps()) {
+        const auto& body = BODIES[prop.model - FIR];
+        std::vector<CollPoint>& outline = collision.outlines.emplace_back();
+        for (u32 i = 0; i <= body.corners; ++i) {
+            const f32 angle = TURN * (f32(i % body.corners) / f32(body.corners) - f32(prop.turn) / 256);
+            const Vec2 corner = prop.at + Vec2{std::cos(angle), std::sin(angle)} * (body.radius * prop.Scale());
+            outline.push_back({{std::round(corner.x), std::round(corner.y)}, 0});
+        }
+    }
+    return collision;
+}
+
+TArray<u8> WriteCollision(const Collision& collision) {
+    TArray<u8> outlines, out;
+    u16 points = 0;
+    for (const std::vector<CollPoint>& outline : collision.outlines) {
+        MsWrite(outlines, u8(outline.size()));
+        for (const CollPoint& point : outline) {
+            MsWrite(outlines, Vec2i{s32(point.position.x), s32(point.position.y)});
+            MsWrite(outlines, point.flags);
+            ++points;
+        }
+    }
+    MsWrite(out, u32(0xFA9A8550));
+    MsWrite(out, u8(0));
+    MsWrite(out, u16(collision.outlines.size()));
+    MsWrite(out, points);
+    out.AddMany(outlines.Data(), outlines.Count());
+    return out;
+}
+
+// The terrain and where one can walk on it, by MapVariant
+struct Land { TArray<u8> terrain[3], paths[3]; };
+Land MakeLand() {
+    std::vector<MeadowShade> shades;
+    for (const Placed& prop : PlaceProps())
+        for (const MeadowShade& s : BODIES[prop.model - FIR].shades) {
+            const f32 scale = prop.Scale();
+            shades.push_back({prop.at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
+        }
+    Land land;
+    MsProgress progress;
+    land.terrain[MAP_STRIPPED] = GroundWrite(MeadowDescribe(RECT, TURN * SUN_ANGLE / 256, shades));
+    if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
+        FATAL("The practice ground is unsound");
+
+    MapRecord map;
+    map.params = {RECT, MAP_FLAGS};
+    map.props = PropsCreate(RECT);
+    map.zones = ZnCreate(RECT);
+    map.collision = std::make_unique<Collision>(OutlineProps());
+    map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
+    const auto bloatPaths = [&](u32 checksum) {
+        land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
+        land.paths[MAP_BLOATED].Clear();
+        if (!PathBloat(map, land.paths[MAP_STRIPPED], progress, land.paths[MAP_BLOATED]))
+            FATAL("The practice paths are unsound");
+    };
+    bloatPaths(0);
+    bloatPaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
+    return land;
 }
 
 TArray<u8> WriteHeader() {
@@ -231,29 +311,25 @@ TArray<u8> WriteParams() {
     TArray<u8> out;
     MsWrite(out, u32(0x5943EEEF));
     MsWrite(out, u8(2));
-    MsWrite(out, Rect{-HALF, -HALF, HALF, HALF});
-    MsWrite(out, u32(0x01000000));
+    MsWrite(out, RECT);
+    MsWrite(out, MAP_FLAGS);
     for (u32 word : {0x507261u, 0x637469u, 0x6365u, 1u})
         MsWrite(out, word);
     return out;
 }
 
 TArray<u8> WriteProps(u32 variant) {
+    constexpr f32 SUNK = 3;                       // so that no foot stands free on a slope
     const std::vector<Placed> props = PlaceProps();
     TArray<u8> out;
     MsWrite(out, u32(0x39583392));
     MsWrite(out, u8(17));
-    const auto part = [&](u8 tag, auto write) {
-        const u32 length = MsChunkWriteTag(variant, tag, out);
-        write();
-        if (variant != MAP_STRIPPED)
-            MsChunkPatchLength(variant, length, out);
-    };
+    const auto part = [&](u8 tag, auto write) { MsChunkWrite(variant, tag, out, write); };
     part(0, [&] {
         MsWrite(out, u16(props.size()));
         for (const Placed& prop : props) {
             MsWrite(out, u16(prop.model - FIR));
-            MsWrite(out, Vec3{prop.at.x, prop.at.y, WORLD_GROUND});
+            MsWrite(out, Vec3{prop.at.x, prop.at.y, MeadowHeight(prop.at) + SUNK});
             if (variant == MAP_STRIPPED) {
                 for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
                     MsWrite(out, value);
@@ -262,7 +338,7 @@ TArray<u8> WriteProps(u32 variant) {
             const f32 angle = TURN * f32(prop.turn) / 256;
             MsWrite(out, Vec3{0, 0, -1});
             MsWrite(out, Vec3{std::sin(angle), std::cos(angle), 0});
-            MsWrite(out, 0.0078125f + f32(prop.size) * 1.9921875f / 256);
+            MsWrite(out, prop.Scale());
             MsWrite(out, 0.0f);                   // found out when it is drawn
             MsWrite(out, u16(0));
         }
@@ -282,12 +358,7 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
     TArray<u8> out;
     MsWrite(out, u32(0x59220320));
     isShipped ? MsWrite(out, u8(10)) : MsWrite(out, u32(10));
-    const auto part = [&](u32 form, u8 tag, auto write) {
-        const u32 length = MsChunkWriteTag(form, tag, out);
-        write();
-        if (form != MAP_STRIPPED)
-            MsChunkPatchLength(form, length, out);
-    };
+    const auto part = [&](u32 form, u8 tag, auto write) { MsChunkWrite(form, tag, out, write); };
     part(variant, 1, [&] {
         MsWrite(out, u32(2));
         const auto layer = [&](u32 id, u32 models, f32 radius, f32 density, f32 spread, u8 noise) {
@@ -392,8 +463,8 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
         MsWrite(out, waterLevel);
         for (f32 value : {1.f, 1.f, 1.f, 1.f, 1.f, 1.f, 0.5f, 0.6f, 0.4f})
             MsWrite(out, value);
-        MsWrite(out, u32(0xE0C0D8E8));
-        MsWrite(out, u32(0x60305060));
+        for (u32 argb : {0xE0C0D8E8u, 0x60305060u})
+            MsWrite(out, waterLevel == NO_WATER ? 0 : argb);
         MsWrite(out, NO_FILE);
         MsWrite(out, NO_FILE);
     });
@@ -401,7 +472,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
     MsWrite(out, u8(8));
     for (u32 i = 0; i < 8; ++i)
         MsWrite(out, u16(0));
-    bytes({36});                                  // the sun's angle
+    bytes({SUN_ANGLE});
     for (u32 tag : {9, 11}) {
         MsWrite(out, u8(tag));
         MsWrite(out, u16(0));
@@ -409,8 +480,6 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
     MsWrite(out, u8(255));
     return out;
 }
-
-constexpr f32 NO_WATER = -2000;                   // far below the ground
 
 // Surf around the green
 TArray<u8> WriteShore() {
@@ -444,8 +513,9 @@ TArray<u8> WriteSound() {
 }
 
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, ZONES = 3, PROPS = 4, ENVIRONMENT = 9, PARAMETERS = 12, SHORE = 16, SOUND = 18,
-        FILES = 0x01000000;
+    constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
+        COLLISION = 14, SHORE = 16, SOUND = 18, FILES = 0x01000000;
+    static const Land land = MakeLand();
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;
@@ -466,6 +536,12 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     addFiles(PROPS, FIR, MODELS_END);
     add(ZONES, WriteZones(variant, waterLevel));
     addFiles(ZONES, GRASS, PLANTS_END);
+    add(COLLISION, WriteCollision(OutlineProps()));
+    add(TERRAIN, land.terrain[variant]);
+    TArray<u8> textures;
+    MapPathWrite(MeadowTextureNames(), textures);
+    add(TERRAIN | FILES, textures);
+    add(PATH, land.paths[variant]);
     add(ENVIRONMENT, WriteEnvironment(waterLevel));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
     if (waterLevel != NO_WATER) {
@@ -490,5 +566,6 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPictures(files);
     AddModels(files);
     AddPlants(files);
+    MeadowAddTextures(files);
     files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});
 }

@@ -177,6 +177,8 @@ EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& 
 
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection) {
     constexpr f32 PROBE = 16;
+    if (env.fireworks)
+        env.fireworks->Update(seconds, viewDirection);
     std::vector<EnvRecord*> around;
     env.regions.QueryCells(env.regions.GetCellRange({position.x, position.y, position.x + PROBE, position.y + PROBE}));
     env.regions.GatherObjects(around);
@@ -251,6 +253,8 @@ void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& v
 void EnvCollectModels(EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models) {
     env.clouds.CollectModels(env, eye, models);
     env.sky.CollectModels(env.blended.sky, models);
+    if (env.fireworks)
+        env.fireworks->CollectModels(models);
 }
 
 const EnvSettings& EnvGetSettings(const EnvManager& env) { return env.blended; }
@@ -276,5 +280,27 @@ void EnvFade(EnvManager& env, u32 target, u32 source) {
     if (index != from->second)
         record.settings = env.SettingsOf(from->second);
     env.clouds.mix.Invalidate();
+    env.sky.mix.Invalidate();
+}
+
+void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc) {
+    if (env.fireworks)
+        return;
+    env.fireworks = std::make_unique<FireworksShow>(desc);
+    EnvSettings& night = env.everywhere.settings;
+    env.beforeFireworks = night;
+    night.light = {0xFF697476, 0.2f, 0xFF767FFF, 0.896094f, night.light.sunAngle};
+    night.post.bloom = 0.6f;
+    night.fog.color = 0xFF000000;
+    night.sky.hazeHeight = 1;
+    night.sky.sunSize = 0;
+    night.sky.layers[0] = desc.sky ? desc.sky : u"";
+    night.sky.layers[1] = night.sky.layers[2] = {};
+    env.sky.mix.Invalidate();
+}
+
+void EnvFireworksStop(EnvManager& env) {
+    if (std::exchange(env.fireworks, nullptr))
+        env.everywhere.settings = std::move(env.beforeFireworks);
     env.sky.mix.Invalidate();
 }

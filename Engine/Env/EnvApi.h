@@ -93,5 +93,16 @@ f32  EnvGetPropDistance(const EnvManager& env);                 // beyond it the
 
 // One environment takes the settings of another, by their tags.
 void EnvFade(EnvManager& env, u32 target, u32 source);
+
+// While a show runs it is night wherever no local environment says otherwise. A second one doesn't start.
+struct EnvFireworksDesc {
+    const char16_t* textures[3];                  // of flashes and rings, of sparks, of smoke
+    const char16_t* sky;                          // this and the sound may be null
+    const char16_t* sound;
+    u32 colorSet;                                 // 0 or 1
+};
+void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc);
+void EnvFireworksStop(EnvManager& env);
+
 void EnvSetFogScale(f32 scale);                                 // of all maps
 void EnvLightZoneUse(EnvManager& env, u32 zone);                // MapLightZone

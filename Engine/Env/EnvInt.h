@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Env/EnvApi.h"
+#include "Engine/Env/EnvFireworks.h"
 #include "Engine/Services/Partition.h"
 
 #include <map>
@@ -128,4 +128,6 @@ struct EnvManager : EnvRecords {
     EnvLightState lights;
     EnvSky sky;
     EnvClouds clouds;
+    std::unique_ptr<FireworksShow> fireworks;
+    EnvSettings beforeFireworks;                  // of the default environment
 };

@@ -98,6 +98,9 @@ bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void*
         map = MapDataCreateDefault(MAP_DEFAULT_EXTENT, again);
     }
     MapSetCurrent(std::move(map));
+    if (!MapIsPathDataInSync())
+        LogPrintf(LOG_ERROR, "Client pathing data out of sync with server.  You may observe your character 'warping' "
+                             "during movement.");
     return true;
 }
 
@@ -112,6 +115,8 @@ void MapRelease() {
 bool MapContextExists() { return MapGetCurrent() != nullptr; }
 u32  MapGetMissionId() { return MapContextExists() ? MapGetCurrent()->missionId : 0; }
 void MapSetMissionId(u32 id) { MapGetCurrent()->missionId = id; }
+
+bool MapIsPathDataInSync() { return PathIsInSync(*MapGetCurrent()->path); }
 
 bool MapBloatFile(u32 fileId, u32 size, const void* data) {
     MsProgress progress;
@@ -140,9 +145,9 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
         GrDevEndFrame(nullptr);
 
     const EnvLightPart& light = settings.light;
-    TrnSetLightConstants(*map.terrain, light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
+    TrnSetLightConstants(light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
                          EnvGetSunDirection(*map.env));
-    TrnUpdateView(*map.terrain, eye, target, !map.hasView || visibility.hasChanged);
+    TrnUpdateView(*map.terrain, eye);
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
     ZnUpdateView(*map.zones, *map.terrain, eye, target);
 
@@ -193,6 +198,8 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     TrnCollectModels(*map.terrain, TRN_MODELS_VIEW, models);
     if (map.isWaterVisible)
         map.shore->CollectModels(map.params.rect, models);
+    if (map.pathModel)
+        models.push_back(map.pathModel.get());
     map.occluders->Apply(map.eye);
     GrModelsCaptureView(u32(models.size()), models.data());
     if (refracted)
@@ -322,11 +329,14 @@ void MapApplyTerrainPrefs() {
         TrnPrefsApply(*MapGetCurrent()->terrain);
 }
 
+void MapSetTerrainUpdateMode(u32 mode) { TrnSetUpdateMode(*MapGetCurrent()->terrain, mode); }
+void MapSetTerrainUpdatesEnabled(bool on) { TrnSetUpdatesEnabled(*MapGetCurrent()->terrain, on); }
+
 void MapEnterCinematicMode() {
     MapRecord& map = *MapGetCurrent();
     map.isCinematic = true;
     map.sound->SetEnabled(false, true);
-    TrnSetUpdateMode(*map.terrain, 1);
+    TrnSetUpdateMode(*map.terrain, TRN_UPDATE_CINEMATIC);
     PropsSetFadeEnabled(*map.props, false);
     ZnSetSeeThrough(*map.zones, false);
 }
@@ -337,10 +347,14 @@ void MapLeaveCinematicMode() {
     MapRecord& map = *MapGetCurrent();
     map.isCinematic = false;
     map.sound->SetEnabled(true, true);
-    TrnSetUpdateMode(*map.terrain, 0);
+    TrnSetUpdateMode(*map.terrain, TRN_UPDATE_PLAY);
     TrnSetUpdatesEnabled(*map.terrain, true);
     PropsSetFadeEnabled(*map.props, true);
     ZnSetSeeThrough(*map.zones, true);
 }
+
+void MapEnvFade(u32 target, u32 source) { EnvFade(*MapGetCurrent()->env, target, source); }
+void MapEnvStartFireworks(const EnvFireworksDesc& desc) { EnvFireworksStart(*MapGetCurrent()->env, desc); }
+void MapEnvStopFireworks() { EnvFireworksStop(*MapGetCurrent()->env); }
 
 void MapUseLightZone(u32 zone) { EnvLightZoneUse(*MapGetCurrent()->env, zone); }

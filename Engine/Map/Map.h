@@ -22,6 +22,7 @@ void MapRelease();
 bool MapContextExists();
 u32  MapGetMissionId();
 void MapSetMissionId(u32 id);
+bool MapIsPathDataInSync();                       // one can walk just where the servers think
 
 // Makes the client's own form of a map as soon as the file server has sent it, and keeps it beside the sent one.
 bool MapBloatFile(u32 fileId, u32 size, const void* data);
@@ -55,10 +56,17 @@ enum MapDetail : u32 {
 void MapSetDetailSetting(u32 setting, u32 value);
 u32  MapGetDetailSetting(u32 setting);
 void MapApplyTerrainPrefs();
+void MapSetTerrainUpdateMode(u32 mode);           // how much of the ground a frame may build: TrnUpdateMode
+void MapSetTerrainUpdatesEnabled(bool on);
 
 // While a cinematic plays nothing fades because it stands in the way, and one hears from where the camera is.
 void MapEnterCinematicMode();
 void MapLeaveCinematicMode();
+
+// As EnvFade and EnvFireworksStart
+void MapEnvFade(u32 target, u32 source);
+void MapEnvStartFireworks(const struct EnvFireworksDesc& desc);
+void MapEnvStopFireworks();
 
 // Which lights shine on the models that are drawn next: the map's own, one that follows the camera, or the sun alone.
 enum MapLightZone : u32 { MAP_LIGHTS_DEFAULT, MAP_LIGHTS_FILL, MAP_LIGHTS_SUN };

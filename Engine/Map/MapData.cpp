@@ -120,7 +120,9 @@ const MapChunkDesc CHUNKS[] = {
          return map.path != nullptr;
      },
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
-         return Result(PathBloat(map, chunk.data, chunk.progress, out));
+         return !PathBloat(map, chunk.data, chunk.progress, out) ? MapBloat::Failed
+                : ZnIsComplete(*map.zones)                       ? MapBloat::Done
+                                                                 : MapBloat::Passing;
      },
      false},
     {9, "Environment", [](MapRecord& map) { map.env = EnvCreateDefault(map.params.rect); },

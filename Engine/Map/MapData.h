@@ -58,6 +58,10 @@ struct MapRecord {
     bool hasEndedFrame = false;
     bool isWaterVisible = true;
     bool drawsOverlays = true;
+
+    // For developers
+    bool showsPaths = false;
+    HandlePtr<HGrModel> pathModel;
 };
 
 constexpr Vec2 MAP_DEFAULT_EXTENT = {6144, 6144};

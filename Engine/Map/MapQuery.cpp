@@ -157,11 +157,10 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
     constexpr struct { u32 classFlag, kind; } PROPS[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
-        constexpr f32 CELL = 96;
-        const Vec2 at = ClampInto(map.params.rect, point.Flat());
-        const u32 column = MathRoundU((at.x - map.params.rect.left) / CELL);
-        const u32 row = MathRoundU((map.params.rect.bottom - at.y) / CELL);
-        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, column, row) & GROUND_MASK;
+        TrnVertex vertex;
+        if (!TrnQueryNearestVertex(*map.terrain, point.Flat(), vertex))
+            return 0;
+        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & GROUND_MASK;
         return kind ? kind : GROUND_DEFAULT;
     }
     const PathProp prop = PropOf(map, point);
@@ -175,6 +174,22 @@ u32 MapGetSurfaceKind(const MapPoint& point) {
 
 bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
     return TrnQueryLineProfile(*MapGetCurrent()->terrain, from, to, points);
+}
+
+TrnRange MapGetVertexBounds() { return TrnQueryVertexBounds(*MapGetCurrent()->terrain); }
+TrnVertexRect MapGetVertexRect(const Rect& rect, u32 step) {
+    return TrnQueryVertexRect(*MapGetCurrent()->terrain, rect, step);
+}
+TrnGridView<f32> MapGetTerrainHeightRange(const TrnRange& vertices) {
+    return TrnMapHeightRange(*MapGetCurrent()->terrain, vertices);
+}
+TrnGridView<u8> MapGetTerrainTileRange(const TrnRange& vertices) {
+    return TrnMapTextureRange(*MapGetCurrent()->terrain, vertices);
+}
+std::span<const u8>  MapGetSurfaceKinds() { return TrnMapGetSurfaceKinds(*MapGetCurrent()->terrain); }
+std::span<const u16> MapGetTerrainTextureInfo() { return TrnGetLayerColors(*MapGetCurrent()->terrain); }
+HGrTexture MapGetChunkTexture(const TrnVertex& vertex, u32& level) {
+    return TrnGetChunkTexture(*MapGetCurrent()->terrain, vertex, level);
 }
 
 bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distance) {
@@ -248,6 +263,11 @@ const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index) {
     return index < MapGetMissionCount(list) ? &MissionList(list)[index] : nullptr;
 }
 
+void MapGetMissionVectors(Vec3& position, Vec3& direction) {
+    position = MapGetCurrent()->mission.position;
+    direction = MapGetCurrent()->mission.direction;
+}
+
 void MapPropPlaySequence(u32 key, u32 sequence, u32 flags) {
     Props& props = *MapGetCurrent()->props;
     if (const s32 index = PropsFindKey(props, key); index >= 0)
@@ -266,3 +286,20 @@ void MapSetPropPathEnabled(u32 key, u32 instance, bool on) {
     if (const u32 plane = index < 0 ? 0 : PathFindPropMap(*map.path, u32(index), instance))
         PathEnableMap(*map.path, plane, on);
 }
+
+void MapSetSightKeyState(u32 key, u32 state) { MapGetCurrent()->sight->SetKeyState(key, state); }
+
+void MapPropBlitTexture(u32 key, u32 slot) {
+    const Props& props = *MapGetCurrent()->props;
+    const s32 index = PropsFindKey(props, key);
+    if (const HandlePtr<HModel> model{index < 0 ? nullptr : PropsGetModel(props, u32(index))})
+        ModelBlitTexture(model.get(), slot);
+}
+
+void MapPropSetTextureCallback(u32 key, MapPropPainter paint) {
+    Props& props = *MapGetCurrent()->props;
+    if (const s32 index = PropsFindKey(props, key); index >= 0)
+        PropsSetTextureCallback(props, u32(index), std::move(paint));
+}
+
+const char16_t* MapGetPropEntry(u32 prop) { return PropsGetFile(*MapGetCurrent()->props, prop); }

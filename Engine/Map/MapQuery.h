@@ -1,7 +1,9 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
 #include "Engine/Graphics/GrTypes.h"
+#include "Engine/Terrain/TrnTypes.h"
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -35,6 +37,16 @@ f32  MapGetTerrainAltitude(const Vec2& point, f32 radius = 0);
 Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius = 0);
 u32  MapGetSurfaceKind(const MapPoint& point);          // what footsteps sound like
 bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
+
+// The ground's grid; TrnTypes.h has the sizes of its cells and chunks.
+TrnRange MapGetVertexBounds();
+// Its edges fall on multiples of the step, a power of two.
+TrnVertexRect MapGetVertexRect(const Rect& rect, u32 step = 1);
+TrnGridView<f32> MapGetTerrainHeightRange(const TrnRange& vertices);
+TrnGridView<u8>  MapGetTerrainTileRange(const TrnRange& vertices);                    // their textures
+std::span<const u8>  MapGetSurfaceKinds();              // by texture
+std::span<const u16> MapGetTerrainTextureInfo();        // by texture: its mean colour, RGB 565
+HGrTexture MapGetChunkTexture(const TrnVertex& vertex, u32& level);                   // as TrnGetChunkTexture
 
 // Rays. Directions are of length 1; a hit shortens the distance.
 bool MapIntersectTerrain(const Vec3& origin, const Vec3& direction, f32& distance);
@@ -78,8 +90,16 @@ struct MapMissionEntry {
 };
 u32  MapGetMissionCount(u32 list);
 const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index);                       // null past the end
+void MapGetMissionVectors(Vec3& position, Vec3& direction);                           // of its first view
 
 // Props that the servers know by a key. An unknown key changes nothing.
 void MapPropPlaySequence(u32 key, u32 sequence, u32 flags);
 void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                          // as GrTextureAdjust takes them
 void MapSetPropPathEnabled(u32 key, u32 instance, bool on);
+void MapSetSightKeyState(u32 key, u32 state);
+void MapPropBlitTexture(u32 key, u32 slot);                                           // as ModelBlitTexture
+// It paints on the prop's texture, in place of a colour adjustment: now, or when the prop is first drawn. An empty one
+// takes that back.
+using MapPropPainter = std::function<void(HGrTexture texture, bool isSecondSlot)>;
+void MapPropSetTextureCallback(u32 key, MapPropPainter paint);
+const char16_t* MapGetPropEntry(u32 prop);              // its model file; the prop is one that a ray has hit

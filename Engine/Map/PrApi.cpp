@@ -61,8 +61,8 @@ void Props::CreateModel(Prop& prop) {
                                  prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0, &textures));
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
-    if (IsAdjusted(prop))
-        PropApplyColorAdjust(prop);
+    if (prop.paint || IsAdjusted(prop))
+        PropApplyTexture(prop);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
         ModelSetImpostorDistance(model, std::numeric_limits<f32>::infinity());
     if (prop.file->size.radius == 0) {
@@ -78,13 +78,15 @@ void Props::CreateModel(Prop& prop) {
     ModelSetLayer(model, GR_LAYER_PROPS);
 }
 
-void PropApplyColorAdjust(Prop& prop) {
+void PropApplyTexture(Prop& prop) {
     constexpr u32 slots[] = {2, 1};
     for (const u32 slot : slots)
         if (const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr)); texture) {
             ModelBlitTexture(prop.model.get(), slot);
             const f32 (&v)[5] = prop.colorAdjust;
-            if (IsAdjusted(prop))
+            if (prop.paint)
+                prop.paint(texture.get(), slot == slots[0]);
+            else if (IsAdjusted(prop))
                 GrTextureAdjust(texture.get(), v[0], v[1], v[2], v[3], v[4]);
             return;
         }
@@ -139,7 +141,14 @@ void PropsSetColorAdjust(Props& props, u32 index, const f32 (&values)[5]) {
         return;
     std::copy(std::begin(values), std::end(values), prop.colorAdjust);
     if (prop.model)
-        PropApplyColorAdjust(prop);
+        PropApplyTexture(prop);
+}
+
+void PropsSetTextureCallback(Props& props, u32 index, MapPropPainter paint) {
+    Prop& prop = props.Get(index);
+    prop.paint = std::move(paint);
+    if (prop.model)
+        PropApplyTexture(prop);
 }
 
 void PropsGetSummaries(const Props& props, std::vector<PropSummary>& out) {

@@ -2,6 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Map/MapPath.h"
+#include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlApi.h"
 #include "Engine/Services/MsProgress.h"
 
@@ -49,6 +50,7 @@ const char16_t* PropsGetFile(const Props& props, u32 index);
 s32 PropsFindKey(const Props& props, u32 key);                  // -1: no prop has it
 void PropsPlaySequence(Props& props, u32 index, u32 sequence, u32 flags);
 void PropsSetColorAdjust(Props& props, u32 index, const f32 (&values)[5]);
+void PropsSetTextureCallback(Props& props, u32 index, MapPropPainter paint);
 
 // Rays; a hit shortens the distance.
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance);

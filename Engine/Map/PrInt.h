@@ -24,6 +24,7 @@ struct Prop : IPartition::Member {
     HandlePtr<HModel> model;                      // from when it is first drawn on
     u32  sequence = 0, sequenceFlags = 0;
     f32  colorAdjust[5] = {};                     // as GrTextureAdjust takes them; zeros: as it is
+    MapPropPainter paint;                         // in its place
     u32  frame = 0;                               // the last one that moved it on
     u32  pass = 0;                                // the last one that drew it, and what it drew in it
     u32  firstRendered = 0, renderedCount = 0;
@@ -62,7 +63,7 @@ struct Props {
     std::vector<HGrModel> rendered;               // of the last pass
 };
 
-void PropApplyColorAdjust(Prop& prop);
+void PropApplyTexture(Prop& prop);
 
 // Places the outlines of all props in the world and numbers their surfaces. It also finds each prop's radius.
 struct PropPlacement {

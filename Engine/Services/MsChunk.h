@@ -21,6 +21,13 @@ bool MsChunkSkip(u32 variant, MsReader& reader);  // not in shipped maps
 // Writing: the tag, the content, then the length at the position that the tag gave.
 u32  MsChunkWriteTag(u32 variant, u8 tag, TArray<u8>& out);
 void MsChunkPatchLength(u32 variant, u32 position, TArray<u8>& out);
+template <typename Content>
+void MsChunkWrite(u32 variant, u8 tag, TArray<u8>& out, Content content) {
+    const u32 position = MsChunkWriteTag(variant, tag, out);
+    content();
+    if (variant != MAP_STRIPPED)
+        MsChunkPatchLength(variant, position, out);
+}
 
 // Maps store colours in three bytes, blue first. The result is opaque.
 inline u32 MsReadColor(MsReader& reader) {

@@ -1,4 +1,6 @@
 #include "Base/rtl/File.h"
+#include "Base/rtl/Random.h"
+#include "Engine/Env/EnvApi.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Model/MdlDraw.h"
@@ -84,6 +86,36 @@ TEST_F(MapScene, ThePracticeMapIsDrawn) {
     EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
 }
 
+TEST_F(MapScene, ThePracticeMapCanBeWalked) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    EXPECT_TRUE(MapIsPathDataInSync());
+    EXPECT_EQ(MapQueryAltitudeValue({0, 0}, 850), WORLD_GROUND);
+    EXPECT_TRUE(MapIsWalkable({0, 0}));
+    EXPECT_FALSE(MapIsWalkable({0, 180})) << "the well";
+    MapPoint corners[10];
+    EXPECT_EQ(MapFindPath({0, 0}, {100, -1500}, 5000, corners), 1u);
+    EXPECT_GT(MapFindPath({0, 0}, {0, 400}, 5000, corners), 1u);
+    EXPECT_NEAR(MapGetWalkDistance({0, 0}, {0, 400}, 1000), 415, 10);
+}
+
+TEST_F(MapScene, FireworksBurstInANightSky) {
+    constexpr u32 SPARK = 940'033;                // the sun's picture
+    MapLoad(FileIdToName(WORLD_MAP));
+    const FileStreamName spark = FileIdToName(SPARK);
+    const auto brightPixels = [&](const char* name, u32 frames) {
+        while (frames--)
+            DrawFrame({0, 600, -200}, {0, 0, -600}, 0.1f);
+        Take(std::string("Map-Fireworks-") + name);
+        return std::ranges::count_if(pixels, [](u32 pixel) { return (pixel >> 8 & 0xFF) > 110 || (pixel >> 16 & 0xFF) > 110; });
+    };
+    RandomSeed(1, 2);
+    MapEnvStartFireworks({{spark, spark, spark}, nullptr, nullptr, 0});
+    const auto night = brightPixels("Night", 1);
+    EXPECT_GT(brightPixels("Bursts", 45), night + 300);
+    MapEnvStopFireworks();
+    EXPECT_GT(brightPixels("Day", 1), night + SIZE * SIZE / 2);
+}
+
 TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     MapLoad(FileIdToName(WORLD_MAP));
     Show({0, -620, -290}, {0, 180, -140}, "Ready");
@@ -93,6 +125,7 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     Store(0, WorldWriteShipped());
     Store(1, {1, 2, 3});
     MapLoad(FileIdToName(WORLD_MAP));
+    EXPECT_TRUE(MapIsPathDataInSync());
     Show({0, -620, -290}, {0, 180, -140}, "Shipped");
     u32 others = 0;
     for (size_t i = 0; i < pixels.size(); ++i)
@@ -128,13 +161,13 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
     EXPECT_TRUE(Is(At(-0.05f, 0), RED));
     EXPECT_TRUE(Is(At(0.55f, 0), RED));
     EXPECT_TRUE(Is(At(0.35f, 0), BLUE));
-    EXPECT_TRUE(Is(At(0.8f, 0), GREEN));
+    EXPECT_TRUE(Near(At(0.8f, 0), At(0, 0.8f))) << "bare ground";
     MapOverlayHide(strip.get());
     MapOverlaySetPosition(disc.get(), {100, 0, 0}, {0, 1});
     look("Turned");
     EXPECT_TRUE(Is(At(-0.3f, 0.2f), RED));
     EXPECT_TRUE(Is(At(-0.3f, -0.2f), BLUE));
-    EXPECT_TRUE(Is(At(0.35f, 0), GREEN));
+    EXPECT_TRUE(Near(At(0.35f, 0), At(0, 0.8f)));
     disc.reset();
 }
 

@@ -1,0 +1,84 @@
+#include "Base/rtl/Log.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Path/PathMap.h"
+
+#include <algorithm>
+
+using namespace IPath;
+
+void PathDestroy(PathContext* context) { delete context; }
+
+PathPtr PathCreate(const MapGuid& guid) {
+    PathPtr context(new PathContext);
+    context->guid = guid;
+    return context;
+}
+
+bool PathIsInSync(const PathContext& context) { return context.isInSync; }
+
+PathProp PathGetProp(PathContext& context, u32 plane) {
+    if (plane < context.maps.size())
+        return context.maps[plane].prop;
+    if (!std::exchange(context.hasToldOfPlane, true)) {
+        const MapGuid& guid = context.guid;
+        LogPrintf(LOG_PERF, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane, guid[0], guid[1], guid[2], guid[3]);
+        LogPrintf(LOG_PERF, "PathGetProp: mission=%d map=%d", MapGetMissionId(), plane);
+    }
+    return {};
+}
+
+u32 PathFindPropMap(PathContext& context, u32 prop, u32 instance) {
+    const auto found = std::ranges::find_if(context.maps, [&](const PathMap& map) {
+        return u32(map.prop.prop) == prop && u32(map.prop.instance) == instance;
+    });
+    return found == context.maps.end() ? 0 : u32(found - context.maps.begin());
+}
+
+void PathEnableMap(PathContext& context, u32 plane, bool on) {
+    ASSERT(plane < context.maps.size());
+    context.maps[plane].isEnabled = on;
+}
+
+bool PathLocate(PathContext& context, const MapPoint& point) {
+    constexpr f32 ROUNDING = 0.02f;               // of a point that a walk left on a wall
+    const Position at = context.Locate(point);
+    return at.trapezoid != NONE && Vec2Length(at.point - point.Flat()) <= ROUNDING;
+}
+
+bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point) {
+    return PathLocate(context, point) && !context.obstacles.Covers(mapRect, point.Flat());
+}
+
+f32 PathSweepObstacles(PathContext& context, const Rect& mapRect, const MapPoint& start, const Vec2& velocity,
+                       f32 radius, const Rect& within, MapObstacle& hit) {
+    return context.obstacles.Sweep(mapRect, start.Flat(), velocity, radius, within, hit);
+}
+
+std::vector<Vec2> PathCollectWalls(const PathContext& context) {
+    std::vector<Vec2> ends;
+    for (u32 i = 0; i < context.trapezoids.size() && context.trapezoids[i].plane == 0; ++i)
+        for (const Edge& edge : context.Edges(i))
+            if (edge.beyond == NONE)
+                ends.insert(ends.end(), {edge.from, edge.to});
+    return ends;
+}
+
+std::span<const MapObstacle> PathGetObstacles(const PathContext& context) { return context.obstacles.Circles(); }
+
+std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
+    const u32 columns = MathRoundU(mapRect.GetSize().x / TRN_CELL), rows = MathRoundU(mapRect.GetSize().y / TRN_CELL);
+    const auto cell = [](f32 offset, u32 count) { return u32(std::clamp(offset / TRN_CELL, 0.0f, f32(count - 1))); };
+    std::vector<u8> grid(size_t(columns) * rows, 1);
+    for (const Trapezoid& t : context.trapezoids) {
+        if (t.plane != 0 || t.top == t.bottom)
+            continue;
+        for (f32 y = std::min(t.top, mapRect.bottom); y > std::max(t.bottom, mapRect.top); y -= TRN_CELL) {
+            const f32 down = (t.top - y) / (t.top - t.bottom);
+            u8* row = &grid[size_t(cell(mapRect.bottom - y, rows)) * columns];
+            const u32 first = cell(std::lerp(t.topLeft, t.bottomLeft, down) - mapRect.left, columns);
+            const u32 last = cell(std::lerp(t.topRight, t.bottomRight, down) - mapRect.left, columns);
+            std::fill(row + first, row + std::max(first, last) + 1, 0);
+        }
+    }
+    return grid;
+}

@@ -1,0 +1,166 @@
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Map/MapData.h"
+#include "Engine/Path/PathFlood.h"
+#include "Engine/Path/PathMap.h"
+
+#include <algorithm>
+
+using namespace IPath;
+
+namespace {
+
+constexpr u32 SIDE_FLAG_FIRST = 0x8, SIDE_FLAG_SECOND = 0x10;
+
+// The map's own outlines in the form of the props' ones, then those
+PropPathData GatherOutlines(const MapRecord& map) {
+    constexpr u16 FIRST_LINK = 0x8000;
+    const PropPathData& props = PropsGetPathData(*map.props);
+    PropPathData all = {{}, props.planeProps, props.linkPoints};
+    all.planeProps.resize(std::max<size_t>(all.planeProps.size(), 1));
+    u16 link = FIRST_LINK;
+    for (const std::vector<CollPoint>& outline : map.collision->outlines)
+        for (size_t i = 0; i < outline.size(); ++i) {
+            const auto& [at, flags] = outline[i];
+            PropPathPoint& point = all.points.emplace_back(PropPathPoint{{at.x, at.y, 0}, 0, 0, 0, 0});
+            if (i + 1 == outline.size()) {
+                point.flags = PROP_PATH_END;
+            } else if (flags & 3) {
+                point.flags = PROP_PATH_LINK | (flags & 1 ? SIDE_FLAG_FIRST : 0) | (flags & 2 ? SIDE_FLAG_SECOND : 0);
+                point.link = link++;
+                all.linkPoints.insert(all.linkPoints.end(), {at, outline[i + 1].position});
+            }
+        }
+    all.points.insert(all.points.end(), props.points.begin(), props.points.end());
+    return all;
+}
+
+bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOutline>& planes) {
+    const auto isSound = [&](const PropPathPoint& p) {
+        return std::fabs(p.position.x) <= Point::FARTHEST && std::fabs(p.position.y) <= Point::FARTHEST &&
+               p.plane < planes.size();
+    };
+    if (!std::ranges::all_of(points, isSound))
+        return false;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const PropPathPoint& p = points[i];
+        PathPlaneOutline& plane = planes[p.plane];
+        const Point from = Point::From({p.position.x, p.position.y});
+        if (p.flags & PROP_PATH_SEED)
+            plane.seeds.push_back(from);
+        if (p.flags & (PROP_PATH_SEED | PROP_PATH_END) || i + 1 == points.size())
+            continue;
+        const Point to = Point::From({points[i + 1].position.x, points[i + 1].position.y});
+        if (from == to) {
+            LogPrintf(LOG_DEBUG, "Degenerate pathing segment at (%g, %g)", f64(p.position.x), f64(p.position.y));
+            continue;
+        }
+        plane.segments.push_back(PathSegment::Between(from, to));
+        if (p.flags & PROP_PATH_LINK && p.targetPlane < planes.size()) {
+            if (plane.portals.size() == PathFileMap::NO_PORTAL)
+                return false;
+            const bool first = p.flags & SIDE_FLAG_FIRST, second = p.flags & SIDE_FLAG_SECOND;
+            plane.segments.back().portal = u16(plane.portals.size());
+            plane.portals.push_back({p.targetPlane, p.link, u8(from > to ? first | second << 1 : second | first << 1)});
+        }
+    }
+    return true;
+}
+
+// Empty when the map's data is unsound.
+std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<const Vec2> seeds,
+                                             const PropPathData& outlines) {
+    constexpr f32 FARTHEST_SEED = 131'071;
+    std::vector<PathPlaneOutline> planes(outlines.planeProps.size());
+    for (const Vec2& seed : seeds) {
+        if (!(std::fabs(seed.x) < FARTHEST_SEED && std::fabs(seed.y) < FARTHEST_SEED))
+            return {};
+        planes[0].seeds.push_back(Point::From({f32(MathRoundI(seed.x) / 4 * 4), f32(MathRoundI(seed.y) / 4 * 4)}));
+    }
+    if (!AddOutlines(outlines.points, planes))
+        return {};
+    const std::vector<PathSegment> ground = PathFloodBuild(map.params, *map.terrain, seeds, outlines.linkPoints);
+    planes[0].segments.insert(planes[0].segments.begin(), ground.begin(), ground.end());
+    return ground.empty() ? std::vector<PathPlaneOutline>() : planes;
+}
+
+bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
+    MsWrite(out, u32(planes.size()));
+    for (u32 plane = 0; plane < planes.size(); ++plane) {
+        if (planes[plane].segments.empty()) {
+            LogPrintf(LOG_ERROR,
+                      "This map has %u pathable props but only %u pathing maps were built. This can happen when there "
+                      "are props that have nothing but degenerate pathing segments. Check for props that have been "
+                      "placed in ways that would invalidate their pathing.  For example a horizontal walkable plane "
+                      "that has been rotated making it vertical would cause this error.Check DazOzir.log for the "
+                      "locations of the degenerate pathing data.", u32(planes.size()), plane);
+            return false;
+        }
+        const std::optional<PathFileMap> built = PathBuildMap(plane, std::move(planes[plane]));
+        if (!built) {
+            LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", plane);
+            return false;
+        }
+        built->Write(out);
+    }
+    return true;
+}
+
+std::vector<MapObstacle> GatherObstacles(const MapRecord& map) {
+    constexpr u32 SMALLEST_LEVEL = 2;
+    std::vector<ZnPlacement> plants;
+    ZnCollectInstances(*map.zones, *map.terrain, SMALLEST_LEVEL, true, plants);
+    std::vector<MapObstacle> obstacles;
+    for (const ZnPlacement& plant : plants)
+        obstacles.push_back({{plant.position.x, plant.position.y}, plant.blockingRadius});
+    return obstacles;
+}
+
+} // namespace
+
+bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
+    MsReader reader(stripped);
+    if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u8>() != FILE_VERSION)
+        return false;
+    const u32 stamp = reader.Get<u32>();
+    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SEEDS);
+    const std::vector<Vec2> seeds = reader.GetMany<Vec2>(reader.Get<u16>());
+    MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
+    const u32 expected = reader.Get<u32>();
+    reader.Skip(1);
+    if (!MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END) || stamp == NONE)
+        return false;
+
+    const PropPathData outlines = GatherOutlines(map);
+    TArray<u8> maps, obstacles;
+    std::vector<PathPlaneOutline> planes;
+    {
+        const MsProgress::Share share(progress, 0.2f);
+        planes = PathDataGather(map, seeds, outlines);
+    }
+    const MsProgress::Share share(progress, 0.8f);
+    if (planes.empty())
+        LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", 0);
+    if (planes.empty() || !PathDataBuildMaps(std::move(planes), maps))
+        return false;
+    PathObstacleGrid::Write(map.params.rect, GatherObstacles(map), obstacles);
+    const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());
+
+    const auto writeList = [&](const auto& values) {
+        MsWrite(out, u16(values.size()));
+        for (const auto& value : values)
+            MsWrite(out, value);
+    };
+    for (u32 word : {FILE_SIGNATURE, FILE_VERSION, stamp})
+        MsWrite(out, word);
+    MsChunkWrite(MAP_BLOATED, TAG_SEEDS, out, [&] { writeList(seeds); });
+    MsChunkWrite(MAP_BLOATED, TAG_MAPS, out, [&] { out.AddMany(maps.Data(), maps.Count()); });
+    MsChunkWrite(MAP_BLOATED, TAG_PROPS, out, [&] { writeList(outlines.planeProps); });
+    MsChunkWrite(MAP_BLOATED, TAG_OBSTACLES, out, [&] { out.AddMany(obstacles.Data(), obstacles.Count()); });
+    MsChunkWrite(MAP_BLOATED, TAG_CHECKSUM, out, [&] {
+        MsWrite(out, expected);
+        MsWrite(out, u8(checksum != expected));
+    });
+    MsChunkWriteTag(MAP_BLOATED, TAG_END, out);
+    return true;
+}
