@@ -51,7 +51,8 @@ struct Patch {
         const s32 x = s32(p.x), y = s32(p.y);
         seed += 100 * variation;
         const f32 size = radius * (0.6f + 0.4f * Chance(x, y, seed + 3)), room = 1 - 2 * size;
-        const Vec2 centre = {f32(x) + size + room * Chance(x, y, seed + 1), f32(y) + size + room * Chance(x, y, seed + 2)};
+        const Vec2 centre = {f32(x) + size + room * Chance(x, y, seed + 1),
+                             f32(y) + size + room * Chance(x, y, seed + 2)};
         return Chance(x, y, seed) < share ? Ease(size, size * 0.5f, Vec2Length(p - centre)) : 0;
     }
     Vec3 Blades(u32 dark, u32 light) const {
@@ -105,7 +106,8 @@ bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f3
         return false;
     for (u32 i = 0; i <= SLICES; ++i) {
         const f32 t = f32(i) / SLICES, above = ground - base + std::lerp(shade.low, shade.high, t);
-        if (Vec2Length(at - shade.at - Vec2{std::max(above, 0.0f) * run, 0}) < std::lerp(shade.lowRadius, shade.highRadius, t))
+        if (Vec2Length(at - shade.at - Vec2{std::max(above, 0.0f) * run, 0}) <
+            std::lerp(shade.lowRadius, shade.highRadius, t))
             return true;
     }
     return false;

@@ -26,7 +26,8 @@ void MapTogglePathDisplay() {
         const u32 height = std::bit_ceil(cells.rows), width = std::max(std::bit_ceil(cells.columns), height);
         std::vector<u16> pixels;
         TrnRange{0, 0, width, height}.ForEach([&](u32 x, u32 y) {
-            pixels.push_back(blocked[y * cells.rows / height * cells.columns + x * cells.columns / width] ? DARK_RED : 0);
+            pixels.push_back(blocked[y * cells.rows / height * cells.columns + x * cells.columns / width] ? DARK_RED
+                                                                                                          : 0);
         });
         const u8* level = reinterpret_cast<const u8*>(pixels.data());
         texture.reset(GrTextureCreate(&level, IMG_RGB_565, {width, height}, 1, 0));
@@ -68,8 +69,8 @@ void MapSetPathDebugDisplay(GrColor color) {
     std::vector<HGrGeoset> parts;
     for (const auto& geoset : geosets)
         parts.push_back(geoset.get());
-    map.pathModel.reset(
-        GrModelCreate(u32(parts.size()), parts.data(), std::vector(parts.size(), material.get()).data(), nullptr, nullptr));
+    map.pathModel.reset(GrModelCreate(u32(parts.size()), parts.data(), std::vector(parts.size(), material.get()).data(),
+                                      nullptr, nullptr));
     GrTransPush(GR_TRANS_WORLD);
     GrTransIdentity(GR_TRANS_WORLD);
     GrModelSetTransform(map.pathModel.get(), 0);

@@ -21,7 +21,8 @@ PathProp PathGetProp(PathContext& context, u32 plane) {
         return context.maps[plane].prop;
     if (!std::exchange(context.hasToldOfPlane, true)) {
         const MapGuid& guid = context.guid;
-        LogPrintf(LOG_PERF, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane, guid[0], guid[1], guid[2], guid[3]);
+        LogPrintf(LOG_PERF, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane, guid[0], guid[1], guid[2],
+                  guid[3]);
         LogPrintf(LOG_PERF, "PathGetProp: mission=%d map=%d", MapGetMissionId(), plane);
     }
     return {};

@@ -3,7 +3,9 @@
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
+#include <ranges>
 
 using namespace IPath;
 
@@ -39,7 +41,7 @@ private:
         Point top, bottom;                        // the vertices on its level sides
         u32   sides[2];                           // segments, by Hand; NONE: it is open
     };
-    // Children come after their parents. A leaf is a trapezoid.
+    // A leaf is a trapezoid.
     struct Node : Area {
         QueryNode::Kind kind = QueryNode::LEAF;
         Point point{};
@@ -64,7 +66,8 @@ private:
     u32 Descend(const Point& level, IsRight isRight) const {    // to what lies just below the level
         u32 at = 0;
         for (const Node* node; (node = &m_nodes[at])->kind != QueryNode::LEAF;)
-            at = node->children[node->kind == QueryNode::POINT ? level <= node->point : isRight(Segment(node->segment))];
+            at =
+                node->children[node->kind == QueryNode::POINT ? level <= node->point : isRight(Segment(node->segment))];
         return at;
     }
 
@@ -152,13 +155,29 @@ private:
         return true;
     }
 
+    // Whether a trapezoid without height is all that keeps its neighbours from meeting across a level wall
+    bool IsBarrier(const Node& node) const {
+        if (node.neighbours[ABOVE][0] == NONE || node.neighbours[BELOW][0] == NONE)
+            return false;
+        const Node& above = m_nodes[node.neighbours[ABOVE][0]];
+        const Node& below = m_nodes[node.neighbours[BELOW][0]];
+        const auto direct = [&](u32 hand) {
+            return std::array{SideAt(above, hand, above.bottom), SideAt(below, hand, below.top)};
+        };
+        const auto own = [&](u32 hand) {
+            return std::array{SideAt(node, hand, node.top), SideAt(node, hand, node.bottom)};
+        };
+        return std::ranges::max(direct(LEFT)) < std::ranges::max(own(LEFT)) ||
+               std::ranges::min(direct(RIGHT)) > std::ranges::min(own(RIGHT));
+    }
+
     // Those without height, unless they join three or more or lie at a portal
     void RemoveDegenerates() {
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];
             if (!node.isKept || node.top.y != node.bottom.y || node.neighbours[ABOVE][1] != NONE ||
                 node.neighbours[BELOW][1] != NONE || PortalOf(node, LEFT) != PathFileMap::NO_PORTAL ||
-                PortalOf(node, RIGHT) != PathFileMap::NO_PORTAL)
+                PortalOf(node, RIGHT) != PathFileMap::NO_PORTAL || IsBarrier(node))
                 continue;
             node.isKept = false;
             for (u32 level : {ABOVE, BELOW}) {
@@ -201,9 +220,11 @@ private:
     }
 
     void WriteNodes() {
-        for (size_t i = m_nodes.size(); i-- > 0;)
-            if (Node& node = m_nodes[i]; node.kind != QueryNode::LEAF)
-                node.isKept = m_nodes[node.children[0]].isKept || m_nodes[node.children[1]].isKept;
+        // Most children come after their parents, so a few rounds from the back find all that lead to a trapezoid.
+        for (bool hasGrown = true; std::exchange(hasGrown, false);)
+            for (Node& node : std::views::reverse(m_nodes))
+                if (!node.isKept && node.kind != QueryNode::LEAF)
+                    hasGrown |= node.isKept = m_nodes[node.children[0]].isKept || m_nodes[node.children[1]].isKept;
         u32 counts[2] = {};
         for (Node& node : m_nodes)
             if (node.isKept && node.kind != QueryNode::LEAF)
@@ -233,7 +254,8 @@ private:
 
     bool AddPortal(const PathPortalRecord& record, u8 flags, std::vector<u32>& trapezoids) {
         std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return m_nodes[m_leaves[number]].top; });
-        m_out.portals.push_back({u16(trapezoids.size()), u16(m_out.portalLists.size()), record.otherPlane, record.number, flags});
+        m_out.portals.push_back(
+            {u16(trapezoids.size()), u16(m_out.portalLists.size()), record.otherPlane, record.number, flags});
         m_out.portalLists.insert(m_out.portalLists.end(), trapezoids.begin(), trapezoids.end());
         return trapezoids.size() <= PathFileMap::MOST_AT_PORTAL && m_out.portalLists.size() <= 0xFFFF &&
                m_out.portals.size() < PathFileMap::NO_PORTAL;
@@ -257,7 +279,8 @@ private:
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_RIGHT), sides[i][sides[i][RIGHT].empty() ? LEFT : RIGHT]))
+            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_RIGHT),
+                           sides[i][sides[i][RIGHT].empty() ? LEFT : RIGHT]))
                 return false;
         }
         for (size_t i = 0; i < records.size(); ++i) {

@@ -61,14 +61,17 @@ private:
     bool AddTrapezoids(u32 plane) {
         const Source& source = m_sources[plane];
         const auto isNeighbour = [&](u32 index) { return index == NONE || index < source.trapezoids.size(); };
-        const auto isPortal = [&](u16 index) { return index == PathFileMap::NO_PORTAL || index < source.portals.size(); };
+        const auto isPortal = [&](u16 index) {
+            return index == PathFileMap::NO_PORTAL || index < source.portals.size();
+        };
         for (const PathFileMap::Trapezoid& t : source.trapezoids) {
             const f32 sides[] = {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight};
             if (!std::ranges::all_of(sides, IsCoordinate) || t.top < t.bottom || t.topLeft > t.topRight ||
                 t.bottomLeft > t.bottomRight || !std::ranges::all_of(t.above, isNeighbour) ||
                 !std::ranges::all_of(t.below, isNeighbour) || !isPortal(t.leftPortal) || !isPortal(t.rightPortal))
                 return false;
-            m_context.trapezoids.push_back({t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight, plane});
+            m_context.trapezoids.push_back(
+                {t.top, t.bottom, t.topLeft, t.topRight, t.bottomLeft, t.bottomRight, plane});
         }
         return true;
     }
@@ -90,7 +93,9 @@ private:
             return p;
         };
         for (const PathFileMap::SegmentNode& node : source.segmentNodes)
-            nodes.push_back({QueryNode::SEGMENT, vertex(node.start), Vec2Normalize(vertex(node.end) - vertex(node.start)),
+            nodes.push_back({QueryNode::SEGMENT,
+                             vertex(node.start),
+                             Vec2Normalize(vertex(node.end) - vertex(node.start)),
                              {child(node.children[0]), child(node.children[1])}});
         for (const PathFileMap::PointNode& node : source.pointNodes)
             nodes.push_back({QueryNode::POINT, vertex(node.vertex), {}, {child(node.below), child(node.above)}});

@@ -44,7 +44,8 @@ private:
         const std::span<const Edge> edges = m_context.Edges(m_trapezoid);
         f32 least = INFINITY;
         for (u32 i = 0; i < edges.size(); ++i) {
-            const f32 left = Cross(m_direction, edges[i].from - origin), right = Cross(m_direction, edges[i].to - origin);
+            const f32 left = Cross(m_direction, edges[i].from - origin),
+                      right = Cross(m_direction, edges[i].to - origin);
             const f32 miss = std::max({-left, right, 0.0f}) + (m_context.LeadsOn(edges[i], m_trapezoid) ? 0 : CORNER);
             if (left > right && miss < least) {
                 least = miss;
@@ -154,7 +155,7 @@ u32 PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction,
         return corners.Count();
     if (static bool hasTold; !std::exchange(hasTold, true))
         LogPrintf(LOG_PERF, "PathDir: map=%d (0x%x,0x%x,%d) (0x%08x,0x%08x)  value < %d", MapGetMissionId(),
-                  std::bit_cast<u32>(start.x), std::bit_cast<u32>(start.y), start.plane, std::bit_cast<u32>(direction.x),
-                  std::bit_cast<u32>(direction.y), MOST_STEPS);
+                  std::bit_cast<u32>(start.x), std::bit_cast<u32>(start.y), start.plane,
+                  std::bit_cast<u32>(direction.x), std::bit_cast<u32>(direction.y), MOST_STEPS);
     return 0;
 }

@@ -46,8 +46,9 @@ void PathFileMap::Write(TArray<u8>& out) const {
         MsWrite(out, u32(bytes.size()));
         out.AddMany(reinterpret_cast<const u8*>(bytes.data()), bytes.size());
     };
-    const Counts counts = {u32(seeds.size()),      u32(vertices.size()), u32(trapezoids.size()), u32(segmentNodes.size()),
-                           u32(pointNodes.size()), u32(leaves.size()),   u32(portals.size()),    u32(portalLists.size())};
+    const Counts counts = {u32(seeds.size()),        u32(vertices.size()),   u32(trapezoids.size()),
+                           u32(segmentNodes.size()), u32(pointNodes.size()), u32(leaves.size()),
+                           u32(portals.size()),      u32(portalLists.size())};
     part(TAG_COUNTS, std::as_bytes(std::span(&counts, 1)));
     ForEachPart(
         *this, counts, [&](u8 tag, const auto& values, u32) { part(tag, std::as_bytes(std::span(values))); },

@@ -14,7 +14,8 @@ Vec2 EntryPoint(const Edge& edge, const Vec2& from, const Vec2& goal) {
     const auto within = [](f32 t) { return t > 0 ? std::min(t, 1.0f) : 0; };          // also for what is no number
     const auto foot = [&](const Vec2& p) { return within(Vec2Dot(p - edge.from, along) / Vec2LengthSq(along)); };
     const f32 outwards = Cross(along, way);
-    const f32 t = outwards > 0 ? within(Cross(from - edge.from, way) / outwards) : std::lerp(foot(from), foot(goal), PULL);
+    const f32 t =
+        outwards > 0 ? within(Cross(from - edge.from, way) / outwards) : std::lerp(foot(from), foot(goal), PULL);
     return edge.from + along * t;
 }
 
@@ -71,9 +72,13 @@ public:
         // From the apex one sees through a funnel between two legs. When one would cross the other, the end of that
         // other one is a corner.
         size_t legs[2] = {0, 0};
-        for (size_t i = 1; i < m_gates.size(); ++i)
+        for (size_t i = 1; i < m_gates.size(); ++i) {
+            if (legs[0] == m_passed && legs[1] == m_passed && StandsIn(m_gates[i]))
+                continue;
             for (u32 side = 0; side < 2; ++side) {
-                const auto leg = [&](u32 s) { return legs[s] == m_passed ? Vec2{} : m_gates[legs[s]].ends[s] - m_apex; };
+                const auto leg = [&](u32 s) {
+                    return legs[s] == m_passed ? Vec2{} : m_gates[legs[s]].ends[s] - m_apex;
+                };
                 const Vec2 way = m_gates[i].ends[side] - m_apex;
                 const f32 inwards = side ? 1 : -1, turn = Turn(leg(side), way) * inwards;
                 if (turn < 0 || (turn == 0 && Vec2Dot(leg(side), way) < 0))
@@ -86,6 +91,7 @@ public:
                 GoTo(i, m_gates[i].ends[1 - side]);
                 break;
             }
+        }
         GoTo(m_gates.size() - 1, m_gates.back().ends[0]);
     }
 
@@ -95,6 +101,11 @@ private:
         constexpr f32 ON_LINE = 0.01f;
         const f32 cross = Cross(a, b);
         return cross * cross < ON_LINE * ON_LINE * std::max(Vec2LengthSq(a), Vec2LengthSq(b)) ? 0 : cross;
+    }
+
+    bool StandsIn(const Gate& gate) const {
+        const Vec2 left = gate.ends[0] - m_apex, right = gate.ends[1] - m_apex;
+        return Turn(left, right) == 0 && Vec2Dot(left, right) < 0;
     }
 
     void GoTo(size_t gate, const Vec2& corner) {

@@ -43,7 +43,8 @@ public:
           m_rect{params.rect.left - TRN_CELL, params.rect.bottom - TRN_CELL * f32(m_rows - 1),
                  params.rect.left + TRN_CELL * f32(m_columns - 1), params.rect.bottom + TRN_CELL},
           m_limits(params.Type() < 2 ? EARLY_LIMITS : LATER_LIMITS), m_triangles(size_t(2) * m_columns * m_rows) {
-        Inner().ForEach([&](u32 column, u32 row) { Classify(terrain, params.flags & MAP_FLAG_GROUND_FLOOR, column, row); });
+        Inner().ForEach(
+            [&](u32 column, u32 row) { Classify(terrain, params.flags & MAP_FLAG_GROUND_FLOOR, column, row); });
     }
 
     void Protect(const Vec2& from, const Vec2& to) {
@@ -101,7 +102,9 @@ private:
 
     TrnRange Inner() const { return {1, 1, m_columns - 1, m_rows - 1}; }
     u32 Index(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
-    u32 Beyond(u32 at, u32 kind) const { return (at ^ 1) + Index(u32(EDGES[kind].beyond.x), u32(EDGES[kind].beyond.y), 0); }
+    u32 Beyond(u32 at, u32 kind) const {
+        return (at ^ 1) + Index(u32(EDGES[kind].beyond.x), u32(EDGES[kind].beyond.y), 0);
+    }
     bool IsBoundary(u32 at, u32 kind) const {
         return EDGES[kind].half == at % 2 && m_triangles[at].flags & FLOODED &&
                !(m_triangles[Beyond(at, kind)].flags & FLOODED);
@@ -146,7 +149,9 @@ private:
             loop.push_back({{m_rect.left + TRN_CELL * f32(x), m_rect.bottom - TRN_CELL * f32(y)},
                             (m_triangles[at].flags & NEAR_PROTECTED) != 0});
         };
-        const auto triangleOf = [&](u32 k) { return Index(x - u32(EDGES[k].start.x), y - u32(EDGES[k].start.y), EDGES[k].half); };
+        const auto triangleOf = [&](u32 k) {
+            return Index(x - u32(EDGES[k].start.x), y - u32(EDGES[k].start.y), EDGES[k].half);
+        };
         for (add(); !(traced[at] >> kind & 1); at = triangleOf(kind)) {
             traced[at] |= u8(1 << kind);
             x += u32(EDGES[kind].step.x);
@@ -203,8 +208,10 @@ private:
             Vec2 longer = loop[i - 1] - loop[i], shorter = loop[i + 1] - loop[i];
             if (Vec2LengthSq(shorter) >= Vec2LengthSq(longer))
                 std::swap(shorter, longer);
-            const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter), longerSq = Vec2LengthSq(longer);
-            if (dot > 0 && dot * dot / (longerSq * shorterSq) > (shorterSq > FARTHEST_OFF * FARTHEST_OFF ? SHARP : POINTED)) {
+            const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter),
+                      longerSq = Vec2LengthSq(longer);
+            if (dot > 0 &&
+                dot * dot / (longerSq * shorterSq) > (shorterSq > FARTHEST_OFF * FARTHEST_OFF ? SHARP : POINTED)) {
                 const Vec2 moved = loop[i] + longer * (dot / longerSq);
                 loop[i] = {MathRoundF(moved.x), MathRoundF(moved.y)};
             }

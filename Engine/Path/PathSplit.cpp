@@ -68,7 +68,8 @@ bool IPath::PathSplitSegments(std::vector<PathSegment>& segments) {
         for (size_t i = 0; i < segments.size(); ++i) {
             const PathSegment& whole = segments[i];
             std::ranges::sort(cuts[i], {}, [&](const Point& p) {
-                return std::pair(s64(p.x) * (whole.lower.x - whole.upper.x) + s64(p.y) * (whole.lower.y - whole.upper.y), p);
+                return std::pair(
+                    s64(p.x) * (whole.lower.x - whole.upper.x) + s64(p.y) * (whole.lower.y - whole.upper.y), p);
             });
             cuts[i].push_back(whole.lower);
             Point from = whole.upper;

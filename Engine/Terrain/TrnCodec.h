@@ -38,7 +38,8 @@ private:
 //     64 blocks       of 4 x 4 vertices: the mean, then 15 symbols. A symbol is a coefficient plus 512, or 1023 before
 //                     an escaped one
 //
-// Columns and then rows of a block are Haar transforms: a, b, c, d stand for a - b - c, a - b + c, a + b - d, a + b + d.
+// Columns and then rows of a block are Haar transforms: a, b, c, d stand for a - b - c, a - b + c, a + b - d and
+// a + b + d.
 using TrnHeightTile = std::array<f32, TRN_CHUNK_CELLS * TRN_CHUNK_CELLS>;
 bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile);
 

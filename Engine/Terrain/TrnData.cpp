@@ -35,7 +35,8 @@ bool Fits(const TrnCells& cells, const Rect& rect) {
     constexpr u64 MOST_CELLS = 1 << 24;
     const u64 count = u64(cells.columns) * cells.rows;
     return count > 0 && count <= MOST_CELLS && cells.columns % N == 0 && cells.rows % N == 0 &&
-           rect.right - rect.left == TRN_CELL * f32(cells.columns) && rect.bottom - rect.top == TRN_CELL * f32(cells.rows);
+           rect.right - rect.left == TRN_CELL * f32(cells.columns) &&
+           rect.bottom - rect.top == TRN_CELL * f32(cells.rows);
 }
 
 // visit(first value) for the rows of all chunks in the file's order; a row has `width` values.

@@ -58,7 +58,8 @@ TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers) {
         const TrnDxtBlock& block = layers[first]->color;
         if (block.color0 == block.color1)
             return {block.color0, block.color1, 0};
-        return block.color0 > block.color1 ? block : TrnDxtBlock{block.color1, block.color0, block.indices ^ 0x55555555};
+        return block.color0 > block.color1 ? block
+                                           : TrnDxtBlock{block.color1, block.color0, block.indices ^ 0x55555555};
     }
     Texels sum = Decode(layers[first]->color);
     for (const TrnLayerBlock* layer : above) {
@@ -84,7 +85,8 @@ TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
         for (u32 c = 0; c < 3; ++c)
             for (u32 i = 0; i < 4; ++i) {
                 const u16* at = source.channels[c] + i / 2 * 8 + i % 2 * 2;
-                out.channels[c][block / 2 * 8 + block % 2 * 2 + i / 2 * 4 + i % 2] = (at[0] + at[1] + at[4] + at[5]) / 4;
+                out.channels[c][block / 2 * 8 + block % 2 * 2 + i / 2 * 4 + i % 2] =
+                    (at[0] + at[1] + at[4] + at[5]) / 4;
             }
     }
     return Encode(out);

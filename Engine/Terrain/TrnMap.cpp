@@ -3,7 +3,8 @@
 #include <algorithm>
 
 TrnMap::TrnMap(const Vec2& corner, const TrnCells& size)
-    : cells(size), rect{corner.x, corner.y - TRN_CELL * f32(size.rows), corner.x + TRN_CELL * f32(size.columns), corner.y},
+    : cells(size), rect{corner.x, corner.y - TRN_CELL * f32(size.rows), corner.x + TRN_CELL * f32(size.columns),
+                        corner.y},
       heights(size.columns + 1, size.rows + 1), textures(size.columns + 1, size.rows + 1),
       intensities(size.columns + 1, size.rows + 1), variations(size.columns / 4, size.rows),
       heightRanges(Chunks().c1, Chunks().r1), shadows(Chunks().c1, Chunks().r1) {}

@@ -219,8 +219,8 @@ Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius
     const TrnMap& map = terrain.map;
     Vec3 sum;
     if (const TrnRange cells = map.CellsUnder(Around(point, radius)); radius >= TRN_CELL && !cells.IsEmpty()) {
-        const TrnRange inner = {std::max(cells.c0, 1u), std::max(cells.r0, 1u), std::min(cells.c1 + 1, map.cells.columns),
-                                std::min(cells.r1 + 1, map.cells.rows)};
+        const TrnRange inner = {std::max(cells.c0, 1u), std::max(cells.r0, 1u),
+                                std::min(cells.c1 + 1, map.cells.columns), std::min(cells.r1 + 1, map.cells.rows)};
         inner.ForEach([&](u32 column, u32 row) {
             const f32 weight = 1 - Vec2LengthSq(Flat(map.Position(column, row)) - point) / (radius * radius);
             if (weight > 0)
@@ -262,7 +262,8 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
     std::vector<Exit> exits;
     const Vec2 ends[] = {from, to};
     const Rect bounds = BoundsOf(ends);
-    const TrnRange cells = terrain.map.CellsUnder({bounds.left - 1, bounds.top - 1, bounds.right + 1, bounds.bottom + 1});
+    const TrnRange cells =
+        terrain.map.CellsUnder({bounds.left - 1, bounds.top - 1, bounds.right + 1, bounds.bottom + 1});
     GridWalker chunks(terrain.map.rect, terrain.map.Chunks().c1, terrain.map.Chunks().r1);
     const bool isOnGround = std::isfinite(Vec2LengthSq(to - from)) && chunks.StartSegment(from, to);
     if (isOnGround) {

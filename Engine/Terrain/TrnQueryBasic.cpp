@@ -25,7 +25,8 @@ TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u3
 
     TrnVertexRect out;
     out.centre = {nearest(map.ToGrid(centre).x), nearest(map.ToGrid(centre).y)};
-    out.size = {nearest((snap(high.x) - snap(low.x)) / TRN_CELL) + 1, nearest((snap(high.y) - snap(low.y)) / TRN_CELL) + 1};
+    out.size = {nearest((snap(high.x) - snap(low.x)) / TRN_CELL) + 1,
+                nearest((snap(high.y) - snap(low.y)) / TRN_CELL) + 1};
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))

@@ -79,7 +79,8 @@ HGrTexture TrnAtlas::Texture() {
             const GrPointU corner = TileCorner(i + 1);
             const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->high.get()[level]);
             for (u32 row = 0; row < side; ++row)
-                std::copy_n(source + row * side, side, blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
+                std::copy_n(source + row * side, side,
+                            blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
         }
     }
     for (const auto& layer : m_layers)

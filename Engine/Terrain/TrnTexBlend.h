@@ -42,5 +42,6 @@ private:
 // A picture in DXT1 of a chunk has 1024 >> detail pixels either way. These are the details that have pieces; the
 // smaller levels of the picture are made by halving.
 constexpr u32 TRN_PICTURE_SIDE = 1024;
-void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 detail, u32 firstRow, u32 endRow, u8* picture);
+void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 detail, u32 firstRow, u32 endRow,
+                    u8* picture);
 void TrnFinishMips(u8* const* levels, u32 detail);              // of the first level

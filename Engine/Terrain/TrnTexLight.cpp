@@ -35,7 +35,8 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
         const auto corner = [&](u32 x, u32 y) -> u32 {
             return isDark ? 0 : map.intensities.At(vertices.c0 + column + x, vertices.r0 + row + y);
         };
-        const u32 topLeft = corner(0, 0), topRight = corner(1, 0), bottomLeft = corner(0, 1), bottomRight = corner(1, 1);
+        const u32 topLeft = corner(0, 0), topRight = corner(1, 0), bottomLeft = corner(0, 1),
+                  bottomRight = corner(1, 1);
         TrnRange{0, 0, n, n}.ForEach([&](u32 i, u32 j) {
             const u32 x = column * n + i, y = row * n + j;
             const u32 sum = i + j <= n ? (n - i - j) * topLeft + i * topRight + j * bottomLeft

@@ -141,11 +141,18 @@ std::vector<u8> WriteBlock(const Form& form) {
         GrMatWritePass shine;
         shine.stages.assign(form.isFine ? 3 : 0, Stage(ripples, D3DTADDRESS_WRAP));
         shine.stages.push_back(Stage(cube, D3DTADDRESS_CLAMP));
-        shine.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
+        shine.renderStates = {
+            {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
         shine.pixel = {form.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
-        shine.vertex = {vertices.c_str(), {{"grWorldViewProj", 0, 4}, {"trnShinyHeight", 4, 1}, {"trnShinyStep", 5, 1},
-                                           {"trnShinyStrength", 6, 1}, {"grCameraPosition", 7, 1}, {"grHazeParams", 8, 1},
-                                           {"trnShinyScale", 9, 1}, {"trnNScale", 10, 1}}};
+        shine.vertex = {vertices.c_str(),
+                        {{"grWorldViewProj", 0, 4},
+                         {"trnShinyHeight", 4, 1},
+                         {"trnShinyStep", 5, 1},
+                         {"trnShinyStrength", 6, 1},
+                         {"grCameraPosition", 7, 1},
+                         {"grHazeParams", 8, 1},
+                         {"trnShinyScale", 9, 1},
+                         {"trnNScale", 10, 1}}};
         shine.flags = CULL_BACK | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
         desc.techniques[0].passes.push_back(shine);
         desc.flags |= EXTRA_PASSES;
@@ -215,8 +222,8 @@ HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& c
     std::vector<u8>& block = blocks[form];
     if (block.empty())
         block = WriteBlock(form);
-    return HandlePtr<HGrMaterial>(
-        GrMaterialCreateFromData(u32(block.size()), block.data(), u32(textures.size()), textures.data(), 0, nullptr, 0));
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(block.size()), block.data(), u32(textures.size()),
+                                                           textures.data(), 0, nullptr, 0));
 }
 
 void TrnSetLightConstants(GrColor sun, f32 sunIntensity, GrColor ambient, f32 ambientIntensity,

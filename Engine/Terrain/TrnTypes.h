@@ -14,7 +14,7 @@ struct TrnVertex {
     bool operator==(const TrnVertex&) const = default;
 };
 
-struct TrnRange {                                 // of vertices, cells or chunks; c1 and r1 are the first ones behind it
+struct TrnRange {                                 // of vertices, cells or chunks; c1 and r1 lie just behind it
     u32 c0 = 0, r0 = 0, c1 = 0, r1 = 0;
     bool IsEmpty() const { return c0 >= c1 || r0 >= r1; }
     bool Contains(u32 column, u32 row) const { return column >= c0 && column < c1 && row >= r0 && row < r1; }

@@ -52,7 +52,8 @@ void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
     const Vec3& eye = *terrain.update.eye;
     const f32 distance = std::max(std::fabs(eye.x - middle.x), std::fabs(eye.y - middle.y)) - TRN_CHUNK / 2;
     const f32 near = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - SLACK;
-    chunk.level = u32(std::clamp(std::ceil((distance / s_lodFactor - near) / TRN_CHUNK), 0.f, TRN_DISTANCE_LEVELS - 1.f));
+    chunk.level =
+        u32(std::clamp(std::ceil((distance / s_lodFactor - near) / TRN_CHUNK), 0.f, TRN_DISTANCE_LEVELS - 1.f));
     chunk.isFull = chunk.level == 0;
     chunk.isHigh = chunk.isFull && terrain.detail >= ATLAS_DETAIL;
 }
@@ -173,7 +174,9 @@ bool Serve(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
     TrnChunk& chunk = *terrain.Find(task.chunk.column, task.chunk.row);
     if (task.kind == TRN_TASK_TEXTURE)
         return TrnTextureStep(terrain, chunk, budget);
-    const auto step = task.kind == TRN_TASK_BUILD ? BuildStep : task.kind == TRN_TASK_LIGHT ? LightStep : PredecimateStep;
+    const auto step = task.kind == TRN_TASK_BUILD   ? BuildStep
+                      : task.kind == TRN_TASK_LIGHT ? LightStep
+                                                    : PredecimateStep;
     chunk.queued[task.kind] = !step(terrain, chunk, budget);
     return !chunk.queued[task.kind];
 }
@@ -216,7 +219,8 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     } else if (chunk.shownMesh != chunk.mesh) {
         chunk.shownMesh = chunk.mesh;
         std::vector<u16> indices = chunk.mesh->BuildIndices();
-        GrGeosetSetIndices(chunk.geoset.get(), u32(indices.size()), indices.data(), std::ranges::max(indices) + 1u, false);
+        GrGeosetSetIndices(chunk.geoset.get(), u32(indices.size()), indices.data(), std::ranges::max(indices) + 1u,
+                           false);
     }
 }
 

@@ -28,8 +28,10 @@ HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk)
     const TrnRange range = TrnVerticesOf(chunk);
     range.ForEach([&](u32 column, u32 row) {
         const TrnPoint p = {u8(column - range.c0), u8(row - range.r0)};
-        vertices[TrnTableVertex(p)] = {map.Position(column, row), map.Normal(column, row),
-                                       {std::lerp(INSET, 1 - INSET, f32(p.x) / N), std::lerp(INSET, 1 - INSET, f32(p.y) / N)}};
+        vertices[TrnTableVertex(p)] = {
+            map.Position(column, row),
+            map.Normal(column, row),
+            {std::lerp(INSET, 1 - INSET, f32(p.x) / N), std::lerp(INSET, 1 - INSET, f32(p.y) / N)}};
     });
     return HandlePtr<HGrGeoset>(GrGeosetCreate(TRN_CHUNK_VERTICES, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
                                                vertices.data(), 0, nullptr, 0));

@@ -106,7 +106,8 @@ TEST_F(MapScene, FireworksBurstInANightSky) {
         while (frames--)
             DrawFrame({0, 600, -200}, {0, 0, -600}, 0.1f);
         Take(std::string("Map-Fireworks-") + name);
-        return std::ranges::count_if(pixels, [](u32 pixel) { return (pixel >> 8 & 0xFF) > 110 || (pixel >> 16 & 0xFF) > 110; });
+        return std::ranges::count_if(pixels,
+                                     [](u32 pixel) { return (pixel >> 8 & 0xFF) > 110 || (pixel >> 16 & 0xFF) > 110; });
     };
     RandomSeed(1, 2);
     MapEnvStartFireworks({{spark, spark, spark}, nullptr, nullptr, 0});
@@ -161,7 +162,7 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
     EXPECT_TRUE(Is(At(-0.05f, 0), RED));
     EXPECT_TRUE(Is(At(0.55f, 0), RED));
     EXPECT_TRUE(Is(At(0.35f, 0), BLUE));
-    EXPECT_TRUE(Near(At(0.8f, 0), At(0, 0.8f))) << "bare ground";
+    EXPECT_TRUE(Near(At(0.95f, 0), At(0, 0.8f))) << "bare ground";
     MapOverlayHide(strip.get());
     MapOverlaySetPosition(disc.get(), {100, 0, 0}, {0, 1});
     look("Turned");

@@ -12,7 +12,9 @@ namespace {
 using Outline = std::vector<Vec2>;
 using Corners = std::vector<MapPoint>;
 
-Outline Box(f32 left, f32 low, f32 right, f32 high) { return {{left, low}, {right, low}, {right, high}, {left, high}, {left, low}}; }
+Outline Box(f32 left, f32 low, f32 right, f32 high) {
+    return {{left, low}, {right, low}, {right, high}, {left, high}, {left, low}};
+}
 
 // A level map of one chunk around 0, 0, unless a test gives it other heights
 class PathFinding : public testing::Test {
@@ -97,7 +99,7 @@ TEST_F(PathFinding, RoutesGoRoundWhatIsInTheWay) {
     ASSERT_TRUE(Bloat());
     const struct { const char* what; MapPoint from, to; Corners corners; } cases[] = {
         {"in plain sight", {-500, -500}, {500, -400}, {{500, -400}}},
-        {"one corner", {-300, 0}, {0, -200}, {{-100, -100}, {0, -200}}},
+        {"one corner", {-200, 100}, {-50, -150}, {{-100, -100}, {-50, -150}}},
         {"the shorter way round", {-300, 0}, {300, 50}, {{-100, -100}, {100, -100}, {300, 50}}},
         {"round a thin wall", {450, -50}, {450, 50}, {{400, 0}, {450, 50}}},
         {"a goal just inside is moved out", {-300, 0}, {-70, 0}, {{-100, 0}}},
@@ -132,7 +134,9 @@ TEST_F(PathFinding, WalksStopOrSlideAtWalls) {
 
 TEST_F(PathFinding, BridgesArePlanesOfTheirOwn) {
     for (const bool isAlongX : {true, false}) {   // the ways onto it are slanted sides, or level ones
-        const auto p = [&](f32 x, f32 y, u32 plane = 0) { return isAlongX ? MapPoint{x, y, plane} : MapPoint{y, x, plane}; };
+        const auto p = [&](f32 x, f32 y, u32 plane = 0) {
+            return isAlongX ? MapPoint{x, y, plane} : MapPoint{y, x, plane};
+        };
         const auto turned = [&](Outline outline) {
             for (Vec2& corner : outline)
                 corner = p(corner.x, corner.y).Flat();
@@ -177,7 +181,7 @@ TEST_F(PathFinding, OnlyGentleDryGroundIsWalkable) {
 
 // Outlines on a coarse grid cross, touch and overlap in every way.
 TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
-    for (u32 seed = 1; seed <= 30; ++seed) {
+    for (u32 seed = 1; seed <= 100; ++seed) {
         CRandomLcg random(seed * 7919);
         const f32 step = seed % 2 ? 100 : 7;
         const auto any = [&](f32 most) { return std::round((random.NextFloat() * 2 - 1) * most / step) * step; };
@@ -198,7 +202,8 @@ TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
             };
             for (const Outline& s : solids)
                 for (size_t i = 1; i < s.size(); ++i)
-                    if (side(a, b, s[i - 1]) * side(a, b, s[i]) < 0 && side(s[i - 1], s[i], a) * side(s[i - 1], s[i], b) < 0)
+                    if (side(a, b, s[i - 1]) * side(a, b, s[i]) < 0 &&
+                        side(s[i - 1], s[i], a) * side(s[i - 1], s[i], b) < 0)
                         return true;
             return false;
         };

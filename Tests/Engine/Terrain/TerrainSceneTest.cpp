@@ -23,7 +23,8 @@ protected:
         };
         const std::u16string path = folder.Path(u"Ground.dat");
         ASSERT_TRUE(ContentWriteArchive(
-            path.c_str(), {{{RED_FILE}, plain(0xFF0000)}, {{GREEN_FILE}, plain(0x00FF00)}, {{BROKEN_FILE}, {1, 2, 3}}}, nullptr));
+            path.c_str(), {{{RED_FILE}, plain(0xFF0000)}, {{GREEN_FILE}, plain(0x00FF00)}, {{BROKEN_FILE}, {1, 2, 3}}},
+            nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
         FileSetDefaultArchive(archive.get());
         ground.priorities = {0, 1};
@@ -40,8 +41,9 @@ protected:
         MapRecord& map = *MapGetCurrent();
         EXPECT_TRUE(TrnDataBloat(ground.rect, GroundWrite(ground), progress, bloated));
         map.params.rect = ground.rect;
-        map.terrain = TrnImport(ground.rect, 0, bloated,
-                                {FileIdToName(RED_FILE).text, FileIdToName(GREEN_FILE).text, FileIdToName(BROKEN_FILE).text}, progress);
+        map.terrain = TrnImport(
+            ground.rect, 0, bloated,
+            {FileIdToName(RED_FILE).text, FileIdToName(GREEN_FILE).text, FileIdToName(BROKEN_FILE).text}, progress);
         return *map.terrain;
     }
 
@@ -61,8 +63,10 @@ protected:
     }
     Color32 Seen(f32 x, f32 y) const { return Color32::FromArgb(At(-x / 1000, -y / 1000)); }
 
-    GroundFile ground = {{-3072, -3072, 3072, 3072}, [](const Vec2&) { return -100.0f; },
-                         [](const Vec2& p) { return u8(p.y >= 0); }, [](const Vec2& p) { return p.x > 300 && p.x < 600; }};
+    GroundFile ground = {{-3072, -3072, 3072, 3072},
+                         [](const Vec2&) { return -100.0f; },
+                         [](const Vec2& p) { return u8(p.y >= 0); },
+                         [](const Vec2& p) { return p.x > 300 && p.x < 600; }};
     TestFolder folder;
     HandlePtr<HArchive> archive;
 };
@@ -112,7 +116,8 @@ TEST_F(TerrainScene, LowGroundIsWet) {
 }
 
 TEST_F(TerrainScene, ChunksFollowTheEye) {
-    ground = {{0, 0, 24 * TRN_CHUNK, TRN_CHUNK}, [](const Vec2& p) { return 300 * std::sin(p.x / 400) * std::sin(p.y / 500); }};
+    ground = {{0, 0, 24 * TRN_CHUNK, TRN_CHUNK},
+              [](const Vec2& p) { return 300 * std::sin(p.x / 400) * std::sin(p.y / 500); }};
     TrnTerrain& terrain = Load();
     const auto goTo = [&](f32 x, u32 frames) {
         while (frames--)

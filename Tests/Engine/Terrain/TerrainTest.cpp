@@ -143,7 +143,9 @@ TEST(TrnMesh, RoughAndNearGroundIsFiner) {
         return p.x < 96 ? Ramp(p) : -300 * std::sin(p.x / 150) * std::sin(p.y / 170);
     }});
     const auto splits = [&](u32 column, f32 distance) {
-        return TrnChunkRefine(terrain->map, {column, 0}, TrnComputeRoughness(terrain->map, {column, 0}), {0, distance, 0}, 1).count();
+        return TrnChunkRefine(terrain->map, {column, 0}, TrnComputeRoughness(terrain->map, {column, 0}),
+                              {0, distance, 0}, 1)
+            .count();
     };
     EXPECT_EQ(splits(0, 100), 0u) << "a plane";
     EXPECT_GT(splits(1, 3000), splits(1, 14'000));
@@ -187,10 +189,11 @@ TEST(TrnData, DamageIsRefused) {
 
 TEST(TrnQuery, AltitudeIsTheHighestUnderADisc) {
     const TrnPtr ramp = Import({RECT, Ramp}), floored = Import({RECT, Ramp}, MAP_FLAG_GROUND_FLOOR);
-    const struct { const TrnPtr& terrain; Vec2 at; f32 radius; bool isFound; f32 altitude; } cases[] = {
-        {ramp, {410, -510}, 0, true, -102.75f}, {ramp, {410, -510}, 10, true, -105}, {ramp, {-100, -510}, 500, true, -100},
-        {ramp, {-400, -510}, 4, true, 99},      {floored, {-400, -510}, 4, true, 0}, {ramp, {0, 50}, 10, false, 0},
-        {floored, {0, 50}, 10, false, 0},       {ramp, {NAN, 0}, 10, false, 0}};
+    const struct { const TrnPtr& terrain; Vec2 at; f32 radius; bool isFound; f32 altitude;
+    } cases[] = {{ramp, {410, -510}, 0, true, -102.75f}, {ramp, {410, -510}, 10, true, -105},
+                 {ramp, {-100, -510}, 500, true, -100},  {ramp, {-400, -510}, 4, true, 99},
+                 {floored, {-400, -510}, 4, true, 0},    {ramp, {0, 50}, 10, false, 0},
+                 {floored, {0, 50}, 10, false, 0},       {ramp, {NAN, 0}, 10, false, 0}};
     for (const auto& c : cases) {
         f32 altitude = 1;
         EXPECT_EQ(TrnQueryAltitude(*c.terrain, c.at, c.radius, &altitude), c.isFound) << c.at.x;
@@ -211,7 +214,8 @@ TEST(TrnQuery, RaysHitTheGroundFromAbove) {
         {floored, {-400, 500, -300}, {0, 0, 1}, 0},    {ramp, {400, -500, -50'000}, {0, 0, 1}, 0}};
     for (const auto& c : cases) {
         f32 distance = 1e6f;
-        EXPECT_NEAR(TrnIntersectRay(*c.terrain, c.from, c.direction, distance) ? distance : 0, c.distance, 0.1f) << c.from.x;
+        EXPECT_NEAR(TrnIntersectRay(*c.terrain, c.from, c.direction, distance) ? distance : 0, c.distance, 0.1f)
+            << c.from.x;
     }
 }
 
