@@ -1,0 +1,121 @@
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/DlgDev.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Notice/GmPerf.h"
+
+namespace {
+
+// Texts that are their own number
+constexpr char16_t FIRST[] = {0x100 + 30'001, 0}, SECOND[] = {0x100 + 30'002, 0};
+
+struct Notices : testing::Test {
+    Notices() { player.EntersWorld(); }
+    void Pass(u32 seconds) {
+        for (u32 i = 0; i < seconds * 5; ++i)
+            player.net.Pass(200);
+    }
+    Player player;
+};
+
+}  // namespace
+
+TEST_F(Notices, HintsComeOneAfterTheOther) {
+    constexpr u32 hint = 122, firstSkill = 6;
+    player.Hears(hint, 1, FIRST, 5, 0, firstSkill);
+    player.Hears(hint, 2, SECOND, 0, 0, 0);
+    ASSERT_TRUE(player.Sees("\"30001\""));
+    player.Picture("Hint");
+    EXPECT_FALSE(Draws("\"30002\""));
+    Pass(6);
+    EXPECT_TRUE(Draws("\"30002\""));
+    Pass(4);
+    EXPECT_FALSE(Draws("\"3000"));
+}
+
+TEST_F(Notices, TheServersLinesStayAWhileAndComeBack) {
+    constexpr u32 line = 186, title = 1, beginsAnew = 2;
+    player.Hears(line, FIRST, title);
+    player.Hears(line, SECOND, 0);
+    ASSERT_TRUE(player.Sees("\"30002\""));
+    player.Picture("Blurb");
+    Pass(17);
+    EXPECT_TRUE(Draws("\"30001\""));
+    Pass(4);
+    EXPECT_FALSE(Draws("\"30001\""));
+    player.Hears(line, SECOND, beginsAnew);
+    EXPECT_TRUE(player.Sees("\"30002\""));
+    EXPECT_FALSE(Draws("\"30001\""));
+}
+
+TEST_F(Notices, AnUnlockIsToldInTheChatAtItsTurn) {
+    constexpr u32 skillUnlocked = 29, mapUnlocked = 154;
+    player.Hears(skillUnlocked, 100, 0);
+    player.Hears(mapUnlocked, SERVER_MEADOW, 1);
+    ASSERT_TRUE(player.Sees("You have unlocked the skill"));
+    player.Picture("Unlock");
+    EXPECT_TRUE(Draws("\"Skill unlocked\""));
+    EXPECT_FALSE(Draws("You can now travel"));
+    Pass(12);
+    EXPECT_TRUE(player.Sees("You can now travel"));
+}
+
+TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
+    constexpr u32 announcement = 52, promotion = 21;
+    player.Hears(announcement, FIRST);
+    EXPECT_TRUE(player.Sees("\"30001\""));
+    player.Hears(announcement, SECOND);
+    EXPECT_TRUE(player.Sees("\"30002\""));
+    EXPECT_FALSE(Draws("\"30001\""));
+
+    player.Hears(promotion, 200, 7200, 9000);           // no such edition
+    player.Hears(20, 200);
+    player.Hears(promotion, 1, 7200, 9000);
+    EXPECT_TRUE(player.Sees("You can try"));
+    player.Picture("Promotion");
+    player.Clicks("To the store");
+    EXPECT_TRUE(player.Sees("The store opens where"));
+}
+
+TEST_F(Notices, OnlyTheOwnBundleCanBeDropped) {
+    const auto Takes = [&](u32 agent) {
+        const AgentValueMsg taken = {agent, 77};
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_BUNDLE_TAKEN, &taken); });
+        Pass(1);
+        return std::ranges::any_of(DrawnLines(), [](const std::string& line) { return line.ends_with("\"Drop it\""); });
+    };
+    u32 own = 0;
+    player.net.Do([&] { own = CharCliGetOwnAgentId(); });
+    EXPECT_FALSE(Takes(own + 1));
+    EXPECT_TRUE(Takes(own));
+}
+
+TEST_F(Notices, TheHelpGuideFollowsWhatWasSeenAndSearchesTheWiki) {
+    player.net.Do([] {
+        GmViewToggleWindow(GM_WINDOW_HELP);
+        GmHelpGuideNoteSkill(1);                        // it is on the bar
+    });
+    ASSERT_TRUE(player.Sees("\"Places you have been to\""));
+    EXPECT_FALSE(Draws("Skills you have seen"));
+    player.net.Do([] { GmHelpGuideNoteSkill(2000); });
+    EXPECT_TRUE(player.Sees("Skills you have seen"));
+    player.Picture("Help");
+    player.Clicks("\"Your character\"");
+    EXPECT_TRUE(player.net.Until([] { return !Draws("Profession: "); }));
+    player.Clicks("\"Search\"");
+    EXPECT_TRUE(player.Sees("Open this page in your browser?"));
+}
+
+TEST_F(Notices, DevelopersSeeStylesSoundsAndFigures) {
+    player.net.Do([] {
+        FrameSetRect(FrameCreate(0, 0, 90, DlgDevTextProc), {20, 200}, {400, 500});
+        FrameMoveTo(FrameCreate(0, 0, 91, DlgDevSoundProc), {500, 5});
+        FrameSetRect(FrameCreate(0, FRAME_STYLE_WINDOW, 92, GmPerfProc), {20, 720}, {400, 20});
+    });
+    EXPECT_TRUE(player.Sees("* Style: BODY_EMPHASIS (1)"));
+    EXPECT_TRUE(player.Sees("DefMinDist: 27.00'"));
+    EXPECT_TRUE(player.Sees("Triangles: "));
+    player.Picture("Developers");
+}
