@@ -357,8 +357,7 @@ bool FrameClose(HFrame id) {
 }
 
 void FrameDestroy(HFrame id) {
-    ASSERT(id);
-    if (CFrame* frame = FrFind(id)) {
+    if (CFrame* frame = id ? FrFind(id) : nullptr) {
         ASSERT(frame->flags & FR_CREATED);
         FrDestroy(*frame);
     }

@@ -39,7 +39,7 @@ TEST_F(Notices, TheServersLinesStayAWhileAndComeBack) {
     constexpr u32 line = 186, title = 1, beginsAnew = 2;
     player.Hears(line, FIRST, title);
     player.Hears(line, SECOND, 0);
-    ASSERT_TRUE(player.Sees("\"30002\""));
+    EXPECT_TRUE(player.Sees("\"30002\""));
     player.Picture("Blurb");
     Pass(17);
     EXPECT_TRUE(Draws("\"30001\""));
@@ -54,7 +54,7 @@ TEST_F(Notices, AnUnlockIsToldInTheChatAtItsTurn) {
     constexpr u32 skillUnlocked = 29, mapUnlocked = 154;
     player.Hears(skillUnlocked, 100, 0);
     player.Hears(mapUnlocked, SERVER_MEADOW, 1);
-    ASSERT_TRUE(player.Sees("You have unlocked the skill"));
+    EXPECT_TRUE(player.Sees("You have unlocked the skill"));
     player.Picture("Unlock");
     EXPECT_TRUE(Draws("\"Skill unlocked\""));
     EXPECT_FALSE(Draws("You can now travel"));

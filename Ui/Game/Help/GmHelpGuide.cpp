@@ -104,7 +104,7 @@ public:
             FrameInvalidateLayout(frame);
         } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
             const auto& item = notify.a.Ref<const CtlItemNotify>();
-            if (item.code == UI_WEB_LINK_NOTIFY_DECODED)
+            if (item.code == UI_WEB_LINK_NOTIFY_DECODED && CtlFrameListGetItem(notify.frame, item.id))
                 CtlFrameListResortItem(notify.frame, item.id);
         }
     }

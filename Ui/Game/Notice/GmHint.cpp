@@ -76,7 +76,7 @@ private:
                          {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size, size});
             placer.Gap(m_side, 4);
         }
-        placer.Place(Child(TEXT), placer.measures ? UiPlacer::STACK : UiPlacer::STACK_WIDE);
+        placer.Place(Child(TEXT), MARGINS_FULL_WIDTH | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
 
     void OnShown() override { FrameBroadcastMessage(UI_MSG_FLASH_CONTROL, m_kind); }

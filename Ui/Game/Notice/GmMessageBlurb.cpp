@@ -49,7 +49,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(BULLET), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.Place(Child(TEXT), placer.measures ? UiPlacer::STACK : UiPlacer::STACK_WIDE);
+        placer.Place(Child(TEXT), MARGINS_FULL_WIDTH | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
 };
 

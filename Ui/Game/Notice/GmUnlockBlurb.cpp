@@ -124,12 +124,15 @@ private:
         placer.Place(Child(PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_pictureWidth, PICTURE_HEIGHT});
         placer.Gap(MARGINS_LEFT, 8);
-        const f32 titleWidth = placer.Place(Child(TITLE), UiPlacer::STACK).width;
-        placer.Gap(MARGINS_TOP, 2);
-        const f32 nameWidth = placer.Place(Child(NAME), UiPlacer::STACK).width;
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
-        placer.Place(Child(DESCRIPTION), UiPlacer::STACK,
-                     {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
+        UiPlacer texts = placer;
+        texts.total = {};
+        const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;
+        texts.Gap(MARGINS_TOP, 2);
+        const f32 nameWidth = texts.Place(Child(NAME), UiPlacer::STACK).width;
+        texts.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        texts.Place(Child(DESCRIPTION), UiPlacer::STACK,
+                    {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
+        placer.total = {placer.total.width + texts.total.width, std::max(placer.total.height, texts.total.height)};
     }
 
     void OnShown() override { CommCliPostText(SYSTEM_CHANNEL, m_chatLine.c_str()); }
