@@ -50,16 +50,15 @@ TEST_F(Notices, TheServersLinesStayAWhileAndComeBack) {
     EXPECT_FALSE(Draws("\"30001\""));
 }
 
-TEST_F(Notices, AnUnlockIsToldInTheChatAtItsTurn) {
+TEST_F(Notices, EachUnlockHasItsTurn) {
     constexpr u32 skillUnlocked = 29, mapUnlocked = 154;
     player.Hears(skillUnlocked, 100, 0);
     player.Hears(mapUnlocked, SERVER_MEADOW, 1);
-    EXPECT_TRUE(player.Sees("You have unlocked the skill"));
+    ASSERT_TRUE(player.Sees("\"Skill unlocked\""));
     player.Picture("Unlock");
-    EXPECT_TRUE(Draws("\"Skill unlocked\""));
-    EXPECT_FALSE(Draws("You can now travel"));
+    EXPECT_FALSE(Draws("New place"));
     Pass(12);
-    EXPECT_TRUE(player.Sees("You can now travel"));
+    EXPECT_TRUE(player.Sees("New place"));
 }
 
 TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {

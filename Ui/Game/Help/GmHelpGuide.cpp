@@ -204,6 +204,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP, 4);
         placer.Place(Child(HEADER), UiPlacer::STACK);
         placer.Gap(MARGINS_LEFT, 18);
         placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
