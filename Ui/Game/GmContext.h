@@ -12,7 +12,7 @@ struct GmContext {
     u32 deckSlots[1 + GM_HERO_SLOTS] = {};      // the player's character, then the heroes
     GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};   // hero 0: free
     f32 mapZoom = 1;                            // to 3.5
-    u32 guideProfession = 11;                   // none
+    u32 guideBattleType = 11;                   // none
     std::u16string guideTexts[2];
     u32 partySearchTab = 0;                     // 0 to 2
 };

@@ -1,0 +1,231 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Const/ConstTime.h"
+#include "Game/Const/ConstTournament.h"
+#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Game/Observe/AtnPages.h"
+#include "Ui/UiCtlHelpers.h"
+
+#include <chrono>
+#include <cmath>
+
+namespace {
+
+const char16_t* Date(u32 form, u32 seconds) { return ConstTimeFormatDate(form, TimeSecondsToFileTime(seconds)); }
+const char16_t* Clock(u32 seconds) { return ConstTimeFormatTimeOfDay(2, TimeSecondsToFileTime(seconds)); }
+
+const char16_t* WithThree(u32 text, const char16_t* a, const char16_t* b, const char16_t* c) {
+    return TextEncodeIdArgs(text, {{TextCoded1, a}, {TextCoded2, b}, {TextCoded3, c}});
+}
+
+// Where it is played. The arenas of the monthly tournaments change with the month: the first rounds, three of the
+// middle ones, and the final.
+const char16_t* ScheduleText(const MsCliTournamentRecord& tournament) {
+    static constexpr u32 arenas[12][5] = {
+        {41160, 39732, 10696, 10690, 10666}, {39738, 22084, 22072, 22078, 10696}, {10660, 10666, 41564, 39732, 10690},
+        {10702, 41564, 22078, 22084, 39738}, {39738, 22078, 22072, 10690, 10666}, {22066, 22084, 10690, 22078, 39732},
+        {10660, 22078, 39732, 41564, 39738}, {10702, 10690, 22072, 10666, 41160}, {41564, 10696, 41160, 22066, 39732},
+        {22072, 39732, 22084, 10702, 41564}, {41160, 22078, 10678, 22072, 22084}, {10660, 10696, 10690, 10666, 39732},
+    };
+    constexpr u32 threeArenas = 88057;
+    if (tournament.kind == 0)
+        return WithThree(tournament.scheduleText, TextEncodeId(76871), TextEncodeId(76873), TextEncodeId(76875));
+    using namespace std::chrono;
+    const year_month_day end = floor<days>(sys_days(2001y / January / 1) + seconds(tournament.end));
+    const auto arena = [&](u32 index) { return TextEncodeId(arenas[u32(end.month()) - 1][index]); };
+    return WithThree(tournament.scheduleText, arena(0), WithThree(threeArenas, arena(1), arena(2), arena(3)), arena(4));
+}
+
+const char16_t* StateText(const MsCliTournamentRecord& tournament) {
+    enum : u32 { ANNOUNCED = 59861, TAKES_ENTRIES = 59862, OVER = 59879, PLAYING = 73510, BETWEEN_ROUNDS = 73511 };
+    switch (tournament.state) {
+    case 0: return WithThree(ANNOUNCED, Clock(tournament.start), Date(1, tournament.start), Clock(tournament.end));
+    case 1:
+        return TextEncodeIdArgs(TAKES_ENTRIES, {{TextCoded1, Clock(tournament.thirdTime)},
+                                                {TextCoded2, Date(1, tournament.thirdTime)}});
+    case 4: return TextEncodeIdArgs(BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
+    case 5: return TextEncodeId(OVER);
+    default: return TextEncodeIdArgs(PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
+    }
+}
+
+class CDetail : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+        for (u32 id = SCHEDULE; id < CHILDREN; ++id)
+            FrameCreate(frame, SIZES, id, CtlTextMlProc);
+        Hears({UI_MSG_TOURNAMENTS_CHANGED});
+        Refresh({}, {});
+    }
+
+    intptr_t Set(FrameArg id, FrameArg) {
+        m_id = id.U32();
+        return Refresh({}, {});
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        enum : u32 { TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946 };
+        const char16_t* texts[CHILDREN] = {};
+        if (const MsCliTournamentRecord* known = m_id ? MsCliGetTournament(m_id) : nullptr) {
+            texts[TITLE] = AtnGetTitle(*known);
+            if (known->scheduleText != TextIdNone)
+                texts[SCHEDULE] = ScheduleText(*known);
+            texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, StateText(*known)}});
+            texts[KIND] = TextEncodeIdArgs(known->kind ? TEXT_MONTHLY : TEXT_DAILY,
+                                           {{TextNum1, known->kindFigures[0]}, {TextNum2, known->kindFigures[1]}});
+            if (known->extraFigure)
+                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, known->extraFigure}});
+            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, known->namedFigure},
+                                                     {TextCoded1, AtnGetFeeName(*known)}});
+        }
+        for (u32 id = 0; id < CHILDREN; ++id) {
+            FrameShow(Child(id), texts[id]);
+            if (texts[id])
+                Send(id, id == TITLE ? u32(CTL_TEXT_SET) : u32(CTL_TEXT_ML_SET), texts[id]);
+        }
+        FrameInvalidateLayout(frame);
+        FrameUpdateSize(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CDetail> MESSAGES[] = {{ATN_SET_TOURNAMENT, &CDetail::Set},
+                                                      {UI_MSG_TOURNAMENTS_CHANGED, &CDetail::Refresh}};
+
+private:
+    enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILDREN };
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id = 0; id < CHILDREN; ++id)
+            if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height)
+                placer.Gap(MARGINS_TOP, id <= SCHEDULE ? 6 : 2);
+    }
+
+    u32 m_id = 0;
+};
+
+// Create parameter and user data: the tournament.
+class CTournamentRow : public CUiPage {
+public:
+    void OnCreate(FrameArg id) override {
+        constexpr u32 entered = 65453, line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
+        FrameSetUserData(frame, id);
+        AddText(UI_ROW_TEXT, nullptr, line);
+        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(entered), line | FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
+        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ENTRIES});
+        Refresh({}, {});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
+
+    intptr_t Refresh(FrameArg, FrameArg) {
+        if (const MsCliTournamentRecord* tournament = MsCliGetTournament(FrameGetUserData(frame).U32())) {
+            CtlTextSetText(Child(UI_ROW_TEXT), AtnGetTitle(*tournament));
+            FrameShow(Child(CHILD_ENTERED), MsCliGetTournamentEntryRound(tournament->id));
+            FrameInvalidateLayout(frame);
+        }
+        return 0;
+    }
+    static constexpr UiMessage<CTournamentRow> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CTournamentRow::Refresh},
+                                                             {UI_MSG_TOURNAMENT_ENTRIES, &CTournamentRow::Refresh}};
+
+private:
+    static constexpr u32 CHILD_ENTERED = 2;
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 6);
+        placer.Place(Child(CHILD_ENTERED), MARGINS_RIGHT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH);
+        placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
+    }
+};
+intptr_t TournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CTournamentRow>(msg, a, b);
+}
+
+bool IsRowBehind(HFrame a, HFrame b) {
+    const auto order = [](HFrame row) {
+        const u32 id = FrameGetUserData(row).U32();
+        const MsCliTournamentRecord* tournament = MsCliGetTournament(id);
+        return std::pair(tournament ? tournament->start : 0, id);
+    };
+    return order(a) > order(b);
+}
+
+class CListPage : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { CLOSE = 40, INTRODUCTION = 59773, OPEN = 59774 };
+        AddButton(CHILD_CLOSE, CLOSE);
+        AddButton(CHILD_OPEN, OPEN);
+        AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
+        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc, CtlFromFunction(IsRowBehind));
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
+        Hears({UI_MSG_TOURNAMENTS_CHANGED});
+        Refresh({}, {});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
+        else if (is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) || is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_DOUBLE_CLICK))
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, UiGroupedListGetSelection(List()));
+        else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_SELECTED))
+            ShowSelected();
+    }
+
+    intptr_t Refresh(FrameArg, FrameArg) {
+        const std::vector<UiListRow> before = UiGroupedListGetRows(List());
+        for (const UiListRow& row : before)
+            if (!MsCliGetTournament(row.id))
+                UiGroupedListRemove(List(), row.id);
+        for (u32 cursor = 0; const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor);)
+            if (tournament->id && tournament->id != UI_NO_ROW)
+                UiGroupedListAdd(List(), {}, tournament->id, TournamentRowProc, tournament->id);
+        if (const std::vector<UiListRow> rows = UiGroupedListGetRows(List()); before.empty() && !rows.empty())
+            UiGroupedListSelect(List(), rows[0].id);
+        ShowSelected();
+        return 0;
+    }
+    static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
+
+private:
+    enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };
+
+    HFrame List() const { return Child(CHILD_LIST); }
+    void ShowSelected() {
+        const u32 selected = UiGroupedListGetSelection(List());
+        FrameEnable(Child(CHILD_OPEN), selected != UI_NO_ROW);
+        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, selected == UI_NO_ROW ? 0 : selected);
+        FrameInvalidateLayout(frame);
+    }
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = std::ceil(FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
+        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);
+        HFrame detail = Child(CHILD_DETAIL);
+        const FrameSize room = {placer.left.Width(), placer.left.Height()};
+        if (!placer.measures)
+            FrameShow(detail, FrameGetDesiredSize(detail, room).height <= room.height / 2);
+        if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
+            placer.Gap(MARGINS_BOTTOM, gap);
+        placer.Place(List(), UI_PLACE_FILL);
+    }
+};
+
+}  // namespace
+
+const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament) {
+    constexpr u32 nameAndDay = 61756;
+    return TextEncodeIdArgs(nameAndDay, {{TextCoded1, TextEncodeId(tournament.nameText)},
+                                         {TextCoded2, Date(0, tournament.start)}});
+}
+
+const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament) {
+    return ConstTournamentRoundText({tournament.roundTextKind, tournament.roundsPlanned, tournament.currentRound});
+}
+
+const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament) {
+    constexpr u32 names = 32;
+    return TextEncodeId(tournament.nameIndex < names ? ConstTournamentGetName(tournament.nameIndex) : TextIdUnknown);
+}
+
+intptr_t AtnTournamentDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CDetail>(msg, a, b);
+}
+intptr_t AtnListPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CListPage>(msg, a, b); }

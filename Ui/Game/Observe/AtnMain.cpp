@@ -1,0 +1,97 @@
+#include "Engine/Agent/AgApi.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Ui/Game/Observe/Atn.h"
+#include "Ui/Game/Observe/AtnPages.h"
+#include "Ui/UiCtlHelpers.h"
+
+#include <map>
+
+namespace {
+
+std::map<u32, u32> s_shownRounds;                 // by tournament
+
+u32 UsualRound(const MsCliTournamentRecord& tournament) {
+    const u32 shown = s_shownRounds[tournament.id];
+    return shown && shown < tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
+}
+
+class CTournaments : public CUiPage {
+public:
+    void OnCreate(FrameArg agent) override {
+        constexpr u32 title = 63120;
+        FrameCreate(frame, 0, CHILD_LIST, AtnListPageProc);
+        FrameCreate(frame, 0, CHILD_PARTIES, AtnViewPartiesProc);
+        const bool hasAgent = agent && AgExists(agent.U32());
+        FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
+        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
+        FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 1);
+        Open(0, 0);
+    }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 0); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == ATN_NOTIFY_CLOSE)
+            FrameClose(frame);
+        else if (notify.code == ATN_NOTIFY_OPEN)
+            Open(notify.a.U32(), notify.b.U32());
+    }
+    // The results of the round come in while it is played.
+    void OnTimer(const FrameTimerMsg&) override {
+        if (!m_tournament)
+            return;
+        MsCliRequestTournamentParties(m_tournament, m_round);
+        FrameSetTimer(frame, 0, 5);
+    }
+
+    intptr_t OpenOnly(FrameArg tournament, FrameArg) {
+        Open(tournament.Ref<const u32>(), 0);
+        m_hasOnlyOne = m_tournament != 0;
+        Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_hasOnlyOne);
+        return 0;
+    }
+    intptr_t OnChanged(FrameArg, FrameArg) {
+        if (!m_tournament || MsCliGetTournament(m_tournament))
+            return 0;
+        if (m_hasOnlyOne)
+            FrameClose(frame);
+        else
+            Open(0, 0);
+        return 0;
+    }
+    intptr_t IsOpen(FrameArg, FrameArg answer) {
+        answer.Ref<u32>() = 1;
+        return 0;
+    }
+    static constexpr UiMessage<CTournaments> MESSAGES[] = {
+        {ATN_MSG_OPEN, &CTournaments::OpenOnly}, {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnChanged},
+        {UI_MSG_TOURNAMENTS_IS_OPEN, &CTournaments::IsOpen},
+    };
+
+private:
+    enum : u32 { CHILD_PARTIES, CHILD_LIST };
+
+    void Open(u32 id, u32 round) {
+        const MsCliTournamentRecord* tournament = id ? MsCliGetTournament(id) : nullptr;
+        m_tournament = tournament ? id : 0;
+        if (tournament) {
+            m_round = round ? round : UsualRound(*tournament);
+            s_shownRounds[id] = m_round;
+        }
+        OnTimer({});
+        Send(CHILD_PARTIES, ATN_SET_TOURNAMENT, m_tournament, m_round);
+        FrameShow(Child(CHILD_PARTIES), tournament);
+        FrameShow(Child(CHILD_LIST), !tournament);
+        FrameInvalidateLayout(frame);
+    }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_PARTIES), UI_PLACE_FILL);
+    }
+
+    u32 m_tournament = 0, m_round = 0;            // of the parties; 0: the list is shown
+    bool m_hasOnlyOne = false;
+};
+
+}  // namespace
+
+intptr_t AtnMainProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTournaments>(msg, a, b); }
+void AtnContextReset() { s_shownRounds.clear(); }

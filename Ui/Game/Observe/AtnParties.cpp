@@ -1,0 +1,343 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrTip.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Controls/UiMenuFace.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Observe/AtnPages.h"
+#include "Ui/Game/Observe/ObArt.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiMesh.h"
+
+#include <cmath>
+
+namespace {
+
+// A tournament takes entries, plays its first rounds, and then those in which the loser is out.
+enum Stage { STAGE_ENTRIES, STAGE_UNPLAYED, STAGE_PLAYING, STAGE_PLAYED };
+Stage StageOf(const MsCliTournamentRecord& tournament) {
+    if (tournament.state == 1)
+        return STAGE_ENTRIES;
+    if (tournament.currentRound == 0)
+        return STAGE_UNPLAYED;
+    return tournament.currentRound >= tournament.roundsPlanned ? STAGE_PLAYED : STAGE_PLAYING;
+}
+
+enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // a closed one is flag preference group - 1
+enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
+
+// The children of the header and of each row.
+enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMNS };
+constexpr f32 BRACKET_INDENT = 11;
+
+void PlaceColumns(HFrame frame, UiPlacer& placer) {
+    const auto column = [&](u32 id, u32 side, f32 width) {
+        if (placer.Place(FrameGetChild(frame, id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_EXACT, width}).width)
+            placer.Gap(side, 2);
+    };
+    placer.Gap(MARGINS_LEFT, BRACKET_INDENT);
+    placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+    column(COLUMN_RANK, MARGINS_LEFT, 40);
+    column(COLUMN_STATUS, MARGINS_RIGHT, 100);
+    column(COLUMN_RESULTS, MARGINS_RIGHT, 80);
+    column(COLUMN_SCORE, MARGINS_RIGHT, 80);
+    placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_PLACE_FILL);
+}
+constexpr u32 ColumnStyle(u32 column) {
+    return column == COLUMN_NAME ? CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE : UI_STYLE_CENTRED_LINE;
+}
+
+// Create parameter: the kind of tournament.
+class CHeader : public CUiPage {
+public:
+    void OnCreate(FrameArg kind) override {
+        const struct { u32 text, tip; } columns[COLUMNS] = {
+            {59851, 61752}, {kind ? 59849u : 59850u, kind ? 61749u : 61750u}, {59853, 61751}, {59852, 61753},
+            {61754, 61755},
+        };
+        for (u32 id = 0; id < COLUMNS; ++id) {
+            HFrame text = AddText(id, TextEncodeId(columns[id].text), ColumnStyle(id));
+            UiStyleText(text, UI_FONT_LABEL, UI_COLOR_LABEL);
+            FrameSetMouseFlags(text, FRAME_MOUSE_HOVER, 0);
+            UiTipSetText(text, TextEncodeId(columns[id].tip), UI_TIP_NARROW);
+        }
+        FrameCreate(frame, 0, CHILD_LINE, UiCtlGroupSeparatorProc);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        UiCtlMeasureRow(frame, measure);
+        measure.size->height += 4;
+    }
+
+private:
+    static constexpr u32 CHILD_LINE = COLUMNS;
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(CHILD_LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        PlaceColumns(frame, placer);
+    }
+};
+intptr_t HeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeader>(msg, a, b); }
+
+struct PartyRow {
+    const MsCliTournamentParty& party;
+    AtnPlace place;
+    Group group;
+    Stage stage;
+};
+
+class CPartyRow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { SCORE = 59855, RESULTS = 59857, NO_RANK = 63455 };
+        static constexpr u32 statuses[] = {0, 61760, 61761, 61762, 61763, 63121, 63126, 61764, 61765, 63123, 63122, 0,
+                                           63125, 63247};
+        const auto& row = param.Ref<const PartyRow>();
+        const MsCliTournamentParty& party = row.party;
+        const auto add = [&](u32 column, const char16_t* text) {
+            UiStyleText(AddText(column, text, ColumnStyle(column)), UI_FONT_BODY,
+                        row.stage == STAGE_PLAYING && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
+        };
+        m_place = row.place;
+        FrameSetMouseFlags(frame, 0, ~0u);
+        add(COLUMN_NAME, NameOf(party, row.stage));
+        if (row.stage == STAGE_ENTRIES)
+            return;
+        const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
+        const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
+        add(COLUMN_RANK, party.rank ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, party.rank}}) : TextEncodeId(NO_RANK));
+        add(COLUMN_RESULTS, TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
+        add(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
+        const u32 status = party.status < std::size(statuses) ? statuses[party.status] : 0;
+        add(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        UiCtlMeasureRow(frame, measure);
+        measure.size->height += m_place.kind == AtnPlace::ALONE ? 0 : BETWEEN_PAIRS;
+    }
+
+    // Each of a pair draws its half of their band and of their bracket.
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (m_place.kind == AtnPlace::ALONE)
+            return;
+        const bool isFirst = m_place.kind == AtnPlace::FIRST_OF_PAIR;
+        const f32 bottom = isFirst ? 0 : BETWEEN_PAIRS, top = bottom + content.height - BETWEEN_PAIRS;
+        if (UiIsBuilding(content, 0))
+            FrameAddImageQuad(frame, {4, bottom, content.width - 4, top},
+                              UiMaterialFromColor(m_place.isOddPair ? 0x10FFFFFF : 0x20FFFFFF).get(), {1, 1}, {}, 0);
+        if (UiIsBuilding(content, 2))
+            FrameAddTextureQuad(frame, {4, bottom, 52, top}, FileIdToName(OB_FILE_PAIR_BRACKET), {64, 64},
+                                {16, isFirst ? 0.f : 32.f}, {48, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 2);
+    }
+
+private:
+    static constexpr f32 BETWEEN_PAIRS = 2;
+
+    static const char16_t* NameOf(const MsCliTournamentParty& party, Stage stage) {
+        enum : u32 { WITH_TAG = 2654, SEEDED = 61757, UNSEEDED = 64873 };
+        const char16_t* name = party.tag.empty()
+            ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, party.name.c_str()}})
+            : TextEncodeIdArgs(WITH_TAG, {{TextStr1, party.name.c_str()}, {TextStr2, party.tag.c_str()}});
+        if (party.seed)
+            return TextEncodeIdArgs(SEEDED, {{TextCoded1, name}, {TextNum1, party.seed}});
+        return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(UNSEEDED, {{TextCoded1, name}});
+    }
+    void Arrange(UiPlacer& placer) override {
+        if (m_place.kind != AtnPlace::ALONE)
+            placer.Gap(m_place.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, BETWEEN_PAIRS);
+        PlaceColumns(frame, placer);
+    }
+
+    AtnPlace m_place = {};
+};
+intptr_t PartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
+
+constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_SIGNS};
+constexpr struct { u32 sign, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
+
+class CViewParties : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { BACK = 27, CLOSE = 40 };
+        static constexpr UiDropMenuButton orderButton = {UiMenuFaceProc<ORDER_FACE>, {}};
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
+        FrameSetFont(AddText(CHILD_TITLE, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_HEADING);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_ROUNDS, UiDropListProc);
+        FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
+        AddButton(CHILD_BACK, BACK);
+        AddButton(CHILD_CLOSE, CLOSE);
+        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
+        UiCtlCreateListView(frame, CHILD_WAITING, CTL_TEXT_CENTRE, CtlTextProc);
+        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ROUND});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (is(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, 0);
+        } else if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
+            FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
+        } else if (is(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_id, notify.a.U32() + 1);
+        } else if (is(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
+            for (u32 order : {ORDER_PLAIN, ORDER_PAIRS}) {
+                const UiDropMenuItem item = {order, TextEncodeId(ORDERS[order].name),
+                                             UiMenuFaceProc<ORDER_FACE, UI_MENU_BUTTON_PLAIN>, ORDERS[order].sign};
+                Send(CHILD_ORDER, UI_MENU_ADD, &item);
+            }
+        } else if (is(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
+            PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
+            Refresh({}, {});
+        } else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_TOGGLED)) {
+            const auto& group = notify.a.Ref<const UiListGroup>();
+            PrSetFlag(group.id - 1, !group.isOpen);
+        }
+    }
+
+    intptr_t ShowBack(FrameArg show, FrameArg) {
+        FrameShow(Child(CHILD_BACK), bool(show));
+        return 0;
+    }
+    intptr_t Set(FrameArg id, FrameArg round) {
+        m_id = id.U32();
+        m_round = round.U32();
+        m_listedRounds.reset();
+        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, id);
+        return Refresh({}, {});
+    }
+    intptr_t OnRound(FrameArg a, FrameArg) {
+        const auto& arrived = a.Ref<const TournamentRoundMsg>();
+        return arrived.tournament == m_id && arrived.round == m_round ? Refresh({}, {}) : 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
+        if (!tournament)
+            return 0;
+        const Order order = PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS;
+        Send(CHILD_ORDER, UI_MENU_SET_STATE, ORDERS[order].sign);
+        UiTipSetText(Child(CHILD_ORDER), TextEncodeId(ORDERS[order].tip));
+        FrameShow(Child(CHILD_ORDER), StageOf(*tournament) != STAGE_ENTRIES && tournament->roundCount);
+        ShowTitle(*tournament);
+        ShowRounds(*tournament);
+        ShowParties(*tournament, order);
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CViewParties> MESSAGES[] = {
+        {ATN_SHOW_BACK_BUTTON, &CViewParties::ShowBack}, {ATN_SET_TOURNAMENT, &CViewParties::Set},
+        {UI_MSG_TOURNAMENT_ROUND, &CViewParties::OnRound}, {UI_MSG_TOURNAMENTS_CHANGED, &CViewParties::Refresh},
+    };
+
+private:
+    enum : u32 {
+        CHILD_DETAIL, CHILD_BACK, CHILD_CLOSE, CHILD_TITLE, CHILD_ROUNDS, CHILD_ORDER, CHILD_LIST, CHILD_WAITING,
+    };
+
+    void ShowTitle(const MsCliTournamentRecord& tournament) {
+        enum : u32 { ENTRIES = 59858, STANDINGS = 59860, ROUND = 73505 };
+        const u32 title = tournament.state == 1 ? ENTRIES : tournament.state % 5 == 0 ? STANDINGS : ROUND;
+        CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextCoded1, AtnGetRoundText(tournament)}}));
+    }
+
+    // Only when they have changed: the player may have the list open.
+    void ShowRounds(const MsCliTournamentRecord& tournament) {
+        enum : u32 { OTHER = 63059, OWN = 63060, FOR_ENTRIES = 63454 };
+        constexpr u32 mostRounds = 256;
+        const u32 count = std::min(tournament.roundCount, mostRounds);
+        const Stage stage = StageOf(tournament);
+        if (std::exchange(m_listedRounds, std::pair(count, stage)) == std::pair(count, stage))
+            return;
+        Send(CHILD_ROUNDS, CTL_DROP_LIST_CLEAR);
+        for (u32 round = 1; round <= count; ++round) {
+            const u32 text = stage == STAGE_ENTRIES ? FOR_ENTRIES
+                                                    : round == MsCliGetTournamentEntryRound(m_id) ? OWN : OTHER;
+            CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
+        }
+        CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
+        FrameShow(Child(CHILD_ROUNDS), count);
+    }
+
+    void ShowParties(const MsCliTournamentRecord& tournament, Order order) {
+        enum : u32 { NO_ENTRIES_YET = 61758, NO_RESULTS_YET = 61759, ACTIVE = 73507, ALL = 73508, EARLIER = 73509 };
+        const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
+        const Stage stage = StageOf(tournament);
+        HFrame list = Child(CHILD_LIST);
+        FrameShow(list, parties);
+        FrameShow(Child(CHILD_WAITING), !parties);
+        CtlTextSetText(Child(CHILD_WAITING), TextEncodeId(stage == STAGE_ENTRIES ? NO_ENTRIES_YET : NO_RESULTS_YET));
+        UiGroupedListClear(list);
+        if (!parties)
+            return;
+        FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
+
+        u32 rows = 0;
+        const auto add = [&](Group group, u32 title, bool inPairs) {
+            const UiListGroup header = {group, group, title ? TextEncodeId(title) : nullptr,
+                                        !title || !PrGetFlag(group - 1)};
+            for (const AtnPlace& place : AtnPlaceParties(*parties, group == GROUP_ACTIVE, inPairs)) {
+                const PartyRow row = {(*parties)[place.party], place, group, stage};
+                UiGroupedListAdd(list, header, rows++, PartyRowProc, &row);
+            }
+        };
+        if (stage == STAGE_ENTRIES)
+            add(GROUP_ENTRIES, 0, false);
+        else if (stage == STAGE_PLAYED)
+            add(GROUP_ALL, ALL, order == ORDER_PAIRS);
+        else
+            add(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
+        if (stage == STAGE_PLAYING)
+            add(GROUP_ALL, EARLIER, false);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = std::ceil(FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);
+        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);
+        UiPlacer row = placer;
+        row.left.bottom = std::max(row.left.bottom, row.left.top - 4 * gap);
+        placer.Gap(MARGINS_TOP, row.left.Height() + 2);
+        row.Place(Child(CHILD_ORDER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
+        row.Gap(MARGINS_RIGHT, 4);
+        row.Place(Child(CHILD_ROUNDS), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, 170});
+        row.Place(Child(CHILD_TITLE), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_WAITING), UI_PLACE_FILL);
+    }
+
+    u32 m_id = 0, m_round = 0;
+    std::optional<std::pair<u32, Stage>> m_listedRounds;
+};
+
+}  // namespace
+
+std::vector<AtnPlace> AtnPlaceParties(const MsCliTournamentParties& parties, bool onlyActive, bool inPairs) {
+    constexpr u32 statusWithdrawn = 5;
+    std::vector<AtnPlace> pairs, alone;
+    std::vector<bool> isPlaced(parties.size());
+    for (u32 index = 0; index < parties.size(); ++index) {
+        const MsCliTournamentParty& party = parties[index];
+        if (isPlaced[index] || (onlyActive && !party.isActive))
+            continue;
+        const u32 other = party.opponent;
+        if (inPairs && other < parties.size() && other != index && parties[other].opponent == index &&
+            (party.status != statusWithdrawn || parties[other].status != statusWithdrawn)) {
+            const bool isOdd = pairs.size() / 2 % 2;
+            pairs.push_back({index, AtnPlace::FIRST_OF_PAIR, isOdd});
+            pairs.push_back({other, AtnPlace::SECOND_OF_PAIR, isOdd});
+            isPlaced[other] = true;
+        } else {
+            alone.push_back({index});
+        }
+    }
+    pairs.insert(pairs.end(), alone.begin(), alone.end());
+    return pairs;
+}
+
+intptr_t AtnViewPartiesProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CViewParties>(msg, a, b);
+}

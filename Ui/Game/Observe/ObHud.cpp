@@ -1,0 +1,152 @@
+#include "Base/Platform/Pr.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliObserve.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/PyCli.h"
+#include "Ui/Controls/UiCtlHideUi.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/Observe/Observe.h"
+#include "Ui/Game/Party/PtRoster.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
+
+#include <cmath>
+
+namespace {
+
+class CAutoPanel : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 label = 828;
+        FrameAddProc(frame, UiWindowFrameProc, UI_FRAME_2);
+        FrameAddProc(frame, UiHoverFadeProc);
+        FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_CAMERA, UiCtlBtnProc, TextEncodeId(label));
+        FrameCreate(frame, SIZES, CHILD_HIDE, UiCtlHideUiProc);
+        Send(CHILD_CAMERA, CTL_BTN_SET_CHECKED, GmCamGetRequest(GM_CAM_WATCH_GROUP) && PrGetFlag(PREF_CAMERA));
+        Send(CHILD_HIDE, CTL_BTN_SET_CHECKED, PrGetFlag(PREF_HIDE));
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_BTN_NOTIFY_CHECKED && notify.code != CTL_BTN_NOTIFY_UNCHECKED)
+            return;
+        const bool isOn = notify.code == CTL_BTN_NOTIFY_CHECKED;
+        if (notify.childId == CHILD_CAMERA) {
+            CharCliSendObserveRequest(isOn);
+            GmCamSetRequest(GM_CAM_WATCH_GROUP, isOn);
+        }
+        PrSetFlag(notify.childId == CHILD_CAMERA ? PREF_CAMERA : PREF_HIDE, isOn);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        CUiPage::OnMeasure(measure);
+        measure.size->width = 130;
+    }
+
+private:
+    enum : u32 { CHILD_CAMERA, CHILD_HIDE };
+    enum : u32 { PREF_CAMERA = 24, PREF_HIDE = 25 };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(CHILD_CAMERA), UiPlacer::STACK);
+        placer.Place(Child(CHILD_HIDE), UiPlacer::STACK);
+    }
+};
+
+// The rosters of the teams in view, side by side. Each has its party as child id, and is kept once it is made.
+class CPartiesPanel : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameShow(frame, false);
+        Hears({UI_MSG_OBSERVED_TEAMS});
+        CharCliObserverRefresh();
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const f32 width = std::min(measure.width, WIDEST * m_parties.size());
+        const size_t count = CountThatFits(width);
+        f32 height = 0;
+        for (u32 party : std::span(m_parties).first(count))
+            height = std::max(height, FrameGetDesiredSize(Child(party), {width / count, measure.height}).height);
+        *measure.size = {width, height};
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 gap = 4;
+        const std::span shown = std::span(m_parties).first(CountThatFits(client.width));
+        CtlForEachChild(frame, [&](HFrame roster) {
+            FrameShow(roster, std::ranges::count(shown, FrameGetChildId(roster)));
+        });
+        UiPlacer placer(client.Size(), false);
+        for (u32 party : shown) {
+            placer.Place(Child(party), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_EXACT, std::floor((client.width + gap) / shown.size() - gap)});
+            placer.Gap(MARGINS_LEFT, gap);
+        }
+    }
+
+    intptr_t OnTeams(FrameArg a, FrameArg) {
+        if (HFrame over = FrameGetMouseOver(); over && (over == frame || FrameContains(frame, over)))
+            return 0;                             // nothing moves away under the pointer
+        std::vector<u32> parties;
+        for (u32 key : a.Ref<const IdListMsg>().ids)
+            if (const u32 party = MsCliFindTeam(key, 0))
+                parties.push_back(party);
+        if (parties == m_parties)
+            return 0;
+        m_parties = std::move(parties);
+        constexpr u32 style = SIZES | PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_TEAM_NAME;
+        for (u32 party : m_parties)
+            if (!Child(party))
+                FrameCreate(frame, style, party, PtRosterProc, party);
+        FrameShow(frame, !m_parties.empty());
+        FrameInvalidateLayout(frame);
+        FrameUpdateSize(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CPartiesPanel> MESSAGES[] = {{UI_MSG_OBSERVED_TEAMS, &CPartiesPanel::OnTeams}};
+
+private:
+    static constexpr f32 USUAL = 220, WIDEST = 280;               // of a roster
+    size_t CountThatFits(f32 width) const {
+        return std::min(m_parties.size(), size_t(std::ceil(std::max(width, 0.f) / USUAL)));
+    }
+
+    std::vector<u32> m_parties;
+};
+intptr_t PartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPartiesPanel>(msg, a, b);
+}
+
+// Keeps the panel at those of its sides that are nearest to the edges of the screen.
+class CPartiesHud : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({UI_MSG_PARTY_OBSERVED});
+        if (PyCliStateHasFlag100())
+            OnParties({}, {});
+    }
+    void OnLayout(const FramePlacedMsg& placed) override {
+        const u32 corner = (2 * placed.x + placed.width < placed.parentWidth ? MARGINS_LEFT : MARGINS_RIGHT) |
+                           (2 * placed.y + placed.height < placed.parentHeight ? MARGINS_BOTTOM : MARGINS_TOP);
+        if (std::exchange(m_corner, corner) != corner)
+            FrameInvalidateLayout(frame);
+    }
+
+    intptr_t OnParties(FrameArg, FrameArg) {
+        if (!Child(0))
+            FrameAddProc(FrameCreate(frame, SIZES, 0, PartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
+        return 0;
+    }
+    static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::OnParties}};
+
+private:
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), m_corner); }
+
+    u32 m_corner = MARGINS_RIGHT | MARGINS_TOP;
+};
+
+}  // namespace
+
+intptr_t ObAutoPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAutoPanel>(msg, a, b); }
+intptr_t PtObservedPartiesHudProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPartiesHud>(msg, a, b);
+}

@@ -1,0 +1,204 @@
+#include "Ui/Game/Observe/ObMatch.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Model/CpsApi.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstMission.h"
+#include "Game/Const/ConstObserve.h"
+#include "Game/Const/ConstTime.h"
+#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiTabard.h"
+#include "Ui/Game/Observe/ObArt.h"
+#include "Ui/UiCtlHelpers.h"
+
+#include <bit>
+
+namespace {
+
+enum : u32 { TEXT_NOTHING = 3, TEXT_RUNNING = 829, TEXT_VERSUS = 833, TEXT_NO_TEAM = 834, TEXT_TEAMS = 835 };
+
+// Matches of type 0 are grouped by their event, the others by their type.
+enum : u32 { GROUP_SPECIAL_EVENTS = 0, GROUPS_REMEMBERED = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
+constexpr u32 GROUP_OF_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
+constexpr u32 PREF_FIRST_GROUP_CLOSED = 27;
+
+bool IsSpecialEvent(u32 event) { return event >= 1 && event <= 24; }
+
+const char16_t* EventName(u32 event) {
+    constexpr u32 numbered = 2670;
+    const u32 name = ConstObserveGetGameValue(event);
+    return name < TextIdNone ? TextEncodeId(name) : TextEncodeIdArgs(numbered, {{TextNum1, event}});
+}
+
+const char16_t* TeamName(const ObservableMatch& match, u32 side) {
+    return side < match.teams.size() ? match.teams[side].name.c_str() : TextEncodeId(TEXT_NO_TEAM);
+}
+
+std::optional<u32> IconOf(const ObservableMatch& match) {
+    static constexpr u32 ofEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
+    enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LATE_STAGE = 7 };
+    if (match.event >= 1 && match.event <= std::size(ofEvent))
+        return ofEvent[match.event - 1];
+    const MapRecord& map = ConstMissionGet(match.map);
+    if (map.kind == KIND_GUILD_BATTLE)
+        return 0;
+    if (map.kind == KIND_FACTION_BATTLE)
+        return 30;
+    if (match.map == MAP_OF_THE_FINAL)
+        return 3;
+    return map.value ? std::optional(map.value >= LATE_STAGE ? 2u : 1u) : std::nullopt;
+}
+
+// Its user data is the game.
+class CGameEntry : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& match = param.Ref<const ObservableMatch>();
+        FrameSetUserData(frame, match.game);
+        m_icon = IconOf(match);
+        if (IsSpecialEvent(match.event))
+            UiStyleText(AddText(CHILD_EVENT, EventName(match.event), CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
+        const char16_t* title = match.teams.empty()
+            ? TextEncodeId(TEXT_NOTHING)
+            : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, TeamName(match, 0)}, {TextCoded2, TeamName(match, 1)}});
+        AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
+        *measure.size = {measure.width, std::max(ICON, lines * FrameGetFontHeight(frame)) + 2 * AIR};
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 bottom = std::floor((content.height - ICON) / 2);
+        if (m_icon && UiIsBuilding(content, LAYER))
+            OB_MATCH_ICONS.Draw(frame, {INDENT, bottom, INDENT + ICON, bottom + ICON}, *m_icon, LAYER);
+    }
+
+private:
+    static constexpr u32 CHILD_EVENT = 2, LAYER = 2;
+    static constexpr f32 ICON = 24, AIR = 2, INDENT = 16;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
+        placer.Gap(MARGINS_LEFT, INDENT + ICON + 6);
+        placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
+        placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
+    }
+
+    std::optional<u32> m_icon;
+};
+
+class CGameCard : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
+        for (u32 side : {0, 1}) {
+            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, line), UI_FONT_HEADING);
+            FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc);
+        }
+        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line), UI_FONT_BODY, UI_COLOR_GREY);
+        FrameSetFont(AddText(CHILD_MISSION, nullptr, line), UI_FONT_LABEL);
+        AddText(CHILD_TIME, nullptr, line);
+        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, CHILD_PICTURE, UiMapPictureProc, MAP_NONE);
+        Set(0, {});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FrameGetFontHeight(frame))};
+    }
+    void OnTimer(const FrameTimerMsg&) override { ShowTime(); }
+
+    intptr_t Set(FrameArg game, FrameArg) {
+        const ObservableMatch* match = game ? MsCliFindObservable(game.U32()) : nullptr;
+        CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, match != nullptr); });
+        FrameInvalidateLayout(frame);
+        if (!match) {
+            FrameKillTimer(frame, 0);
+            return 0;
+        }
+        for (u32 side : {0, 1})
+            ShowTeam(*match, side);
+        const u32 name = ConstMissionGet(match->map).name;
+        CtlTextSetText(Child(CHILD_MISSION), name == TextIdNone ? nullptr : TextEncodeId(name));
+        Send(CHILD_PICTURE, UI_MAP_PICTURE_SET, match->map);
+        m_minutes = match->minutes;
+        m_toldAt = TimeGetMs();
+        ShowTime();
+        return 0;
+    }
+    static constexpr UiMessage<CGameCard> MESSAGES[] = {{OB_CARD_SET, &CGameCard::Set}};
+
+private:
+    enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_PICTURE = 7 };
+    static constexpr f32 LEAST_HEIGHT = 104;
+
+    void ShowTeam(const ObservableMatch& match, u32 side) {
+        constexpr u32 grey = 7;
+        const ObservableTeam* team = side < match.teams.size() ? &match.teams[side] : nullptr;
+        const u32 color = team ? team->color : 0;
+        CtlTextSetText(Child(CHILD_TEAM + side), TeamName(match, side));
+        UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING,
+                    color ? std::bit_cast<GrColor>(ConstColorGetTeamColorAlt(color)) : UI_COLOR_TEXT);
+        CompositeEmblemDesign design;
+        UiTabard tabard = {color ? color : grey};
+        if (team && team->hasTabard) {
+            design = std::bit_cast<CompositeEmblemDesign>(team->tabard);
+            tabard = {color, &design};
+        }
+        Send(CHILD_TABARD + side, UI_TABARD_SET, &tabard);
+    }
+
+    // The match goes on between the server's lists.
+    void ShowTime() {
+        constexpr u32 msPerMinute = 60'000;
+        const u32 minutes = m_minutes + (TimeGetMs() - m_toldAt) / msPerMinute;
+        CtlTextSetText(Child(CHILD_TIME),
+                       TextEncodeIdArgs(TEXT_RUNNING, {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+        FrameSetTimer(frame, 0, 30);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 height = placer.left.Height();
+        const auto beside = [&](u32 id, u32 side, f32 width) {
+            placer.Place(Child(id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, width});
+            placer.Gap(side, 8);
+        };
+        beside(CHILD_PICTURE, MARGINS_LEFT, height);
+        beside(CHILD_TABARD, MARGINS_LEFT, height / 2);
+        beside(CHILD_TABARD + 1, MARGINS_RIGHT, height / 2);
+        for (u32 id : {CHILD_TEAM + 0u, u32(CHILD_VERSUS), CHILD_TEAM + 1u})
+            placer.Place(Child(id), UiPlacer::STACK_WIDE);
+        for (u32 id : {CHILD_TIME, CHILD_MISSION})
+            placer.Place(Child(id), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+    }
+
+    u32 m_minutes = 0, m_toldAt = 0;
+};
+
+}  // namespace
+
+UiListGroup ObMatchGetGroup(const ObservableMatch& match) {
+    if (match.type == 0 && !IsSpecialEvent(match.event)) {
+        const u32 group = match.event ? GROUP_OTHER_EVENTS : GROUP_NO_EVENT;
+        return {group, group, EventName(match.event)};
+    }
+    const u32 group = GROUP_OF_TYPE[match.type];
+    return {group, group, TextEncodeId(ConstObserveGetCategory(match.type)),
+            group >= GROUPS_REMEMBERED || !PrGetFlag(PREF_FIRST_GROUP_CLOSED + group)};
+}
+
+void ObMatchRememberGroup(const UiListGroup& group) {
+    if (group.id < GROUPS_REMEMBERED)
+        PrSetFlag(PREF_FIRST_GROUP_CLOSED + group.id, !group.isOpen);
+}
+
+bool ObGameEntryIsBehind(HFrame a, HFrame b) {
+    const auto minutes = [](HFrame entry) {
+        const ObservableMatch* match = MsCliFindObservable(FrameGetUserData(entry).U32());
+        return match ? match->minutes : 0;
+    };
+    return minutes(a) > minutes(b);
+}
+
+intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CGameEntry>(msg, a, b);
+}
+intptr_t ObGameCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGameCard>(msg, a, b); }

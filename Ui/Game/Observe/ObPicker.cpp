@@ -1,0 +1,44 @@
+#include "Ui/Game/Observe/ObPicker.h"
+#include "Base/rtl/Random.h"
+
+#include <algorithm>
+
+namespace {
+
+void Shuffle(std::vector<u32>& games) {
+    for (size_t i = games.size(); i > 1; --i)
+        std::swap(games[i - 1], games[RandomU32() % i]);
+}
+
+}  // namespace
+
+void ObPicker::SetOffered(const std::set<u32>& games) {
+    const auto isGone = [&](u32 game) { return !games.contains(game); };
+    m_cursor -= std::count_if(m_seen.begin(), m_seen.begin() + m_cursor, isGone);
+    std::erase_if(m_seen, isGone);
+    const std::set<u32> seen(m_seen.begin(), m_seen.end());
+    m_unseen.clear();
+    std::ranges::set_difference(games, seen, std::back_inserter(m_unseen));
+    Shuffle(m_unseen);
+}
+
+u32 ObPicker::Pick(const std::set<u32>& excluded) {
+    const auto unseen = std::ranges::find_if(m_unseen, [&](u32 game) { return !excluded.contains(game); });
+    if (unseen == m_unseen.end())
+        return PickAgain(excluded);
+    m_last = m_seen.emplace_back(*unseen);
+    m_unseen.erase(unseen);
+    return m_last;
+}
+
+u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
+    for (bool hasWrapped = false;; hasWrapped = true) {
+        while (m_cursor > 0)
+            if (const u32 game = m_seen[--m_cursor]; game != m_last && !excluded.contains(game))
+                return m_last = game;
+        if (hasWrapped)
+            return 0;
+        Shuffle(m_seen);
+        m_cursor = m_seen.size();
+    }
+}

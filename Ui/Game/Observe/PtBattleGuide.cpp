@@ -1,0 +1,259 @@
+#include "Ui/Game/Observe/PtBattleGuide.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Observe/AtnPages.h"
+#include "Ui/Game/Observe/ObArt.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
+
+#include <cmath>
+
+namespace {
+
+enum BattleType : u32 {
+    BATTLE_WITH_PASSWORD = 3, BATTLE_TOURNAMENT_ENTRY = 6, BATTLE_TOURNAMENT_MATCH = 7, BATTLE_TOURNAMENT_CLOSED = 10,
+    BATTLE_NONE = 11,
+};
+struct BattleKind {
+    u32 type, rank, picture, joinText;
+    struct { u32 title, description; } texts[2];  // in a guild hall, and in a town of challenges; 0: not there
+};
+constexpr BattleKind BATTLE_KINDS[] = {
+    {0, 2, 1, 59871, {{59785, 59786}, {59787, 59788}}},
+    {1, 3, 0, 59871, {{}, {59892, 59893}}},
+    {2, 5, 0, 59871, {{59807, 59808}, {59811, 59812}}},
+    {BATTLE_WITH_PASSWORD, 4, 0, 63140, {{59805, 59806}, {59809, 59810}}},
+    {4, 7, 0, 59871, {{59791, 59792}, {59874, 59875}}},
+    {5, 6, 0, 63140, {{59789, 59790}, {59872, 59873}}},
+    {BATTLE_TOURNAMENT_ENTRY, 0, 2, 59783, {{59795, 59796}, {59801, 59802}}},
+    {BATTLE_TOURNAMENT_MATCH, 1, 3, 59784, {{59797, 59798}, {59803, 59804}}},
+    {BATTLE_TOURNAMENT_CLOSED, 0, 2, 59783, {{63135, 63136}, {63137, 63138}}},
+};
+
+u32 Town() { return PtUtilGetMap().kind == PT_KIND_GUILD_HALL ? 0 : 1; }
+bool NeedsTournament(const MapParty& party) {
+    return party.battleType == BATTLE_TOURNAMENT_ENTRY || party.battleType == BATTLE_TOURNAMENT_MATCH;
+}
+
+// Null for what is not listed.
+const BattleKind* KindOf(const MapParty* party) {
+    if (!party || (NeedsTournament(*party) && !MsCliGetTournament(party->tournament)))
+        return nullptr;
+    const auto kind = std::ranges::find(BATTLE_KINDS, party->battleType, &BattleKind::type);
+    return kind != std::end(BATTLE_KINDS) && kind->texts[Town()].title ? kind : nullptr;
+}
+
+const MapParty* FindTournamentMatch(u32 tournament) {
+    for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
+        if (party->battleType == BATTLE_TOURNAMENT_MATCH && party->tournament == tournament)
+            return party;
+    return nullptr;
+}
+
+// Create parameter: a MapParty that is listed.
+class CBattleEntry : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const auto& party = param.Ref<const MapParty>();
+        m_kind = KindOf(&party);
+        const auto [title, description] = m_kind->texts[Town()];
+        if (NeedsTournament(party)) {
+            const MsCliTournamentRecord& tournament = *MsCliGetTournament(party.tournament);
+            Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, TextEncodeId(tournament.nameText)}}));
+            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedFigure},
+                                                                  {TextCoded1, AtnGetFeeName(tournament)},
+                                                                  {TextNum2, tournament.extraFigure}}));
+        } else {
+            // What another player has typed is no markup.
+            const std::u16string typed = party.text;
+            const std::u16string text = typed.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(typed.size())) + typed;
+            Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
+            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
+        }
+        FrameSetFont(Child(UI_ROW_TEXT), UI_FONT_HEADING);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        CUiPage::OnMeasure(measure);
+        *measure.size = {measure.width, std::max(measure.size->height, PICTURE + 2 * Air())};
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 2;
+        const f32 top = content.height - Air();
+        if (UiIsBuilding(content, layer))
+            OB_BATTLE_PICTURES.Draw(frame, {Air(), top - PICTURE, Air() + PICTURE, top}, m_kind->picture, layer);
+    }
+
+private:
+    static constexpr u32 CHILD_DESCRIPTION = 2;
+    static constexpr f32 PICTURE = 64;
+
+    f32 Air() const { return std::ceil(FrameGetFontHeight(frame) / 2); }
+    void Add(u32 id, const char16_t* text) {
+        FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc, text), 0, ~0u);
+    }
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, Air());
+        placer.Gap(MARGINS_LEFT, PICTURE + Air());
+        placer.Place(Child(UI_ROW_TEXT), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, Air());
+        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
+    }
+
+    const BattleKind* m_kind = nullptr;
+};
+intptr_t BattleEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CBattleEntry>(msg, a, b);
+}
+
+class CBattleGuide : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { CANCEL = 24, PASSWORD = 59813, TITLE = 61770, INFORMATION = 63141 };
+        constexpr u32 passwordCapacity[] = {32, 20};
+        m_town = Town();
+        FrameSetTitle(frame, TextEncodeId(TITLE + m_town));
+        AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_CANCEL, CANCEL);
+        AddButton(CHILD_INFORMATION, INFORMATION);
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_town), FRAME_STYLE_SIZE_PARENT);
+        CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacity[m_town], CTL_EDIT_INPUT_METHODS), Password().c_str());
+        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
+        Hears({UI_MSG_MAP_PARTIES_CHANGED});
+
+        const u32 remembered = GmContextGet().guideBattleType;
+        Fill();
+        for (const UiListRow& row : UiGroupedListGetRows(List()))
+            if (!Selected() && PyCliFindParty(row.id)->battleType == remembered)
+                UiGroupedListSelect(List(), row.id);
+        Update();
+    }
+    void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (is(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && Selected()) {
+            if (Selected()->battleType == BATTLE_TOURNAMENT_MATCH)
+                Ask(Selected()->tournament);
+            else
+                Join(Selected());
+        } else if (is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
+            Join(FindTournamentMatch(m_asked));
+        } else if (is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+            FrameClose(frame);
+        } else if (is(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK) && Selected()) {
+            const u32 tournament = Selected()->tournament;
+            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
+        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
+            Password() = CtlEditGetText(Child(CHILD_PASSWORD));
+            Update();
+        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) || is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_DOUBLE_CLICK)) {
+            Send(CHILD_JOIN, CTL_BTN_CLICK);
+        } else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_SELECTED)) {
+            Update();
+        }
+    }
+
+    intptr_t OnPartiesChanged(FrameArg, FrameArg) {
+        const u32 selected = UiGroupedListGetSelection(List());
+        Fill();
+        UiGroupedListSelect(List(), selected);
+        Update();
+        if (!FindTournamentMatch(m_asked))
+            Close(CHILD_QUESTION);
+        return 0;
+    }
+    static constexpr UiMessage<CBattleGuide> MESSAGES[] = {
+        {UI_MSG_MAP_PARTIES_CHANGED, &CBattleGuide::OnPartiesChanged}};
+
+private:
+    enum : u32 {
+        CHILD_JOIN, CHILD_CANCEL, CHILD_INFORMATION, CHILD_QUESTION, CHILD_PASSWORD, CHILD_LIST, CHILD_PASSWORD_LABEL,
+    };
+    static constexpr u32 TEXT_CHOOSE = 59780;
+
+    HFrame List() const { return Child(CHILD_LIST); }
+    std::u16string& Password() const { return GmContextGet().guideTexts[m_town]; }
+    const MapParty* Selected() const {
+        const u32 row = UiGroupedListGetSelection(List());
+        const MapParty* party = row == UI_NO_ROW ? nullptr : PyCliFindParty(row);
+        return KindOf(party) ? party : nullptr;
+    }
+
+    void Fill() {
+        UiGroupedListClear(List());
+        for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
+            if (const BattleKind* kind = KindOf(party); kind && party->id != UI_NO_ROW)
+                UiGroupedListAdd(List(), {kind->rank, kind->rank, nullptr}, party->id, BattleEntryProc, party);
+    }
+
+    bool CanJoin(const MapParty& party) const {
+        switch (party.battleType) {
+        case BATTLE_WITH_PASSWORD: return !Password().empty();
+        case BATTLE_TOURNAMENT_MATCH: return MsCliGetTournament(party.tournament)->nameIndex != 1;
+        default: return party.battleType != BATTLE_TOURNAMENT_CLOSED;
+        }
+    }
+    void Update() {
+        const MapParty* party = Selected();
+        const u32 type = GmContextGet().guideBattleType = party ? party->battleType : u32(BATTLE_NONE);
+        CtlBtnSetText(Child(CHILD_JOIN), TextEncodeId(party ? KindOf(party)->joinText : TEXT_CHOOSE));
+        FrameEnable(Child(CHILD_JOIN), party && CanJoin(*party));
+        FrameShow(Child(CHILD_INFORMATION), party && type >= BATTLE_TOURNAMENT_ENTRY);
+        for (u32 id : {CHILD_PASSWORD, CHILD_PASSWORD_LABEL})
+            FrameShow(Child(id), type == BATTLE_WITH_PASSWORD);
+        FrameInvalidateLayout(frame);
+    }
+
+    void Join(const MapParty* party) {
+        if (!party)
+            return;
+        PyCliPartyBattleJoin(party->id, party->battleType == BATTLE_WITH_PASSWORD ? Password().c_str() : u"");
+        if (IsAlive())
+            FrameDestroy(frame);
+    }
+    void Ask(u32 tournament) {
+        enum : u32 { YES = 25, NO = 26, QUESTION = 63142 };
+        Close(CHILD_QUESTION);
+        m_asked = tournament;
+        const char16_t* name = TextEncodeId(MsCliGetTournament(tournament)->nameText);
+        HFrame box = FrameCreate(frame, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2, CHILD_QUESTION,
+                                 UiDlgFrameProc, TextEncodeIdArgs(QUESTION + m_town, {{TextCoded1, name}}));
+        FrameAddProc(box, UiCtlDlgProc);
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(NO));
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 gap = 5;
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, 100);
+        placer.Gap(MARGINS_BOTTOM, gap);
+        if (FrameIsShown(Child(CHILD_PASSWORD))) {
+            UiPlacer row = placer;
+            const FrameSize room = {row.left.Width(), row.left.Height()};
+            row.left.top = row.left.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), room).height;
+            placer.Gap(MARGINS_BOTTOM, row.left.Height() + gap);
+            row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
+            row.Gap(MARGINS_LEFT, gap);
+            row.Place(Child(CHILD_PASSWORD), UI_PLACE_FILL);
+        }
+        placer.Place(List(), UI_PLACE_FILL);
+    }
+
+    u32 m_town = 0;
+    u32 m_asked = 0;                              // the tournament that the question is about
+};
+
+}  // namespace
+
+intptr_t PtBattleGuideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CBattleGuide>(msg, a, b);
+}
