@@ -4,6 +4,7 @@
 #include "Practice/ArtControls.h"
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPregame.h"
+#include "Practice/ArtSkills.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
@@ -128,6 +129,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddContinent(files);
     ContentAddControlArt(files);
     ContentAddViewArt(files);
+    ContentAddSkillArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";
