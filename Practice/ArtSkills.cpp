@@ -123,14 +123,6 @@ void AddIcons(std::vector<ContentFile>& files) {
 }
 
 void AddOverlays(std::vector<ContentFile>& files) {
-    files.push_back({{157942}, Sheet(64, 64, 32, 32, 4, [](ArtCanvas& cell, u32 i) {    // being used, and forbidden
-                         if (i == 1)
-                             Outline(cell, ArtRgb(GREEN), 0.5f, 1.5f, 2);
-                         if (i == 3) {
-                             Ring(cell, ArtRgb(RED), {16, 16}, 10, 2.5f);
-                             cell.Line(ArtRgb(RED), {9, 23}, {23, 9}, 2.5f);
-                         }
-                     })});
     files.push_back({{143772}, Sheet(256, 256, 64, 64, 16, [](ArtCanvas& cell, u32 i) {
                          Shade(cell, [&](f32 u, f32 v) {
                              const f32 flame = 0.05f + 0.025f * std::sin(TURN * (3 * u + f32(i) / 16));

@@ -61,7 +61,7 @@ enum CharClientEvent : u32 {
     UI_MSG_VENDOR_HEROES = 0x100000B4,              // VendorHeroesMsg
     UI_MSG_VENDOR_ITEMS = 0x100000B5,               // VendorListMsg
     UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: second holds the items' prices
-    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: new ones, then those already unlocked
+    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: those already unlocked, then the others
     UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg
     UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg

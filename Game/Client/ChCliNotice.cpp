@@ -201,8 +201,8 @@ void CharCliOnMsg134(u32 kind) {
     ClientTell(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
 }
 void CharCliOnMsg226(u32 kind) {
-    const std::vector<u32> newSkills = Take(Context().listA), known = Take(Context().listB);
-    ClientTell(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, newSkills, known});
+    const std::vector<u32> unlocked = Take(Context().listA), locked = Take(Context().listB);
+    ClientTell(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, unlocked, locked});
 }
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
     constexpr u32 level = 20;

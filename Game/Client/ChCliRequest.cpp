@@ -128,9 +128,11 @@ void CharCliSendRequest46() {
 
 // Conversations
 
-void CharCliSendDialogAnswer(u32 answer) {
-    if (IsAlive())
-        CharMsgSend65(answer);
+bool CharCliSendDialogAnswer(u32 answer) {
+    if (!IsAlive())
+        return false;
+    CharMsgSend65(answer);
+    return true;
 }
 void CharCliSendRequest89(u32 answer) {
     if (IsAlive())

@@ -20,7 +20,7 @@ void CharCliSendRequest74(u32 player);                      // or this one
 void CharCliSendRequest46();
 
 // In a conversation
-void CharCliSendDialogAnswer(u32 answer);
+bool CharCliSendDialogAnswer(u32 answer);                   // whether it was sent
 void CharCliSendRequest89(u32 answer);                      // to a gadget
 void CharCliSendRequest66(u32 slot);                        // where a learnt skill goes, ~0: nowhere
 void CharCliSendRequest95();                                // no skill is captured

@@ -1,3 +1,4 @@
+#include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrMat.h"
@@ -307,12 +308,8 @@ intptr_t SkAdrenalineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 void SkDrawKey(HFrame frame, const FrameRect& rect, u32 key, u32 layer) {
-    // 1 to 9 and 0 above the letters, the same on the number pad, F1 to F12
-    constexpr struct { u32 first, last, cell; } runs[] = {{49, 57, 0}, {48, 48, 9}, {96, 104, 0}, {95, 95, 9},
-                                                          {32, 43, 10}};
-    for (const auto& run : runs)
-        if (key >= run.first && key <= run.last)
-            KEYS.Draw(frame, rect, run.cell + key - run.first, layer);
+    if (const auto cell = GmKeyLabelCell(key))
+        KEYS.Draw(frame, rect, *cell, layer);
 }
 
 u32 SkFindKey(u32 command) {

@@ -1,0 +1,88 @@
+#include "Ui/Game/Vendor/VnFilterButton.h"
+#include "Engine/Frame/FrInput.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiPanel.h"
+#include "Ui/UiSheet.h"
+
+namespace {
+
+constexpr ImgSize CELL = {32, 32}, SHEET = {256, 128};
+constexpr UiSheet CHOSEN = {152641, CELL};
+
+// The sheet has two cells for each value, the second of them lit. Values that it doesn't have get the two behind.
+struct Professions {
+    static constexpr UiSheet PICTURES = {152638, SHEET, CELL}, HOVER = {152639, CELL, CELL, UiSheet::GLOW};
+    static constexpr u32 VALUES[] = {1, 2, 5, 6, 4, 3, 7, 8, 10, 9};
+    static const char16_t* Tip(u32 profession) { return GmSkProfessionText(profession); }
+};
+
+struct Tags {
+    static constexpr UiSheet PICTURES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
+    static constexpr u32 VALUES[] = {0, 27, 2, 15, 5, 26, 32, 35, 36, 40, 12, 22};
+
+    static const char16_t* Tip(u32 tag) {
+        enum : u32 { TEXT_LINE = 54505, TEXT_TWO_LINES };
+        enum : u32 { ARMOR = 0, FOCUS = 12, SHIELD = 24, INSCRIPTIONS = 40 };
+        u32 first = GmApiUnlockTextId(tag, ITEM_PREFIX), second = GmApiUnlockTextId(tag, ITEM_SUFFIX);
+        if (tag == ARMOR)
+            std::swap(first, second);
+        else if (tag == FOCUS)
+            first = std::exchange(second, GmApiUnlockTextId(SHIELD, ITEM_SUFFIX));
+        else if (tag == INSCRIPTIONS)
+            second = GmApiUnlockTextId(tag, ITEM_INSCRIPTION);
+        const auto line = [](u32 text) { return ItemTextWith(TEXT_LINE, TextEncodeId(text)); };
+        if (first == TextIdNone)
+            return second == TextIdNone ? nullptr : line(second);
+        return TextEncodeIdArgs(TEXT_TWO_LINES, {{TextCoded1, line(first)}, {TextCoded2, line(second)}});
+    }
+};
+
+template <typename Kind>
+class Button {
+public:
+    explicit Button(const FrameMsg& msg) : m_frame(msg.frame) {}
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a) { UiCtlAnswerBase(msg, a, CtlBtnProc); }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case FRAME_MSG_CREATE: ItemTipAbove(m_frame); break;
+        case FRAME_MSG_DRAW_PART: Draw(a.Ref<FrameDrawPartMsg>()); return 0;
+        case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {f32(CELL.width), f32(CELL.height)}; return 0;
+        case VN_FILTER_GET: return CtlAnswer(b, m_value);
+        case VN_FILTER_SET:
+            m_value = a.U32();
+            if (const char16_t* tip = Kind::Tip(m_value))
+                UiTipSetText(m_frame, tip);
+            FrameInvalidateContent(m_frame);
+            return 0;
+        }
+        return FrameDefaultProc(msg, a, b);
+    }
+
+private:
+    void Draw(const FrameDrawPartMsg& draw) const {
+        if (draw.part)
+            return;
+        const u32 pair = u32(std::ranges::find(Kind::VALUES, m_value) - Kind::VALUES);
+        Kind::PICTURES.Draw(m_frame, draw.rect, 2 * pair + (FrameSendMessage(m_frame, CTL_BTN_IS_LIT) != 0), 0);
+        if (FrameSendMessage(m_frame, CTL_BTN_IS_CHECKED))
+            CHOSEN.Draw(m_frame, draw.rect, 0, 1);
+        if (FrameIsMouseOver(m_frame))
+            Kind::HOVER.Draw(m_frame, draw.rect, 0, 2);
+    }
+
+    const HFrame m_frame;
+    u32 m_value = 0;
+};
+
+}  // namespace
+
+intptr_t VnProfessionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Button<Professions>>::Proc(msg, a, b);
+}
+intptr_t UnlockTagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Button<Tags>>::Proc(msg, a, b);
+}

@@ -1,0 +1,108 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CharData.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Vendor/VnUnlock.h"
+#include "Ui/Game/Vendor/VnUnlockPage.h"
+
+namespace {
+
+class Trainer : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (a.Ref<ProfessionMsg>().agent == CharCliGetOwnAgentId())
+                FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+            return 0;
+        case UI_MSG_SKILL_LEARNT: OnLearnt(a.Ref<SkillCopyMsg>().skill); break;
+        case UI_MSG_VENDOR_RESULT:
+            if (const auto& answer = a.Ref<VendorMsg>(); answer.kind == VENDOR_LEARN_SKILL) {
+                m_askedFor = 0;
+                VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
+            }
+            break;
+        }
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            Update();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg offer) override {
+        constexpr u32 textLearn = 1039, textOfBoth = 58900, textOfOne = 58901;
+        const u32 agent = CharCliGetOwnAgentId(), secondary = CharCliGetSecondaryProfession(agent);
+        AddButton(ACCEPT, textLearn, 0, u"BtnAccept");
+        AddButton(CANCEL, VENDOR_TEXT_EXIT, 0, u"BtnCancel");
+        FrameCreate(frame, 0, COST, CtlTextMlProc, {}, u"TxtCost");
+        FrameCreate(frame, 0, LIST, GmCtlSkListProc, {}, u"ListStock");
+        FrameApplyForm(frame, u"VnLearnSkill");
+        Send(LIST, SK_LIST_SET_AGENT, agent);
+        Send(LIST, SK_LIST_SET_KIND, SK_LIST_TRAINER);
+        Send(LIST, SK_LIST_SET_TITLE,
+             TextEncodeIdArgs(secondary ? textOfBoth : textOfOne,
+                              {{TextCoded1, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
+                               {TextCoded2, GmSkProfessionText(secondary)}}));
+        for (const auto [skill, isUnlocked] : offer.Ref<VendorOffer>().skills) {
+            if (!skill || skill >= SKILL_COUNT)
+                continue;
+            const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_STACKS) && CharCliIsSkillUnlocked(skill);
+            SkListAdd(Child(LIST), {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
+        }
+        Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILL_LEARNT, UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_RESULT,
+               UI_MSG_GOLD_CHANGED});
+        Update();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
+            Update();
+        } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            const u32 skill = GmSkGetBase(SkListGetSelected(Child(LIST)).skill);
+            m_askedFor = CharCliSendDialogAnswer(VN_ANSWER_LEARN | skill) ? skill : 0;
+            Update();
+        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        }
+    }
+
+private:
+    enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
+    static constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
+
+    void OnLearnt(u32 skill) {
+        constexpr u32 boughtAgainAndAgain = 3;
+        if (skill != boughtAgainAndAgain)
+            SkListSetFlags(Child(LIST), GmSkGetShown(skill), KNOWN);
+        if (skill == m_askedFor) {
+            m_askedFor = 0;
+            ItemPlaySound(VENDOR_SOUND_BOUGHT);
+        }
+    }
+    void Update() {
+        constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
+        const s32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
+        const u32 gold = CharCliGetSkillPrice(u32(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points));
+        const bool hasPoint = points > 0, hasGold = ItCliGetGoldCharacter() >= gold;
+        const auto [skill, flags] = SkListGetSelected(Child(LIST));
+        FrameEnable(Child(ACCEPT), skill && !(flags & SK_ENTRY_DIM) && !m_askedFor && hasPoint && hasGold);
+
+        const auto part = [](bool has, const char16_t* text) { return has ? text : GmSkColorText(u"@Warning", text); };
+        const char16_t* cost = part(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
+        cost = TextConcat(TextConcat(cost, TextEncodeId(textAnd)), part(hasGold, ItCliFormatGold(gold, true)));
+        CtlTextMlSetText(Child(COST), ItemTextWith(textCost, cost));
+    }
+
+    u32 m_askedFor = 0;
+};
+
+}  // namespace
+
+intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Trainer>::Proc(msg, a, b);
+}

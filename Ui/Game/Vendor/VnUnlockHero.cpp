@@ -1,0 +1,181 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Const/ConstHero.h"
+#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Vendor/VnHeroDetail.h"
+#include "Ui/Game/Vendor/VnUnlock.h"
+#include "Ui/Game/Vendor/VnUnlockPage.h"
+#include "Ui/UiSkin.h"
+
+#include <map>
+
+namespace {
+
+u32  CostOf(const VendorHero& offer) { return ConstHeroGet(offer.hero).cost; }
+bool CanPay(const VendorHero& offer) { return u32(CharCliGetCounter(COUNTER_REWARD)) >= CostOf(offer); }
+const char16_t* NameOf(const VendorHero& offer) { return TextEncodeId(ConstHeroGet(offer.hero).name); }
+
+void ShowCost(HFrame label, const VendorHero& offer, const char16_t* locked, const char16_t* unlocked) {
+    const GrColor color = offer.isUnlocked ? UI_COLOR_GREY : CanPay(offer) ? UI_COLOR_TEXT : ITEM_COLOR_SHORT;
+    CtlTextSetText(label, offer.isUnlocked ? unlocked : locked);
+    FrameSendMessage(label, CTL_TEXT_SET_COLOR, &color);
+}
+
+// Create parameter: the VendorHero, which the page keeps.
+class Row : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    enum : u32 { UPDATE = 67 };
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == CTL_ITEM_SELECTED || msg.message == CTL_ITEM_DESELECTED)
+            ListRowSetSelected(frame, msg.message == CTL_ITEM_SELECTED);
+        else if (msg.message == UPDATE)
+            ShowCost(Child(COST), *m_offer, ItemNumberText(CostOf(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg offer) override {
+        constexpr u32 textNameAndProfession = 56262, style = SIZES | CTL_TEXT_SINGLE_LINE;
+        m_offer = offer.Ptr<const VendorHero>();
+        const char16_t* name = TextEncodeIdArgs(
+            textNameAndProfession,
+            {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
+        FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc), -1);
+        UiIgnoreMouse(AddText(NAME, name, style));
+        UiIgnoreMouse(AddText(COST, nullptr, style));
+    }
+    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
+    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, 2 * FrameGetFontHeight(Child(NAME)) + 6};
+    }
+
+private:
+    enum : u32 { HIGHLIGHT, NAME, COST };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 1);
+        placer.Place(Child(HIGHLIGHT), UI_PLACE_FILL);
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+        placer.Place(Child(COST), MARGINS_CENTRE | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_RIGHT, 4);
+        placer.Place(Child(NAME), UiPlacer::ROW);
+    }
+
+    const VendorHero* m_offer = nullptr;
+};
+
+class HeroPage : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        switch (msg.message) {
+        case UI_MSG_VENDOR_HEROES:
+            for (const VendorHero& offer : a.Ref<VendorHeroesMsg>().heroes)
+                Add(offer);
+            break;
+        case UI_MSG_VENDOR_RESULT: m_request.OnResult(a.Ref<VendorMsg>()); break;
+        case UI_MSG_VENDOR_DONE:
+            if (m_request.OnDone(a.Ref<VendorMsg>()))
+                m_offers[m_askedFor].isUnlocked = true;
+            break;
+        }
+        if (msg.message >= FRAME_MSG_GAME_EVENT)
+            Update();
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_SIZE_PARENT;
+        const CtlContent rows = {CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CtlFrameListSelectProc};
+        FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(textHelp));
+        FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
+        AddText(COST, nullptr, sizes);
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, LIST, UiViewProc, &rows), UiWindowFrameProc);
+        FrameCreate(frame, sizes, DETAIL, VnHeroDetailProc);
+        AddButton(ACCEPT, textUnlock, sizes);
+        AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
+        m_request.Listen(frame, VENDOR_UNLOCK_HERO, NOTICE, 0);
+        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_HEROES});
+        Update();
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && notify.code != CTL_FRAME_LIST_NOTIFY_ITEM) {
+            ShowDetail();
+            Update();
+        } else if (notify.childId == LIST && notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
+            Send(ACCEPT, CTL_BTN_CLICK);
+        } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            m_askedFor = Selected()->hero;
+            m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_askedFor));
+            Update();
+        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        }
+    }
+
+private:
+    enum : u32 { HELP, BALANCE, COST, LIST, ACCEPT, CANCEL, NOTICE, DETAIL };
+
+    const VendorHero* Selected() const {
+        u32 hero = 0;
+        return CtlFrameListGetSelection(Child(LIST), &hero) ? &m_offers.at(hero) : nullptr;
+    }
+    void Add(const VendorHero& offer) {
+        if (!offer.hero || offer.hero >= HERO_COUNT)
+            return;
+        if (const auto [kept, isNew] = m_offers.insert_or_assign(offer.hero, offer); isNew)
+            CtlFrameListAddItem(Child(LIST), 0, offer.hero, TCtlInstance<Row>::Proc, &kept->second);
+    }
+    void ShowDetail() {
+        if (const VendorHero* offer = Selected()) {
+            const VnHeroDetail detail = {offer->hero, offer->profession, offer->look[1], offer->look[0]};
+            Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
+        } else {
+            Send(DETAIL, VN_HERO_DETAIL_CLEAR);
+        }
+    }
+    void Update() {
+        constexpr u32 textCost = 54516, textIsUnlocked = 54559;
+        for (const auto& [hero, offer] : m_offers)
+            if (const HFrame row = CtlFrameListGetItem(Child(LIST), hero))
+                FrameSendMessage(row, Row::UPDATE);
+        const VendorHero* offer = Selected();
+        FrameEnable(Child(ACCEPT), offer && !m_request.IsPending() && !offer->isUnlocked && CanPay(*offer));
+        FrameShow(Child(COST), offer);
+        if (offer)
+            ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, CostOf(*offer)}}),
+                     ItemTextWith(textIsUnlocked, NameOf(*offer)));
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+        const f32 line = FrameGetFontHeight(frame);
+        placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, line);
+        placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
+        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
+        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, line);
+        if (placer.measures)
+            return;
+        const FrameSize left = {placer.left.Width(), placer.left.Height()};
+        FrameShow(Child(DETAIL), FrameGetDesiredSize(Child(DETAIL), left).height <= left.height / 2);
+        placer.Place(Child(DETAIL), fromBottom | MARGINS_FULL_WIDTH);
+        placer.Place(Child(LIST), UI_PLACE_FILL);
+    }
+
+    std::map<u32, VendorHero> m_offers;
+    VnRequest m_request;
+    u32 m_askedFor = 0;
+};
+
+}  // namespace
+
+intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<HeroPage>::Proc(msg, a, b);
+}

@@ -1,0 +1,214 @@
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Const/ConstChar.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Game/Item/GmTipItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Vendor/VnFilterButton.h"
+#include "Ui/Game/Vendor/VnItem.h"
+#include "Ui/Game/Vendor/VnUnlock.h"
+#include "Ui/Game/Vendor/VnUnlockPage.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr u32 TAG_ARMOR = 0, NO_PROFESSION = 0, NO_HEADER = 11;
+
+class Entry : public CVnItem {
+public:
+    using CVnItem::CVnItem;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CREATE)
+            FrameCreate(m_frame, CTL_TEXT_RIGHT, CHILD_TAG, CtlTextProc, TextEncodeId(VN_TEXT_UNLOCKED), u"TxtTag");
+        return CVnItem::OnMessage(msg, a, b);
+    }
+
+private:
+    enum : u32 { CHILD_TAG = CHILD_FIRST_FREE };
+
+    bool IsUnlocked() const { return !ItCliGetItemUnlockCost(m_item); }
+    void AdjustNameFlags(u32& flags) override {
+        if (IsUnlocked())
+            flags &= ~ITEM_NAME_COLOR;
+    }
+    void Refresh(bool isNewItem) override {
+        constexpr const char16_t* forms[2][2] = {
+            {u"VnUnlockItem-Item", u"VnUnlockItem-Item-Detail"},
+            {u"VnUnlockItem-Item-Unlocked", u"VnUnlockItem-Item-Unlocked-Detail"},
+        };
+        if (isNewItem) {
+            FrameShow(UiIgnoreMouse(Child(CHILD_TAG)), IsUnlocked());
+            FrameApplyForm(m_frame, forms[IsUnlocked()][IsDetail()]);
+        }
+        CVnItem::Refresh(isNewItem);
+    }
+    void SetTooltip() override {
+        constexpr u32 nameFlags = 0x5F;
+        const TipItemRecord tip = {m_item, nameFlags};
+        FrameSetTooltip(m_frame, GmTipItemProc, &tip, sizeof tip);
+    }
+};
+
+u32 SelectionOf(HFrame list) {
+    u32 id = 0;
+    return CtlFrameListGetSelection(list, &id) ? id : 0;
+}
+
+// An item of the page's list. Create parameter: the profession, or NO_HEADER.
+class Group : public CUiPanel {
+public:
+    using CUiPanel::CUiPanel;
+    enum : u32 { NOTIFY_CHANGED = UI_ITEM_NOTIFY_DOUBLE_CLICK + 1 };        // its selection
+
+    static HFrame Items(HFrame group) { return FrameGetChild(group, ITEMS); }
+    static void Add(HFrame group, u32 item) {
+        if (!CtlFrameListGetItem(Items(group), item))
+            CtlFrameListAddItem(Items(group), 0, item, TCtlInstance<Entry>::Proc, item);
+    }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == CTL_ITEM_DESELECTED)
+            CtlFrameListClearSelection(Child(ITEMS));
+        else if (msg.message == UI_MSG_VENDOR_ITEM_REPLACED)
+            Replace(a.Ref<VendorItemMsg>());
+        return CUiPanel::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg param) override {
+        constexpr u32 textForAll = 61766;
+        const u32 profession = param.Ref<FrameArg>().U32();
+        FrameCreate(frame, SIZES, ITEMS, CtlFrameListSelectProc);
+        Hears({UI_MSG_VENDOR_ITEM_REPLACED});
+        if (profession == NO_HEADER)
+            return;
+        const bool isForAll = profession == NO_PROFESSION;
+        const bool isOpen = isForAll || profession == CharCliGetPrimaryProfession(CharCliGetOwnAgentId());
+        FrameCreate(frame, SIZES, HEADER, UiCtlGroupHeaderProc,
+                    isForAll ? TextEncodeId(textForAll) : GmSkProfessionText(profession));
+        Send(HEADER, UI_GROUP_HEADER_SET_OPEN, isOpen);
+        FrameShow(Child(ITEMS), isOpen);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == HEADER) {
+            FrameShow(Child(ITEMS), Send(HEADER, UI_GROUP_HEADER_IS_OPEN));
+            FrameUpdateSize(frame);
+        } else if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM) {
+            if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
+                FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK);
+            FrameNotifyParent(frame, NOTIFY_CHANGED);
+        } else if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
+            FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
+        }
+    }
+
+private:
+    enum : u32 { HEADER, ITEMS };
+
+    void Replace(const VendorItemMsg& change) {
+        const HFrame list = Child(ITEMS);
+        if (!CtlFrameListGetItem(list, change.oldItem))
+            return;
+        s32 position = 0;
+        for (u32 id = change.oldItem; CtlFrameListGetAdjacentItem(list, CTL_PREVIOUS, id, nullptr, &id);)
+            ++position;
+        const bool wasSelected = SelectionOf(list) == change.oldItem;
+        Send(ITEMS, CTL_FRAME_LIST_REMOVE, change.oldItem);
+        if (!change.newItem)
+            return;
+        Add(frame, change.newItem);
+        CtlFrameListMoveItem(list, change.newItem, position);
+        if (wasSelected) {
+            CtlFrameListSelectItem(list, change.newItem);
+            FrameNotifyParent(frame, NOTIFY_CHANGED);
+        }
+    }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
+        placer.Place(Child(ITEMS), UiPlacer::STACK_WIDE);
+    }
+};
+
+class ItemPage : public CVnUnlockPage {
+public:
+    using CVnUnlockPage::CVnUnlockPage;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_VENDOR_ITEMS && a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_ITEM) {
+            Clear();
+            for (u32 item : a.Ref<VendorListMsg>().first)
+                Add(item);
+        }
+        return CVnUnlockPage::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        constexpr u32 textUnlock = 1072, textHelp = 1073;
+        static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
+        static constexpr Look look = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
+        const CtlContent groups = {0, CtlFrameListSelectProc};
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, LIST, UiViewProc, &groups), UiWindowFrameProc);
+        Hears({UI_MSG_VENDOR_ITEMS});
+        Start(look, TAG_ARMOR);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return CVnUnlockPage::OnChildNotify(notify);
+        if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
+            Send(ACCEPT, CTL_BTN_CLICK);
+            return;
+        }
+        Close(DETAIL);
+        if (const u32 item = Selected())
+            FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, TCtlInstance<Entry>::Proc, item);
+        ShowSelection();
+    }
+
+private:
+    u32 Selected() const {
+        u32 group = 0;
+        if (!CtlFrameListGetSelection(Child(LIST), &group))
+            return 0;
+        return SelectionOf(Group::Items(CtlFrameListGetItem(Child(LIST), group)));
+    }
+    void Clear() {
+        Send(LIST, CTL_FRAME_LIST_CLEAR);
+        Close(DETAIL);
+    }
+    // Only the upgrades of armour are sorted by profession.
+    void Add(u32 item) {
+        const u32 tag = ItCliGetUpgradeKind(item), profession = ItCliGetItemProfession(item);
+        if (tag == ITEM_TYPE_NONE)
+            return;
+        const u32 id = tag == TAG_ARMOR && profession < NO_HEADER ? profession : NO_PROFESSION;
+        HFrame group = CtlFrameListGetItem(Child(LIST), id);
+        if (!group)
+            group = CtlFrameListAddItem(Child(LIST), SIZES, id, TCtlInstance<Group>::Proc,
+                                        tag == TAG_ARMOR ? id : NO_HEADER);
+        Group::Add(group, item);
+    }
+    VnUnlockPrice SelectedPrice() const override {
+        constexpr u32 weaponTags[] = {2, 5, 12, 15, 22, 24, 26, 27, 32, 35, 36, 37, 38, 39, 40, 41};
+        const u32 item = Selected(), points = ItCliGetItemUnlockCost(item), tag = ItCliGetUpgradeKind(item);
+        if (!points || (tag != TAG_ARMOR && !std::ranges::count(weaponTags, tag)))
+            return {};
+        return {tag == TAG_ARMOR ? VN_UNLOCK_RUNE : VN_UNLOCK_UPGRADE, points};
+    }
+    void Filter(u32 tag) override {
+        Clear();
+        CharCliSendDialogAnswer(VN_ANSWER_ITEMS | tag);
+    }
+    bool Unlock() override {
+        const u32 items[] = {Selected()};
+        constexpr u8 one[] = {1};
+        return CharCliRequestTransaction(VENDOR_UNLOCK_ITEM, {}, {0, items, one});
+    }
+};
+
+}  // namespace
+
+intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<ItemPage>::Proc(msg, a, b);
+}

@@ -1,0 +1,96 @@
+#include "Ui/Game/Vendor/VnUnlockPage.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/AcctCli.h"
+#include "Ui/Game/Vendor/VnFilterButton.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
+
+void CVnUnlockPage::Start(const Look& look, u32 filter) {
+    constexpr u32 sizes = FRAME_STYLE_SIZE_PARENT;
+    m_look = &look;
+    FrameAddProc(FrameCreate(frame, sizes, SUMMARY, VnAccountFeaturesSummaryProc), UiWindowFrameProc, UI_FRAME_PLAIN);
+    AddButton(ACCEPT, look.acceptText, sizes);
+    AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
+    FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
+    FrameCreate(frame, sizes | VN_REWARD_WARNS, COST, VnRewardPointsProc);
+    FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(look.helpText));
+    for (u32 id = FIRST_FILTER; const u32 value : look.filters) {
+        FrameCreate(frame, CTL_BTN_RADIO, id, look.filterButton);
+        Send(id, VN_FILTER_SET, value);
+        Send(id++, CTL_BTN_SET_CHECKED, value == filter);
+    }
+    m_request.Listen(frame, look.kind, NOTICE, VENDOR_SOUND_BOUGHT);
+    Hears({UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED});
+    ShowSelection();
+}
+
+intptr_t CVnUnlockPage::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case UI_MSG_ACCOUNT_FEATURE_CHANGED: FrameInvalidateLayout(frame); break;
+    case UI_MSG_VENDOR_RESULT: m_request.OnResult(a.Ref<VendorMsg>()); break;
+    case UI_MSG_VENDOR_DONE: m_request.OnDone(a.Ref<VendorMsg>()); break;
+    }
+    if (msg.message >= FRAME_MSG_GAME_EVENT)
+        ShowSelection();
+    return CUiPanel::OnMessage(msg, a, b);
+}
+
+void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
+    if (notify.childId >= FIRST_FILTER && notify.code == CTL_BTN_NOTIFY_CHECKED) {
+        Filter(u32(Send(notify.childId, VN_FILTER_GET)));
+        ShowSelection();
+    } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        m_request.Sent(Unlock());
+        ShowSelection();
+    } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+    }
+}
+
+void CVnUnlockPage::ShowSelection() {
+    const VnUnlockPrice price = SelectedPrice();
+    Send(SUMMARY, VN_REWARD_SET_PRICE, &price);
+    Send(COST, VN_REWARD_SET_PRICE, &price);
+    FrameShow(Child(COST), price.type != VN_UNLOCK_NONE);
+    FrameEnable(Child(ACCEPT), !m_request.IsPending() && VnUnlockCanPay(price));
+    FrameInvalidateLayout(frame);
+}
+
+void CVnUnlockPage::Arrange(UiPlacer& placer) {
+    constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
+    placer.Place(Child(HELP), UiPlacer::STACK);
+    placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+    placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
+    placer.Gap(MARGINS_TOP, 4);
+
+    UiPlacer row = placer;
+    f32 rowHeight = 0;
+    for (u32 id = FIRST_FILTER; Child(id); ++id) {
+        rowHeight = row.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
+        row.Gap(MARGINS_LEFT, 4);
+    }
+    placer.Gap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
+    placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
+    placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
+    placer.Gap(MARGINS_BOTTOM, 5);
+    if (placer.measures)
+        return;
+
+    // The panes give way to the list, the summary first.
+    const auto heightOf = [&](u32 id, f32 gap) {
+        return Child(id) ? FrameGetDesiredSize(Child(id), {placer.left.Width(), placer.left.Height()}).height + gap : 0;
+    };
+    constexpr f32 summaryGap = 2, detailGap = 8;
+    const f32 spare = placer.left.Height() - m_look->leastListHeight, detail = heightOf(DETAIL, detailGap);
+    const struct { u32 id; f32 gap; bool fits; } panes[] = {
+        {SUMMARY, summaryGap, VnHasFreeUnlocks() && heightOf(SUMMARY, summaryGap) + detail <= spare},
+        {DETAIL, detailGap, detail <= spare},
+    };
+    for (const auto& [id, gap, fits] : panes) {
+        if (Child(id))
+            FrameShow(Child(id), fits);
+        if (placer.Place(Child(id), fromBottom | MARGINS_FULL_WIDTH).height > 0)
+            placer.Gap(MARGINS_BOTTOM, gap);
+    }
+    placer.Place(Child(LIST), UI_PLACE_FILL);
+}

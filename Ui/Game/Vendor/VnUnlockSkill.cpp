@@ -1,0 +1,81 @@
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Vendor/VnFilterButton.h"
+#include "Ui/Game/Vendor/VnUnlock.h"
+#include "Ui/Game/Vendor/VnUnlockPage.h"
+
+namespace {
+
+class SkillPage : public CVnUnlockPage {
+public:
+    using CVnUnlockPage::CVnUnlockPage;
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == UI_MSG_VENDOR_SKILLS && a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_SKILL) {
+            Send(LIST, SK_LIST_CLEAR);
+            Add(a.Ref<VendorListMsg>().first, UNLOCKED);
+            Add(a.Ref<VendorListMsg>().second, 0);
+        } else if (msg.message == UI_MSG_SKILL_UNLOCKED) {
+            SkListSetFlags(Child(LIST), GmSkGetVariant(a.Ref<u32>()), UNLOCKED);
+        }
+        return CVnUnlockPage::OnMessage(msg, a, b);
+    }
+    void OnCreate(FrameArg) override {
+        constexpr u32 textUnlock = 1078, textHelp = 1079;
+        static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};
+        static constexpr Look look = {VENDOR_UNLOCK_SKILL, textUnlock, textHelp, VnProfessionButtonProc, professions,
+                                      12, 250};
+        const u32 own = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).profession;
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, LIST, GmCtlSkListProc);
+        Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
+        Send(LIST, SK_LIST_SET_KIND, SK_LIST_UNLOCK);
+        SetTitle(own);
+        Hears({UI_MSG_VENDOR_SKILLS, UI_MSG_SKILL_UNLOCKED});
+        Start(look, own);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED)
+            ShowSelection();
+        CVnUnlockPage::OnChildNotify(notify);
+    }
+
+private:
+    static constexpr u32 UNLOCKED = SK_ENTRY_DIM | SK_ENTRY_UNLOCKED;
+
+    void Add(std::span<const u32> skills, u32 flags) {
+        for (u32 skill : skills)
+            if (skill && skill < SKILL_COUNT)
+                SkListAdd(Child(LIST), {GmSkGetVariant(skill), flags});
+    }
+    void SetTitle(u32 profession) {
+        constexpr u32 textSkillsOf = 58902;
+        Send(LIST, SK_LIST_SET_TITLE, ItemTextWith(textSkillsOf, GmSkProfessionText(profession)));
+    }
+    VnUnlockPrice SelectedPrice() const override {
+        constexpr VnUnlockPrice usual = {VN_UNLOCK_SKILL, 1000}, elite = {VN_UNLOCK_ELITE, 3000};
+        const auto [skill, flags] = SkListGetSelected(Child(LIST));
+        if (!skill || flags & SK_ENTRY_DIM)
+            return {};
+        return ConstSkillGet(skill).flags & SKILL_ELITE ? elite : usual;
+    }
+    void Filter(u32 profession) override {
+        Send(LIST, SK_LIST_CLEAR);
+        SetTitle(profession);
+        CharCliSendDialogAnswer(VN_ANSWER_SKILLS | profession << 16);
+    }
+    bool Unlock() override {
+        return CharCliSendDialogAnswer(VN_ANSWER_SKILLS | GmSkGetBase(SkListGetSelected(Child(LIST)).skill));
+    }
+};
+
+}  // namespace
+
+intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<SkillPage>::Proc(msg, a, b);
+}
