@@ -209,8 +209,12 @@ private:
 
     // One only: the server's next words come in a new window.
     void Answer(u32 answer) {
-        if (!std::exchange(m_hasAnswered, true))
-            m_isCharacter ? CharCliSendDialogAnswer(answer) : CharCliSendRequest89(answer);
+        if (std::exchange(m_hasAnswered, true))
+            return;
+        if (m_isCharacter)
+            CharCliSendDialogAnswer(answer);
+        else
+            CharCliSendRequest89(answer);
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -56,7 +56,7 @@ public:
             m_value = a.U32();
             if (const char16_t* tip = Kind::Tip(m_value))
                 UiTipSetText(m_frame, tip);
-            FrameInvalidateContent(m_frame);
+            FrameInvalidate(m_frame);
             return 0;
         }
         return FrameDefaultProc(msg, a, b);

@@ -1,4 +1,5 @@
 #include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
@@ -52,7 +53,7 @@ public:
         for (const auto [skill, isUnlocked] : offer.Ref<VendorOffer>().skills) {
             if (!skill || skill >= SKILL_COUNT)
                 continue;
-            const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_STACKS) && CharCliIsSkillUnlocked(skill);
+            const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
             SkListAdd(Child(LIST), {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
         }
         Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILL_LEARNT, UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_RESULT,
@@ -86,8 +87,8 @@ private:
     }
     void Update() {
         constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
-        const s32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
-        const u32 gold = CharCliGetSkillPrice(u32(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points));
+        const u32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
+        const u32 gold = CharCliGetSkillPrice(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points);
         const bool hasPoint = points > 0, hasGold = ItCliGetGoldCharacter() >= gold;
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
         FrameEnable(Child(ACCEPT), skill && !(flags & SK_ENTRY_DIM) && !m_askedFor && hasPoint && hasGold);

@@ -10,7 +10,7 @@
 
 namespace {
 
-u32 Balance() { return u32(CharCliGetCounter(COUNTER_REWARD)); }
+u32 Balance() { return CharCliGetCounter(COUNTER_REWARD); }
 
 // The kind of feature that has a use left for the unlock: its own, or for items the one that serves them all.
 u32 PayingFeature(VnUnlockType type) {

@@ -16,7 +16,7 @@
 namespace {
 
 u32  CostOf(const VendorHero& offer) { return ConstHeroGet(offer.hero).cost; }
-bool CanPay(const VendorHero& offer) { return u32(CharCliGetCounter(COUNTER_REWARD)) >= CostOf(offer); }
+bool CanPay(const VendorHero& offer) { return CharCliGetCounter(COUNTER_REWARD) >= CostOf(offer); }
 const char16_t* NameOf(const VendorHero& offer) { return TextEncodeId(ConstHeroGet(offer.hero).name); }
 
 void ShowCost(HFrame label, const VendorHero& offer, const char16_t* locked, const char16_t* unlocked) {

@@ -1,9 +1,8 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Game/Client/ChCliSkill.h"
-#include "Game/Const/ConstChar.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -50,7 +49,7 @@ private:
     void SetTooltip() override {
         constexpr u32 nameFlags = 0x5F;
         const TipItemRecord tip = {m_item, nameFlags};
-        FrameSetTooltip(m_frame, GmTipItemProc, &tip, sizeof tip);
+        FrameSetTooltip(m_frame, 0, GmTipItemProc, &tip, sizeof tip);
     }
 };
 
