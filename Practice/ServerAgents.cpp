@@ -14,8 +14,6 @@ constexpr f32 RUN_SPEED = 288, REACH = 90;
 enum : u32 { WARDEN_NAME = 9130, FOE_NAME, WARDEN_GREETING };
 enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
-std::u16string Coded(u32 text) { return {char16_t(0x100 + text)}; }
-
 Vec2 Position(const ServerVisit& visit) {
     const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
     const Vec2 way = visit.to - visit.from;
@@ -66,7 +64,7 @@ void Strike(ServerLink& link) {
 }
 
 void Greet(ServerLink& link) {
-    link.Send(128, Coded(WARDEN_GREETING).c_str());
+    link.Send(128, ServerCoded(WARDEN_GREETING).c_str());
     link.Send(129, SERVER_WARDEN);
 }
 
@@ -85,7 +83,7 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24, health = 100;
-    link.Send(86, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, Coded(who.name).c_str());
+    link.Send(86, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, ServerCoded(who.name).c_str());
     ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
     link.Send(160, LEVEL, who.agent, who.level);
     link.Send(160, HEALTH_MAXIMUM, who.agent, health);

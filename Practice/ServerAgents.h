@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <map>
+#include <set>
 #include <string>
 
 class ServerLink;
@@ -25,7 +26,11 @@ struct ServerVisit {
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
     f32  foeHealth = 1;
+    std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
+    u32  timedEffects = 0;                                  // counts them
 };
+
+inline std::u16string ServerCoded(u32 text) { return {char16_t(0x100 + text)}; }        // below 32,000
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition

@@ -2,7 +2,6 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
@@ -57,14 +56,11 @@ void EnterWorld(ServerLink& link) {
     link.Send(88, PLAYER, name);
     link.Send(89, PLAYER, AGENT, appearance, 0, 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
-    link.Send(184, AGENT, profession, 0, 0);
     const struct { u32 property, value; } properties[] = {{36, level}, {41, 25}, {42, 480}};
     for (const auto [property, value] : properties)
         link.Send(160, property, AGENT, value);
     link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
-    constexpr u32 skills[8] = {1, 100}, copies[8] = {}, learnt[] = {1 << 1, 0, 0, 1 << (100 - 96)};
-    link.Send(219, AGENT, std::size(skills), skills, std::size(copies), copies, 1);
-    link.Send(220, std::size(learnt), learnt);
+    ServerSkillEnter(link, profession, level);
     ServerAgentsEnter(link);
     ServerQuestEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
@@ -87,20 +83,6 @@ void OnChat(ServerLink& link, const u32* record) {
     link.Send(97, PLAYER, channel->channel);
 }
 
-void UseSkill(ServerLink& link, u32 skill, u32 copy) {
-    if (skill >= SKILL_COUNT)
-        return;
-    const SkillRecord& rules = ConstSkillGet(skill);
-    const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
-    link.Send(104, AGENT, skill, copy);
-    link.Send(227, AGENT, skill, copy);
-    link.Later(activationMs, [=, &link] {
-        link.Send(105, AGENT);
-        link.Send(230, AGENT, skill, copy, recharge);
-    });
-    link.Later(activationMs + recharge * 1000, [=, &link] { link.Send(231, AGENT, skill, copy); });
-}
-
 // Whoever asks for any other place than the town comes to the meadow.
 void EnterMap(ServerLink& link, u32 wanted) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
@@ -118,16 +100,12 @@ void ServerGameGreet(ServerLink& link) {
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
-    if (ServerAgentsAnswer(link, record) || ServerQuestAnswer(link, record))
+    if (ServerAgentsAnswer(link, record) || ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record))
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();
     case MsMsgSend141.MsgCode: return EnterWorld(link);
     case CommMsgSend105.MsgCode: return OnChat(link, record);
-    case CharMsgSend76.MsgCode: {
-        const auto [skill, copy, target, announce] = CharMsgSend76.Take(record);
-        return UseSkill(link, skill, copy);
-    }
     case PyMsgSend183.MsgCode: return EnterMap(link, record[1]);
     case PyMsgSend184.MsgCode: return EnterMap(link, SERVER_TOWN);
     }

@@ -1,6 +1,7 @@
 #pragma once
 #include "Game/Client/CharSummary.h"
 #include "Net/Conn/GcAccount.h"
+#include "Practice/ServerSkill.h"
 
 #include <map>
 #include <span>
@@ -31,6 +32,7 @@ struct ServerWorld {
     std::u16string account;                             // that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
     GcCharacterRecord player = {};                      // the character that was chosen last
+    std::map<std::u16string, ServerBuild> builds;       // by the character's name
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.

@@ -1,0 +1,289 @@
+#include "Practice/ServerSkill.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstSkill.h"
+#include "Net/Conn/CharMsg.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
+
+namespace {
+
+constexpr u32 OWN = SERVER_OWN_AGENT;
+constexpr u32 ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
+constexpr u32 TITLE = 0, TITLE_TRACK = 1;
+enum Text : u32 { TRACK_NAME = 31500, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
+enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
+
+ServerBuild& Build(ServerLink& link) { return link.world.builds[link.world.player.name]; }
+
+template <typename Test>
+std::vector<u32> Skills(Test isWanted) {
+    std::vector<u32> skills;
+    for (u32 skill = 1; skill < SKILL_COUNT; ++skill)
+        if (ConstSkillGet(skill).isInTemplates && isWanted(skill))
+            skills.push_back(skill);
+    return skills;
+}
+void SendBits(ServerLink& link, u32 code, const std::set<u32>& skills) {
+    u32 words[SKILL_COUNT / 32 + 1] = {};
+    for (u32 skill : skills)
+        words[skill / 32] |= 1u << skill % 32;
+    link.Send(code, std::size(words), words);
+}
+
+// Attributes
+
+u32 SpentPoints(const ServerBuild& build) {
+    u32 points = 0;
+    for (const auto& [attribute, rank] : build.ranks)
+        for (u32 step = 1; step <= rank; ++step)
+            points += CharDataGetRankCost(step);
+    return points;
+}
+void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
+    if (attribute >= ATTRIBUTE_COUNT || rank > CHAR_MAX_RANK)
+        return;
+    const u32 old = std::exchange(build.ranks[attribute], rank);
+    if (SpentPoints(build) > ATTRIBUTE_POINTS)
+        build.ranks[attribute] = old;
+}
+void SendRanks(ServerLink& link) {
+    ServerBuild& build = Build(link);
+    std::erase_if(build.ranks, [&](const auto& entry) {
+        const u32 profession = ConstAttribGetProfession(entry.first);
+        return !entry.second || (profession != build.primary && profession != build.secondary);
+    });
+    std::vector<u32> columns;
+    for (u32 column = 0; column < 3; ++column)
+        for (const auto& [attribute, rank] : build.ranks)
+            columns.push_back(column ? rank : attribute);
+    link.Send(59, OWN, columns.size(), columns.data());
+    link.Send(57, OWN, ATTRIBUTE_POINTS - SpentPoints(build));
+}
+void StepRank(ServerLink& link, const u32* record, s32 step) {
+    const auto [agent, change, attribute] = CharMsgSend15.Take(record);
+    ServerBuild& build = Build(link);
+    SetRank(build, attribute, build.ranks[attribute] + u32(step));
+    link.Send(55, OWN, change);
+    link.Send(60, OWN, attribute, build.ranks[attribute], build.ranks[attribute]);
+    link.Send(57, OWN, ATTRIBUTE_POINTS - SpentPoints(build));
+}
+
+// Skills
+
+void SendBar(ServerLink& link, bool isNew) {
+    ServerBuild& build = Build(link);
+    for (u32& skill : build.bar) {
+        const u32 profession = build.learnt.contains(skill) ? ConstSkillGet(skill).profession : ~0u;
+        if (profession && profession != build.primary && profession != build.secondary)
+            skill = 0;
+    }
+    constexpr u32 copies[8] = {};
+    link.Send(219, OWN, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
+}
+
+// A skill's number serves as that of its effect.
+void EndEffect(ServerLink& link, u32 skill) {
+    if (link.visit.maintained.erase(skill)) {
+        link.Send(64, OWN, skill);
+        link.Send(68, OWN, skill);
+    }
+}
+void TakeEffect(ServerLink& link, u32 skill) {
+    constexpr u32 foe = 5, strike = 25, forEver = 0x20000, foeHealth = 100;
+    const SkillRecord& rules = ConstSkillGet(skill);
+    const u32 rank = Build(link).ranks[rules.attribute];
+    const auto value = [&](const SkillScale& scale) {
+        return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
+    };
+    const u32 seconds = value(rules.scales[0]);
+    if (rules.targetKind == foe) {
+        ServerHurtFoe(link, f32(value(rules.scales[1])) / foeHealth);
+        link.Send(208, OWN, strike);
+    } else if (seconds == forEver) {
+        EndEffect(link, skill);
+        link.visit.maintained.insert(skill);
+        link.Send(63, OWN, OWN, skill, rank, skill);
+        link.Send(65, OWN, OWN, skill, rank, skill);
+    } else if (seconds) {
+        const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
+        link.Send(66, OWN, skill, rank, effect, f32(seconds));
+        link.Later(seconds * 1000, [=, &link] { link.Send(68, OWN, effect); });
+    }
+}
+
+void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
+    enum Property : u32 { USED_AT_ONCE = 48, HIT = 58, BEGUN = 60 };
+    link.Send(227, OWN, skill, copy);
+    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || !link.visit.busySkills.insert(skill).second)
+        return;
+    const SkillRecord& rules = ConstSkillGet(skill);
+    const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
+    link.Send(104, OWN, skill, copy);
+    link.Send(161, activationMs ? BEGUN : USED_AT_ONCE, OWN, target, skill);
+    if (rules.adrenaline)
+        link.Send(211, OWN, skill, copy);
+    link.Later(activationMs, [=, &link] {
+        if (activationMs)
+            link.Send(160, HIT, OWN, 0);
+        link.Send(105, OWN);
+        link.Send(230, OWN, skill, copy, recharge);
+        TakeEffect(link, skill);
+    });
+    link.Later(activationMs + recharge * 1000, [=, &link] {
+        link.visit.busySkills.erase(skill);
+        link.Send(231, OWN, skill, copy);
+    });
+}
+
+// The tutor
+
+void ListLocked(ServerLink& link, u32 profession) {
+    enum List : u32 { UNLOCKED = 1, LOCKED };
+    for (const List list : {UNLOCKED, LOCKED}) {
+        const std::vector<u32> skills = Skills([&](u32 skill) {
+            return ConstSkillGet(skill).profession == profession &&
+                   Build(link).unlocked.contains(skill) == (list == UNLOCKED);
+        });
+        link.Send(225, list, skills.size(), skills.data());
+    }
+    link.Send(226, UNLOCKS);
+}
+void Offer(ServerLink& link) {
+    const ServerBuild& build = Build(link);
+    const std::vector<u32> skills = Skills([&](u32 skill) {
+        const u32 profession = ConstSkillGet(skill).profession;
+        return !profession || profession == build.primary || profession == build.secondary;
+    });
+    link.Send(197, SERVER_TUTOR);
+    link.Send(132, skills.size(), skills.data());
+    link.Send(204, TEACHES);
+    link.Send(196, UNLOCKS, 0);
+    ListLocked(link, build.primary);
+}
+bool Teach(ServerLink& link, u32 answer) {
+    constexpr u32 refused = 1;
+    ServerBuild& build = Build(link);
+    const u32 kind = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
+    if ((kind != TEACHES && kind != UNLOCKS) || skill >= SKILL_COUNT)
+        return false;
+    const u32 price = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
+    if (!skill) {
+        ListLocked(link, profession);
+    } else if (kind == TEACHES && build.skillPoints && build.learnt.insert(skill).second) {
+        --build.skillPoints;
+        link.Send(239, COUNTER_SKILL_POINTS, -1);
+        link.Send(221, skill, 1);
+    } else if (kind == UNLOCKS && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
+        build.rewardPoints -= price;
+        link.Send(239, COUNTER_REWARD, -price);
+        link.Send(205, UNLOCKS);
+        link.Send(29, skill, 1);
+    } else {
+        link.Send(199, kind, refused);
+    }
+    return true;
+}
+
+// It knows the skills that need no profession, but the last, and the first of each profession.
+void Begin(ServerBuild& build, u32 profession) {
+    constexpr u32 firstCommon = 3201, lastCommon = 3206;
+    build.primary = profession;
+    build.secondary = profession == 4 ? 1 : 4;
+    std::set<u32> professions;
+    for (u32 skill : Skills([](u32) { return true; }))
+        if (const u32 of = ConstSkillGet(skill).profession; of ? professions.insert(of).second : skill != lastCommon)
+            build.learnt.insert(skill);
+    build.unlocked = build.learnt;
+    build.bar = {1, 100, firstCommon, firstCommon + 1, firstCommon + 2, firstCommon + 3, firstCommon + 4};
+}
+
+void SendStandings(ServerLink& link, u32 level) {
+    constexpr u32 mostFaction = 10'000, earned = 120, points = 40, trackStart = 25, nextStart = 100, morale = 100;
+    const ServerBuild& build = Build(link);
+    link.Send(234, CharDataGetLevelStart(level) + earned, 0, 0, 0, 0, 0, 0, 0, 0, level, morale, build.rewardPoints,
+              ServerBuild().rewardPoints, build.skillPoints, ServerBuild().skillPoints);
+    for (u32 code = 235; code <= 238; ++code)
+        link.Send(code, mostFaction);
+    link.Send(157, OWN, morale);
+    link.Send(244, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
+    link.Send(244, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
+    link.Send(247, TITLE, 0, points, TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart, 2, TITLE_TRACK,
+              ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
+    link.Send(245, SERVER_PLAYER, build.titleTrack);
+}
+
+}  // namespace
+
+void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
+    ServerBuild& build = Build(link);
+    if (build.primary != profession)
+        Begin(build = {}, profession);
+    link.Send(56, OWN, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
+    link.Send(184, OWN, build.primary, build.secondary, 0);
+    link.Send(183, OWN, SECONDARY_BITS);
+    SendRanks(link);
+    SendBits(link, 30, build.unlocked);
+    SendBits(link, 220, build.learnt);
+    SendBar(link, true);
+    SendStandings(link, level);
+    if (link.visit.IsOutpost())
+        ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {-330, 180}, CHAR_RESIDENT});
+}
+
+bool ServerSkillAnswer(ServerLink& link, const u32* record) {
+    ServerBuild& build = Build(link);
+    const auto slotOf = [&](u32 skill) { return u32(std::ranges::find(build.bar, skill) - build.bar.begin()); };
+    const auto swapSlots = [&](u32 a, u32 b) {
+        if (std::max(a, b) < build.bar.size())
+            std::swap(build.bar[a], build.bar[b]);
+    };
+    switch (record[0]) {
+    case CharMsgSend14.MsgCode: StepRank(link, record, -1); break;
+    case CharMsgSend15.MsgCode: StepRank(link, record, 1); break;
+    case CharMsgSend16.MsgCode: {
+        const auto [agent, attributes, ranks] = CharMsgSend16.Take(record);
+        build.ranks.clear();
+        for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
+            SetRank(build, attributes[i], ranks[i]);
+        SendRanks(link);
+        break;
+    }
+    case CharMsgSend71.MsgCode:
+        build.secondary = std::get<1>(CharMsgSend71.Take(record));
+        link.Send(184, OWN, build.primary, build.secondary, 0);
+        SendRanks(link);
+        SendBar(link, false);
+        break;
+    case CharMsgSend45.MsgCode: UseSkill(link, record[2], record[3], record[1]); break;
+    case CharMsgSend76.MsgCode: UseSkill(link, record[1], record[2], record[3]); break;
+    case CharMsgSend47.MsgCode: EndEffect(link, record[1]); break;
+    case CharMsgSend97.MsgCode:
+        if (const auto [agent, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
+            build.bar[slot] = skill;
+        break;
+    case CharMsgSend98.MsgCode:
+        build.bar = {};
+        std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
+        SendBar(link, false);
+        break;
+    case CharMsgSend99.MsgCode: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
+    case CharMsgSend100.MsgCode: swapSlots(slotOf(record[2]), record[4]); break;
+    case CharMsgSend93.MsgCode:
+    case CharMsgSend94.MsgCode:
+        build.titleTrack = record[0] == CharMsgSend93.MsgCode ? TITLE_TRACK : 0;
+        link.Send(245, SERVER_PLAYER, build.titleTrack);
+        break;
+    case CharMsgSend63.MsgCode:
+        if (record[1] != SERVER_TUTOR)
+            return false;
+        Offer(link);
+        break;
+    case CharMsgSend65.MsgCode: return Teach(link, record[1]);
+    default: return false;
+    }
+    return true;
+}

@@ -1,0 +1,25 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <array>
+#include <map>
+#include <set>
+
+class ServerLink;
+
+// The practice character's skills, attributes and titles, and the town's tutor. Skills cost no energy there.
+
+constexpr u32 SERVER_TUTOR = 20;                            // an agent
+
+// Of one character, for as long as the servers run
+struct ServerBuild {
+    u32 primary = 0, secondary = 0;
+    std::array<u32, 8> bar = {};
+    std::map<u32, u32> ranks;
+    std::set<u32> learnt, unlocked;
+    u32 skillPoints = 3, rewardPoints = 4000;
+    u32 titleTrack = 0;                                     // that it wears
+};
+
+void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
+bool ServerSkillAnswer(ServerLink& link, const u32* record);        // false: it is about something else
