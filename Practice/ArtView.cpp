@@ -1,5 +1,6 @@
 #include "Practice/ArtView.h"
 #include "Practice/ArtPainting.h"
+#include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/GmViewArt.h"
 
 #include <numeric>
@@ -89,5 +90,9 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     files.push_back({{GM_FILE_MENU_BUTTON}, DrawMenuButton()});
     files.push_back({{GM_FILE_MENU_ICONS}, DrawMenuIcons()});
     files.push_back({{GM_FILE_MENU_GROUND}, DrawGround(128, 0.95f)});
+    files.push_back({{UI_FILE_DUAL_BAR_TINTED}, ArtDrawBar(16, 16, 0xFFFFFF, 6)});
+    files.push_back({{UI_FILE_DUAL_BAR_OVERLAY},
+                     ArtCompute(16, 16, [](f32, f32 y) { return ArtRgb(0xFFFFFF, 0.15f * (1 - y)); }).ToTga()});
+    files.push_back({{UI_FILE_DUAL_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});
     files.push_back({{GM_FILE_POINTER_FOE}, ArtDrawPointer(32, 0xE04838)});
 }

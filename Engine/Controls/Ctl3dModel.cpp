@@ -28,7 +28,8 @@ public:
         switch (msg.message) {
             case FRAME_MSG_SELF_DRAW:
                 if (m_model)
-                    Draw(a.Ref<FrameSelfDrawMsg>().seconds);
+                    Ctl3dModelDraw(m_frame, m_model.get(), m_zone.get(), {m_camera, FIELD_OF_VIEW, FAR_DISTANCE},
+                                   a.Ref<FrameSelfDrawMsg>().seconds);
                 return 0;
             case CTL_3D_MODEL_SET_CAMERA: m_camera = a.Ref<Vec3>(); return 0;
             case CTL_3D_MODEL_SET_LIGHT: SetLight(a.Ref<Ctl3dModelLight>()); return 0;
@@ -53,32 +54,6 @@ private:
         m_model.reset(fileId ? ModelCreate(FileIdToName(fileId), {0, 0, 0}, flags) : nullptr);
     }
 
-    void Draw(f32 seconds) {
-        GrTransPush(GR_TRANS_VIEW);
-        GrTransPush(GR_TRANS_PROJECTION);
-        GrTransIdentity(GR_TRANS_VIEW);
-        GrTransLookAt(GR_TRANS_VIEW, m_camera, {0, 0, 0}, {0, 0, -1});
-        FrameSetPerspective(m_frame, 0, FIELD_OF_VIEW, FAR_DISTANCE);
-        ModelPushView();
-        ModelViewChanged(m_camera, Vec3Normalize(-m_camera));
-
-        std::vector<HGrModel> models;
-        ModelRender(m_model.get(), &models, seconds, 0);
-        const u32 count = u32(models.size());
-        GrModelsSetLightZone(count, models.data(), m_zone.get());
-        GrModelsCaptureView(count, models.data());
-        GrDevPushFog(nullptr);
-        GrDevSetFog(nullptr, 0, 0, 0);
-        GrDevSetHaze(nullptr, 0, 0);
-        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
-        GrDevRenderModels(nullptr, count, models.data(), 0);
-        GrDevPopFog(nullptr);
-
-        ModelPopView();
-        GrTransPop(GR_TRANS_PROJECTION, 1);
-        GrTransPop(GR_TRANS_VIEW, 1);
-    }
-
     const HFrame m_frame;
     HandlePtr<HGrLightZone> m_zone;
     HandlePtr<HGrLight>     m_light;
@@ -87,5 +62,31 @@ private:
 };
 
 }  // namespace
+
+void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds) {
+    GrTransPush(GR_TRANS_VIEW);
+    GrTransPush(GR_TRANS_PROJECTION);
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, camera.eye, {0, 0, 0}, {0, 0, -1});
+    FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
+    ModelPushView();
+    ModelViewChanged(camera.eye, Vec3Normalize(-camera.eye));
+
+    std::vector<HGrModel> models;
+    ModelRender(model, &models, seconds, 0);
+    const u32 count = u32(models.size());
+    GrModelsSetLightZone(count, models.data(), lights);
+    GrModelsCaptureView(count, models.data());
+    GrDevPushFog(nullptr);
+    GrDevSetFog(nullptr, 0, 0, 0);
+    GrDevSetHaze(nullptr, 0, 0);
+    GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDevRenderModels(nullptr, count, models.data(), 0);
+    GrDevPopFog(nullptr);
+
+    ModelPopView();
+    GrTransPop(GR_TRANS_PROJECTION, 1);
+    GrTransPop(GR_TRANS_VIEW, 1);
+}
 
 intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Ctl3dModel>::Proc(msg, a, b); }

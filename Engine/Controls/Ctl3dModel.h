@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
+#include "Engine/Model/MdlDraw.h"
 
 // One animated model under one light, for frames of FRAME_STYLE_VIEW.
 intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -18,3 +19,10 @@ enum : u32 {
     CTL_3D_MODEL_LOAD = 67,                     // a: file id, 0: none
     CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
 };
+
+// The same for a frame that keeps its own model and lights: over what has been drawn, as seen towards the origin.
+struct Ctl3dModelCamera {
+    Vec3 eye;
+    f32  fieldOfView, farDistance;
+};
+void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds);

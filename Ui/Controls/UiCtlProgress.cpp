@@ -149,6 +149,20 @@ protected:
         Add(end, bar.right, sprite.width - 1, 1);
     }
 
+    // Arrows from beside the caption outward.
+    void DrawMarks(const FrameRect& bar, s32 marks, f32 captionWidth, u32 layer) {
+        const f32 height = FrameGetFontHeight(frame), width = height * 10 / 16,
+                  bottom = (bar.bottom + bar.top - height) / 2;
+        const f32 gap = captionWidth > 0 ? captionWidth + 2 * width : 3 * width;
+        const s32 count = std::abs(marks), way = marks < 0 ? -1 : 1;
+        const f32 middle = (bar.left + bar.right) / 2, room = width * f32(count + 1);
+        f32 left = way < 0 ? std::max(middle - gap / 2, bar.left + room) - width
+                           : std::min(middle + gap / 2, bar.right - room);
+        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i, left += f32(way) * width)
+            FrameAddTextureQuad(frame, {left, bottom, left + width, bottom + height}, FileIdToName(UI_FILE_BAR_MARKS),
+                                {32, 16}, {way < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
+    }
+
     void ShowFade() {
         for (const HandlePtr<HGrModel>& model : m_fading)
             GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeLeft, m_fadeSeconds)) * FrameGetAlpha(frame)));
@@ -200,7 +214,7 @@ public:
         if (Wants(LAYER_TEXT)) {
             m_captionWidth =
                 std::max(m_captionWidth, DrawCaption(draw, LAYER_TEXT, FrameTestStyle(frame, UI_BAR_CAPTION_ALWAYS)));
-            DrawMarks(draw.rect);
+            DrawMarks(draw.rect, m_marks, m_captionWidth, LAYER_TEXT);
         }
         if (Wants(LAYER_LIT) && m_lit)
             DrawBox(draw.rect, AROUND, UI_FILE_BAR_LIT_0 + m_lit - 1, 16, LAYER_LIT);
@@ -256,21 +270,6 @@ private:
             sprite.file = m_style == 7 ? UI_FILE_BAR + 8 : u32(UI_FILE_BAR_LAST);
         SetSprite(sprite, !FrameTestStyle(frame, UI_BAR_FAINT));
         return 0;
-    }
-
-    // Arrows from beside the caption outward.
-    void DrawMarks(const FrameRect& bar) {
-        const f32 height = FrameGetFontHeight(frame), width = height * 10 / 16,
-                  bottom = (bar.bottom + bar.top - height) / 2;
-        const f32 gap = m_captionWidth > 0 ? m_captionWidth + 2 * width : 3 * width;
-        const s32 count = std::abs(m_marks), way = m_marks < 0 ? -1 : 1;
-        const f32 middle = (bar.left + bar.right) / 2, room = width * f32(count + 1);
-        f32 left = way < 0 ? std::max(middle - gap / 2, bar.left + room) - width
-                           : std::min(middle + gap / 2, bar.right - room);
-        for (s32 i = 0; i < count && left >= bar.left && left + width <= bar.right; ++i, left += f32(way) * width)
-            FrameAddTextureQuad(frame, {left, bottom, left + width, bottom + height}, FileIdToName(UI_FILE_BAR_MARKS),
-                                {32, 16}, {way < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE,
-                                LAYER_TEXT);
     }
 
     u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_second = ~0u, m_lit = 0;
@@ -423,6 +422,88 @@ private:
     GrColor m_color = 0xFFFFFFFF;
 };
 
+class CDualBar : public CBar {
+public:
+    CDualBar() : CBar(0) {}
+
+    void OnGetInsets(FrameRect& insets) override { insets = {2, 2, 2, 2}; }
+    intptr_t Draw(FrameArg a, FrameArg) {
+        const auto& draw = a.Ref<const CtlProgressDraw>();
+        const f32 part = Part(draw.value, draw.maximum);
+        if (draw.layers & 1u << LAYER_FILL) {
+            m_fill.models.clear();
+            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5}, part, LAYER_FILL, &m_fill.models);
+            m_fill.Show();
+        }
+        if (draw.layers & 1u << LAYER_SECOND)
+            AddFill(draw.rect, {UI_FILE_DUAL_BAR_OVERLAY, NO_TEAM, 16, 6, 5}, part, LAYER_SECOND);
+        if (draw.layers & 1u << LAYER_MARKS)
+            DrawMarks(draw.rect, m_marks, 0, LAYER_MARKS);
+        if (draw.layers & 1u << LAYER_BORDER) {
+            HGrModel model = nullptr;
+            DrawBox(draw.rect, {3, 3, 3, 3}, UI_FILE_DUAL_BAR_BORDER, 16, LAYER_BORDER, UI_ART_BLEND, &model);
+            m_border.models.clear();
+            if (model)
+                m_border.models.emplace_back(model);
+            m_border.Show();
+        }
+        return 0;
+    }
+    intptr_t Changed(FrameArg, FrameArg) { return RebuildFill(), 0; }
+    intptr_t SetBorder(FrameArg a, FrameArg) { return Start(m_border, a.Ref<const GrColor>()); }
+    intptr_t SetFill(FrameArg a, FrameArg) { return Start(m_fill, a.Ref<const GrColor>()); }
+    intptr_t SetMarks(FrameArg a, FrameArg) {
+        if (std::exchange(m_marks, a.S32()) != a.S32())
+            Rebuild(LAYER_MARKS);
+        return 0;
+    }
+    static constexpr UiMessage<CDualBar> MESSAGES[] = {
+        {CTL_PROGRESS_DRAW, &CDualBar::Draw},           {CTL_PROGRESS_CHANGED, &CDualBar::Changed},
+        {UI_DUAL_BAR_SET_BORDER, &CDualBar::SetBorder}, {UI_DUAL_BAR_SET_FILL, &CDualBar::SetFill},
+        {UI_DUAL_BAR_SET_MARKS, &CDualBar::SetMarks},
+    };
+
+private:
+    enum : u32 { LAYER_MARKS = 6, LAYER_BORDER = 8 };
+    struct Tinted {
+        static constexpr f32 SECONDS = 0.5f;
+        GrColor from = 0xFFFFFFFF, to = 0xFFFFFFFF;
+        f32 left = 0;
+        std::vector<HandlePtr<HGrModel>> models;
+
+        GrColor Color() const {
+            GrColor color = 0;
+            for (u32 shift : {0, 8, 16, 24})
+                color |= u32(std::lerp(f32(from >> shift & 255), f32(to >> shift & 255), Ease(left, SECONDS))) << shift;
+            return color;
+        }
+        void Show() const {
+            for (const HandlePtr<HGrModel>& model : models)
+                GrModelSetColor(model.get(), Color());
+        }
+    };
+
+    intptr_t Start(Tinted& part, GrColor color) {
+        if (color == part.to)
+            return 0;
+        part.from = part.Color();
+        part.to = color;
+        part.left = Tinted::SECONDS;
+        StartAnimation();
+        return 0;
+    }
+    bool Animate(f32 seconds) override {
+        for (Tinted* part : {&m_fill, &m_border}) {
+            part->left = std::max(part->left - seconds, 0.0f);
+            part->Show();
+        }
+        return m_fill.left > 0 || m_border.left > 0;
+    }
+
+    Tinted m_fill, m_border;
+    s32    m_marks = 0;
+};
+
 template <typename Bar>
 intptr_t Instance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
@@ -439,3 +520,4 @@ intptr_t UiCtlProgressSpriteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return Instance<CSpriteBar>(msg, a, b);
 }
 intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Instance<CThinBar>(msg, a, b); }
+intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Instance<CDualBar>(msg, a, b); }

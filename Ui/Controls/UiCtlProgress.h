@@ -26,6 +26,14 @@ enum : u32 {
     UI_WIDE_BAR_SET_STYLE = 76,                   // a: 0 to 3, 4: none
 };
 
+// A mission's counters, in any colour
+intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+enum : u32 {
+    UI_DUAL_BAR_SET_BORDER = 74, UI_DUAL_BAR_SET_FILL = 75,       // a: GrColor
+    UI_DUAL_BAR_SET_MARKS = 76,                   // a: s32 arrows
+};
+enum : u32 { UI_FILE_DUAL_BAR_TINTED = 198581, UI_FILE_DUAL_BAR_OVERLAY, UI_FILE_DUAL_BAR_BORDER };      // 16 x 16
+
 // How long an effect lasts: three pixels high
 intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {

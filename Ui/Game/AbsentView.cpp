@@ -11,13 +11,6 @@
         return FrameDefaultProc(msg, a, b); \
     }
 
-ABSENT_PROC(GmMissionStatusProc)
-ABSENT_PROC(GmMissionProgressProc)
-ABSENT_PROC(GmLevelProgressProc)
-ABSENT_PROC(GmDmgMonitorProc)
-ABSENT_PROC(GmQuestCompleteProc)
-ABSENT_PROC(GmSelectMissionProc)
-ABSENT void GmMatchShowIntro(HFrame, u32) {}
 
 const std::span<const GmViewHandler> GmViewDevHandlers;
 ABSENT void GmViewRegisterDevKeys() {}

@@ -1,0 +1,154 @@
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Skill/GmEffectFloater.h"
+#include "Ui/Game/Skill/GmTipSkill.h"
+#include "Ui/UiIcon.h"
+#include "Ui/UiPage.h"
+
+namespace {
+
+constexpr f32 ICON_SIZE = 32;
+struct Hits { u32 skill, count; };
+
+class CEntry : public CUiPage {
+public:
+    static constexpr u32 RESTART = 64, IS_POINTED_AT = 65;      // a: Hits
+
+    void OnCreate(FrameArg) override {
+        constexpr GrColor red = 0xFFFF8080;
+        constexpr u32 shadowed = 16;
+        FrameSetMouseFlags(frame, 0, ~0u);
+        UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_LABEL, red, shadowed);
+        UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red, shadowed);
+        m_images.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
+    }
+
+    // The icon is at the side that is nearer to the screen's edge.
+    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
+        constexpr f32 leastNameWidth = 100;
+        const f32 line = FrameGetFontHeight(frame);
+        const bool isRight = FrameMapPoint(frame, {room.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
+        const u32 side = isRight ? MARGINS_RIGHT : MARGINS_LEFT;
+        UiPlacer placer(room.Size(), false);
+        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.Place(Child(ICON), side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ICON_SIZE, ICON_SIZE});
+        placer.Gap(side, line / 2);
+        placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 25});
+        placer.Gap(side, FrameIsShown(Child(COUNT)) ? line : 0);
+        FrameShow(Child(NAME), placer.left.Width() >= leastNameWidth);
+        placer.Place(Child(NAME), side | MARGINS_CENTRE);
+        if (Child(ICON))
+            FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_TOP | (isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
+                                     FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
+    }
+
+    intptr_t Restart(FrameArg a, FrameArg) {
+        const auto& [skill, count] = a.Ref<const Hits>();
+        CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
+        CtlTextSetText(Child(COUNT), TextEncodeIdArgs(55319, {{TextNum1, count}}));
+        FrameShow(Child(COUNT), count > 1);
+
+        constexpr FrameRect unit = {0, 0, 1, 1};
+        static constexpr FloaterKey<f32> opacity[] = {{0, FLOATER_HOLD, 1}};
+        static constexpr FloaterKey<Vec2> position[] = {{0, FLOATER_HOLD, {ICON_SIZE / 2, ICON_SIZE / 2}}};
+        static constexpr FloaterKey<f32> scale[] = {
+            {0, FLOATER_HOLD, 8}, {0.05f, FLOATER_SLOW_START, 48}, {0.1f, FLOATER_SLOW_START, ICON_SIZE}};
+        FrameSize extent;
+        Vec2 origin;
+        UiIconDrawSkill(m_images.get(), 0, skill, 0);
+        const HandlePtr<HGrMaterial> material(FrameImageListGetCell(m_images.get(), 0, extent, origin));
+        const HandlePtr<HGrModel> model(SkImageMakeQuadModel(unit, material.get(), origin, extent));
+        const FloaterParams pop = {model.get(), unit, {1, 1}, opacity, position, scale};
+        Close(ICON);
+        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &pop), FRAME_MOUSE_HOVER, ~FRAME_MOUSE_HOVER);
+        GmTipSkillSet(Child(ICON), {skill});
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    intptr_t IsPointedAt(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{RESTART, &CEntry::Restart}, {IS_POINTED_AT, &CEntry::IsPointedAt}};
+
+private:
+    enum : u32 { ICON, NAME, COUNT };
+    HandlePtr<HFrameImageList> m_images;
+};
+
+class CMonitor : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({UI_MSG_DAMAGE_TAKEN, FRAME_MSG_TICK});
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
+        const f32 height = FrameGetFontHeight(frame) / 2 + ICON_SIZE;
+        const u32 count = u32(std::max(room.height, 0.0f) / height);
+        for (u32 i = count; i < m_rows.size(); ++i)
+            Close(i);
+        m_rows.resize(count);
+        for (u32 i = 0; i < count; ++i)
+            if (Child(i))
+                FrameSetRect(Child(i), {0, room.height - height * f32(i + 1)}, {room.width, height});
+    }
+
+    // What has killed the player stays to be read.
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        constexpr f32 shownSeconds = 4.75f, fadeSeconds = 0.25f;
+        for (u32 i = 0; i < m_rows.size(); ++i) {
+            Row& row = m_rows[i];
+            row.age += tick.smoothed;
+            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_POINTED_AT)
+                || (!MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD))
+                continue;
+            const f32 alpha = FrameGetAlpha(Child(i)) - tick.smoothed / fadeSeconds;
+            if (alpha > 0) {
+                FrameSetAlpha(Child(i), alpha);
+            } else {
+                row = {};
+                Close(i);
+            }
+        }
+    }
+
+    intptr_t OnDamage(FrameArg a, FrameArg) {
+        const u32 skill = a.Ref<const DamageTakenMsg>().skill;
+        if (!skill || skill >= SKILL_COUNT)
+            return 0;
+        GmHelpGuideNoteSkill(skill);
+        if (m_rows.empty())
+            return 0;
+        const auto SkillOf = [](const Row& row) { return row.hits.skill; };
+        auto row = std::ranges::find(m_rows, skill, SkillOf);
+        if (row == m_rows.end())
+            row = std::ranges::find(m_rows, 0u, SkillOf);
+        if (row == m_rows.end())
+            row = std::ranges::max_element(m_rows, {}, &Row::age);
+        *row = {{skill, row->hits.skill == skill ? row->hits.count + 1 : 1}};
+
+        const u32 id = u32(row - m_rows.begin());
+        FrameSetAlpha(Child(id) ? Child(id) : FrameCreate(frame, 0, id, UiCtlInstance<CEntry>), 1);
+        Send(id, CEntry::RESTART, &row->hits);
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CMonitor> MESSAGES[] = {{UI_MSG_DAMAGE_TAKEN, &CMonitor::OnDamage}};
+
+private:
+    struct Row {
+        Hits hits = {};                         // no skill: it is free, and has no child
+        f32  age = 0;
+    };
+    std::vector<Row> m_rows;                    // as many as there is room for
+};
+
+}  // namespace
+
+intptr_t GmDmgMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMonitor>(msg, a, b); }

@@ -1,0 +1,260 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/SmoothedValue.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrTip.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMission.h"
+#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/Controls/UiCtlTipButton.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCtlHelpers.h"
+
+#include <cmath>
+
+namespace {
+
+// A frame whose children depend on the quarter of the screen that it is in.
+class CSided : public CUiPage {
+public:
+    void OnLayout(const FramePlacedMsg& at) override {
+        const FramePoint centre = FrameMapPoint(frame, {at.width / 2, at.height / 2}, 0);
+        const FrameSize screen = FrameGetScreenSize();
+        m_isLeft = centre.x < screen.width / 2;
+        m_isLow = centre.y < screen.height / 2;
+        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | (m_isLeft ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT),
+                                 FRAME_TIP_TOP | (m_isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT), {});
+        FrameInvalidateLayout(frame);
+    }
+
+protected:
+    ~CSided() = default;
+    bool m_isLeft = true, m_isLow = true;
+};
+
+constexpr u32 COUNTER_SET_UPRIGHT = 64;
+
+class CCounter : public CSided {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 mapOfJumpingCounters = 467;
+        FrameSetMouseFlags(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc), 0, ~0u);
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, STEPS);
+        AddText(LABEL, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
+        m_isSmoothed = MsCliGetMapId() == mapOfJumpingCounters;
+        m_fraction.smoothTime = 0.5f;
+        Hears({UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED});
+        if (m_isSmoothed)
+            Hears({FRAME_MSG_TICK});
+        Update();
+    }
+    void OnTimeTick(const FrameTickMsg& tick) override {
+        m_fraction.Step(tick.smoothed);
+        Fill(m_fraction.current);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 ground = 143005, layer = 0, textureFlags = 26;
+        if (UiIsBuilding(content, layer))
+            FrameAddNineSlice(frame, content.frame, FileIdToName(ground), {32, 32}, UI_ART_BLEND, textureFlags, layer);
+    }
+
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 thickness = 16, leastLength = 150;
+        *measure.size = m_isUpright ? FrameSize{thickness, std::max(measure.height, leastLength)}
+                                    : FrameSize{std::max(measure.width, leastLength), thickness + LabelHeight()};
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
+        const f32 bar = room.height - LabelHeight();
+        FrameSetRect(Child(BAR), {}, {room.width, bar});
+        FrameSetRect(Child(LABEL), {5, bar + 2}, {room.width - 10, FrameGetFontHeight(frame)});
+    }
+
+    intptr_t SetUpright(FrameArg a, FrameArg) {
+        m_isUpright = bool(a);
+        FrameShow(Child(LABEL), !m_isUpright);
+        FrameUpdateSize(frame);
+        return 0;
+    }
+    intptr_t OnChanged(FrameArg a, FrameArg) {
+        if (a.Ref<const ProgressMsg>().index == FrameGetChildId(frame))
+            Update();
+        return 0;
+    }
+    static constexpr UiMessage<CCounter> MESSAGES[] = {{COUNTER_SET_UPRIGHT, &CCounter::SetUpright},
+                                                       {UI_MSG_PROGRESS_CHANGED, &CCounter::OnChanged},
+                                                       {UI_MSG_PROGRESS_ADDED, &CCounter::OnChanged}};
+
+private:
+    enum : u32 { BAR, LABEL };
+    static constexpr u32 STEPS = 2048;
+
+    f32 LabelHeight() const { return m_isUpright ? 0 : FrameGetFontHeight(frame) + 7; }
+    void Fill(f32 part) { Send(BAR, CTL_PROGRESS_SET_VALUE, part > 0 ? u32(std::min(part, 1.0f) * STEPS + 0.5f) : 0); }
+
+    void Update() {
+        MissionProgress counter;
+        if (!MsCliGetProgress(FrameGetChildId(frame), &counter))
+            return;
+        CtlTextSetText(Child(LABEL), counter.label);
+        if (counter.tooltip)
+            UiTipSetText(frame, counter.tooltip);
+        if (m_isSmoothed) {
+            m_fraction.target = std::isfinite(counter.fraction) ? counter.fraction : 0;
+        } else {
+            const f32 speed = std::isfinite(counter.speed * STEPS) ? counter.speed * STEPS : 0;
+            Fill(counter.fraction);
+            Send(BAR, CTL_PROGRESS_SET_SPEED, &speed);
+        }
+        Send(BAR, UI_DUAL_BAR_SET_MARKS, counter.style);
+        Send(BAR, UI_DUAL_BAR_SET_FILL, &counter.color1);
+        Send(BAR, UI_DUAL_BAR_SET_BORDER, &counter.color2);
+    }
+
+    bool m_isUpright = false, m_isSmoothed = false;
+    SmoothedValue<f32> m_fraction;
+};
+
+class CCounters : public CSided {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        Hears({UI_MSG_PROGRESS_ADDED, UI_MSG_PROGRESS_REMOVED});
+        MissionProgress counter;
+        for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index)
+            if (MsCliGetProgress(index, &counter))
+                Show(index);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+
+    // From the nearest corner of the screen inward
+    void OnLayoutChildren(const FrameClientSizeMsg& room) override {
+        const bool isUpright = room.width <= room.height;
+        FramePoint taken = {};
+        CtlForEachChild(frame, [&](HFrame counter) {
+            FrameSendMessage(counter, COUNTER_SET_UPRIGHT, isUpright);
+            const FrameSize size =
+                FrameGetDesiredSize(counter, isUpright ? FrameSize{0, room.height} : FrameSize{room.width, 0});
+            FrameSetRect(counter,
+                         {m_isLeft ? taken.x : room.width - taken.x - size.width,
+                          m_isLow ? taken.y : room.height - taken.y - size.height},
+                         size);
+            taken += isUpright ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
+        });
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == FRAME_NOTIFY_DESTROYING)
+            FrameInvalidateLayout(frame);
+    }
+
+    intptr_t OnAdded(FrameArg a, FrameArg) { return Show(a.Ref<const ProgressMsg>().index), 0; }
+    intptr_t OnRemoved(FrameArg a, FrameArg) {
+        if (const HFrame counter = Child(a.Ref<const ProgressMsg>().index))
+            FrameAnimateAlpha(counter, FRAME_FADE_DESTROY, 1, 0, 0.3f);
+        return 0;
+    }
+    static constexpr UiMessage<CCounters> MESSAGES[] = {{UI_MSG_PROGRESS_ADDED, &CCounters::OnAdded},
+                                                        {UI_MSG_PROGRESS_REMOVED, &CCounters::OnRemoved}};
+
+private:
+    void Show(u32 index) {
+        if (!Child(index))
+            FrameSetAlpha(FrameCreate(frame, 0, index, UiCtlInstance<CCounter>), 0);
+        FrameAnimateAlpha(Child(index), 0, 0, 1, 0.2f);
+        FrameInvalidateLayout(frame);
+    }
+};
+
+class CLevel : public CSided {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        const HFrame bar = FrameCreate(frame, u32(FRAME_STYLE_FILL) | UI_BAR_OPEN, BAR, UiCtlProgressStyleProc);
+        FrameSetMouseFlags(bar, FRAME_MOUSE_DEFAULT, 0);
+        Send(BAR, UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
+        for (const auto& heard : MESSAGES)
+            Hears({heard.message});
+        OnPref({}, {});
+        Update();
+    }
+
+    void OnMeasure(const FrameMeasureMsg& room) override {
+        const auto Thickness = [](f32 length, f32 most) { return std::max(std::min(length * 0.08f, most), 4.0f); };
+        *room.size = room.height > room.width ? FrameSize{Thickness(room.height, room.width), room.height}
+                                              : FrameSize{room.width, Thickness(room.width, room.height)};
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& bar) override {
+        if (!Child(NOTICE))
+            return;
+        const bool isTall = bar.width < bar.height;
+        FrameSize size = FrameGetDesiredSize(Child(NOTICE), {});
+        if (!isTall)
+            size.width = std::max(size.width, bar.width);
+        const f32 left = isTall ? (bar.width - size.width) / 2 : m_isLeft ? 0 : bar.width - size.width;
+        FrameSetRect(Child(NOTICE), {left, m_isLow ? bar.height + 1 : -size.height - 1}, size);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        constexpr u32 announceLevel = 2;
+        if (notify.childId == NOTICE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            FrameNotifyParent(frame, LEVEL_PROGRESS_NOTIFY_CLICK);
+            PrSetFlag(PREF_LEVEL_GAINED, 0);
+        } else if (notify.childId == BAR && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
+            const u32 own = CharCliGetOwnAgentId();
+            if (AgentViewIsLive(own))
+                AgentViewSelect(own);
+            if (IsActionKeyHeld())
+                CharCliSendRequest40(announceLevel, own);
+        }
+    }
+
+    intptr_t OnCounter(FrameArg counter, FrameArg) {
+        if (counter.U32() == COUNTER_LEVEL)
+            PrSetFlag(PREF_LEVEL_GAINED, 1);
+        if (counter.U32() == COUNTER_LEVEL || counter.U32() == COUNTER_EXPERIENCE)
+            Update();
+        return 0;
+    }
+    intptr_t OnFreePoints(FrameArg a, FrameArg) {
+        if (const auto& points = a.Ref<const AgentValueMsg>(); points.agent == CharCliGetOwnAgentId() && !points.value)
+            PrSetFlag(PREF_LEVEL_GAINED, 0);
+        return 0;
+    }
+    intptr_t OnPref(FrameArg, FrameArg) {
+        constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
+        if (!PrGetFlag(PREF_LEVEL_GAINED))
+            Close(NOTICE);
+        else if (!Child(NOTICE))
+            FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(822));
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounter},
+                                                     {UI_MSG_ATTRIBUTE_FREE_POINTS, &CLevel::OnFreePoints},
+                                                     {PrMessageFlag, &CLevel::OnPref}};
+
+private:
+    enum : u32 { NOTICE, BAR };
+    static constexpr u32 PREF_LEVEL_GAINED = 49;
+
+    void Update() {
+        const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
+        const auto [start, next] = CharCliGetLevelXpBounds(experience);
+        const bool isLast = next == ~0u;
+        Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isLast ? 1 : next - start);
+        Send(BAR, CTL_PROGRESS_SET_VALUE, isLast ? 1 : experience - start);
+        Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(821, {{TextNum1, CharCliGetCounter(COUNTER_LEVEL)}}));
+    }
+};
+
+}  // namespace
+
+intptr_t GmMissionProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CCounters>(msg, a, b);
+}
+intptr_t GmLevelProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLevel>(msg, a, b); }

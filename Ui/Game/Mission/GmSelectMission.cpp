@@ -1,0 +1,139 @@
+#include "Base/rtl/Random.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstMission.h"
+#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/Game/Party/PtFrame.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+constexpr u32 ANY_MAP = 0;
+
+const char16_t* NameOf(u32 map) { return TextEncodeId(map == ANY_MAP ? 841 : ConstMissionGet(map).name); }
+
+HFrame AddDescription(HFrame parent, u32 id, u32 text) {
+    const CtlContent content = {0, CtlTextMlProc, TextEncodeId(text)};
+    return FrameCreate(parent, CTL_VIEW_VERTICAL, id, UiViewProc, &content);
+}
+
+class CRow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        const u32 map = param.U32();
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, HIGHLIGHT, GmCtlSelectionProc), -1);
+        UiStyleText(AddText(NAME, NameOf(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        AddDescription(frame, DESCRIPTION, map == ANY_MAP ? 840 : ConstMissionGet(map).description);
+        FrameCreate(frame, 0, PICTURE, UiMapPictureProc, map);
+        for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(PICTURE)})
+            FrameSetMouseFlags(part, 0, ~0u);
+    }
+    void OnMouseDown(const FrameMouseMsg& mouse) override { FrameClickNotify(frame, mouse); }
+    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, HEIGHT}; }
+
+    template <bool isSelected>
+    intptr_t Select(FrameArg, FrameArg) { return Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected); }
+    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CRow::Select<false>},
+                                                   {CTL_ITEM_SELECTED, &CRow::Select<true>}};
+
+private:
+    enum : u32 { HIGHLIGHT, DESCRIPTION, NAME, PICTURE };
+    static constexpr f32 HEIGHT = 100;
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        placer.Place(Child(PICTURE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, HEIGHT, HEIGHT});
+        placer.Gap(MARGINS_LEFT | MARGINS_TOP | MARGINS_BOTTOM, gap);
+        placer.Place(Child(NAME), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, gap);
+        placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
+    }
+};
+
+class CWindow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        if (const auto* choices = param.Ptr<const PartyEntryChoices>()) {
+            std::ranges::copy_if(choices->maps, std::back_inserter(m_maps),
+                                 [](u32 map) { return map != ANY_MAP && map < MAP_NONE; });
+            m_options.assign(choices->options.begin(), choices->options.end());
+        }
+        FrameEnable(AddButton(ACCEPT, 31436), !m_maps.empty() && !m_options.empty());
+        AddButton(CANCEL, 24);
+        UiStyleText(AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        AddText(LABEL, TextEncodeId(837), SIZES | CTL_TEXT_SINGLE_LINE);
+        AddDescription(frame, DESCRIPTION, ANY_OPTION.description);
+
+        const HFrame options = FrameCreate(frame, 0, OPTIONS, UiDropListProc);
+        CtlDropListAddItem(options, TextEncodeId(ANY_OPTION.name), 0);
+        for (const PartyEntryOption& option : m_options)
+            CtlDropListAddItem(options, TextEncodeId(option.name), 0);
+        Send(OPTIONS, CTL_DROP_LIST_SELECT, 0);
+
+        const HFrame list = UiCtlCreateListView(frame, MAPS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
+        CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstance<CRow>, ANY_MAP);
+        for (u32 map : m_maps)
+            CtlFrameListAddItem(list, 0, map, UiCtlInstance<CRow>, map);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto Is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
+            Accept();
+        } else if (Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+            FrameDestroy(frame);
+        } else if (Is(MAPS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
+            m_map = notify.a.U32();
+            CtlTextSetText(Child(NAME), NameOf(m_map));
+        } else if (Is(MAPS, CTL_FRAME_LIST_NOTIFY_ITEM)) {
+            if (notify.a.Ref<const CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
+                Send(ACCEPT, CTL_BTN_CLICK);
+        } else if (Is(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            m_option = notify.a.U32();
+            CtlTextMlSetText(Child(DESCRIPTION),
+                             TextEncodeId((m_option ? m_options[m_option - 1] : ANY_OPTION).description));
+        }
+    }
+
+private:
+    enum : u32 { ACCEPT, CANCEL, MAPS, NAME, LABEL, OPTIONS, DESCRIPTION };
+    static constexpr PartyEntryOption ANY_OPTION = {0, 838, 839};
+
+    void Accept() {
+        const PtMapChoice choice = {m_map == ANY_MAP ? m_maps[RandomU32() % m_maps.size()] : m_map,
+                                    m_options[m_option ? m_option - 1 : RandomU32() % m_options.size()].value};
+        Finish(SELECT_MISSION_NOTIFY_CHOSEN, &choice);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 optionsHeight = 160;
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
+        const FrameRect all = placer.left;
+        placer.left.bottom = std::min(all.bottom + optionsHeight, all.top);
+        placer.Place(Child(MAPS), UI_PLACE_FILL);
+        placer.left = {all.left + gap, all.bottom + gap, all.right - gap, placer.left.bottom - 2 * gap};
+        placer.Place(Child(NAME), UiPlacer::STACK);
+        placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
+        placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_LEFT, gap);
+        placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
+        placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
+    }
+
+    std::vector<u32> m_maps;
+    std::vector<PartyEntryOption> m_options;
+    u32 m_map = ANY_MAP, m_option = 0;          // as in the list: 0 is any
+};
+
+}  // namespace
+
+intptr_t GmSelectMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CWindow>(msg, a, b); }
