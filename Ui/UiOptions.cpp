@@ -1,3 +1,5 @@
+#include "Game/Client/MsCliEvent.h"
+#include "Ui/Controls/UiCtlPlace.h"
 #include "Ui/UiOptions.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
@@ -23,7 +25,6 @@ namespace {
 enum : u32 { COMMAND_EXIT = 135, COMMAND_OPTIONS = 141, COMMAND_CUSTOMISE = 193 };
 enum : u32 { CHILD_OPTIONS, CHILD_LEAVE };        // of the root
 enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };            // styles: no game; the last page
-constexpr u32 EVENT_LOADING = 0x1000010E, EVENT_CUSTOMISE = 0x10000173;
 
 enum : u32 { PAGE_GENERAL, PAGE_SOUND, PAGE_GRAPHICS, PAGE_KEYS, PAGE_CUSTOMISE, PAGE_COUNT };
 u32 s_page = PAGE_GENERAL;                        // that the player chose last
@@ -40,11 +41,11 @@ public:
         } list[PAGE_COUNT] = {
             {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
             {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
-            {38698, nullptr, false, true},
+            {38698, DlgOptCustomizeProc, false, true},
         };
         for (u32 key = 0; key < PAGE_COUNT; ++key) {
             const auto& page = list[key];
-            const bool isThere = page.procedure && !(page.inGame && FrameTestStyle(frame, OPTIONS_OUTSIDE));
+            const bool isThere = !(page.inGame && FrameTestStyle(frame, OPTIONS_OUTSIDE));
             const CtlContent items = {0, CtlFrameListProc, {}};
             HFrame made = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0, key,
                                      !isThere ? nullptr : page.scrolls ? UiViewProc : page.procedure,
@@ -68,7 +69,7 @@ public:
             return;
         if (!FrameTestStyle(frame, OPTIONS_CUSTOMISE))
             s_page = notify.a.U32();
-        FrameBroadcastMessage(EVENT_CUSTOMISE, notify.a.U32() == PAGE_CUSTOMISE);
+        FrameBroadcastMessage(UI_EVENT_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
@@ -173,7 +174,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         for (u32 command : {COMMAND_CUSTOMISE, COMMAND_OPTIONS, COMMAND_EXIT})
             FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
-        for (u32 event : {EVENT_LOADING, UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
+        for (u32 event : {u32(UI_MSG_MAP_ENTERING), UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
             FrameRegisterMessage(msg.frame, event);
         break;
     case FRAME_MSG_KEY_DOWN: OnCommand(msg.frame, a.Ref<const FrameKeyMsg>().code); break;
@@ -181,7 +182,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (a.Ref<const FrameNotify>().childId == CHILD_LEAVE)
             OnLeaveAnswer(msg.frame, a.Ref<const FrameNotify>().code);
         break;
-    case EVENT_LOADING:
+    case UI_MSG_MAP_ENTERING:
         Close(msg.frame, CHILD_LEAVE);
         Close(msg.frame, CHILD_OPTIONS);
         break;

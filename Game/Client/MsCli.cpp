@@ -8,14 +8,13 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCliContext.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/TrdCli.h"
+#include "Item/ItCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 
 #include <numbers>
-
-void ItCliReset();
-void TrdCliReset();
 
 namespace {
 

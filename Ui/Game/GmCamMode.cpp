@@ -2,6 +2,7 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Map/Map.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliMap.h"
@@ -298,6 +299,7 @@ private:
     static constexpr f32 SLOWEST = 50, FASTEST = 5000;
 
     void SetFree(bool on) {
+        MapSetTerrainUpdateMode(on);              // it is faster than anybody walks
         m_rig.collides = !on;
         m_rig.ground = on ? CCamRig::Ground::Ignores : CCamRig::Ground::LooksOver;
     }

@@ -1,0 +1,94 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Ui/Controls/UiCtlPlace.h"
+#include "Ui/DlgOpt.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+
+namespace {
+
+class CCustomize : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddButton(RESET, 41930);
+        AddButton(UNDO, 41982);
+        AddText(HOW_TO_MOVE, TextEncodeId(758), FRAME_STYLE_SIZE_PARENT);
+        AddText(HOW_TO_HIDE, TextEncodeId(760), FRAME_STYLE_SIZE_PARENT);
+        UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING);
+        const HFrame list = UiCtlCreateListView(frame, LIST, 0, CtlFrameListProc);
+
+        GmHudTable hud;
+        FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
+        for (const GmHudRow& row : hud.rows) {
+            const UiPlaceTarget target = {row.child, row.placement};
+            FrameSetPriority(FrameCreate(hud.view, 0, GM_CHILD_FREE + u32(m_before.size()), UiCtlPlaceProc, &target),
+                             ABOVE_THE_HUD);
+            PrGetWindowPlacement(row.placement, &m_before.emplace_back(row.placement, PrWindowPlacement{}).second);
+            if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked)
+                CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc,
+                                    TextEncodeIdArgs(TextIdPlain, {{TextStr1, FrameGetTitle(window)}}));
+        }
+        Hears({PrMessageWindow});
+        Update({}, {});
+    }
+    void OnDestroy() override { FrameBroadcastMessage(UI_EVENT_ARRANGING_ENDED); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            const auto& box = notify.a.Ref<const CtlItemNotify>();
+            if (box.code == CTL_BTN_NOTIFY_CHECKED || box.code == CTL_BTN_NOTIFY_UNCHECKED)
+                PrSetWindowVisible(box.id, box.code == CTL_BTN_NOTIFY_CHECKED);
+        } else if (notify.childId <= UNDO && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            for (const auto& [index, placement] : m_before)
+                notify.childId == RESET ? PrResetWindowPlacement(index) : PrSetWindowPlacement(index, placement);
+        }
+    }
+
+    intptr_t Update(FrameArg, FrameArg) {
+        bool areDefault = true, areAsBefore = true;
+        for (const auto& [index, before] : m_before) {
+            PrWindowPlacement now;
+            PrGetWindowPlacement(index, &now);
+            areDefault &= PrIsWindowPlacementDefault(index);
+            areAsBefore &= std::tie(now.flags, now.a, now.b, now.c, now.d)
+                           == std::tie(before.flags, before.a, before.b, before.c, before.d);
+            if (const HFrame box = CtlFrameListGetItem(Child(LIST), index))
+                FrameSendMessage(box, CTL_BTN_SET_CHECKED, PrIsWindowVisible(index));
+        }
+        FrameEnable(Child(RESET), !areDefault);
+        FrameEnable(Child(UNDO), !areAsBefore);
+        return 0;
+    }
+    static constexpr UiMessage<CCustomize> MESSAGES[] = {{PrMessageWindow, &CCustomize::Update}};
+
+private:
+    enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };
+    static constexpr s32 ABOVE_THE_HUD = 4;
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 columnWidth = 210;
+        const f32 line = FrameGetFontHeight(frame);
+        placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, line / 2);
+        FrameRect list = placer.left;
+        list.right = placer.left.left = std::max(list.left, list.right - columnWidth);
+        placer.Gap(MARGINS_LEFT, line / 2);
+        for (u32 text : {HOW_TO_MOVE, HOW_TO_HIDE}) {
+            placer.Place(Child(text), UiPlacer::STACK);
+            placer.Gap(MARGINS_TOP, line);
+        }
+        for (u32 button : {RESET, UNDO})
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 140});
+        placer.left = list;
+        placer.Gap(MARGINS_RIGHT, line / 2);
+        placer.Place(Child(LIST), UI_PLACE_FILL);
+    }
+
+    std::vector<std::pair<u32, PrWindowPlacement>> m_before;        // the placements when the page was opened
+};
+
+}  // namespace
+
+intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCustomize>(msg, a, b); }

@@ -1,0 +1,87 @@
+#include "Ui/Game/GmAnim.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+constexpr struct { const char16_t* heading; f32 left, width; } COLUMNS[] = {        // in fractions of the row
+    {u"Agent", 0, 0.085f}, {u"Name", 0.1f, 0.335f}, {u"Sequence", 0.45f, 0.16f}, {u"Animation", 0.625f, 0.375f}};
+constexpr u32 COLUMN_COUNT = std::size(COLUMNS);
+
+const char16_t* Literal(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+class CRow : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, 0, ~0u);
+        for (u32 i = 0; i < COLUMN_COUNT; ++i)
+            FrameCreate(frame, SIZES, i, CtlTextMlProc);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        for (u32 i = 0; i < COLUMN_COUNT; ++i)
+            m_height = std::max(m_height, FrameGetDesiredSize(Child(i), {measure.width * COLUMNS[i].width, 0}).height);
+        *measure.size = {measure.width, m_height};
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& row) override {
+        for (u32 i = 0; i < COLUMN_COUNT; ++i)
+            FrameSetRect(Child(i), {row.width * COLUMNS[i].left, 0}, {row.width * COLUMNS[i].width, row.height});
+    }
+
+private:
+    f32 m_height = 0;                           // the most so far, so that the list stays calm
+};
+
+class CMonitor : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr GrColor cyan = 0xFF80FFFF;
+        FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
+        FrameSetTitle(frame, Literal(u"Animation Monitor"));
+        const HFrame headings = FrameCreate(frame, SIZES, HEADINGS, UiCtlInstance<CRow>);
+        for (u32 i = 0; i < COLUMN_COUNT; ++i) {
+            FrameSendMessage(FrameGetChild(headings, i), CTL_TEXT_ML_SET_COLOR, &cyan);
+            CtlTextMlSetText(FrameGetChild(headings, i), Literal(COLUMNS[i].heading));
+        }
+        UiCtlCreateListView(frame, LIST, 0, CtlFrameListProc);
+        FrameShow(frame, false);
+    }
+    void OnQueryClose(u32& refuse) override {
+        FrameShow(frame, false);
+        refuse = 1;
+    }
+
+    intptr_t Report(FrameArg a, FrameArg) {
+        const auto& [agent, name, sequence, animation] = a.Ref<const AnimationReport>();
+        HFrame row = CtlFrameListGetItem(Child(LIST), agent);
+        if (!row) {
+            row = CtlFrameListAddItem(Child(LIST), SIZES, agent, UiCtlInstance<CRow>);
+            FrameShow(frame, true);
+        }
+        const char16_t* texts[] = {TextEncodeIdArgs(TextIdNumber, {{TextNum1, agent}}), name, sequence, animation};
+        for (u32 i = 0; i < COLUMN_COUNT; ++i)
+            CtlTextMlSetText(FrameGetChild(row, i), texts[i]);
+        return 0;
+    }
+    intptr_t Remove(FrameArg agent, FrameArg) {
+        if (CtlFrameListGetItem(Child(LIST), agent.U32())) {
+            Send(LIST, CTL_FRAME_LIST_REMOVE, agent);
+            FrameShow(frame, !CtlFrameListIsEmpty(Child(LIST)));
+        }
+        return 0;
+    }
+    static constexpr UiMessage<CMonitor> MESSAGES[] = {{UI_MSG_ANIMATION_REPORT, &CMonitor::Report},
+                                                       {UI_MSG_ANIMATION_REPORTS_END, &CMonitor::Remove}};
+
+private:
+    enum : u32 { HEADINGS, LIST };
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(HEADINGS), UiPlacer::STACK_WIDE);
+        placer.Place(Child(LIST), UI_PLACE_FILL);
+    }
+};
+
+}  // namespace
+
+intptr_t GmAnimProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMonitor>(msg, a, b); }

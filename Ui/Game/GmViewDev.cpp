@@ -1,0 +1,208 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Map/MapDebug.h"
+#include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Const/ConstSkill.h"
+#include "Ui/DlgDev.h"
+#include "Ui/Game/GmAnim.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+// What the game view does for developers, in instances that the server has marked for them.
+
+namespace {
+
+constexpr u32 DEV_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT;
+constexpr u32 FLIP_KEY = 'D', HELD_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
+constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
+
+const char16_t* Literal(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+void GoToSpawnPoint(s32 step) {
+    constexpr u32 players = 1;
+    static u32 index = 0;
+    if (const u32 count = MapGetMissionCount(players)) {
+        index = (index % count + count + u32(step)) % count;
+        const MapMissionEntry& point = *MapGetMissionEntry(players, index);
+        CharCliSendMapPoint({point.x, point.y, 0});
+    }
+}
+
+void GoToPointer() {
+    if (const std::optional<MapPoint> point = GmWalkPickGround(g_view.pointer))
+        CharCliSendMapPoint(*point);
+}
+
+void ToggleFullDetail() {
+    static bool isOn = false;
+    isOn = !isOn;
+    ModelForceFullDetail(isOn);
+    ModelSuppressImpostors(isOn);
+}
+
+void NextScreenEffect() {
+    static u32 next = 0;
+    GmViewSetScreenEffect(next % GM_SCREEN_EFFECTS, next < GM_SCREEN_EFFECTS);
+    next = (next + 1) % (GM_SCREEN_EFFECTS + 1);
+}
+
+void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {
+    if (GmViewChildFrame(child))
+        return;
+    FrameAddProc(GmViewCreateChild(child, FRAME_STYLE_WINDOW, procedure, {}, name), UiCtlDlgProc,
+                 UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
+    if (name)
+        FrameApplyForm(g_view.frame, u"GmView-Dialog");
+}
+
+void TellPropAtPointer() {
+    Vec3 eye, far;
+    GrTransUnproject(eye, false, g_view.pointer);
+    GrTransUnproject(far, true, g_view.pointer);
+    f32 distance = 25'000;
+    u32 prop = 0;
+    if (!MapIntersectProps(eye, Vec3Normalize(far - eye), distance, prop))
+        LogPrintf(LogLevel(0), "No prop intersection found");
+    else if (const u32 file = FileNameToId(MapGetPropEntry(prop)))
+        LogPrintf(LogLevel(0), "Intersection with prop file 0x%x found", file);
+    else
+        LogPrintfW(LogLevel(0), u"Intersection with prop file \"%s\" found", MapGetPropEntry(prop));
+}
+
+// For as long as its key is held, with or without the two others.
+void FlipSkillTexts(bool on) {
+    if (std::exchange(g_view.flipsSkillTexts, on) == on)
+        return;
+    LogPrintf(LogLevel(0), "%s quick-toggle of concise skill descriptions.", on ? "Engaging" : "Disengaging");
+    PrSetFlag(PrFlagConciseSkillText, !PrGetFlag(PrFlagConciseSkillText));
+    FrameUnregisterHotkey(g_view.frame, FLIP_KEY, on ? DEV_KEY : HELD_KEY);
+    FrameRegisterHotkey(g_view.frame, FLIP_KEY, on ? HELD_KEY : DEV_KEY);
+}
+
+void ToggleFreeCamera() {
+    GmCamSetRequest(GM_CAM_FREE, !GmCamGetRequest(GM_CAM_FREE));
+    GmViewRegisterKeys();
+}
+
+void ToggleVisibilityDisplay() {
+    MapSetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY, !MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY));
+    MapApplyTerrainPrefs();
+}
+
+constexpr struct Key {
+    u32 key;
+    void (*press)();
+} KEYS[] = {
+    {EvtKeyPageDown, [] { GoToSpawnPoint(-1); }},
+    {EvtKeyPageUp, [] { GoToSpawnPoint(1); }},
+    {F(2), MapTogglePathDisplay},
+    {F(3), ToggleFullDetail},
+    {F(5), [] { OpenDialog(GM_CHILD_DEV_SOUND, DlgDevSoundProc, nullptr); }},
+    {F(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
+    {F(7), NextScreenEffect},
+    {F(10), [] { CommCliSendChat(u"/.write", 0); }},
+    {F(11), TellPropAtPointer},
+    {'A', AgentViewSaveLog},
+    {FLIP_KEY, [] { FlipSkillTexts(true); }},
+    {'F', ToggleFreeCamera},
+    {'K', MapToggleTerrainDisplay},
+    {'L', [] { g_view.logsSkills = !g_view.logsSkills; }},
+    {'O', MapToggleOccluderDisplay},
+    {'P', [] { MapSetPathDebugDisplay(0x60FF0000); }},
+    {'T', GoToPointer},
+    {'V', ToggleVisibilityDisplay},
+    {'Z', [] { CommCliSendChat(u"/.hotkey 1 4", 0); }},
+};
+
+void LogSkill(u32 agent, const char16_t* verb, u32 skill) {
+    constexpr u32 channel = 5, nobody = 3;
+    if (!g_view.logsSkills || skill >= SKILL_COUNT)
+        return;
+    const char16_t* name = AgentViewGetName(agent);
+    CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(nobody), Literal(verb)),
+                                          ConstSkillGet(skill).name));
+}
+void LogSkill(FrameArg a, const char16_t* verb) {
+    LogSkill(a.Ref<const AgentValueMsg>().agent, verb, a.Ref<const AgentValueMsg>().value);
+}
+
+void ToggleExamining(FrameArg, FrameArg) {
+    if (!MsCliHasMapFlag8())
+        return;
+    g_view.examines = !g_view.examines;
+    CommCliPostText(CHAT_NOTICE, Literal(g_view.examines ? u"Examine mode enabled." : u"Examine mode disabled."));
+}
+
+void OnInstanceFlags(FrameArg, FrameArg) {
+    if (!MsCliHasMapFlag8()) {
+        g_view.examines = g_view.logsSkills = false;
+        FlipSkillTexts(false);
+        GmCamSetRequest(GM_CAM_FREE, false);
+    }
+    GmViewRegisterKeys();
+}
+
+void ReportAnimation(FrameArg report, FrameArg) {
+    if (!GmViewChildFrame(GM_CHILD_ANIM_MONITOR)) {
+        const HFrame monitor = GmViewCreateChild(GM_CHILD_ANIM_MONITOR, FRAME_STYLE_WINDOW, GmAnimProc);
+        FrameSetRect(monitor, {8, g_view.size.height / 2}, {520, 260});
+    }
+    GmViewTell(GM_CHILD_ANIM_MONITOR, UI_MSG_ANIMATION_REPORT, report);
+}
+
+constexpr GmViewHandler HANDLERS[] = {
+    {UI_MSG_INSTANCE_FLAGS, OnInstanceFlags},
+    {UI_MSG_EXAMINE, [](FrameArg, FrameArg) { GmViewExamine(); }},
+    {UI_MSG_EXAMINE_TOGGLE, ToggleExamining},
+    {UI_MSG_ANIMATION_REPORT, ReportAnimation},
+    {UI_MSG_ANIMATION_REPORTS_END,
+     [](FrameArg agent, FrameArg) { GmViewTell(GM_CHILD_ANIM_MONITOR, UI_MSG_ANIMATION_REPORTS_END, agent); }},
+    {UI_MSG_SKILL_HIT, [](FrameArg a, FrameArg) { LogSkill(a, u" executed "); }},
+    {UI_MSG_AGENT_SKILL_USED, [](FrameArg a, FrameArg) { LogSkill(a, u" used "); }},
+    {UI_MSG_SKILL_CANCELLED, [](FrameArg a, FrameArg) { LogSkill(a, u" was interrupted while using "); }},
+    {UI_MSG_SKILL_STARTED,
+     [](FrameArg a, FrameArg) {
+         LogSkill(a.Ref<const SkillStartedMsg>().agent, u" is warming up ", a.Ref<const SkillStartedMsg>().skill);
+     }},
+};
+
+}  // namespace
+
+const std::span<const GmViewHandler> GmViewDevHandlers = HANDLERS;
+
+void GmViewRegisterDevKeys() {
+    for (const Key& key : KEYS)
+        FrameRegisterHotkey(g_view.frame, key.key, key.key == FLIP_KEY && g_view.flipsSkillTexts ? HELD_KEY : DEV_KEY);
+}
+
+bool GmViewOnDevKeyDown(const FrameKeyMsg& pressed) {
+    const Key* key = std::ranges::find(KEYS, pressed.code, &Key::key);
+    if (!MsCliHasMapFlag8() || pressed.modifiers != (EvtModControl | EvtModShift) || key == std::end(KEYS))
+        return false;
+    key->press();
+    return true;
+}
+
+void GmViewOnDevKeyUp(u32 code) {
+    if (code == FLIP_KEY)
+        FlipSkillTexts(false);
+}
+
+void GmViewExamine() {
+    if (const u32 target = AgentViewGetEffectiveTarget(); target && MsCliHasMapFlag8())
+        CommCliSendChat(StrFromUtf8(("/.examine " + std::to_string(target)).c_str()).c_str(), 0);
+}
