@@ -1,11 +1,11 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Ui/Controls/UiCtlPlace.h"
-#include "Ui/DlgOpt.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
+#include "Ui/UiOptions.h"
 
 namespace {
 

@@ -9,3 +9,4 @@ intptr_t DlgOptGeneralProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptGrProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t DlgOptKeysProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // in the game
+intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // in the game: where its windows are

@@ -10,6 +10,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Const/ConstSkill.h"
@@ -76,18 +77,18 @@ void TellPropAtPointer() {
     f32 distance = 25'000;
     u32 prop = 0;
     if (!MapIntersectProps(eye, Vec3Normalize(far - eye), distance, prop))
-        LogPrintf(LogLevel(0), "No prop intersection found");
+        LogPrintf(LOG_DEBUG, "No prop intersection found");
     else if (const u32 file = FileNameToId(MapGetPropEntry(prop)))
-        LogPrintf(LogLevel(0), "Intersection with prop file 0x%x found", file);
+        LogPrintf(LOG_DEBUG, "Intersection with prop file 0x%x found", file);
     else
-        LogPrintfW(LogLevel(0), u"Intersection with prop file \"%s\" found", MapGetPropEntry(prop));
+        LogPrintfW(LOG_DEBUG, u"Intersection with prop file \"%s\" found", MapGetPropEntry(prop));
 }
 
 // For as long as its key is held, with or without the two others.
 void FlipSkillTexts(bool on) {
     if (std::exchange(g_view.flipsSkillTexts, on) == on)
         return;
-    LogPrintf(LogLevel(0), "%s quick-toggle of concise skill descriptions.", on ? "Engaging" : "Disengaging");
+    LogPrintf(LOG_DEBUG, "%s quick-toggle of concise skill descriptions.", on ? "Engaging" : "Disengaging");
     PrSetFlag(PrFlagConciseSkillText, !PrGetFlag(PrFlagConciseSkillText));
     FrameUnregisterHotkey(g_view.frame, FLIP_KEY, on ? DEV_KEY : HELD_KEY);
     FrameRegisterHotkey(g_view.frame, FLIP_KEY, on ? HELD_KEY : DEV_KEY);
@@ -132,7 +133,7 @@ void LogSkill(u32 agent, const char16_t* verb, u32 skill) {
     constexpr u32 channel = 5, nobody = 3;
     if (!g_view.logsSkills || skill >= SKILL_COUNT)
         return;
-    const char16_t* name = AgentViewGetName(agent);
+    const char16_t* name = CharCliGetAgentName(agent);
     CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(nobody), Literal(verb)),
                                           ConstSkillGet(skill).name));
 }

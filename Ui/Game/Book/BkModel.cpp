@@ -120,7 +120,7 @@ private:
 intptr_t ContentPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CContentPage>(msg, a, b); }
 
 // The page rolls up into the device when something is put in or taken out, and comes out again with the answer.
-class CModel : public CUiPage {
+class CBookModel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr Vec3 camera = {0, 39.5f, 0};
@@ -180,12 +180,12 @@ public:
         return 0;
     }
     intptr_t OnDrop(FrameArg a, FrameArg) { return m_dropped = ItemOf(a.Ref<FrameDragMsg>()), Refresh(); }
-    static constexpr UiMessage<CModel> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CModel::ForgetItem},       {BOOK_LAYOUT_REFRESH, &CModel::Refresh},
-        {BOOK_LAYOUT_GO_TO, &CModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CModel::PutIn},
-        {BOOK_LAYOUT_TAKE_OUT, &CModel::TakeOut},      {MODEL_FORGET_ITEM, &CModel::ForgetItem},
-        {UI_MSG_ITEM_REMOVED, &CModel::OnItemRemoved}, {FRAME_MSG_DRAG_OVER, &CModel::OnDragOver},
-        {FRAME_MSG_DROP, &CModel::OnDrop},
+    static constexpr UiMessage<CBookModel> MESSAGES[] = {
+        {BOOK_LAYOUT_OPEN, &CBookModel::ForgetItem},       {BOOK_LAYOUT_REFRESH, &CBookModel::Refresh},
+        {BOOK_LAYOUT_GO_TO, &CBookModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CBookModel::PutIn},
+        {BOOK_LAYOUT_TAKE_OUT, &CBookModel::TakeOut},      {MODEL_FORGET_ITEM, &CBookModel::ForgetItem},
+        {UI_MSG_ITEM_REMOVED, &CBookModel::OnItemRemoved}, {FRAME_MSG_DRAG_OVER, &CBookModel::OnDragOver},
+        {FRAME_MSG_DROP, &CBookModel::OnDrop},
     };
 
 private:
@@ -230,4 +230,4 @@ private:
 
 }  // namespace
 
-intptr_t BookModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModel>(msg, a, b); }
+intptr_t BookModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBookModel>(msg, a, b); }
