@@ -1,10 +1,11 @@
 #include "Engine/Dx9/Dx9Dev.h"
 #include "Engine/Graphics/GrDdi.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrId.h"
 
 #include <thread>
 
-// The entry of the back end: runs the renderer's packets.
+// The entries of the back end: they run the renderer's packets.
 
 namespace {
 
@@ -29,12 +30,13 @@ void DdiReleaseObject(DdiDeviceContext& context, const DdiRelease& packet) {
         case GR_ID_PERF_GRAPH: return context.perfHud ? Dx9PerfHudRelease(*context.perfHud, packet.id) : void();
         case GR_ID_MATERIAL:   return Dx9ReleaseMaterialShader(context, packet.id);
         case GR_ID_TEXTURE:    return Dx9TexRelease(context, packet.id);
+        case GR_ID_VERTEX_PROGRAM: return Dx9ShaderCacheReleaseProgram(context, packet.id);
         default:               FATAL("Released an object that the device can't have a copy of");
     }
 }
 
-u32 Create(u32 deviceId, const DdiCreate& packet) {
-    s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(deviceId);
+u32 Create(u32 driver, u32 deviceId, const DdiCreate& packet) {
+    s_state.contexts[deviceId] = std::make_unique<DdiDeviceContext>(driver, deviceId);
     return Dx9DevInit(*s_state.contexts[deviceId], packet.adapter);
 }
 
@@ -120,12 +122,12 @@ u32 Run(DdiDeviceContext& context, const DdiPacket& packet) {
     }
 }
 
-u32 Dx9DdiDispatch(u32 deviceId, const DdiPacket& packet) {
+u32 Dx9DdiDispatch(u32 driver, u32 deviceId, const DdiPacket& packet) {
     switch (packet.code) {
-        case DDI_CREATE:     return Create(deviceId, As<DdiCreate>(packet));
-        case DDI_QUERY_MODE: return Dx9EnumQueryMode(As<DdiQueryMode>(packet));
+        case DDI_CREATE:     return Create(driver, deviceId, As<DdiCreate>(packet));
+        case DDI_QUERY_MODE: return Dx9EnumQueryMode(driver, As<DdiQueryMode>(packet));
         case DDI_QUERY_ADAPTER: {
-            u32 result = Dx9EnumQueryAdapter(As<DdiQueryAdapter>(packet));
+            u32 result = Dx9EnumQueryAdapter(driver, As<DdiQueryAdapter>(packet));
             Trim();
             return result;
         }
@@ -134,9 +136,7 @@ u32 Dx9DdiDispatch(u32 deviceId, const DdiPacket& packet) {
     return packet.code == DDI_DESTROY ? Destroy(deviceId) : Run(*s_state.contexts[deviceId], packet);
 }
 
-}  // namespace
-
-u32 Dx9DdiExecute(u32 deviceId, u32 size, const void* packets) {
+u32 Execute(u32 driver, u32 deviceId, u32 size, const void* packets) {
     if (s_state.owner == std::thread::id())
         s_state.owner = std::this_thread::get_id();
     ASSERT(s_state.owner == std::this_thread::get_id());
@@ -150,10 +150,20 @@ u32 Dx9DdiExecute(u32 deviceId, u32 size, const void* packets) {
         ASSERT(step >= sizeof(DdiPacket) && step <= size);
         if (s_state.contexts.size() <= deviceId)
             s_state.contexts.resize(deviceId + 1);
-        result = Dx9DdiDispatch(deviceId, packet);
+        result = Dx9DdiDispatch(driver, deviceId, packet);
         // The renderer draws on: the next frame brings a lost device back.
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;
     }
     return result;
+}
+
+}  // namespace
+
+u32 Dx8DdiExecute(u32 deviceId, u32 size, const void* packets) {
+    return Execute(GR_DRIVER_DX8, deviceId, size, packets);
+}
+
+u32 Dx9DdiExecute(u32 deviceId, u32 size, const void* packets) {
+    return Execute(GR_DRIVER_DX9, deviceId, size, packets);
 }

@@ -36,7 +36,7 @@ void TellAdapter(const DdiDeviceContext& context) {
     if (std::exchange(s_isNoted, true))
         return;
     D3DADAPTER_IDENTIFIER9 identifier;
-    Dx9DevCheck(Dx9BindGet()->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
+    Dx9DevCheck(Dx9BindGet(context.driver)->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
     u64 version = identifier.DriverVersion;
     EdErrorAddNote("DirectX Device Info",
                    StrFormat("VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\n"
@@ -111,8 +111,8 @@ bool Create(DdiDeviceContext& context, D3DPRESENT_PARAMETERS& parameters) {
     bool isSoftware = adapter.compat & DX9_COMPAT_SOFTWARE_VERTICES || !(adapter.caps & DX_CAP_VERTEX_SHADERS);
     DWORD wanted = isSoftware ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     for (DWORD behaviour : {wanted | D3DCREATE_PUREDEVICE, wanted, D3DCREATE_SOFTWARE_VERTEXPROCESSING}) {
-        if (FAILED(Dx9BindGet()->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle, behaviour,
-                                              &parameters, context.device.Out())))
+        if (FAILED(Dx9BindGet(context.driver)->CreateDevice(adapter.ordinal, D3DDEVTYPE_HAL, context.window.handle,
+                                                            behaviour, &parameters, context.device.Out())))
             continue;
         context.softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
         TellAdapter(context);
@@ -234,6 +234,10 @@ void Dx9DevCheck(HRESULT result, const char* file, int line) {
     EdAssertFailed(message, file, line);
 }
 
+IDirect3DDevice8* Dx9DevGetDevice8(const DdiDeviceContext& context) {
+    return context.driver == GR_DRIVER_DX8 ? &Dx8GetDevice(*context.device.Get()) : nullptr;
+}
+
 u32 Dx9DevGetSetting(const DdiDeviceContext& context, u32 setting, u32 otherwise) {
     GrDevGetSettingById(context.deviceId, setting, otherwise);
     return otherwise;
@@ -245,9 +249,9 @@ void Dx9DevWriteSetting(const DdiDeviceContext& context, u32 setting, u32 value)
 
 u32 Dx9DevInit(DdiDeviceContext& context, u32 adapterIndex) {
     context.profile = GR_PROFILE_HIDDEN;
-    if (!Dx9BindAcquire())
+    if (!Dx9BindAcquire(context.driver))
         return DDI_NO_DRIVER;
-    if (!Dx9EnumGetAdapter(adapterIndex, context.adapter) || !Dx9DevCreateWindow(context))
+    if (!Dx9EnumGetAdapter(context.driver, adapterIndex, context.adapter) || !Dx9DevCreateWindow(context))
         return DDI_NO_DEVICE;
     Dx9DevSetProfile(context, GR_PROFILE_WINDOWED);
     if (context.adapter.vertexConstants)
@@ -268,7 +272,7 @@ void Dx9DevDestroy(DdiDeviceContext& context) {
     if (context.window.cursor)
         HostCursorDestroy(std::exchange(context.window.cursor, nullptr));
     s_isApplying = false;
-    Dx9BindRelease();
+    Dx9BindRelease(context.driver);
 }
 
 bool Dx9DevApplySettings(DdiDeviceContext& context, u32 changes) {

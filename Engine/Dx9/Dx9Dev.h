@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Dx8/Dx8Device.h"
 #include "Engine/Dx9/Dx9Buffer.h"
 #include "Engine/Dx9/Dx9Draw.h"
 #include "Engine/Dx9/Dx9Enum.h"
@@ -11,7 +12,8 @@
 #include "Engine/Dx9/Dx9Window.h"
 
 // The back end's side of one of the renderer's devices. The Direct3D device is made by the first settings and lives
-// until the end; new settings and a lost device only reset it.
+// until the end; new settings and a lost device only reset it. A device of Direct3D 8 answers to the same calls
+// (Engine/Dx8).
 
 // What changed since settings were applied last. The renderer sets these with a setting (GrDev.cpp).
 enum Dx9Changes : u32 {
@@ -32,8 +34,9 @@ enum Dx9Changes : u32 {
 };
 
 struct DdiDeviceContext {
-    explicit DdiDeviceContext(u32 id) : deviceId(id) {}
+    DdiDeviceContext(u32 kind, u32 id) : driver(kind), deviceId(id) {}
 
+    const u32  driver;                            // GrDriver
     const u32  deviceId;
     Dx9Adapter adapter = {};
     DxRef<IDirect3DDevice9> device;               // before all that is made with it
@@ -66,6 +69,9 @@ struct DdiDeviceContext {
     Dx9Light     lights[DX9_LIGHTS];
     std::unique_ptr<DdiPerfHud> perfHud;
 };
+
+// Null on Direct3D 9
+IDirect3DDevice8* Dx9DevGetDevice8(const DdiDeviceContext& context);
 
 // For results that only a mistake of this program can have.
 void Dx9DevCheck(HRESULT result, const char* file = __builtin_FILE(), int line = __builtin_LINE());

@@ -1,6 +1,7 @@
 #include "Engine/Dx9/Dx9Dev.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Dx8/Dx8Fixed.h"
 #include "Engine/Dx9/DxClip.h"
 #include "Engine/Graphics/GrMatInt.h"
 #include "Engine/Graphics/GrPerf.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -95,13 +97,6 @@ private:
     std::vector<u8>  m_chains;                    // of one group
 };
 
-struct Lights {
-    u32 directionalCount = 0, pointCount = 0;
-    const Dx9Light* directional[DX9_LIGHTS_OF_A_KIND];
-    const Dx9Light* point[DX9_LIGHTS_OF_A_KIND];
-    f32 ambient[4] = {};
-};
-
 // Matrices for column vectors, whose rows are what the shaders take.
 struct Matrix { f32 m[4][4]; };
 
@@ -121,6 +116,18 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
     return out;
 }
 
+using Worlds = std::span<const f32[12]>;          // at least one
+
+Worlds WorldsOf(const DrawRecord& record) {
+    static constexpr f32 IDENTITY[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
+    if (record.geometry.isInWorld)
+        return IDENTITY;
+    u32 count;
+    const f32(*matrices)[12] = GrTransGetWorldMatrices(record.command->modelId, record.command->transformIndex, count);
+    ASSERT(count > 0);
+    return {matrices, count};
+}
+
 void ToFloats(u32 color, f32 (&out)[4]) {
     for (int i = 0; i < 4; ++i)
         out[i] = f32(color >> (i == 3 ? 24 : 16 - 8 * i) & 0xFF) * (1 / 255.0f);
@@ -132,6 +139,8 @@ public:
         : m_context(context), m_device(*context.device.Get()), m_state(context.draw), m_records(records) {
         m_constants = GrDevGetConstantsById(context.deviceId, m_constantCount);
         m_time = f32(f64(TimeGetFileTime() % TIME_PERIOD) * 1e-7);
+        if (IDirect3DDevice8* device = Dx9DevGetDevice8(context))
+            m_fixed.emplace(*device, context.scene);
     }
 
     void Run() {
@@ -146,6 +155,8 @@ public:
                 Dx9ApplyPass(m_context, *m_pass);
                 for (size_t i = first; i < end && !Failed(); ++i)
                     Draw(m_records[i]);
+                if (m_fixed)
+                    m_fixed->EndPass();
             }
         }
         GrPerfAdd(GR_PERF_DRAW_CALLS, m_drawCount);
@@ -165,14 +176,19 @@ private:
             SetTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
         SelectLights(isLit ? draw.lightMask : 0, draw.flags & DX_DRAW_NO_DIRECTIONAL);
-        if (!SetShader(record))
-            return;
         if (draw.snapshotId != m_snapshot)
             SetCamera(draw.snapshotId);
+        const Worlds worlds = WorldsOf(record);
+        const bool isFixed = m_fixed && SetFixed(record, worlds, isLit);
+        if (!isFixed && !SetShader(record))
+            return;
         SetStates(record.material->flags, draw);
-        SetConstants(record);
+        if (!isFixed)
+            SetConstants(draw, worlds);
+        if (m_pass->pixelProgram)
+            SetPixelConstants(draw);
         if (m_pass->flags & DX9_PASS_TRANSFORMS && m_pass->wordCount)
-            SetTransforms(draw);
+            SetTransforms(draw, isFixed);
 
         const Dx9Geometry& geometry = record.geometry;
         HRESULT result;
@@ -223,19 +239,43 @@ private:
         }
     }
 
+    Dx9Fog FogOf(const DdiDraw& draw) const {
+        const Dx9Scene& scene = m_context.scene;
+        return !scene.hasFog || draw.flags & DX_DRAW_NO_FOG ? Dx9Fog::None
+               : scene.hasHaze                              ? Dx9Fog::Haze
+                                                            : Dx9Fog::Plain;
+    }
+
+    // False for what needs a vertex shader.
+    bool SetFixed(const DrawRecord& record, Worlds worlds, bool isLit) {
+        const FvfWord format = record.geometry.format;
+        const DWORD fvf = Dx8Fixed::FormatOf(format, u32(worlds.size()));
+        if (!fvf || m_pass->needsShader || FogOf(*record.command) == Dx9Fog::Haze ||
+            (isLit && record.command->flags & DX_DRAW_WRAP_LIGHT)) {
+            m_fixed->EndPass();
+            return false;
+        }
+        m_state.format = 0;
+        Dx9DevCheck(m_device.SetFVF(fvf));
+        if (std::exchange(m_state.vertexShader, nullptr))
+            Dx9DevCheck(m_device.SetVertexShader(nullptr));
+        m_fixed->BeginPass(*m_pass);
+        m_fixed->SetWorld(worlds.data(), u32(worlds.size()), format & GR_FVF_BLEND_INDEX);
+        m_fixed->SetLights(isLit && format & GR_FVF_NORMAL ? &m_lights : nullptr);
+        return true;
+    }
+
     bool SetShader(const DrawRecord& record) {
         const Dx9VertexShader* shader = m_pass->vertexProgram.get();
         if (!shader) {
             u32 flags = record.command->flags;
-            const Dx9Scene& scene = m_context.scene;
             Dx9ShaderKey key;
             key.format = record.geometry.format;
             key.outputs = m_pass->outputs | (flags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
             key.directionalLights = u8(m_lights.directionalCount);
             key.pointLights = u8(m_lights.pointCount);
-            key.fog = !scene.hasFog || flags & DX_DRAW_NO_FOG ? Dx9Fog::None
-                      : scene.hasHaze                         ? Dx9Fog::Haze
-                                                              : Dx9Fog::Plain;
+            key.fog = FogOf(*record.command);
+            key.storedProgram = m_pass->storedProgram;
             key.wordCount = m_pass->wordCount;
             std::copy(m_pass->words, m_pass->words + key.wordCount, key.words);
             shader = Dx9ShaderCacheGetVertexShader(m_context, key);
@@ -270,6 +310,8 @@ private:
             MatrixObliqueClip(view, projection, m_context.scene.clipPlanes[0], clipped);
             projection = clipped;
         }
+        if (m_fixed)
+            m_fixed->SetCamera(view, projection);
         m_view = Transposed(view);
         m_projection = Transposed(projection);
         m_viewProjection = m_projection * m_view;
@@ -318,8 +360,7 @@ private:
     }
     void Set(u32 id, const Matrix& matrix) { Set(id, matrix.m[0], 4); }
 
-    void SetConstants(const DrawRecord& record) {
-        const DdiDraw& draw = *record.command;
+    void SetConstants(const DdiDraw& draw, Worlds worlds) {
         const Dx9Scene& scene = m_context.scene;
         f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
         ToFloats(draw.color, color);
@@ -344,25 +385,19 @@ private:
         Set(DX9_VIEW, m_view);
         Set(DX9_VIEW_PROJ, m_viewProjection);
 
-        Matrix world = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
-        if (!record.geometry.isInWorld) {
-            u32 count;
-            const f32(*matrices)[12] = GrTransGetWorldMatrices(draw.modelId, draw.transformIndex, count);
-            ASSERT(count > 0);
-            std::memcpy(world.m, matrices[0], sizeof(f32[12]));
-            Set(DX9_BONES, matrices[0], 3 * count);
-        }
+        Matrix world = {{{}, {}, {}, {0, 0, 0, 1}}};
+        std::memcpy(world.m, worlds[0], sizeof(worlds[0]));
+        Set(DX9_BONES, worlds[0], 3 * u32(worlds.size()));
         Set(DX9_WORLD, world);
         if (m_bindings[DX9_WORLD_VIEW])
             Set(DX9_WORLD_VIEW, m_view * world);
+        // Where some draws have no shader, all multiply in the device's order, so that they give the same depths.
         if (m_bindings[DX9_WORLD_VIEW_PROJ])
-            Set(DX9_WORLD_VIEW_PROJ, m_viewProjection * world);
+            Set(DX9_WORLD_VIEW_PROJ, m_fixed ? m_projection * (m_view * world) : m_viewProjection * world);
 
         for (const Dx9ConstantBinding& binding : m_shader->constants)
             if (const f32* value = binding.id < DX9_CONSTANTS ? nullptr : FindNamed(draw, binding.id - DX9_CONSTANTS))
                 Dx9SetVertexConstants(m_context, binding.first, 1, value);
-        if (m_pass->pixelProgram)
-            SetPixelConstants(draw, color);
     }
 
     // The model's own value, or the device's.
@@ -375,7 +410,9 @@ private:
         return constant < m_constantCount ? m_constants[constant] : nullptr;
     }
 
-    void SetPixelConstants(const DdiDraw& draw, const f32 (&color)[4]) {
+    void SetPixelConstants(const DdiDraw& draw) {
+        f32 color[4];
+        ToFloats(draw.color, color);
         const Dx9Light* light = m_lights.directionalCount ? m_lights.directional[0] : nullptr;
         for (const Dx9ConstantBinding& binding : m_pass->pixelProgram->constants) {
             const f32* value = nullptr;
@@ -394,12 +431,15 @@ private:
         }
     }
 
-    void SetTransforms(const DdiDraw& draw) {
+    void SetTransforms(const DdiDraw& draw, bool isFixed) {
         const GrMatrix44* matrices =
             GrTransGetTexMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms, m_pass->isCameraSpace);
-        for (u32 i = 0; i < m_pass->wordCount; ++i)
-            if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
+        for (u32 i = 0; i < m_pass->wordCount; ++i) {
+            if (m_pass->transforms[i] >= 0 && isFixed)
+                m_fixed->SetTextureMatrix(i, matrices[i]);
+            else if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
                 Set(DX9_TEX_TRANS + i, Transposed(matrices[i]));
+        }
 
         if (!(m_pass->flags & DX9_PASS_BUMP))
             return;
@@ -415,14 +455,15 @@ private:
     IDirect3DDevice9& m_device;
     Dx9DrawState&     m_state;
     const Collector&  m_records;
+    std::optional<Dx8Fixed> m_fixed;              // on Direct3D 8
 
     const Dx9Pass* m_pass = nullptr;
     u32 m_passIndex = 0;
     const DdiTextureSet* m_textures = nullptr;    // bound for this pass
 
-    Lights m_lights;
-    u32    m_lightMask = 0;
-    bool   m_noDirectional = false;
+    Dx9Lights m_lights;
+    u32  m_lightMask = 0;
+    bool m_noDirectional = false;
 
     const Dx9VertexShader* m_shader = nullptr;
     const Dx9ConstantBinding* m_bindings[DX9_CONSTANTS] = {};

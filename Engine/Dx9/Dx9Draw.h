@@ -29,6 +29,16 @@ struct Dx9Light {
 inline constexpr u32 DX9_LIGHTS = 32;
 void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet);
 
+// Those that a draw takes.
+struct Dx9Lights {
+    u32 directionalCount = 0, pointCount = 0;
+    const Dx9Light* directional[DX9_LIGHTS_OF_A_KIND] = {};
+    const Dx9Light* point[DX9_LIGHTS_OF_A_KIND] = {};
+    f32 ambient[4] = {};
+
+    bool operator==(const Dx9Lights&) const = default;
+};
+
 // What the device was told last, outside of the states of materials.
 struct Dx9DrawState {
     u32 colorWrite = 15, textureFactor = 0xFFFFFFFF, fogColor = 0, depthBias = 0;

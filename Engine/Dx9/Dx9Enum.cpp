@@ -1,6 +1,8 @@
 #include "Engine/Dx9/Dx9Enum.h"
 #include "Base/Platform/OsStr.h"
 #include "Engine/Dx9/Dx9Dev.h"
+#include "Engine/Dx9/DxTokens.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostSystem.h"
 
@@ -9,14 +11,18 @@
 
 namespace {
 
-constexpr DWORD VS_1_1 = 0xFFFE0101, PS_1_1 = 0xFFFF0101, PS_1_4 = 0xFFFF0104, PS_2_0 = 0xFFFF0200;
+using DxToken::VS_1_1, DxToken::PS_1_1, DxToken::PS_1_4;
+constexpr DWORD PS_2_0 = 0xFFFF0200;
 constexpr u32 VIDEO_MEMORY_MAX = 0x80000000;
 
-struct {
+struct Binding {
     DxRef<IDirect3D9> direct3d;
     u32 users = 0;
     std::vector<Dx9Adapter> adapters;
-} s_binding;
+};
+Binding s_bindings[2];
+
+Binding& BindingOf(u32 driver) { return s_bindings[driver == GR_DRIVER_DX8]; }
 
 u32 VideoMemory(u32 compat) {
     if (compat & DX9_COMPAT_MEMORY_16)
@@ -94,7 +100,9 @@ void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
-void AddAdapter(IDirect3D9& direct3d, u32 ordinal) {
+void AddAdapter(u32 driver, u32 ordinal) {
+    IDirect3D9& direct3d = *BindingOf(driver).direct3d.Get();
+    std::vector<Dx9Adapter>& adapters = BindingOf(driver).adapters;
     D3DCAPS9 caps;
     if (FAILED(direct3d.GetDeviceCaps(ordinal, D3DDEVTYPE_HAL, &caps)) || !(caps.DevCaps & D3DDEVCAPS_HWRASTERIZATION))
         return;
@@ -110,6 +118,8 @@ void AddAdapter(IDirect3D9& direct3d, u32 ordinal) {
         adapter.caps |= DX_CAP_TRANSFORM;
     if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA)
         adapter.caps |= DX_CAP_GAMMA;
+    if (driver == GR_DRIVER_DX8)
+        adapter.caps = (adapter.caps & ~DX_CAP_PIXEL_SHADERS_14) | DX_CAP_DIRECT3D_8;
     FindAntialias(direct3d, adapter);
 
     adapter.textureStages = std::min(caps.MaxTextureBlendStages, caps.MaxSimultaneousTextures);
@@ -117,47 +127,48 @@ void AddAdapter(IDirect3D9& direct3d, u32 ordinal) {
     adapter.vertexShaderVersion = adapter.compat & DX9_COMPAT_FORCE_VERTEX_SHADERS ? VS_1_1 : caps.VertexShaderVersion;
     if (adapter.caps & DX_CAP_VERTEX_SHADERS)
         adapter.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
-    adapter.videoMemory = s_binding.adapters.empty() ? VideoMemory(adapter.compat) : s_binding.adapters[0].videoMemory;
-    s_binding.adapters.push_back(adapter);
+    adapter.videoMemory = adapters.empty() ? VideoMemory(adapter.compat) : adapters[0].videoMemory;
+    adapters.push_back(adapter);
 }
 
 }  // namespace
 
-bool Dx9BindAcquire() {
-    ++s_binding.users;
-    return Dx9BindGet() != nullptr;
+bool Dx9BindAcquire(u32 driver) {
+    ++BindingOf(driver).users;
+    return Dx9BindGet(driver) != nullptr;
 }
 
-void Dx9BindRelease() {
-    ASSERT(s_binding.users > 0);
-    if (--s_binding.users == 0) {
-        s_binding.adapters.clear();
-        s_binding.direct3d.Reset();
+void Dx9BindRelease(u32 driver) {
+    Binding& binding = BindingOf(driver);
+    ASSERT(binding.users > 0);
+    if (--binding.users == 0)
+        binding = {};
+}
+
+IDirect3D9* Dx9BindGet(u32 driver) {
+    DxRef<IDirect3D9>& direct3d = BindingOf(driver).direct3d;
+    if (!direct3d) {
+        direct3d = DxRef(driver == GR_DRIVER_DX8 ? Dx8Create() : Direct3DCreate9(D3D_SDK_VERSION));
+        for (u32 i = 0; direct3d && i < direct3d->GetAdapterCount(); ++i)
+            AddAdapter(driver, i);
     }
+    return direct3d.Get();
 }
 
-IDirect3D9* Dx9BindGet() {
-    if (!s_binding.direct3d) {
-        s_binding.direct3d = DxRef(Direct3DCreate9(D3D_SDK_VERSION));
-        for (u32 i = 0; s_binding.direct3d && i < s_binding.direct3d->GetAdapterCount(); ++i)
-            AddAdapter(*s_binding.direct3d.Get(), i);
-    }
-    return s_binding.direct3d.Get();
-}
-
-bool Dx9EnumGetAdapter(u32 index, Dx9Adapter& out) {
-    if (index >= s_binding.adapters.size())
+bool Dx9EnumGetAdapter(u32 driver, u32 index, Dx9Adapter& out) {
+    const std::vector<Dx9Adapter>& adapters = BindingOf(driver).adapters;
+    if (index >= adapters.size())
         return false;
-    out = s_binding.adapters[index];
+    out = adapters[index];
     return true;
 }
 
-u32 Dx9EnumQueryAdapter(const DdiQueryAdapter& packet) {
-    IDirect3D9* direct3d = Dx9BindGet();
+u32 Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet) {
+    IDirect3D9* direct3d = Dx9BindGet(driver);
     Dx9Adapter adapter;
     if (!direct3d)
         return DDI_NO_DRIVER;
-    if (!Dx9EnumGetAdapter(packet.adapter, adapter))
+    if (!Dx9EnumGetAdapter(driver, packet.adapter, adapter))
         return DDI_NO_DEVICE;
     D3DADAPTER_IDENTIFIER9 identifier;
     Dx9DevCheck(direct3d->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
@@ -170,12 +181,12 @@ u32 Dx9EnumQueryAdapter(const DdiQueryAdapter& packet) {
     return DDI_OK;
 }
 
-u32 Dx9EnumQueryMode(const DdiQueryMode& packet) {
-    IDirect3D9* direct3d = Dx9BindGet();
+u32 Dx9EnumQueryMode(u32 driver, const DdiQueryMode& packet) {
+    IDirect3D9* direct3d = Dx9BindGet(driver);
     Dx9Adapter adapter;
     if (!direct3d)
         return DDI_NO_DRIVER;
-    if (!Dx9EnumGetAdapter(packet.adapter, adapter))
+    if (!Dx9EnumGetAdapter(driver, packet.adapter, adapter))
         return DDI_NO_DEVICE;
     if (packet.mode >= direct3d->GetAdapterModeCount(adapter.ordinal, D3DFMT_X8R8G8B8))
         return DDI_NO_MODE;

@@ -2,7 +2,7 @@
 #include "Engine/Graphics/DdiPackets.h"
 #include "Host/Direct3D/Direct3D9.h"
 
-// Direct3D 9 itself and its adapters. The back end tests the words below instead of what Direct3D tells.
+// Direct3D itself and its adapters. The back end tests the words below instead of what Direct3D tells.
 
 // The renderer reads these as setting 19 of a device.
 enum DxCaps : u32 {
@@ -15,6 +15,7 @@ enum DxCaps : u32 {
     DX_CAP_CURSOR = 0x40,
     DX_CAP_RASTERIZATION = 0x80,
     DX_CAP_TRANSFORM = 0x100,
+    DX_CAP_DIRECT3D_8 = 0x200,
     DX_CAP_ANTIALIAS_2 = 0x400,       // samples; or levels, where a device offers those only
     DX_CAP_ANTIALIAS_3 = 0x800,
     DX_CAP_ANTIALIAS_4 = 0x1000,
@@ -73,14 +74,14 @@ struct Dx9Adapter {
     u32 videoMemory;                  // bytes
 };
 
-// Loaded on first use. Whoever acquires it keeps it loaded.
-bool Dx9BindAcquire();
-void Dx9BindRelease();
-IDirect3D9* Dx9BindGet();             // null: no driver
+// Each driver (GrDriver) is loaded on first use. Whoever acquires it keeps it loaded.
+bool Dx9BindAcquire(u32 driver);
+void Dx9BindRelease(u32 driver);
+IDirect3D9* Dx9BindGet(u32 driver);   // null: there is none
 
-bool Dx9EnumGetAdapter(u32 index, Dx9Adapter& out);
-u32  Dx9EnumQueryAdapter(const DdiQueryAdapter& packet);
-u32  Dx9EnumQueryMode(const DdiQueryMode& packet);
+bool Dx9EnumGetAdapter(u32 driver, u32 index, Dx9Adapter& out);
+u32  Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet);
+u32  Dx9EnumQueryMode(u32 driver, const DdiQueryMode& packet);
 
 // Compatibility, quality and driver family, by tables of chips and drivers. The system's version has its major
 // number in the low byte.

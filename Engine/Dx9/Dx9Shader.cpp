@@ -38,7 +38,10 @@ u32 Dx9ValidateMaterial(DdiDeviceContext& context, u32 materialId) {
     // This is asked when content loads. The first draw would have to wait for the passes' programs.
     for (const Dx9Pass& pass : passes) {
         Dx9ApplyPass(context, pass);
-        HostD3dPrepare(context.device.Get());
+        if (IDirect3DDevice8* device = Dx9DevGetDevice8(context))
+            HostD3dPrepare(device);
+        else
+            HostD3dPrepare(context.device.Get());
     }
     return passes.empty() ? DDI_REFUSED : DDI_OK;
 }

@@ -31,6 +31,8 @@ struct Dx9Pass {
     std::vector<Stage> stages;
     Dx9ProgramRef pixelProgram;       // null: texture stages
     Dx9ProgramRef vertexProgram;      // null: generated from what follows
+    s32 storedProgram = -1;           // a vertex program that the generated shader is made around
+    bool needsShader = true;          // false: texture stages can make its coordinates and colours alone
     u32 outputs = 0;                  // Dx9ShaderOutputs
 
     // Texture coordinates

@@ -223,7 +223,7 @@ bool LoadPass(DdiDeviceContext& context, const ShaderData& data, const PassRecor
         return false;
 
     out.flags = record.flags;
-    out.outputs = record.outputs | (material.flags & GR_MAT_HALVED ? u32(DX9_OUT_HALVE) : 0);
+    out.outputs = (record.outputs & DX9_OUT_FROM_FILES) | (material.flags & GR_MAT_HALVED ? u32(DX9_OUT_HALVE) : 0);
     out.renderStates = record.renderStates;
     u32 cull = material.flags & GR_MAT_CULL_BACK   ? D3DCULL_CCW
              : material.flags & GR_MAT_CULL_FRONT  ? D3DCULL_CW

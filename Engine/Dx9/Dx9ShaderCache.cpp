@@ -1,8 +1,11 @@
 #include "Engine/Dx9/Dx9Dev.h"
 #include "Base/rtl/Log.h"
+#include "Engine/Dx8/Dx8Program.h"
+#include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrMat.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -21,7 +24,12 @@ bool Reduce(Dx9ShaderKey& key) {
 
 void Generate(DdiDeviceContext& context, Dx9ShaderKey key, Dx9VertexShader& out) {
     std::vector<u32> tokens;
-    while (!Dx9ShaderGenerate(key, context.boneCount, tokens, out.constants) ||
+    std::optional<DxStoredProgram> stored;
+    if (key.storedProgram >= 0) {
+        stored = Dx8ProgramReadVertex(u32(key.storedProgram));
+        GrIdMarkDevice(context.deviceId, GR_ID_VERTEX_PROGRAM, u32(key.storedProgram));
+    }
+    while (!Dx9ShaderGenerate(key, context.boneCount, tokens, out.constants, stored ? &*stored : nullptr) ||
            FAILED(context.device->CreateVertexShader(tokens.data(), out.shader.Out()))) {
         if (!Reduce(key))
             return;
@@ -60,7 +68,7 @@ size_t Dx9ShaderCache::Hash::operator()(const Dx9ShaderKey& key) const {
     u32 rest =
         key.outputs << 16 | key.directionalLights << 12 | key.pointLights << 8 | u32(key.fog) << 4 | key.wordCount;
     size_t hash = (size_t(key.format) << 32 | rest) * 0x9E3779B97F4A7C15;
-    return HashWords(hash, key.words, key.wordCount);
+    return HashWords(hash + u32(key.storedProgram), key.words, key.wordCount);
 }
 
 const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, const Dx9ShaderKey& key) {
@@ -73,6 +81,12 @@ const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, 
         cache.latestKey = key;
     }
     return cache.latest->shader ? cache.latest : nullptr;
+}
+
+void Dx9ShaderCacheReleaseProgram(DdiDeviceContext& context, u32 storedProgram) {
+    Dx9ShaderCache& cache = context.shaderCache;
+    std::erase_if(cache.generated, [&](const auto& entry) { return entry.first.storedProgram == s32(storedProgram); });
+    cache.latest = nullptr;
 }
 
 Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSource source) {

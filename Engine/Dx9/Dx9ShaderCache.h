@@ -50,6 +50,8 @@ struct Dx9ShaderCache {
 // A shader that the device refuses is made with fewer lights, at last without fog. Null when it takes none.
 const Dx9VertexShader* Dx9ShaderCacheGetVertexShader(DdiDeviceContext& context, const Dx9ShaderKey& key);
 
+void Dx9ShaderCacheReleaseProgram(DdiDeviceContext& context, u32 storedProgram);          // all made around it
+
 // Null when the device refuses the program.
 Dx9ProgramRef Dx9ShaderCacheAddProgram(DdiDeviceContext& context, Dx9ProgramSource source);
 

@@ -1,18 +1,17 @@
 #include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Base/rtl/Log.h"
+#include "Engine/Dx9/DxTokens.h"
 
 #include <algorithm>
 #include <bit>
 
-namespace {
+using namespace DxToken;
 
-enum Opcode : u32 { MOV = 1, ADD = 2, MAD = 4, MUL = 5, RCP = 6, RSQ = 7, DP3 = 8, DP4 = 9, MIN = 10, MAX = 11,
-                    SLT = 12, M4X4 = 20, M4X3 = 21, M3X3 = 23, DCL = 31, DEF = 81 };
-constexpr u32 VS_1_1 = 0xFFFE0101, END = 0xFFFF;
+namespace {
 
 // The write masks of results
 enum Mask : u32 { X = 1, Y = 2, Z = 4, W = 8, XY = 3, ZW = 12, XYZ = 7, XYZW = 15 };
-constexpr u32 IDENTITY = 0xE4, REVERSED = 0x27;               // swizzles: two bits for each component
+constexpr u32 IDENTITY = 0xE4, REVERSED = 0x27, W_FOR_Z = 0xF4;     // swizzles: two bits for each component
 
 // A parameter of an instruction. The shader's bytecode has the same form for registers as for what is read from them.
 struct Source {
@@ -40,9 +39,9 @@ constexpr Register Constant(u32 number) { return Make(2, number); }
 constexpr Register ADDRESS = Make(3, 0), OUT_POSITION = Make(4, 0), OUT_FOG = Make(4, 1);
 constexpr Register OutColor(u32 number) { return Make(5, number); }
 constexpr Register OutCoord(u32 number) { return Make(6, number); }
-constexpr u32 RELATIVE = 0x2000, NUMBER = 0x7FF, TYPE = 0x70000000;
 
-constexpr Register POSITION = Input(0), BLEND_INDEX = Input(1), DIFFUSE = Input(5);
+constexpr Register POSITION = Input(0), BLEND_INDEX = Input(1), NORMAL = Input(2), TANGENT = Input(3),
+                   BINORMAL = Input(4), DIFFUSE = Input(5);
 
 // Literals get their registers when all is written; until then their numbers start here.
 constexpr u32 LITERAL = 512;
@@ -56,7 +55,7 @@ public:
         : m_key(key), m_skinned(key.format & GR_FVF_BLEND_INDEX), m_boneCount(boneCount), m_tokens(tokens),
           m_bindings(bindings) {}
 
-    bool Run() {
+    bool Run(const DxStoredProgram* stored) {
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
         if (m_skinned) {
@@ -66,11 +65,15 @@ public:
             Emit(MUL, t, X, BLEND_INDEX.AllZ(), Literal(768));
             Emit(MOV, ADDRESS, X, t.AllX());
         }
-        UnpackFrame();
-        WritePosition();
-        WriteColors();
-        WriteCoords();
-        WriteFog();
+        if (stored) {
+            Link(*stored);
+        } else {
+            UnpackFrame();
+            WritePosition();
+            WriteColors();
+            WriteCoords();
+            WriteFog(OUT_FOG);
+        }
         m_tokens.push_back(END);
         bool fits = PlaceLiterals();
         Declare();
@@ -97,15 +100,16 @@ private:
     void Emit(Opcode opcode, Register result, Mask mask, Source a, Source b = {}, Source c = {}) {
         m_tokens.push_back(opcode);
         m_tokens.push_back(result.token | u32(mask) << 16);
-        for (Source source : {a, b, c}) {
-            if (!source.token)
-                break;
-            if ((source.token & NUMBER) >= LITERAL)
-                m_literalUses.push_back(u32(m_tokens.size()));
-            if ((source.token & TYPE) == (Input(0).token & TYPE))
-                m_inputs |= 1u << (source.token & NUMBER);
-            m_tokens.push_back(source.token);
-        }
+        for (Source source : {a, b, c})
+            if (source.token)
+                AddParameter(source.token);
+    }
+    void AddParameter(u32 token) {
+        if ((token & NUMBER) >= LITERAL)
+            m_literalUses.push_back(u32(m_tokens.size()));
+        if ((token & TYPE) == TYPE_INPUT)
+            m_inputs |= 1u << (token & NUMBER);
+        m_tokens.push_back(token);
     }
 
     Source Literal(f32 value) {
@@ -174,23 +178,23 @@ private:
     void UnpackFrame() {
         if (!(m_key.format & GR_FVF_PACKED_FRAME))
             return;
-        for (Register* vector : {&m_tangent, &m_binormal, &m_normal}) {
-            Register unpacked = Alloc();
-            Emit(MAD, unpacked, XYZ, *vector, Literal(2), Literal(-1));
-            *vector = unpacked;
+        for (auto [vector, input] : {std::pair(&m_tangent, TANGENT), {&m_binormal, BINORMAL}, {&m_normal, NORMAL}}) {
+            *vector = Alloc();
+            Emit(MAD, *vector, XYZ, input, Literal(2), Literal(-1));
         }
     }
 
     void WritePosition() {
         bool needsDepth = std::any_of(m_key.words, m_key.words + m_key.wordCount,
                                       [](u32 word) { return (word & DX9_TEX_VECTOR) == DX9_TEX_DEPTH; });
-        m_clip = needsDepth ? Alloc() : OUT_POSITION;
+        bool isFar = m_key.outputs & DX9_OUT_FAR_PLANE;
+        m_clip = needsDepth || isFar ? Alloc() : OUT_POSITION;
         if (m_skinned)
             Emit(M4X4, m_clip, XYZW, WorldPosition(), Use(DX9_VIEW_PROJ, 4));
         else
             Emit(M4X4, m_clip, XYZW, POSITION, Use(DX9_WORLD_VIEW_PROJ, 4));
-        if (needsDepth)
-            Emit(MOV, OUT_POSITION, XYZW, m_clip);
+        if (needsDepth || isFar)
+            Emit(MOV, OUT_POSITION, XYZW, m_clip.Swizzle(isFar ? W_FOR_Z : IDENTITY));
     }
 
     // Vectors that several outputs may need; each is computed once.
@@ -281,7 +285,8 @@ private:
 
     void WriteColors() {
         u32 outputs = m_key.outputs;
-        bool first = outputs & DX9_OUT_COLOR, second = outputs & DX9_OUT_SECOND_COLOR;
+        bool first = outputs & (DX9_OUT_COLOR | DX9_OUT_ALL_AND_SHADE);
+        bool second = outputs & (DX9_OUT_SECOND_COLOR | DX9_OUT_ALL_AND_SHADE);
         if (!first && !second)
             return;
         bool hasNormal = m_key.format & (GR_FVF_NORMAL | GR_FVF_PACKED_FRAME);
@@ -293,6 +298,8 @@ private:
                 Emit(MOV, OutColor(1), XYZW, color);
             return;
         }
+        if (outputs & DX9_OUT_ALL_AND_SHADE)
+            return WriteAllAndShade();
         if (outputs & DX9_OUT_VIEW_ANGLE) {
             m_viewAngle = Alloc();
             Emit(DP3, m_viewAngle, X, WorldEye(), WorldNormal());
@@ -314,6 +321,18 @@ private:
             Scale(OutColor(1), XYZ, rest);
             Emit(MOV, OutColor(1), W, Literal(1));
         }
+    }
+
+    void WriteAllAndShade() {
+        Temp sum(*this);
+        Emit(MOV, sum, XYZ, Use(DX9_LIGHT_AMBIENT));
+        Emit(MOV, sum, W, Literal(1));
+        for (u32 i = 0; i < m_key.pointLights; ++i)
+            AddPoint(i, sum);
+        Emit(MOV, OutColor(1), XYZW, sum);
+        for (u32 i = 0; i < m_key.directionalLights; ++i)
+            AddDirectional(i, sum);
+        Emit(MOV, OutColor(0), XYZW, sum);
     }
 
     void Scale(Register result, Mask mask, Source color) {
@@ -505,7 +524,7 @@ private:
         }
     }
 
-    void WriteFog() {
+    void WriteFog(Register result) {
         if (m_key.fog == Dx9Fog::None)
             return;
         Temp t(*this);
@@ -517,7 +536,7 @@ private:
         }
         Register params = Use(DX9_HAZE_PARAMS);
         if (m_key.fog == Dx9Fog::Plain) {
-            Emit(MAD, OUT_FOG, XYZW, -view.AllZ(), params.AllZ(), params.AllW());
+            Emit(MAD, result, XYZW, -view.AllZ(), params.AllZ(), params.AllW());
             return;
         }
         // Haze lies over the ground and thins out with height, but never hides more than fog does.
@@ -528,7 +547,68 @@ private:
         Emit(MOV, haze, W, Literal(1));
         Emit(MAD, haze, Z, -view.AllZ(), height.AllY(), haze.AllW());
         Emit(MIN, haze, X, haze.AllX(), haze.AllY());
-        Emit(MAX, OUT_FOG, XYZW, haze.AllX(), haze.AllZ());
+        Emit(MAX, result, XYZW, haze.AllX(), haze.AllZ());
+    }
+
+    // Stored programs
+
+    Register Place(const DxStoredProgram::Constant& constant) {
+        if (constant.id < DX9_CONSTANTS)
+            return Use(constant.id, constant.rows).Row(constant.row);
+        const Register place = Constant(m_constants);
+        if (constant.id == DxStoredProgram::LITERAL) {
+            m_tokens.insert(m_tokens.end(), {DEF, place.token | WRITE_MASK});
+            for (f32 value : constant.values)
+                m_tokens.push_back(std::bit_cast<u32>(value));
+        } else {
+            m_bindings.push_back({constant.id, u16(m_constants), 1});
+        }
+        ++m_constants;
+        return place;
+    }
+
+    // Nothing outlives a macro: the program may write to any temporary.
+    void Expand(u32 macro, u32 temporaries, Register result) {
+        m_used = temporaries;
+        m_worldPosition = m_viewPosition = m_worldNormal = m_viewNormal = m_worldEye = {};
+        if (macro == DxStoredProgram::COORDINATES || macro == DxStoredProgram::WORLD_NORMAL)
+            UnpackFrame();
+        if (macro == DxStoredProgram::FOG)
+            WriteFog(result);
+        else if (macro == DxStoredProgram::COORDINATES)
+            WriteCoords();
+        else
+            Emit(MOV, result, XYZW, macro == DxStoredProgram::WORLD_POSITION ? WorldPosition() : WorldNormal());
+    }
+
+    void Link(const DxStoredProgram& program) {
+        constexpr u32 STORED_BLEND_INDEX = 2, STORED_NORMAL = 3;      // one more than here
+        std::vector<Register> constants;
+        for (const DxStoredProgram::Constant& constant : program.constants)
+            constants.push_back(Place(constant));
+        size_t at = 0;
+        const auto next = [&] {
+            ASSERT(at < program.code.size());
+            return program.code[at++];
+        };
+        while (at < program.code.size()) {
+            const u32 token = next(), number = token & NUMBER;
+            if (token >= DxStoredProgram::FOG && token <= DxStoredProgram::WORLD_NORMAL) {
+                const u32 temporaries = next();
+                Expand(token, temporaries, {token == DxStoredProgram::COORDINATES ? 0 : next() & ~WRITE_MASK});
+            } else if (!(token & PARAMETER)) {
+                ASSERT(token != DEF);
+                at += DataWords(token);
+                if ((token & 0xFFFF) != COMMENT)
+                    m_tokens.push_back(token);
+            } else if ((token & TYPE) == TYPE_CONSTANT) {
+                ASSERT(number < constants.size());
+                AddParameter((token & ~NUMBER) | (constants[number].token & NUMBER));
+            } else {
+                const bool isInput = (token & TYPE) == TYPE_INPUT;
+                AddParameter(token - (isInput && (number == STORED_BLEND_INDEX || number == STORED_NORMAL)));
+            }
+        }
     }
 
     const Dx9ShaderKey& m_key;
@@ -544,7 +624,7 @@ private:
     u32 m_used = 0;                               // bit n: temporary n
     u32 m_inputs = 0;                             // bit n: input n is read
 
-    Register m_normal = Input(2), m_tangent = Input(3), m_binormal = Input(4);
+    Register m_normal = NORMAL, m_tangent = TANGENT, m_binormal = BINORMAL;
     Register m_clip, m_viewAngle;
     Register m_worldPosition, m_viewPosition, m_worldNormal, m_viewNormal, m_tangentNormal, m_worldEye, m_worldHalf;
 };
@@ -552,7 +632,7 @@ private:
 }  // namespace
 
 bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
-                       std::vector<Dx9ConstantBinding>& bindings) {
+                       std::vector<Dx9ConstantBinding>& bindings, const DxStoredProgram* stored) {
     ASSERT(key.wordCount <= DX9_TEX_WORDS);
-    return ShaderGenState(key, boneCount, tokens, bindings).Run();
+    return ShaderGenState(key, boneCount, tokens, bindings).Run(stored);
 }

@@ -46,6 +46,9 @@ enum Dx9ShaderOutputs : u32 {
     DX9_OUT_VIEW_ANGLE = 0x4,         // faces that look away from the eye get less
     DX9_OUT_WRAP = 0x8,               // light reaches round to the back
     DX9_OUT_HALVE = 0x10,
+    DX9_OUT_FROM_FILES = 0x1F,
+    DX9_OUT_ALL_AND_SHADE = 0x20,     // all light in the first colour; in the second, all that isn't directional
+    DX9_OUT_FAR_PLANE = 0x40,         // the vertex lies behind everything
 };
 
 enum class Dx9Fog : u8 { Plain, Haze, None };
@@ -83,10 +86,27 @@ struct Dx9ShaderKey {
     Dx9Fog  fog = Dx9Fog::Plain;
     u8      wordCount = 0;
     u32     words[DX9_TEX_WORDS] = {};
+    s32     storedProgram = -1;
 
     bool operator==(const Dx9ShaderKey&) const = default;
 };
 
+// A program that leaves parts of its work to the generator.
+struct DxStoredProgram {
+    // Instructions. A word follows with a bit for each temporary that the program needs; then, but for the texture
+    // coordinates, the register to write.
+    enum Macro : u32 { FOG = 0xF000, COORDINATES, WORLD_POSITION, WORLD_NORMAL };
+    static constexpr u32 LITERAL = 0xFFFFFFFF;
+    struct Constant {
+        u32 id;                       // as in a binding, or LITERAL
+        u32 rows = 1, row = 0;
+        f32 values[4] = {};           // of a literal
+    };
+
+    std::vector<u32> code;            // without version and end
+    std::vector<Constant> constants;  // by the number that they have in the code
+};
+
 // False when the constants don't fit: with fewer lights they may.
 bool Dx9ShaderGenerate(const Dx9ShaderKey& key, u32 boneCount, std::vector<u32>& tokens,
-                       std::vector<Dx9ConstantBinding>& bindings);
+                       std::vector<Dx9ConstantBinding>& bindings, const DxStoredProgram* stored = nullptr);

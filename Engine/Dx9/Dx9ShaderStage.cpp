@@ -1,7 +1,9 @@
 #include "Engine/Dx9/Dx9Dev.h"
 #include "Base/rtl/Log.h"
+#include "Engine/Dx8/Dx8Program.h"
 #include "Engine/Graphics/GrMatInt.h"
 #include "Engine/Graphics/GrStage.h"
+#include "Host/Direct3D/Direct3D8.h"
 
 #include <algorithm>
 #include <bit>
@@ -189,12 +191,36 @@ void AddRenderStates(Dx9Pass& pass, const GrStageRecord& end, u32 flags, bool is
         states.Add(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
 }
 
-bool BuildPass(const DdiDeviceContext& context, const Dx9Filtering& filtering, u32 index, u32 flags, u32 count,
+// What only Direct3D 8 has: stored programs, vertices without a shader, and a driver that says what one pass can do.
+bool CompleteFor8(DdiDeviceContext& context, IDirect3DDevice8& device, const GrStageRecord& end, u32 flags,
+                  Dx9Pass& pass) {
+    pass.needsShader = flags & GR_MAT_VERTEX_PROGRAMS;
+    pass.storedProgram = end.vertexProgram;
+    if (flags & GR_MAT_DUAL_LIGHT)
+        pass.outputs |= DX9_OUT_ALL_AND_SHADE;
+    if (flags & GR_MAT_FAR_PLANE)
+        pass.outputs |= DX9_OUT_FAR_PLANE;
+    if (end.pixelProgram >= 0) {
+        pass.outputs |= DX9_OUT_COLOR;
+        pass.pixelProgram = Dx8ProgramCreatePixel(context, u32(end.pixelProgram));
+        if (!pass.pixelProgram)
+            return false;
+    }
+    if (pass.stages.size() < 2)
+        return true;
+    Dx9ApplyPass(context, pass);
+    Dx9UnbindTextures(context);
+    DWORD needed = 0;
+    const bool isValid = SUCCEEDED(device.ValidateDevice(&needed)) && needed < 2;
+    Dx9SetPixelShader(context, nullptr);
+    return isValid;
+}
+
+bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 index, u32 flags, u32 count,
                const GrStageRecord* records, Dx9Pass& out) {
     ASSERT(count >= 2);
     const GrStageRecord& end = records[count - 1];
-    bool hasPrograms = end.pixelProgram >= 0 || end.vertexProgram >= 0;
-    if (count - 1 > context.adapter.textureStages || end.colorOp >= std::size(BLENDS) || hasPrograms)
+    if (count - 1 > context.adapter.textureStages || end.colorOp >= std::size(BLENDS))
         return false;
     out = {};
     out.flags = BLENDS[end.colorOp].fog;
@@ -224,7 +250,8 @@ bool BuildPass(const DdiDeviceContext& context, const Dx9Filtering& filtering, u
             return false;
     }
     AddRenderStates(out, end, flags, isStrict);
-    return true;
+    IDirect3DDevice8* device = Dx9DevGetDevice8(context);
+    return device ? CompleteFor8(context, *device, end, flags, out) : end.pixelProgram < 0 && end.vertexProgram < 0;
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ bool IsOffered(HRESULT result) {
 void Dx9TexProbeFormats(DdiDeviceContext& context) {
     Dx9Adapter& adapter = context.adapter;
     Dx9Textures& textures = context.textures;
-    IDirect3D9* direct3d = Dx9BindGet();
+    IDirect3D9* direct3d = Dx9BindGet(context.driver);
     ASSERT(direct3d);
     adapter.caps &= ~u32(DX_CAP_TARGETS | DX_CAP_ALPHA_TARGETS);
     textures.formats = textures.targetFormats = 0;

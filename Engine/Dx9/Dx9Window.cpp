@@ -168,7 +168,8 @@ void Dx9DevDestroyWindow(DdiDeviceContext& context) {
 }
 
 void Dx9DevQueryDisplayMode(DdiDeviceContext& context) {
-    HRESULT result = Dx9BindGet()->GetAdapterDisplayMode(context.adapter.ordinal, &context.window.desktop);
+    HRESULT result =
+        Dx9BindGet(context.driver)->GetAdapterDisplayMode(context.adapter.ordinal, &context.window.desktop);
     if (result == D3DERR_DEVICELOST)
         context.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
     else

@@ -5,7 +5,7 @@
 namespace {
 
 u32 Execute(CGrDevice& device, u32 size, const void* packets) {
-    return Dx9DdiExecute(device.Id(), size, packets);
+    return (device.driver == GR_DRIVER_DX8 ? Dx8DdiExecute : Dx9DdiExecute)(device.Id(), size, packets);
 }
 
 }  // namespace

@@ -19,4 +19,5 @@ bool GrDdiFlush(u32 deviceId);
 u32  GrDdiSend(u32 deviceId, const DdiPacket& packet);
 
 // The entries of the back ends: run a buffer of packets for one device; the result is the last packet's.
+u32  Dx8DdiExecute(u32 deviceId, u32 size, const void* packets);
 u32  Dx9DdiExecute(u32 deviceId, u32 size, const void* packets);

@@ -115,7 +115,7 @@ bool GrDevQueryDriver(u32 driver, u32 adapter, u32 capacity, char16_t* name, u32
         *videoMemory = 0;
     if (driver == GR_DRIVER_CHOSEN)
         driver = GrDevGetDriverKind();
-    if (driver != GR_DRIVER_DX9)
+    if (driver != GR_DRIVER_DX8 && driver != GR_DRIVER_DX9)
         return false;
     auto packet = MakePacket<DdiQueryAdapter>(DDI_QUERY_ADAPTER);
     packet.adapter = adapter;
@@ -123,10 +123,12 @@ bool GrDevQueryDriver(u32 driver, u32 adapter, u32 capacity, char16_t* name, u32
     packet.name = name;
     packet.caps = caps;
     packet.videoMemory = videoMemory;
-    return Dx9DdiExecute(0, packet.size, &packet) == DDI_OK;
+    return (driver == GR_DRIVER_DX8 ? Dx8DdiExecute : Dx9DdiExecute)(0, packet.size, &packet) == DDI_OK;
 }
 
 u32 GrDevGetDriverKind() {
+    if (s_current)
+        return s_current->driver;
     if (s_driver == GR_DRIVER_CHOSEN)
         ChooseDriver();
     return s_driver;

@@ -17,8 +17,10 @@ enum GrMaterialFlags : u32 {
     GR_MAT_ALPHA_ONLY = 0x40,
     GR_MAT_NO_DEPTH_TEST = 0x80,
     GR_MAT_NO_DEPTH_WRITE = 0x100,
+    GR_MAT_DUAL_LIGHT = 0x800,                    // a second vertex colour has the light without the sun
     GR_MAT_HALVED = 0x1000,                       // shaders double the vertex colour again
     GR_MAT_BUMP = 0x4000,
+    GR_MAT_FAR_PLANE = 0x8000,
     GR_MAT_CONSTANT = 0x20000,                    // reads the model's colour
     GR_MAT_NO_CONSTANT = 0x40000,
     GR_MAT_LIT = 0x80000,                         // reads the vertex colour, which lights give

@@ -36,7 +36,7 @@ class Device8 final : public Device<IDirect3DDevice8> {
 public:
     using Device::Device;
 
-    HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override {
+    HRESULT Reset(D3DPRESENT_PARAMETERS8* parameters) override {
         RETURN_ASKED();
         m_vertexShader = m_pixelShader = 0;
         return DeviceOpen(m_core, parameters, m_core.Setup().window,
@@ -276,7 +276,7 @@ public:
         RETURN_ASKED();
         return CheckSamples(adapter, type, samples);
     }
-    HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS* parameters,
+    HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS8* parameters,
                          IDirect3DDevice8** out) override {
         RETURN_ASKED();
         return Make<Device8>(adapter, type, focusWindow, parameters,
@@ -296,7 +296,7 @@ private:
 } // namespace
 
 IDirect3D8* Direct3DCreate8(UINT version) {
-    return version == D3D_SDK_VERSION && AdapterGet().usable ? new Direct3D8 : nullptr;
+    return version == D3D8_SDK_VERSION && AdapterGet().usable ? new Direct3D8 : nullptr;
 }
 
 void HostD3dPrepare(IDirect3DDevice8* device) {

@@ -2,9 +2,7 @@
 #include "Host/Direct3D/D3DResources.h"
 
 // Direct3D 8, a second face of what stands behind Direct3D9.h. What has the same name there means the same here.
-// A source file includes only one of the two.
 
-using D3DSURFACE_DESC = D3DSURFACE_DESC8;
 using D3DVIEWPORT8 = D3DVIEWPORT9;
 using D3DMATERIAL8 = D3DMATERIAL9;
 using D3DCAPS8 = D3DCAPS9;
@@ -16,7 +14,7 @@ using IDirect3DVertexBuffer8 = IDirect3DVertexBuffer;
 using IDirect3DIndexBuffer8 = IDirect3DIndexBuffer;
 class IDirect3DDevice8;
 
-inline constexpr UINT D3D_SDK_VERSION = 120;
+inline constexpr UINT D3D8_SDK_VERSION = 120;
 
 struct D3DADAPTER_IDENTIFIER8 {
     char Driver[512];
@@ -41,7 +39,6 @@ struct D3DPRESENT_PARAMETERS8 {
     UINT FullScreen_RefreshRateInHz;
     UINT FullScreen_PresentationInterval;            // 0 in a window
 };
-using D3DPRESENT_PARAMETERS = D3DPRESENT_PARAMETERS8;
 
 // The elements of a vertex, one behind the other: a stream, registers with their types, an end. The registers are
 // position 0, blend weight 1, blend indices 2, normal 3, tangent 4, colours 5 and 6, coordinates 7 to 14, binormal 15.
@@ -66,7 +63,7 @@ public:
     virtual HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL windowed,
                                                D3DMULTISAMPLE_TYPE samples) = 0;
     virtual HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
-                                 D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice8** out) = 0;
+                                 D3DPRESENT_PARAMETERS8* parameters, IDirect3DDevice8** out) = 0;
 
 protected:
     ~IDirect3D8() = default;
@@ -77,7 +74,7 @@ IDirect3D8* Direct3DCreate8(UINT version);
 class IDirect3DDevice8 : public IDirect3DObject {
 public:
     virtual HRESULT TestCooperativeLevel() = 0;
-    virtual HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) = 0;
+    virtual HRESULT Reset(D3DPRESENT_PARAMETERS8* parameters) = 0;
     virtual HRESULT Present(const RECT* source, const RECT* target, HWND window, const void* dirtyRegion) = 0;
     virtual HRESULT GetDisplayMode(D3DDISPLAYMODE* out) = 0;
     virtual HRESULT GetBackBuffer(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface8** out) = 0;

@@ -11,6 +11,8 @@ u32 Dx9DdiExecute(u32, u32 size, const void*) {
     return DDI_OK;
 }
 
+u32 Dx8DdiExecute(u32 deviceId, u32 size, const void* packets) { return Dx9DdiExecute(deviceId, size, packets); }
+
 void StageEndDrawing() {}
 
 u64 TakePacketBytes() { return std::exchange(s_bytes, 0); }

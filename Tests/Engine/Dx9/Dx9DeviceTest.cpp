@@ -16,7 +16,7 @@
 
 // The device through all that can happen to it: the picture is whole again each time.
 
-class Dx9Device : public GrScene {
+class Dx9Device : public GrSceneOnBoth {
 protected:
     void SetUp() override {
         GrScene::SetUp();
@@ -64,12 +64,14 @@ protected:
     HandlePtr<HGrModel> left, right;
 };
 
-TEST_F(Dx9Device, ComesBackAfterItWasLost) {
+GR_ON_BOTH_DRIVERS(Dx9Device);
+
+TEST_P(Dx9Device, ComesBackAfterItWasLost) {
     const std::vector<u32> whole = DrawFrame();
     SavePicture("Renderer-Device", SIZE, SIZE, whole.data());
     struct { const char* call; HRESULT result; u32 frames; } cases[] = {          // after which it is whole
         {"Present", D3DERR_DEVICELOST, 0},
-        {"GetRenderTargetData", D3DERR_DEVICELOST, 1},
+        {Driver() == GR_DRIVER_DX8 ? "CopyRects" : "GetRenderTargetData", D3DERR_DEVICELOST, 1},
         {"DrawIndexedPrimitive", D3DERR_DRIVERINTERNALERROR, 1},
         {"SetRenderTarget", D3DERR_DRIVERINTERNALERROR, 1},
         {"CreateVertexBuffer", D3DERR_DRIVERINTERNALERROR, 1},
@@ -110,7 +112,7 @@ TEST_F(Dx9Device, ComesBackAfterItWasLost) {
     EXPECT_EQ(GrDevGetFrameCount(nullptr), resets + 1);
 }
 
-TEST_F(Dx9Device, IsTheSameAfterEachSetting) {
+TEST_P(Dx9Device, IsTheSameAfterEachSetting) {
     const std::vector<u32> whole = DrawFrame();
     struct { u32 setting, value, back; } cases[] = {
         {GR_SETTING_GAMMA, 0x18000, 0x10000}, {GR_SETTING_SHADER_LEVEL, 0, 3}, {GR_SETTING_TRILINEAR, 1, 0},
@@ -150,7 +152,7 @@ TEST_F(Dx9Device, IsTheSameAfterEachSetting) {
     EXPECT_TRUE(DrawFrame() == whole);
 }
 
-TEST_F(Dx9Device, FollowsItsWindow) {
+TEST_P(Dx9Device, FollowsItsWindow) {
     HostWindow* window = GrDevGetWindow(nullptr);
     ASSERT_TRUE(window);
     auto pump = [] {
@@ -206,7 +208,7 @@ TEST_F(Dx9Device, FollowsItsWindow) {
     DrawFrame();
 }
 
-TEST_F(Dx9Device, KeepsTheFrameRate) {
+TEST_P(Dx9Device, KeepsTheFrameRate) {
     Set(GR_SETTING_FRAME_LIMIT, 50);
     GrDevValidate(nullptr);
     GrDevBeginFrame(nullptr);
@@ -218,7 +220,7 @@ TEST_F(Dx9Device, KeepsTheFrameRate) {
     EXPECT_LT(HostClockMs() - start, 5000u);              // on a busy machine
 }
 
-TEST_F(Dx9Device, RunsPacketsInOrder) {
+TEST_P(Dx9Device, RunsPacketsInOrder) {
     u32 id = GrDevGetCurrentId();
     auto packet = [](u32 code, u32 size = sizeof(DdiPacket)) { return DdiPacket{size, code}; };
     const DdiPacket unknownLast[] = {packet(DDI_RESET), packet(19)}, unknownFirst[] = {packet(19), packet(DDI_RESET)};
@@ -228,10 +230,11 @@ TEST_F(Dx9Device, RunsPacketsInOrder) {
 
     u32 caps = 0, memory = 0, width = 0, height = 0, bits = 0, rate = 0;
     char16_t name[64] = {};
-    EXPECT_TRUE(GrDevQueryDriver(GR_DRIVER_DX9, 0, 64, name, &caps, &memory));
-    EXPECT_EQ(caps & 0xC08040, 0xC08040u);
+    EXPECT_TRUE(GrDevQueryDriver(Driver(), 0, 64, name, &caps, &memory));
+    EXPECT_EQ(caps & 0xC08240, Driver() == GR_DRIVER_DX8 ? 0xC08240u : 0xC08040u);
+    EXPECT_EQ(GrDevGetDriverKind(), Driver());
     EXPECT_NE(name[0], 0);
-    EXPECT_FALSE(GrDevQueryDriver(GR_DRIVER_DX9, 1, 0, nullptr, nullptr, nullptr));
+    EXPECT_FALSE(GrDevQueryDriver(Driver(), 1, 0, nullptr, nullptr, nullptr));
     EXPECT_TRUE(GrDevEnumModes(nullptr, 0, &width, &height, &bits, &rate));
     EXPECT_EQ(bits, 24u);
     EXPECT_FALSE(GrDevEnumModes(nullptr, 1000, &width, &height, &bits, &rate));
@@ -250,7 +253,7 @@ s64 SmallestGrowth(const std::function<void()>& run) {
     return smallest;
 }
 
-TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
+TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
     LookFlat();
     Set(GR_SETTING_WIDTH, 8);                     // so that little is drawn
     Set(GR_SETTING_HEIGHT, 8);
@@ -292,9 +295,9 @@ TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
         EXPECT_LT(SmallestGrowth([&] { run(10'000); }), 30'000) << c.name;
     }
 
-    auto makeDevices = [](u32 count) {
+    auto makeDevices = [this](u32 count) {
         for (u32 i = 0; i < count; ++i) {
-            HandlePtr<HGrDevice> other(GrDevCreate(GR_DRIVER_DX9, 0, nullptr));
+            HandlePtr<HGrDevice> other(GrDevCreate(Driver(), 0, nullptr));
             EXPECT_TRUE(GrDevValidate(other.get()));
         }
     };
@@ -303,8 +306,9 @@ TEST_F(Dx9Device, CopiesLeaveNothingBehind) {
 }
 
 using Dx9DeviceDeathTest = Dx9Device;
+GR_ON_BOTH_DRIVERS(Dx9DeviceDeathTest);
 
-TEST_F(Dx9DeviceDeathTest, TheRenderersMistakesEndTheProgram) {
+TEST_P(Dx9DeviceDeathTest, TheRenderersMistakesEndTheProgram) {
     u32 id = GrDevGetCurrentId();
     const DdiPacket empty = {0, DDI_RESET}, draw = {sizeof(DdiPacket), DDI_DRAW_GEOSET};
     EXPECT_EXIT(Dx9DdiExecute(id, sizeof(empty), &empty), testing::ExitedWithCode(1), "");

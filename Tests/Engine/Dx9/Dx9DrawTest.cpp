@@ -32,7 +32,7 @@ u32 Grey(f32 value) {
 
 }  // namespace
 
-class Dx9Draw : public GrScene {
+class Dx9Draw : public GrSceneOnBoth {
 protected:
     // Turned towards the viewer, who looks along z.
     static std::vector<Vertex> QuadVertices(f32 x0, f32 y0, f32 x1, f32 y1, f32 z = 1) {
@@ -59,7 +59,9 @@ protected:
     HandlePtr<HGrTexture> white = MakeTexture(4, 4, std::vector<u32>(16, WHITE));
 };
 
-TEST_F(Dx9Draw, LightsAddUp) {
+GR_ON_BOTH_DRIVERS(Dx9Draw);
+
+TEST_P(Dx9Draw, LightsAddUp) {
     LookFlat();
     auto quad = Quad(-1, -1, 1, 1);
     auto material = MakeMaterial(white.get(), 0, LAYER_MODULATE | LAYER_VERTEX_COLOR);
@@ -85,7 +87,7 @@ TEST_F(Dx9Draw, LightsAddUp) {
     EXPECT_TRUE(Near(At(0, 0), Grey((32 + 64 + 2 * 64 / 4.f) / 255)));
 }
 
-TEST_F(Dx9Draw, BonesMoveTheirVertices) {
+TEST_P(Dx9Draw, BonesMoveTheirVertices) {
     LookFlat();
     auto material = MakeMaterial(white.get());
     struct Skinned {
@@ -124,13 +126,14 @@ TEST_F(Dx9Draw, BonesMoveTheirVertices) {
             EXPECT_TRUE(Near(At(left + 1.5f / f32(bones), 0), 0)) << bone;
         }
     };
-    draw(16, "Bones-16");
+    draw(7, "Bones-7");               // as many as Direct3D 8 takes without a shader
+    draw(14, "Bones-14");             // and with one
     EXPECT_EQ(GrPerfGet(GR_PERF_VERTICES_SKINNED, GR_PERF_THIS_FRAME), 0u);
     draw(80, "Bones-80");             // more than the shader has room for
     EXPECT_EQ(GrPerfGet(GR_PERF_VERTICES_SKINNED, GR_PERF_THIS_FRAME), 320u);
 }
 
-TEST_F(Dx9Draw, FogAndHazeFadeWithDistance) {
+TEST_P(Dx9Draw, FogAndHazeFadeWithDistance) {
     auto material = MakeMaterial(white.get());
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransIdentity(GR_TRANS_PROJECTION);
@@ -157,7 +160,7 @@ TEST_F(Dx9Draw, FogAndHazeFadeWithDistance) {
     EXPECT_TRUE(Near(At(0, 0), WHITE));
 }
 
-TEST_F(Dx9Draw, AClipPlaneCutsWhatLiesBehindIt) {
+TEST_P(Dx9Draw, AClipPlaneCutsWhatLiesBehindIt) {
     auto material = MakeMaterial(white.get(), 0, 0, 0x80);
     auto colored = MakeMaterial(MakeTexture(4, 4, std::vector<u32>(16, 0xFF0000FF)).get(), 0, 0, 0x80);
     LookAt({0, -50, 5}, {0, 0, 5});                   // as a reflection is seen: from under the ground
@@ -177,7 +180,7 @@ TEST_F(Dx9Draw, AClipPlaneCutsWhatLiesBehindIt) {
     EXPECT_TRUE(Near(At(0.3f, 0.5f), 0x0000FF));      // far, tall things stay
 }
 
-TEST_F(Dx9Draw, TranslucentTrianglesAreSorted) {
+TEST_P(Dx9Draw, TranslucentTrianglesAreSorted) {
     LookFlat();
     // Two layers of a geoset, the near one first in its list: without sorting it would be covered.
     std::vector<Vertex> vertices = QuadVertices(-1, -1, 1, 1, 10), back = QuadVertices(-1, -1, 1, 1, 50);
@@ -203,7 +206,7 @@ TEST_F(Dx9Draw, TranslucentTrianglesAreSorted) {
 }
 
 // Sixteen stripes, each blended onto the background in its own way.
-TEST_F(Dx9Draw, BlendsPassesInSixteenWays) {
+TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
     LookFlat();
     constexpr f32 source[4] = {0.8f, 0.4f, 0.2f, 0.75f}, back[4] = {0.2f, 0.4f, 0.6f, 1};
     enum Factor { Zero, One, Source, NotSource, Alpha, NotAlpha, Back };
@@ -243,8 +246,9 @@ TEST_F(Dx9Draw, BlendsPassesInSixteenWays) {
 
 // Without programs of earlier runs
 class Dx9FirstStart : TestCache, public Dx9Draw {};
+GR_ON_BOTH_DRIVERS(Dx9FirstStart);
 
-TEST_F(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
+TEST_P(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
     LookFlat();
     // Two ways of blending, of which the second tests alpha: a program of its own
     auto make = [&](u32 blend) {
@@ -267,7 +271,7 @@ TEST_F(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
     EXPECT_EQ(HostD3dProgramsCompiled(), compiled);
 }
 
-TEST_F(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
+TEST_P(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
     LookFlat();
     std::vector<u32> halves;
     for (u32 i = 0; i < 64; ++i)
@@ -303,7 +307,7 @@ TEST_F(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
     EXPECT_TRUE(Near(At(0.25f, 0), 0xFF0000));
 }
 
-TEST_F(Dx9Draw, BumpsMoveThePictureBehindThem) {
+TEST_P(Dx9Draw, BumpsMoveThePictureBehindThem) {
     LookFlat();
     // Every bump points to the right by 1; the matrix makes half a picture of it.
     constexpr u32 keepLevels = 0x100;             // bumps have no smaller ones
@@ -332,7 +336,7 @@ TEST_F(Dx9Draw, BumpsMoveThePictureBehindThem) {
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
 }
 
-TEST_F(Dx9Draw, ACubeShowsItsSides) {
+TEST_P(Dx9Draw, ACubeShowsItsSides) {
     LookFlat();
     // Faces in the order +x, -x, +y, -y, +z, -z, each in a colour of its own.
     constexpr u32 colors[] = {0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
@@ -362,7 +366,7 @@ TEST_F(Dx9Draw, ACubeShowsItsSides) {
     EXPECT_TRUE(Near(At(0, -0.8f), colors[3]));
 }
 
-TEST_F(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
+TEST_P(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
     LookFlat();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0xFF804020));
     auto quad = Quad(-1, -1, 1, 1);
@@ -406,14 +410,15 @@ TEST_F(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
     material = make(desc);
     model = Model(quad.get(), material.get());
     for (u32 level = 0; level <= 3; ++level) {
-        constexpr u32 expected[] = {0x804020, 0xFFFFFF, 0x00FF00, 0x0000FF};      // level 0: texture stages
+        const u32 highest = Driver() == GR_DRIVER_DX8 ? 0x00FF00 : 0x0000FF;
+        const u32 expected[] = {0x804020, 0xFFFFFF, 0x00FF00, highest};           // level 0: texture stages
         GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, level);
         ASSERT_TRUE(GrDevValidate(nullptr));
         EXPECT_TRUE(Near(look("Program-level"), expected[level])) << level;
     }
 }
 
-TEST_F(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
+TEST_P(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
     LookFlat();
     auto quad = Quad(-1, -1, 1, 1);
     GrMatWriteDesc desc;
@@ -433,7 +438,7 @@ TEST_F(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
 }
 
 // Every word of a chunk in turn, and whole random ones: such a material is drawn somehow, or not at all.
-TEST_F(Dx9Draw, DamagedShaderDataDoesNoHarm) {
+TEST_P(Dx9Draw, DamagedShaderDataDoesNoHarm) {
     LookFlat();
     auto quad = Quad(-1, -1, 1, 1);
     GrMatWriteDesc desc;
@@ -474,7 +479,7 @@ TEST_F(Dx9Draw, DamagedShaderDataDoesNoHarm) {
     EXPECT_TRUE(Near(At(0, 0), WHITE));
 }
 
-TEST_F(Dx9Draw, PerformanceGraphsLieOverTheFrame) {
+TEST_P(Dx9Draw, PerformanceGraphsLieOverTheFrame) {
     static const char16_t* const series[] = {u"Low", u"High"};
     constexpr GrColor colors[] = {0xFF40FF40, 0xFFFF4040};
     Set(GR_SETTING_WIDTH, 640);

@@ -14,8 +14,9 @@ class GrScene : public testing::Test {
 protected:
     static constexpr u32 SIZE = 256;
 
+    virtual GrDriver Driver() const { return GR_DRIVER_DX9; }
     void SetUp() override {
-        device.reset(GrDevCreate(GR_DRIVER_DX9, 0, nullptr));
+        device.reset(GrDevCreate(Driver(), 0, nullptr));
         ASSERT_TRUE(device);
         GrDevSetProfileSetting(device.get(), GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, SIZE);
         GrDevSetProfileSetting(device.get(), GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, SIZE);
@@ -55,7 +56,7 @@ protected:
         u8* level = reinterpret_cast<u8*>(pixels.data());
         ASSERT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {SIZE, SIZE}, &level));
         EXPECT_TRUE(GrDevEndScene(nullptr));
-        SavePicture("Renderer-" + name, SIZE, SIZE, pixels.data());
+        SavePicture((Driver() == GR_DRIVER_DX8 ? "Renderer8-" : "Renderer-") + name, SIZE, SIZE, pixels.data());
     }
 
     // At a point as LookFlat counts, alpha left out
@@ -74,6 +75,15 @@ protected:
     HandlePtr<HGrDevice> device;
     std::vector<u32> pixels;
 };
+
+// The same on both versions of Direct3D: TEST_P, and GR_ON_BOTH_DRIVERS for the suite.
+class GrSceneOnBoth : public GrScene, public testing::WithParamInterface<GrDriver> {
+protected:
+    GrDriver Driver() const override { return GetParam(); }
+};
+#define GR_ON_BOTH_DRIVERS(Suite)                                                                                      \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(GR_DRIVER_DX9, GR_DRIVER_DX8),                                   \
+                             [](const auto& run) { return run.param == GR_DRIVER_DX8 ? "On8" : "On9"; })
 
 // A texture of one level, each given pixel 4 x 4 texels large
 inline HandlePtr<HGrTexture> MakeTexture(u32 width, u32 height, const std::vector<u32>& pixels, u32 flags = 0) {

@@ -73,9 +73,14 @@ protected:
     HandlePtr<HArchive> archive;
 };
 
+class MapSceneOnBoth : public MapScene, public testing::WithParamInterface<GrDriver> {
+    GrDriver Driver() const override { return GetParam(); }
+};
+GR_ON_BOTH_DRIVERS(MapSceneOnBoth);
+
 } // namespace
 
-TEST_F(MapScene, ThePracticeMapIsDrawn) {
+TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
     ASSERT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
     EXPECT_EQ(MapGetRect(), (Rect{-3072, -3072, 3072, 3072}));
     Show({0, -620, -290}, {0, 180, -140}, "Green");
@@ -134,7 +139,7 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     EXPECT_LT(others, pixels.size() / 50) << "the clouds have moved on, nothing else";
 }
 
-TEST_F(MapScene, WaterMirrorsWhatStandsInIt) {
+TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {
     Store(1, WorldWriteFlooded(125));
     MapLoad(FileIdToName(WORLD_MAP));
     Show({0, -620, -290}, {0, 180, -140}, "Water");

@@ -27,9 +27,9 @@ public:
         UseCacheOfTheBuild();
         m_errors = GlErrorCount();
         m_window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
-        D3DPRESENT_PARAMETERS setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
+        D3DPRESENT_PARAMETERS8 setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
                                        D3DFMT_D24S8, 0, 0, 0};
-        direct3d = Direct3DCreate8(D3D_SDK_VERSION);
+        direct3d = Direct3DCreate8(D3D8_SDK_VERSION);
         EXPECT_OK(direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window, 0, &setup, device.Out()));
         device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0, 1, 0);
         device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
@@ -299,7 +299,7 @@ TEST(Direct3D8, StatesAndTargetsByTheirOldNames) {
     scene.Square(8, 0, 8, 8, normal, 0xFF0000FF);
     EXPECT_OK(scene.device->CopyRects(surface, nullptr, 0, back, nullptr));
     EXPECT_OK(scene.device->SetRenderTarget(back, depth));
-    D3DSURFACE_DESC desc;
+    D3DSURFACE_DESC8 desc;
     EXPECT_OK(depth->GetDesc(&desc));
     EXPECT_EQ(desc.Size, 16u * 16 * 4);
     EXPECT_OK(scene.device->ValidateDevice(&value));

@@ -1,0 +1,87 @@
+#include "Engine/Dx8/Dx8Program.h"
+#include "Engine/Dx9/Dx9Dev.h"
+#include "Engine/Dx9/DxTokens.h"
+#include "Engine/Graphics/GrMat.h"
+
+#include <bit>
+#include <cstring>
+
+using namespace DxToken;
+
+namespace {
+
+DxStoredProgram::Constant Lookup(const char* name) {
+    struct Known { std::string_view name; DxStoredProgram::Constant constant; };
+    static constexpr u32 LITERAL = DxStoredProgram::LITERAL;
+    static constexpr Known SINGLE[] = {
+        {"grLightAmbient", {DX9_LIGHT_AMBIENT}}, {"grLightDir0", {DX9_LIGHT_DIR_DIR}},
+        {"grLightDirDiffuse0", {DX9_LIGHT_DIR_DIFFUSE}}, {"grFogColor", {DX9_HAZE_COLOR}},
+        {"grFogParams", {DX9_HAZE_PARAMS}}, {"grCamera", {DX9_CAMERA_POSITION}}, {"grConstColor", {DX9_MODEL_COLOR}},
+        {"grZhot", {LITERAL, 1, 0, {0, 0.5f, 1, 2}}}, {"grHalf", {LITERAL, 1, 0, {0.5f, 0.5f, 0.5f, 0.5f}}},
+        {"grOne", {LITERAL, 1, 0, {1, 1, 1, 1}}}};
+    static constexpr Known MATRICES[] = {         // the row's number follows
+        {"grWorldViewProjT", {DX9_WORLD_VIEW_PROJ, 4}}, {"grWorldT", {DX9_WORLD, 3}}, {"grViewT", {DX9_VIEW, 3}},
+        {"grWorldViewT", {DX9_WORLD_VIEW, 3}}, {"grViewProjT", {DX9_VIEW_PROJ, 4}},
+        {"grTexTrans0T", {DX9_TEX_TRANS, 4}}, {"grTexTrans1T", {DX9_TEX_TRANS + 1, 4}},
+        {"grTexTrans2T", {DX9_TEX_TRANS + 2, 4}}, {"grTexTrans3T", {DX9_TEX_TRANS + 3, 4}}};
+    const std::string_view text = name;
+    for (const Known& known : SINGLE)
+        if (text == known.name)
+            return known.constant;
+    for (Known known : MATRICES) {
+        if (text.size() != known.name.size() + 1 || !text.starts_with(known.name))
+            continue;
+        known.constant.row = u32(text.back() - '0');
+        if (known.constant.row < known.constant.rows)
+            return known.constant;
+    }
+    return {DX9_CONSTANTS + GrMatConstGetId(name)};
+}
+
+DxStoredProgram Read(const GrProgramInfo& info, u32 version) {
+    DxStoredProgram program;
+    program.code.resize(info.size / sizeof(u32));
+    ASSERT(!program.code.empty());
+    std::memcpy(program.code.data(), info.tokens, program.code.size() * sizeof(u32));
+    ASSERT(program.code[0] == version);
+    program.code.erase(program.code.begin());
+    if (!program.code.empty() && program.code.back() == END)
+        program.code.pop_back();
+    for (const char* name : std::span(info.constantNames, info.constantCount))
+        program.constants.push_back(Lookup(name));
+    return program;
+}
+
+}  // namespace
+
+DxStoredProgram Dx8ProgramReadVertex(u32 programId) {
+    GrProgramInfo info;
+    GrMaterialGetVertexProgram(programId, info);
+    return Read(info, VS_1_1);
+}
+
+// No constant of a pixel program has rows, so each stays in the register of its name.
+Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId) {
+    if (!(context.adapter.caps & DX_CAP_PIXEL_SHADERS))
+        return nullptr;
+    GrProgramInfo info;
+    GrMaterialGetPixelProgram(programId, info);
+    const DxStoredProgram stored = Read(info, PS_1_1);
+    ASSERT(stored.constants.size() <= Dx9Constants::PIXEL_COUNT);
+
+    auto program = std::make_shared<Dx9Program>();
+    std::vector<u32> code = {PS_1_1};
+    for (u16 number = 0; number < stored.constants.size(); ++number) {
+        const DxStoredProgram::Constant& constant = stored.constants[number];
+        if (constant.id != DxStoredProgram::LITERAL) {
+            program->constants.push_back({constant.id, number, 1});
+            continue;
+        }
+        code.insert(code.end(), {DEF, PARAMETER | TYPE_CONSTANT | WRITE_MASK | number});
+        for (f32 value : constant.values)
+            code.push_back(std::bit_cast<u32>(value));
+    }
+    code.insert(code.end(), stored.code.begin(), stored.code.end());
+    code.push_back(END);
+    return SUCCEEDED(context.device->CreatePixelShader(code.data(), program->pixelShader.Out())) ? program : nullptr;
+}
