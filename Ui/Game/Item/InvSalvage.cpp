@@ -40,20 +40,6 @@ private:
     SheetCell m_picture = {};
 };
 
-// A picture with a name and a description beside it.
-void ArrangeItem(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
-    UiPlacer texts = placer;
-    texts.total = {};
-    texts.Place(image, AT_TOP_LEFT, {EXACT, size.width, size.height});
-    texts.Gap(MARGINS_LEFT, gap);
-    texts.total = {};
-    texts.Place(name, UiPlacer::STACK);
-    texts.Gap(MARGINS_TOP, gap);
-    texts.Place(description, UiPlacer::STACK);
-    placer.total.width = std::max(placer.total.width, size.width + gap + texts.total.width);
-    placer.Gap(MARGINS_TOP, std::max(size.height, texts.total.height));
-}
-
 // Create parameter: the component, or for the materials their stack or 0.
 class CSalvageRow : public CUiPage {
 public:
@@ -101,7 +87,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FrameGetFontHeight(frame) / 2;
         placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
-        ArrangeItem(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
     bool m_isSelected = false;
@@ -261,7 +247,7 @@ private:
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
-        ArrangeItem(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
+        ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 };
 

@@ -83,6 +83,19 @@ Rect ItemSheet::Uv(u32 index) const {
             (f32(corner.x + cell.width) - 0.5f) / width, (f32(corner.y + cell.height) - 0.5f) / height};
 }
 
+void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
+    UiPlacer texts = placer;
+    texts.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
+    texts.Gap(MARGINS_LEFT, gap);
+    texts.total = {};
+    texts.Place(name, UiPlacer::STACK);
+    texts.Gap(MARGINS_TOP, gap);
+    texts.Place(description, UiPlacer::STACK);
+    placer.total.width = std::max(placer.total.width, placer.left.left + size.width + gap + texts.total.width);
+    placer.Gap(MARGINS_TOP, std::max(size.height, texts.total.height));
+}
+
 void ItemListMakeRow(HFrame list) {
     FrameSendMessage(list, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(LayOutRow));
     FrameSendMessage(list, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureRow));

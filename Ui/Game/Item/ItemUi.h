@@ -40,6 +40,9 @@ struct ItemSheet {
 };
 constexpr ItemSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
 
+// A picture with a name and a description beside it, below what was placed last.
+void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap);
+
 // Makes a frame list one row, from the left.
 void ItemListMakeRow(HFrame list);
 

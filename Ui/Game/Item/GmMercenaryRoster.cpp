@@ -1,0 +1,193 @@
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Item/GmStylist.h"
+#include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+// How a mercenary talks.
+constexpr u32 VOICES[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831, 93847, 93863, 93879, 93927, 93943, 93895, 93911};
+
+u32 CountSlots() {
+    constexpr u32 most = 8;
+    u64 slots = 0;
+    for (u32 feature : {119, 120, 121})             // each is a pack of slots
+        slots += AcctCliGetFeatureTotal(feature);
+    return u32(std::min<u64>(slots, most));
+}
+
+// Null for an empty slot.
+const HeroData* MercenaryIn(u32 slot) {
+    const HeroData* hero = CharCliFindHeroData(ConstCharGetMercenaryHero(slot));
+    return hero && hero->custom ? hero : nullptr;
+}
+
+void ShowMercenary(HFrame doll, const HeroData& hero) {
+    constexpr u32 usualMaterial = 43;
+    FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
+    StylistDress(doll, 0, STYLIST_FIELD);
+    for (u32 i = 0; i < HERO_PIECES; ++i) {
+        const u32 material = hero.pieces[i] >> 16;
+        const DollPiece piece = {hero.pieces[i] & 0xFFFF, material ? material : usualMaterial, hero.colors[i]};
+        if (piece.composite)
+            FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
+    }
+}
+
+// Has the player type a name before its bearer is dismissed. Create parameter: the name.
+constexpr u32 NAME_CONFIRM_NOTIFY_CONFIRMED = 6, NAME_CONFIRM_NOTIFY_CANCELLED = 7;
+class CNameConfirm : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 typeTheName = 93646, dismiss = 448, room = 64;
+        m_name = param.Ptr<const char16_t>();
+        AddText(CHILD_TEXT, TextEncodeIdArgs(typeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
+        FrameSetFocus(AddEdit(CHILD_EDIT, room, SIZES | CTL_EDIT_INPUT_METHODS));
+        AddButton(CHILD_CONFIRM, dismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+            std::u16string typed = CtlEditGetText(notify.frame);
+            typed.resize(GmNameNormalize(typed.data()));
+            FrameEnable(Child(CHILD_CONFIRM), typed == m_name);
+        } else if (notify.childId >= CHILD_CONFIRM && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            Finish(notify.childId == CHILD_CONFIRM ? NAME_CONFIRM_NOTIFY_CONFIRMED : NAME_CONFIRM_NOTIFY_CANCELLED);
+        }
+    }
+
+private:
+    enum : u32 { CHILD_TEXT, CHILD_EDIT, CHILD_CONFIRM, CHILD_CANCEL };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr MarginsSize text = {MARGINS_WIDTH_AT_MOST, 300};
+        constexpr f32 buttonWidth = 120;
+        placer.Place(Child(CHILD_TEXT), UiPlacer::STACK, text);
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, text.width});
+        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, buttonWidth);
+    }
+
+    std::u16string m_name;
+};
+
+intptr_t NameConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CNameConfirm>(msg, a, b);
+}
+
+class CMercenaryRoster : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 enlist = 93650, dismiss = 93651;
+        m_slots = CountSlots();
+        AddButton(CHILD_DISMISS, dismiss, 0, u"Apply");
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, 0, u"Cancel");
+        AddButton(CHILD_ENLIST, enlist, 0, u"Random");
+        StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_BODY);
+        ItemAddSpinner(frame, CHILD_SPINNER, u"SpinnerChatter");
+        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_VOICE, CtlTextMlProc, TextEncodeId(VOICES[0]), u"CostText");
+        FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
+        FrameCreate(frame, 0, CHILD_PICKER, GmStylistOptionsProc, DOLL_VIEW_BUST, u"RosterPicker");
+        FrameApplyForm(frame, u"GmView-MercenaryRoster");
+        Hears({UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
+        Refresh();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) { return notify.childId == child && notify.code == code; };
+        const HeroData* mercenary = MercenaryIn(m_selected);
+        if (is(CHILD_CANCEL)) {
+            FrameDestroy(frame);
+        } else if (is(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CHOSEN)) {
+            m_selected = notify.a.U32();
+            ShowSelected();
+        } else if (notify.childId == CHILD_SPINNER && ItemSpinnerStep(notify)) {
+            m_voice = u32(s32(m_voice + std::size(VOICES)) + ItemSpinnerStep(notify)) % std::size(VOICES);
+            CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
+        } else if (is(CHILD_ENLIST)) {
+            CharCliMercenarySet(ConstCharGetMercenaryHero(m_selected), m_voice);
+            Refresh();
+        } else if (is(CHILD_DISMISS) && mercenary) {
+            FrameAddProc(FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name), UiCtlDlgProc);
+        } else if (is(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
+            CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selected));
+            Refresh();
+        }
+    }
+
+    intptr_t ShowSelected(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 alreadyEnlisted = 93733, isFree = 93734;
+        const HeroData* mercenary = m_slots ? MercenaryIn(m_selected) : nullptr;
+        const bool canEnlist = m_slots && !mercenary && !IsOwnEnlisted();
+        Send(CHILD_PICKER, STYLIST_OPTIONS_MARK, m_selected);
+        CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, mercenary->name}})
+                                            : m_slots ? TextEncodeId(canEnlist ? isFree : alreadyEnlisted)
+                                                      : TextEncodeId(ITEM_TEXT_EMPTY));
+        FrameShow(Child(CHILD_SPINNER), canEnlist);
+        FrameShow(Child(CHILD_VOICE), canEnlist);
+        FrameEnable(Child(CHILD_ENLIST), canEnlist);
+        FrameEnable(Child(CHILD_DISMISS), mercenary);
+        if (mercenary) {
+            ShowMercenary(Child(CHILD_PREVIEW), *mercenary);
+        } else {
+            Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistOwnAppearance());
+            StylistDress(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
+        }
+        StylistFadeIn(Child(CHILD_PREVIEW));
+        return 0;
+    }
+    static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {{UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
+                                                               {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
+
+private:
+    enum : u32 {
+        CHILD_DISMISS, CHILD_CANCEL, CHILD_ENLIST, CHILD_PREVIEW, CHILD_SPINNER, CHILD_VOICE, CHILD_INFO, CHILD_PICKER,
+        CHILD_QUESTION,
+    };
+
+    bool IsOwnEnlisted() const {
+        const char16_t* own = CharCliGetPlayerPlainName(MsCliGetPlayerNumber());
+        for (u32 slot = 0; own && slot < m_slots; ++slot) {
+            if (MercenaryIn(slot) && std::u16string_view(own) == MercenaryIn(slot)->name)
+                return true;
+        }
+        return false;
+    }
+
+    // The tiles are made anew, so that those of empty slots have no figure.
+    void Refresh() {
+        constexpr DollFocus bust = {DOLL_VIEW_BUST, true};
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, 0);
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, m_slots);
+        for (u32 slot = 0; slot < m_slots; ++slot) {
+            if (const HeroData* mercenary = MercenaryIn(slot)) {
+                const HFrame tile = HFrame(Send(CHILD_PICKER, STYLIST_OPTIONS_GET_TILE, slot));
+                ShowMercenary(tile, *mercenary);
+                FrameSendMessage(tile, DOLL_FOCUS, &bust);
+                StylistFadeIn(tile);
+            }
+        }
+        ShowSelected();
+    }
+
+    u32 m_slots = 0, m_selected = 0;
+    u32 m_voice = 0;
+};
+
+}  // namespace
+
+intptr_t GmMercenaryRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMercenaryRoster>(msg, a, b);
+}

@@ -1,0 +1,140 @@
+#include "Ui/Game/Item/GmStylistParts.h"
+
+#include "Base/rtl/File.h"
+#include "Engine/Controls/CtlView.h"
+#include "Engine/Model/CpsApi.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Ui/Game/Item/GmDoll.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiArt.h"
+
+namespace {
+
+enum : u32 { PORTRAIT_FADE_IN = 90, PORTRAIT_MARK = 91 };
+
+// Lies on a doll.
+class CPortrait : public CUiCtl {
+public:
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 9;
+        const f32 more = m_isMarked ? 2 : 0;
+        if (UiIsBuilding(content, layer))
+            FrameAddNineSlice(frame, {-more, -more, content.width + more, content.height + more},
+                              FileIdToName(m_isMarked ? ITEM_FILE_TILE_CHOSEN : ITEM_FILE_TILE_FRAME), {32, 32},
+                              UI_ART_BLEND, UI_ART_TEXTURE, layer);
+    }
+    void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
+
+    intptr_t FadeIn(FrameArg, FrameArg) { return SetAlpha(0), 0; }
+    intptr_t Mark(FrameArg a, FrameArg) {
+        m_isMarked = bool(a);
+        const DollGlow glow = {m_isMarked ? 0xFFF0D050 : 0xFF100060};
+        FrameInvalidate(frame);
+        return FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
+    }
+    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = {84, 84}, 0; }
+    static constexpr UiMessage<CPortrait> MESSAGES[] = {{PORTRAIT_FADE_IN, &CPortrait::FadeIn},
+                                                        {PORTRAIT_MARK, &CPortrait::Mark},
+                                                        {FRAME_MSG_MEASURE, &CPortrait::Measure}};
+
+private:
+    static constexpr f32 FADE_SECONDS = 1;
+
+    void SetAlpha(f32 alpha) {
+        m_alpha = std::min(alpha, 1.f);
+        FrameSendMessage(frame, DOLL_SET_ALPHA, &m_alpha);
+        if (m_alpha < 1)
+            FrameSetTimer(frame, 0, 1.f / 60);
+    }
+
+    f32 m_alpha = 1;
+    bool m_isMarked = false;
+};
+
+intptr_t PortraitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, GmDollProc, DOLL_GLOW) ? 0 : UiCtlInstance<CPortrait>(msg, a, b);
+}
+
+class COptions : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_zoomPreset = param.U32();
+        const CtlContent list = {0, CtlFrameListProc};
+        ItemListMakeRow(FrameCreate(frame, CTL_VIEW_HORIZONTAL, CHILD_VIEW, UiViewProc, &list, u"Icons"));
+        FrameApplyForm(frame, u"GmView-StylistOptions");
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+            return;
+        const auto& tile = notify.a.Ref<CtlItemNotify>();
+        if (tile.code == DOLL_NOTIFY_MOUSE_DOWN && tile.a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+            FrameNotifyParent(frame, STYLIST_OPTIONS_NOTIFY_CHOSEN, tile.id);
+    }
+    void OnTimer(const FrameTimerMsg&) override { GmScrollToSelected(Child(CHILD_VIEW), m_marked); }
+
+    intptr_t SetCount(FrameArg a, FrameArg) {
+        const DollMouse still = {false, false, m_zoomPreset};
+        for (; m_count > a.U32(); --m_count)
+            Send(CHILD_VIEW, CTL_FRAME_LIST_REMOVE, m_count - 1);
+        for (; m_count < a.U32(); ++m_count) {
+            HFrame tile = CtlFrameListAddItem(Child(CHILD_VIEW), 0, m_count, PortraitProc);
+            FrameSendMessage(tile, DOLL_SET_MOUSE, &still);
+            FrameSendMessage(tile, PORTRAIT_MARK, m_count == m_marked);
+        }
+        return 0;
+    }
+    intptr_t Mark(FrameArg a, FrameArg) {
+        for (u32 index : {std::exchange(m_marked, a.U32()), a.U32()}) {
+            if (index < m_count)
+                FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_MARK, index == m_marked);
+        }
+        return 0;
+    }
+    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
+    // When the tiles have their places.
+    intptr_t ScrollToMark(FrameArg, FrameArg) { return FrameSetTimer(frame, 0, 0.1f), 0; }
+    static constexpr UiMessage<COptions> MESSAGES[] = {
+        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_MARK, &COptions::Mark},
+        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_MARK, &COptions::ScrollToMark},
+    };
+
+private:
+    static constexpr u32 CHILD_VIEW = 0;
+    u32 m_zoomPreset = DOLL_VIEW_NONE;
+    u32 m_count = 0, m_marked = 0;
+};
+
+}  // namespace
+
+u32 StylistOwnAppearance() {
+    CompositePlayerData own;
+    return CompositePlayerGetData(nullptr, own) ? own.appearance : 0;
+}
+
+HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
+    constexpr DollGlow grey = {0xFF808080};
+    const DollMouse mouse = {true, true, preset};
+    const DollFocus focus = {preset, true};
+    HFrame doll = FrameCreate(parent, 0, childId, PortraitProc, {}, u"Preview");
+    FrameSendMessage(doll, DOLL_SET_APPEARANCE, StylistOwnAppearance());
+    FrameSendMessage(doll, DOLL_SET_GLOW, &grey);
+    FrameSendMessage(doll, DOLL_SET_MOUSE, &mouse);
+    FrameSendMessage(doll, DOLL_FOCUS, &focus);
+    return doll;
+}
+
+void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
+
+void StylistDress(HFrame doll, u32 slotMask, StylistPlace place) {
+    constexpr u32 costumeBits = 4, costumeHeadBits = 6;
+    for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
+        bool isShown;
+        const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);
+        if (slot >= EQUIP_COSTUME)
+            isShown &= CharCliIsEquipVisible((slot == EQUIP_COSTUME ? costumeBits : costumeHeadBits) + place);
+        const DollSlot worn = {isShown && slotMask >> slot & 1 ? item : 0, slot};
+        FrameSendMessage(doll, DOLL_SET_SLOT, &worn);
+    }
+}
+
+intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptions>(msg, a, b); }

@@ -1,0 +1,337 @@
+#include "Ui/Game/Item/GmTrade.h"
+
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/TrdCli.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmTradeCart.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+#include <deque>
+
+namespace {
+
+enum : u32 { TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_COMMA = 9 };
+
+const char16_t* Join(const char16_t* listOrNull, u32 separator, const char16_t* text) {
+    return listOrNull ? TextConcat(TextAppendId(listOrNull, separator), text) : text;
+}
+
+// Null when it is empty.
+const char16_t* Describe(const TradeOffer& offer) {
+    const char16_t* list = nullptr;
+    for (const auto& [item, quantity] : offer.entries)
+        list = Join(list, TEXT_COMMA, ItCliBuildItemName(item, ITEM_NAME_COLOR | ITEM_NAME_QUANTITY, quantity));
+    return offer.gold ? Join(list, TEXT_COMMA, ItCliFormatGold(offer.gold, false)) : list;
+}
+
+// What the player may not be able to use, or null.
+const char16_t* WarningAbout(const TradeOffer& offer) {
+    constexpr u32 areCustomized = 1110, areMarked = 77619, acceptAnyway = 77620;
+    const char16_t *customized = nullptr, *marked = nullptr, *warning = TextEncodeId(acceptAnyway);
+    for (const TradeEntry& entry : offer.entries) {
+        const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_COLOR);
+        if (ItCliGetItemInfo(entry.item).flags & ITEM_MARKED)
+            marked = Join(marked, TEXT_NEW_LINE, name);
+        else if (ItCliIsItemCustomized(entry.item))
+            customized = Join(customized, TEXT_NEW_LINE, name);
+    }
+    for (auto [text, list] : {std::pair{areMarked, marked}, {areCustomized, customized}}) {
+        if (list)
+            warning = Join(TextAppendId(ItemTextWith(text, list), TEXT_NEW_LINE), TEXT_NEW_LINE, warning);
+    }
+    return customized || marked ? warning : nullptr;
+}
+
+class CTrade : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 title = 1099, wantsToTrade = 1108, view = 1109, decline = 19;
+        const auto& begun = param.Ref<TradeBegunMsg>();
+        m_partner = begun.partner;
+        const char16_t *name = CharCliGetPlayerName(m_partner), *plainName = CharCliGetPlayerPlainName(m_partner);
+        m_name = name ? name : TextEncodeId(TEXT_UNKNOWN);
+        m_plainName = plainName ? plainName : u"";
+        FrameSetTitle(frame, WithName(title));
+        Hears({UI_MSG_TRADE_ENDED, UI_MSG_TRADE_PARTNER_OFFER, UI_MSG_TRADE_COMPLETED, UI_MSG_TRADE_NOTICE,
+               UI_MSG_TRADE_PARTNER_CHANGES, UI_MSG_TRADE_LOCKED, UI_MSG_TRADE_PARTNER_STATUS, UI_MSG_TRADE_REFUSED,
+               UI_MSG_TRADE_DONE});
+        if (!begun.isRequest)
+            return Open();
+        AddText(CHILD_PROMPT, WithName(wantsToTrade), SIZES, u"TxtPrompt");
+        AddButton(CHILD_DECLINE, decline, SIZES, u"BtnDecline");
+        AddButton(CHILD_VIEW, view, SIZES, u"BtnView");
+    }
+
+    // It goes when the server has heard of it.
+    void OnQueryClose(u32& refuse) override {
+        refuse = TrdCliIsOpen();
+        if (refuse && IsIdle())
+            Begin(Step::Cancel, TrdCliCancel());
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) { return notify.childId == child && notify.code == code; };
+        if (is(CHILD_CANCEL) || is(CHILD_DECLINE)) {
+            FrameClose(frame);
+        } else if (is(CHILD_VIEW)) {
+            Open();
+            FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
+        } else if (is(CHILD_MODIFY) && IsIdle()) {
+            if (m_state == State::Editing)
+                Begin(Step::Submit, TrdCliSubmitOffer(u32(Send(CHILD_GOLD, GOLD_EDIT_GET))));
+            else
+                Retract();
+        } else if (is(CHILD_ACCEPT)) {
+            if (const char16_t* warning = WarningAbout(TrdCliGetPartnerOffer()))
+                ItemAsk(frame, CHILD_WARNING, warning);
+            else
+                Accept();
+        } else if (is(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
+            Accept();
+        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_ADD) && IsIdle()) {
+            Begin(Step::Add, TrdCliAddItem(notify.a.Ref<TradeEntry>().item, notify.a.Ref<TradeEntry>().quantity));
+        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_REMOVE)) {
+            Withdraw(notify.a.U32());
+        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED)) {
+            if (m_state != State::Editing && notify.a.U32() < TrdCliGetOwnOffer().gold)
+                Withdraw(0);
+        }
+    }
+
+    intptr_t Agree(FrameArg, FrameArg) { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
+    intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, m_state != State::Asked); }
+    intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
+
+    intptr_t OnPartnerOffer(FrameArg, FrameArg) {
+        m_partnerHasOffered = true;
+        Close(CHILD_WARNING);                       // it is about what was offered before
+        return Refresh();
+    }
+    intptr_t OnPartnerChanges(FrameArg, FrameArg) {
+        m_partnerHasOffered = false;
+        m_partnerHasChanged = true;
+        if (m_state == State::Accepted)
+            m_state = State::Submitted;
+        Close(CHILD_WARNING);
+        return Refresh();
+    }
+    intptr_t OnPartnerStatus(FrameArg a, FrameArg) { return m_partnerStatus = a.Ref<TradeStatusMsg>().value, Refresh(); }
+    intptr_t OnNotice(FrameArg, FrameArg) {
+        constexpr u32 notice = 1103;
+        return CommCliPostText(CHAT_NOTICE, WithName(notice)), 0;
+    }
+    intptr_t OnLocked(FrameArg, FrameArg) {
+        if (m_state == State::Asked)
+            return 0;
+        m_state = State::Locked;
+        m_withdrawn.clear();
+        Send(CHILD_GOLD, GOLD_EDIT_FOLLOW, false);
+        return Refresh();
+    }
+    intptr_t OnEnded(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 cancelled = 1113;
+        CommCliPostText(CHAT_NOTICE, TextEncodeId(cancelled));
+        return End(ITEM_SOUND_TRADE_CANCELLED);
+    }
+    intptr_t OnCompleted(FrameArg, FrameArg) {
+        constexpr u32 received = 1100, given = 1101;
+        for (auto [text, list] : {std::pair{received, Describe(TrdCliGetPartnerOffer())}, {given, Describe(TrdCliGetOwnOffer())}}) {
+            if (list)
+                CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
+        }
+        return End(ITEM_SOUND_TRADE_COMPLETED);
+    }
+    template <bool IsDone>
+    intptr_t OnAnswer(FrameArg, FrameArg) {
+        const Step step = std::exchange(m_step, Step::None);
+        if (IsDone && step == Step::Cancel)
+            return OnEnded();
+        if (IsDone && m_state != State::Locked) {
+            if (step == Step::Submit)
+                m_state = State::Submitted;
+            else if (step == Step::Accept && m_partnerHasOffered)
+                m_state = State::Accepted;
+            else if (step == Step::Retract)
+                m_state = State::Editing;
+        }
+        // What can't be retracted stays as it is offered.
+        if (!IsDone && step == Step::Retract)
+            m_withdrawn.clear();
+        if (step == Step::Remove && !m_withdrawn.empty())
+            m_withdrawn.pop_front();
+        return GoOn();
+    }
+    static constexpr UiMessage<CTrade> MESSAGES[] = {
+        {TRADE_WINDOW_AGREE, &CTrade::Agree},
+        {TRADE_WINDOW_IS_OPEN, &CTrade::IsOpen},
+        {TRADE_WINDOW_GET_PARTNER, &CTrade::GetPartner},
+        {UI_MSG_TRADE_ENDED, &CTrade::OnEnded},
+        {UI_MSG_TRADE_COMPLETED, &CTrade::OnCompleted},
+        {UI_MSG_TRADE_PARTNER_OFFER, &CTrade::OnPartnerOffer},
+        {UI_MSG_TRADE_PARTNER_CHANGES, &CTrade::OnPartnerChanges},
+        {UI_MSG_TRADE_PARTNER_STATUS, &CTrade::OnPartnerStatus},
+        {UI_MSG_TRADE_NOTICE, &CTrade::OnNotice},
+        {UI_MSG_TRADE_LOCKED, &CTrade::OnLocked},
+        {UI_MSG_TRADE_DONE, &CTrade::OnAnswer<true>},
+        {UI_MSG_TRADE_REFUSED, &CTrade::OnAnswer<false>},
+    };
+
+private:
+    enum : u32 {
+        CHILD_MODIFY, CHILD_CANCEL, CHILD_ACCEPT, CHILD_PARTNER_LABEL, CHILD_PARTNER_BUSY, CHILD_CHANGED, CHILD_LABEL,
+        CHILD_PARTNER_CART, CHILD_CART, CHILD_PARTNER_GOLD, CHILD_GOLD, CHILD_WARNING, CHILD_PROMPT, CHILD_DECLINE,
+        CHILD_VIEW,
+    };
+    enum class State { Asked, Editing, Submitted, Accepted, Locked };
+    enum class Step { None, Cancel, Accept, Add, Remove, Submit, Retract };         // that waits for the server's answer
+
+    const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
+    bool IsIdle() const { return m_step == Step::None && !TrdCliIsBusy(); }
+    bool CanAccept() const { return IsIdle() && m_state == State::Submitted && m_partnerHasOffered; }
+
+    void Open() {
+        constexpr u32 accept = 35, partnerOffers = 1104, youOffer = 1106, offerWasChanged = 40466;
+        constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
+            Close(id);
+        m_state = State::Editing;
+        TrdCliSetPartnerName(m_plainName.c_str());
+        AddButton(CHILD_MODIFY, ITEM_TEXT_EMPTY, SIZES, u"BtnModify");
+        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES, u"BtnCancel");
+        AddButton(CHILD_ACCEPT, accept, SIZES, u"BtnAccept");
+        AddText(CHILD_PARTNER_LABEL, WithName(partnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
+        FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
+        FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, centred, u"TxtPartnerModifying"), UiCtlTipProc);
+        HFrame changed = FrameCreate(frame, centred, CHILD_CHANGED, UiCtlTextShyProc, TextEncodeId(offerWasChanged),
+                                     u"TxtWarnModified");
+        FrameAddProc(changed, UiCtlTipProc);
+        FrameSetPriority(changed, 1);
+        UiStyleText(changed, UI_FONT_HEADING, ITEM_COLOR_SHORT);
+        AddText(CHILD_LABEL, TextEncodeId(youOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
+        FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
+        FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
+        FrameCreate(frame, SIZES, CHILD_CART, GmTradeCartProc, {}, u"CartPlayer");
+        FrameSendMessage(changed, UI_TEXT_SHY_WATCH, CHILD_PARTNER_CART);
+        Refresh();
+        FrameUpdateSize(frame);
+    }
+
+    intptr_t End(u32 sound) {
+        TrdCliSetPartnerName(nullptr);
+        ItemPlaySound(sound);
+        if (m_state != State::Asked)
+            FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_OVER);
+        FrameDestroy(frame);
+        return 0;
+    }
+
+    void Begin(Step step, bool wasSent) {
+        if (wasSent)
+            m_step = step;
+        Close(CHILD_WARNING);
+        Refresh();
+    }
+    void Accept() {
+        if (CanAccept())
+            Begin(Step::Accept, TrdCliAccept());
+    }
+    void Retract() {
+        if (m_state == State::Submitted || m_state == State::Accepted)
+            Begin(Step::Retract, m_state == State::Accepted ? TrdCliRetractAccept() : TrdCliRetractOffer());
+    }
+
+    // 0 stands for gold that the player no longer has.
+    void Withdraw(u32 item) {
+        if (m_state == State::Locked)
+            return;
+        m_withdrawn.push_back(item);
+        GoOn();
+    }
+    // An offer has to be open again before anything leaves it.
+    intptr_t GoOn() {
+        if (IsIdle() && !m_withdrawn.empty())
+            Retract();
+        while (IsIdle() && !m_withdrawn.empty()) {
+            if (m_state == State::Editing && TrdCliRemoveItem(m_withdrawn.front()))
+                m_step = Step::Remove;
+            else
+                m_withdrawn.pop_front();
+        }
+        return Refresh();
+    }
+
+    intptr_t Refresh() {
+        constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
+        if (m_state == State::Asked) {
+            FrameEnable(Child(CHILD_VIEW), IsIdle());
+            FrameEnable(Child(CHILD_DECLINE), IsIdle());
+            return 0;
+        }
+        const bool isEditing = m_state == State::Editing, isFree = IsIdle() && m_state != State::Locked;
+        CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
+        FrameEnable(Child(CHILD_MODIFY), isFree);
+        FrameEnable(Child(CHILD_CANCEL), IsIdle());
+        FrameEnable(Child(CHILD_ACCEPT), CanAccept());
+        FrameEnable(Child(CHILD_GOLD), isFree && isEditing);
+        std::vector<TradeEntry> own = TrdCliGetOwnOffer().entries;
+        std::erase_if(own, [this](const TradeEntry& entry) { return std::ranges::count(m_withdrawn, entry.item); });
+        Send(CHILD_CART, TRADE_CART_SET, &own);
+        Send(CHILD_CART, TRADE_CART_LOCK, !isFree || !isEditing);
+
+        for (u32 id : {CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
+            FrameShow(Child(id), m_partnerHasOffered);
+        FrameShow(Child(CHILD_PARTNER_BUSY), !m_partnerHasOffered);
+        FrameShow(Child(CHILD_CHANGED), m_partnerHasOffered && m_partnerHasChanged);
+        CtlTextSetText(Child(CHILD_PARTNER_BUSY), TextEncodeIdArgs(m_partnerHasChanged ? partnerChanges : partnerChooses,
+                                                                   {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
+        Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
+        Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
+        FrameInvalidateLayout(frame);
+        FrameUpdateSize(frame);
+        return 0;
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 100, rowHeight = 24;
+        constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        if (m_state == State::Asked) {
+            placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, gap);
+            return placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
+        }
+        const auto placeHeading = [&](u32 label, u32 gold) {
+            UiPlacer beside = placer;
+            beside.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
+            placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
+        };
+        placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
+        placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
+        UiPlacer over = placer;
+        const FrameSize cart = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
+        over.Place(Child(CHILD_CHANGED), UiPlacer::STACK, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
+        placer.Gap(MARGINS_TOP, gap);
+        placeHeading(CHILD_LABEL, CHILD_GOLD);
+        placer.Place(Child(CHILD_CART), UiPlacer::STACK);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
+    }
+
+    u32 m_partner = 0;
+    std::u16string m_name, m_plainName;             // kept, for he may leave
+    u32 m_partnerStatus = 0;
+    bool m_partnerHasOffered = false, m_partnerHasChanged = false;
+    State m_state = State::Asked;
+    Step m_step = Step::None;
+    std::deque<u32> m_withdrawn;                    // items that are still to be taken out of the own offer
+};
+
+}  // namespace
+
+intptr_t GmTradeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, CtlDefProc) ? 0 : UiCtlInstance<CTrade>(msg, a, b);
+}

@@ -1,0 +1,175 @@
+#include "Ui/Game/Item/GmTradeCart.h"
+
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/TrdCli.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/GmItemSplit.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 {                                        // from a slot to its cart; a: an item
+    SLOT_ASKS_LOCKED = FRAME_NOTIFY_USER, SLOT_ASKS_TAKES, SLOT_NOTIFY_DROPPED, SLOT_NOTIFY_TAKEN_OUT,
+};
+
+class CCartSlot : public CUiCtl {
+public:
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Mark(0);
+    }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button != EvtButtonLeft || !Item() || FrameNotifyParent(frame, SLOT_ASKS_LOCKED))
+            return;
+        if (press.doubleClick)
+            FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, Item());
+        else
+            m_pull.Press(press);
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (!m_pull.IsPulled(move) || !Item())
+            return;
+        FrameSendMessage(m_pull.Begin(frame, GM_DRAG_CART_ITEM, Item()), ITEM_IMAGE_SET_COUNT,
+                         CtlGetMsg(frame, ITEM_IMAGE_GET_COUNT));
+        Mark(ITEM_IMAGE_LIFTED);
+    }
+    void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
+
+    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
+    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        m_pull.End();
+        FrameClearCursor(frame);
+        Mark(0);
+        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemOfDrag(drag)) : 0;
+    }
+    intptr_t OnDragOver(FrameArg a, FrameArg) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
+            FrameNotifyParent(frame, SLOT_ASKS_TAKES, GmItemOfDrag(drag))) {
+            *drag.accept = GM_DROP_MOVE;
+            Mark(ITEM_IMAGE_TARGET);
+        }
+        return 0;
+    }
+    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Mark(0); }
+    intptr_t OnDrop(FrameArg a, FrameArg) {
+        Mark(0);
+        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemOfDrag(a.Ref<FrameDragMsg>()));
+    }
+    static constexpr UiMessage<CCartSlot> MESSAGES[] = {
+        {FRAME_MSG_DRAG_MOVE, &CCartSlot::OnDragMove}, {FRAME_MSG_DRAG_END, &CCartSlot::OnDragEnd},
+        {FRAME_MSG_DRAG_OVER, &CCartSlot::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CCartSlot::OnDropTarget},
+        {FRAME_MSG_DROP, &CCartSlot::OnDrop},
+    };
+
+private:
+    u32 Item() const { return u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM)); }
+    intptr_t Mark(u32 flags) { return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, flags | ITEM_IMAGE_COUNT); }
+
+    ItemPull m_pull;
+};
+
+intptr_t CartSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, GmCtlItemImageProc) ? 0 : UiCtlInstance<CCartSlot>(msg, a, b);
+}
+
+// The child of each slot has the slot's number.
+class CCart : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
+            FrameSendMessage(FrameCreate(frame, 0, slot, CartSlotProc), ITEM_IMAGE_SET_SIZE, &ITEM_CELL_SIZE);
+        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
+        Lock(false, {});
+    }
+
+    intptr_t OnNotify(FrameArg a, FrameArg) {
+        const auto& notify = a.Ref<FrameNotify>();
+        if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN)
+            return Add({notify.a.Ref<ItemSplitResult>().item, notify.a.Ref<ItemSplitResult>().quantity});
+        if (notify.childId >= TRADE_OFFER_SLOTS)
+            return 0;
+        switch (notify.code) {
+        case SLOT_ASKS_LOCKED: return m_isLocked;
+        case SLOT_ASKS_TAKES: return Takes(notify.a.U32());
+        case SLOT_NOTIFY_DROPPED: return OnDropped(notify.a.U32());
+        case SLOT_NOTIFY_TAKEN_OUT: return m_isLocked ? 0 : Remove(notify.a.U32());
+        default: return 0;
+        }
+    }
+    intptr_t Set(FrameArg a, FrameArg) {
+        m_entries = a.Ref<std::vector<TradeEntry>>();
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot) {
+            const TradeEntry entry = slot < m_entries.size() ? m_entries[slot] : TradeEntry{};
+            ItemImageSetItem(Child(slot), entry.item);
+            Send(slot, ITEM_IMAGE_SET_COUNT, entry.quantity);
+        }
+        return Summarize({}, {});
+    }
+    intptr_t Summarize(FrameArg, FrameArg) {
+        constexpr u32 one = 75295;
+        const char16_t* summary = TextEncodeId(ITEM_TEXT_EMPTY);
+        for (const TradeEntry& entry : m_entries) {
+            const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
+            if (&entry != m_entries.data())
+                summary = TextAppendIdArgs(summary, TextIdPlain, {{TextStr1, u". "}});
+            summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(one, name) : name);
+        }
+        CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
+        return 0;
+    }
+    intptr_t Lock(FrameArg a, FrameArg) {
+        constexpr f32 lockedAlpha = 0.6f;
+        m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
+            FrameSetAlpha(Child(slot), a ? lockedAlpha : 1);
+        return 0;
+    }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return Remove(a.Ref<ItemPlaceMsg>().item); }
+    static constexpr UiMessage<CCart> MESSAGES[] = {
+        {FRAME_MSG_CHILD_NOTIFY, &CCart::OnNotify},   {TRADE_CART_SET, &CCart::Set}, {TRADE_CART_LOCK, &CCart::Lock},
+        {UI_MSG_ITEM_REMOVED, &CCart::OnItemRemoved}, {UI_MSG_ITEM_CHANGED, &CCart::Summarize},
+    };
+
+private:
+    enum : u32 { CHILD_SUMMARY = TRADE_OFFER_SLOTS, CHILD_PROMPT };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 rowWidth = TRADE_OFFER_SLOTS * ITEM_CELL_SIZE.width;
+        const f32 line = FrameGetFontHeight(frame);
+        placer.total.width = rowWidth;
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
+        placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_AT_LEAST, rowWidth, line});
+        placer.Gap(MARGINS_TOP, line / 2);
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.measures; ++slot)
+            placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_TOP, ITEM_CELL_SIZE.height);
+    }
+
+    bool Holds(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }
+    bool Takes(u32 item) const {
+        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Holds(item) && ItCliIsItemPlaced(item) &&
+               ItCliGetItemBagIndex(item) < BAG_CARRIED && !(ItCliGetItemInfo(item).flags & ITEM_BOUND) &&
+               ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
+    }
+    intptr_t OnDropped(u32 item) {
+        constexpr u32 offer = 1097, howMany = 1098;
+        if (ItCliGetItemQuantity(item) <= 1)
+            return Add({item, 1});
+        const ItemSplitRecord question = {item, TextEncodeId(offer), TextEncodeId(howMany)};
+        return FrameAddProc(FrameCreate(frame, 0, CHILD_PROMPT, GmItemSplitProc, &question), UiCtlDlgProc);
+    }
+    intptr_t Add(TradeEntry entry) { return Takes(entry.item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_ADD, &entry) : 0; }
+    intptr_t Remove(u32 item) { return Holds(item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_REMOVE, item) : 0; }
+
+    std::vector<TradeEntry> m_entries;
+    bool m_isLocked = false;
+};
+
+}  // namespace
+
+intptr_t GmTradeCartProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCart>(msg, a, b); }

@@ -1,0 +1,277 @@
+#include "Ui/Game/Item/PvpItemCreate.h"
+
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctTemplate.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/Game/Agent/GmPosseRoster.h"
+#include "Ui/Game/Item/GmCtlColorPick.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Item/PvpItemList.h"
+
+namespace {
+
+constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KINDS] = {
+    {54107, EQUIP_MAIN_HAND, ITEM_TYPE_NONE}, {54108, EQUIP_MAIN_HAND, ITEM_TYPE_NONE},
+    {50509, EQUIP_OFF_HAND, ITEM_TYPE_NONE},  {54109, EQUIP_HEAD, ITEM_TYPE_HEAD},
+    {54110, EQUIP_CHEST, ITEM_TYPE_CHEST},    {54111, EQUIP_GLOVES, ITEM_TYPE_GLOVES},
+    {54112, EQUIP_LEGS, ITEM_TYPE_LEGS},      {54113, EQUIP_BOOTS, ITEM_TYPE_BOOTS},
+};
+constexpr u32 DYES[] = {9, 2, 3, 4, 5, 6, 7, 8};
+constexpr u32 UPGRADE_CLASSES[] = {ITEM_PREFIX, ITEM_SUFFIX, ITEM_INSCRIPTION};
+
+u32 ProfessionOf(u32 agent) {
+    if (agent && agent == CharCliGetOwnAgentId())
+        return CharCliGetAgentBaseDefinition(agent).profession;
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    const HeroData* data = hero ? CharCliFindHeroData(hero->hero) : nullptr;
+    return data ? data->primary : PVP_ANY_PROFESSION;
+}
+u32 WornBy(u32 agent, u32 slot) { return ItCliGetEquippedItem(GmItemGetAgentItems(agent), slot); }
+
+struct Choice {
+    u32 item = 0;                                   // 0: what is worn stays, and only gets the upgrades
+    std::vector<u32> upgrades;
+    u32 dye = 0;
+};
+enum : u32 {
+    PAGE_LOAD = 64,                                 // the agent's present equipment
+    PAGE_GET_CHOICE = 65,                           // a: Choice
+    PAGE_SET_AGENT = 66,
+    PAGE_SET_DYE = 67,                              // a: index
+};
+enum : u32 { PAGE_NOTIFY_DYE = 6, PAGE_NOTIFY_CHOICE = 7 };
+
+// Its child id is its kind.
+class CPage : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 title = 50506;
+        constexpr ColorPickCreateRecord dyes = {DYES, COLOR_PICK_DYES, false, std::size(DYES), 1, 0};
+        AddText(CHILD_TITLE, TextEncodeId(title), FRAME_STYLE_SIZE_PARENT);
+        FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_OF_ITEMS);
+        for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
+            FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpItemListProc, UPGRADE_CLASSES[i]);
+        FrameCreate(frame, 0, CHILD_DYES, GmCtlColorPickProc, &dyes);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {640, 400}; }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
+            return;
+        if (const u32 item = notify.a.U32(); notify.childId == CHILD_ITEMS && item && item != PVP_LIST_NOTHING)
+            OfferUpgrades(ConstItemPvpGetItem(item).itemType, {});
+        FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
+    }
+
+    intptr_t SetAgent(FrameArg a, FrameArg) {
+        constexpr u32 withUndyedHeads[] = {6, 9};   // professions
+        m_agent = a.U32();
+        const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
+        const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withUndyedHeads, ProfessionOf(m_agent));
+        FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
+        FrameInvalidateLayout(frame);
+        return 0;
+    }
+    intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
+    intptr_t Load(FrameArg, FrameArg) {
+        if (ProfessionOf(m_agent) >= PVP_ANY_PROFESSION)
+            return 0;
+        const PvpListFilter filter = FilterFor(ITEM_TYPE_NONE);
+        Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
+        EquipmentTemplate equipment;
+        ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
+        const u32 worn = WornBy(m_agent, Slot());
+        for (const EquipmentTemplate::Item& entry : std::span(equipment.items, equipment.itemCount)) {
+            const u32 type = entry.item ? ConstItemPvpGetItem(entry.item).itemType : KINDS[Kind()].itemType;
+            if (entry.slot == Slot() && (!entry.item || PvpItemKindAccepts(Kind(), type))) {
+                OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
+                return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(worn) ? 0 : entry.item);
+            }
+        }
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
+    }
+    intptr_t GetChoice(FrameArg a, FrameArg) {
+        Choice& choice = a.Ref<Choice>();
+        choice.item = Selected(CHILD_ITEMS);
+        for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
+            if (const u32 upgrade = Selected(CHILD_UPGRADES + i))
+                choice.upgrades.push_back(upgrade);
+        }
+        choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET)] : 0;
+        return 0;
+    }
+    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
+                                                    {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye}};
+
+private:
+    enum : u32 { CHILD_DYES, CHILD_TITLE, CHILD_ITEMS, CHILD_UPGRADES };
+
+    u32 Kind() const { return FrameGetChildId(frame); }
+    u32 Slot() const { return KINDS[Kind()].slot; }
+    PvpListFilter FilterFor(u32 itemType) const { return {m_agent, Kind(), itemType, ProfessionOf(m_agent), Slot()}; }
+    u32 Selected(u32 list) const {
+        const u32 id = FrameIsShown(Child(list)) ? u32(Send(list, PVP_LIST_GET_SELECTED)) : 0;
+        return id == PVP_LIST_NOTHING ? 0 : id;
+    }
+
+    void OfferUpgrades(u32 itemType, std::span<const u32> present) {
+        const PvpListFilter filter = FilterFor(itemType);
+        for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
+            const u32 list = CHILD_UPGRADES + i;
+            Send(list, PVP_LIST_SET_FILTER, &filter);
+            FrameShow(Child(list), Send(list, PVP_LIST_HAS_ENTRIES));
+            const auto own = std::ranges::find_if(present, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
+            Send(list, PVP_LIST_SELECT, own != present.end() ? *own : Selected(list));
+        }
+        FrameInvalidateLayout(frame);
+    }
+
+    // Two columns: the items over the third list and the dyes, and the first two lists of upgrades.
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = FrameGetFontHeight(frame);
+        placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, gap / 2);
+        std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
+        for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
+            if (HFrame list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
+                columns[columns[1].size() < 2].push_back(list);
+        }
+        const f32 width = std::max(placer.left.Width() - gap, 0.f) / 2;
+        for (u32 side : {0, 1}) {
+            UiPlacer column = placer;
+            column.Gap(side ? MARGINS_LEFT : MARGINS_RIGHT, width + gap);
+            if (!side && column.Place(Child(CHILD_DYES), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT,
+                                      {MARGINS_HEIGHT_EXACT, 0, std::min(width / std::size(DYES), 32.f)}).height)
+                column.Gap(MARGINS_BOTTOM, gap / 2);
+            const f32 count = f32(columns[side].size()), height = (column.left.Height() + gap / 2) / count - gap / 2;
+            for (HFrame list : columns[side]) {
+                column.Place(list, UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::max(height, 0.f)});
+                column.Gap(MARGINS_TOP, gap / 2);
+            }
+        }
+    }
+
+    u32 m_agent = 0;
+};
+
+class CPvpItemCreate : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 equip = 50504, alwaysEquipped = 70165;
+        if (!CharCliIsOwnFlag800())
+            return;
+        FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
+        HFrame tabs = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_TABS, UiPageTabProc);
+        for (u32 kind = 0; kind < PVP_KINDS; ++kind)
+            CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
+        AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);
+        FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(equip));
+        AddText(CHILD_NOTE, TextEncodeId(alwaysEquipped), SIZES);
+        Hears({UI_MSG_UPGRADES_CHANGED, UI_MSG_EQUIPMENT_TEMPLATE_READY});
+        SetAgent(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (!m_agent)
+            return;
+        if (is(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
+            SetAgent(notify.a.U32());
+        else if (is(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK) || is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
+            Create(notify.childId == CHILD_QUESTION);
+        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
+            ShareDye(notify.a.Ref<CtlPageNotify>());
+        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) || is(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
+            UpdateButtons();
+    }
+
+    intptr_t Load(FrameArg, FrameArg) {
+        for (u32 kind = 0; kind < PVP_KINDS && IsReady(); ++kind)
+            FrameSendMessage(Page(kind), PAGE_LOAD);
+        return UpdateButtons(), 0;
+    }
+    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {{UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
+                                                             {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::Load}};
+
+private:
+    enum : u32 { CHILD_ROSTER, CHILD_CREATE, CHILD_EQUIP, CHILD_TABS, CHILD_NOTE, CHILD_NOTICE = 6, CHILD_QUESTION };
+    static constexpr u32 TEXT_CREATE = 50505;
+
+    HFrame Page(u32 kind) const { return HFrame(Send(CHILD_TABS, CTL_PAGE_GET, kind)); }
+    u32 CurrentKind() const { return u32(Send(CHILD_TABS, CTL_PAGE_GET_CURRENT)); }
+    Choice CurrentChoice() const {
+        Choice choice;
+        FrameSendMessage(Page(CurrentKind()), PAGE_GET_CHOICE, &choice);
+        return choice;
+    }
+    bool IsReady() const { return AcctCliIsUpgradeListReceived() && ItCliHasEquipmentTemplate(GmItemGetAgentItems(m_agent)); }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 buttonWidth = 120;
+        const f32 gap = FrameGetFontHeight(frame) / 2;
+        placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, gap);
+        UiPlacer bottom = placer;
+        bottom.Gap(MARGINS_LEFT | MARGINS_BOTTOM, gap);
+        for (u32 id : {CHILD_EQUIP, CHILD_NOTE})
+            bottom.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM);
+        placer.Buttons({Child(CHILD_CREATE)}, buttonWidth);
+        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.Place(Child(CHILD_TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT | MARGINS_TAKE_HEIGHT);
+    }
+
+    // It begins with the page of what is held.
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
+        const u32 main = WornBy(agent, EQUIP_MAIN_HAND), held = main ? main : WornBy(agent, EQUIP_OFF_HAND);
+        u32 first = PVP_KIND_FIRST_ARMOR;
+        for (u32 kind = 0; kind < PVP_KINDS; ++kind) {
+            FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);
+            if (PvpItemKindAccepts(kind, ItCliGetItemInfo(held).type))
+                first = kind;
+        }
+        Send(CHILD_TABS, CTL_PAGE_SELECT, first);
+        UpdateButtons();
+    }
+    void ShareDye(const CtlPageNotify& picked) {
+        for (u32 kind = 0; kind < PVP_KINDS && picked.key == CurrentKind(); ++kind) {
+            if (kind != picked.key)
+                FrameSendMessage(Page(kind), PAGE_SET_DYE, picked.a);
+        }
+    }
+    void UpdateButtons() {
+        const bool mayStayUnworn = m_agent == CharCliGetOwnAgentId() && CurrentChoice().item;
+        FrameShow(Child(CHILD_EQUIP), mayStayUnworn);
+        FrameShow(Child(CHILD_NOTE), !mayStayUnworn);
+        FrameEnable(Child(CHILD_CREATE), IsReady());
+        FrameInvalidateLayout(frame);
+    }
+
+    void Create(bool isConfirmed) {
+        constexpr u32 replacesOwnItem = 55532, cannotReplace = 70164;
+        const Choice choice = CurrentChoice();
+        const bool equips = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
+        const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = WornBy(m_agent, slot);
+        if (worn && !isConfirmed && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) {
+            ItemAsk(frame, CHILD_QUESTION, TextEncodeId(replacesOwnItem), TEXT_CREATE);
+        } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
+            ItemTell(frame, CHILD_NOTICE, TextEncodeId(cannotReplace));
+        } else {
+            ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
+                                 equips ? 0 : PVP_ITEM_NOT_EQUIPPED);
+            FrameEnable(Child(CHILD_CREATE), false);
+        }
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+intptr_t PvpItemCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPvpItemCreate>(msg, a, b); }

@@ -1,0 +1,173 @@
+#include "Ui/Game/Item/PvpItemList.h"
+
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Item/PvpItemListEntry.h"
+#include "Ui/UiArt.h"
+
+static bool IsOneOf(u32 value, std::initializer_list<u32> values) { return std::ranges::count(values, value); }
+
+bool PvpItemKindAccepts(u32 kind, u32 itemType) {
+    constexpr u32 armor[] = {ITEM_TYPE_HEAD, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_LEGS, ITEM_TYPE_BOOTS};
+    switch (kind) {
+    case 0: return IsOneOf(itemType, {5, 15, 26, 32, 35});          // for both hands
+    case 1: return IsOneOf(itemType, {2, 22, 27, 28, 36});          // for one
+    case 2: return ItCliGetEquipSlotOfType(itemType) == EQUIP_OFF_HAND;
+    default: return kind < PVP_KINDS && itemType == armor[kind - PVP_KIND_FIRST_ARMOR];
+    }
+}
+
+bool PvpUpgradeFits(u32 itemType, u32 upgradeType) {
+    // Upgrades can also be for a family of items.
+    enum : u32 { ARMOR = 0, WEAPONS = 37, MARTIAL_WEAPONS = 38, OFF_HAND = 39, ALL_HELD = 40, SPELL_WEAPONS = 41 };
+    if (itemType == upgradeType || itemType == ITEM_TYPE_NONE)
+        return true;
+    if (IsOneOf(itemType, {2, 5, 15, 27, 32, 35, 36}))
+        return IsOneOf(upgradeType, {WEAPONS, MARTIAL_WEAPONS, ALL_HELD});
+    if (IsOneOf(itemType, {22, 26}))
+        return IsOneOf(upgradeType, {WEAPONS, SPELL_WEAPONS, ALL_HELD});
+    const u32 slot = ItCliGetEquipSlotOfType(itemType);
+    if (slot == EQUIP_OFF_HAND)
+        return IsOneOf(upgradeType, {OFF_HAND, ALL_HELD});
+    return slot >= EQUIP_CHEST && slot <= EQUIP_GLOVES && upgradeType == ARMOR;
+}
+
+bool PvpItemIsIrreplaceable(u32 item) { return !(~ItCliGetItemInfo(item).flags & (ITEM_PVP | ITEM_UNIQUE)); }
+
+namespace {
+
+bool BelongsBehind(HFrame a, HFrame b) {
+    return FrameSendMessage(a, PVP_ENTRY_GET_ORDER) > FrameSendMessage(b, PVP_ENTRY_GET_ORDER);
+}
+
+class CList : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_class = param.U32();
+        FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
+        const CtlContent list = {0, CtlFrameListProc};
+        CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsBehind);
+        if (IsOfItems())
+            Hears({UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
+        else
+            Hears({UI_MSG_UPGRADE_UNLOCKED, UI_MSG_UPGRADE_LOCKED});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_VIEW && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
+            notify.a.Ref<CtlItemNotify>().code == PVP_ENTRY_NOTIFY_CLICK)
+            Select(notify.a.Ref<CtlItemNotify>().id, true);
+    }
+    // A moment after it was filled, when the texts have given the entries their sizes.
+    void OnTimer(const FrameTimerMsg&) override {
+        if (!Entry(m_selected))
+            return;
+        const f32 listHeight = FrameGetGeometry(List()).size.height;
+        CtlViewSetVertScrollPos(Child(CHILD_VIEW), s32(listHeight - CtlFrameListGetItemRect(List(), m_selected).top));
+    }
+
+    intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
+    intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
+    intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
+    intptr_t SetFilter(FrameArg a, FrameArg) {
+        constexpr u32 items = 394, upgradesOf = 54505;
+        constexpr f32 scrollDelay = 0.25f;
+        if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
+            return 0;
+        const u32 tag = IsOfItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
+        CtlTextSetText(Child(CHILD_TITLE), IsOfItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
+        FrameShow(Child(CHILD_TITLE), tag != TextIdNone);
+        Fill();
+        FrameInvalidateLayout(frame);
+        FrameSetTimer(frame, 0, scrollDelay);
+        return 0;
+    }
+    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+        CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
+        FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
+        if (IsOfItems() && Entry(0)) {
+            const u32 worn = ItCliGetEquippedItem(GmItemGetAgentItems(m_filter.agent), m_filter.slot);
+            const CtlFrameListShow show = {0, worn && (PvpItemIsIrreplaceable(worn) || IsHeroArmor())};
+            FrameSendMessage(List(), CTL_FRAME_LIST_SHOW, &show);
+        }
+        if (m_selected != PVP_LIST_NOTHING && !CanSelect(m_selected))
+            Select(m_selected, false);
+        return 0;
+    }
+    static constexpr UiMessage<CList> MESSAGES[] = {
+        {PVP_LIST_GET_SELECTED, &CList::GetSelected}, {PVP_LIST_HAS_ENTRIES, &CList::HasEntries},
+        {PVP_LIST_SELECT, &CList::OnSelect},          {PVP_LIST_SET_FILTER, &CList::SetFilter},
+        {UI_MSG_ATTRIBUTE_CHANGED, &CList::Refresh},  {UI_MSG_ITEM_EQUIPPED, &CList::Refresh},
+        {UI_MSG_ITEM_UNEQUIPPED, &CList::Refresh},    {UI_MSG_UPGRADE_UNLOCKED, &CList::Refresh},
+        {UI_MSG_UPGRADE_LOCKED, &CList::Refresh},
+    };
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_VIEW };
+
+    bool IsOfItems() const { return m_class == PVP_LIST_OF_ITEMS; }
+    bool IsHeroArmor() const { return m_filter.kind >= PVP_KIND_FIRST_ARMOR && m_filter.agent != CharCliGetOwnAgentId(); }
+    HFrame List() const { return CtlViewGetContent(Child(CHILD_VIEW)); }
+    HFrame Entry(u32 id) const { return CtlFrameListGetItem(List(), id); }
+    bool CanSelect(u32 id) const { return Entry(id) && FrameIsShown(Entry(id)) && FrameIsEnabled(Entry(id)); }
+
+    void Arrange(UiPlacer& placer) override {
+        if (placer.Place(Child(CHILD_TITLE), UiPlacer::STACK).height)
+            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+
+    bool IsEligible(u32 id) const {
+        const auto isOffered = [this](const auto& record) {
+            return record.modelFile && record.flags & m_class && PvpCampaignIsAllowed(record.campaign) &&
+                   (record.profession == PVP_ANY_PROFESSION || record.profession == m_filter.profession);
+        };
+        constexpr u32 neverListed = 0x1;
+        if (IsOfItems())
+            return !IsHeroArmor() && isOffered(ConstItemPvpGetItem(id)) &&
+                   PvpItemKindAccepts(m_filter.kind, ConstItemPvpGetItem(id).itemType);
+        const PvpUpgrade& upgrade = ConstItemPvpGetMod(id);
+        return isOffered(upgrade) && !(upgrade.flags & neverListed) && PvpUpgradeFits(m_filter.itemType, upgrade.itemType);
+    }
+    void Fill() {
+        const PvpEntryRecord record = {!IsOfItems(), m_filter.agent, m_filter.slot};
+        m_selected = PVP_LIST_NOTHING;
+        FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
+        for (u32 id = 1; id < (IsOfItems() ? PVP_ITEMS : PVP_UPGRADES); ++id) {
+            if (IsEligible(id))
+                CtlFrameListAddItem(List(), SIZES, id, PvpItemEntryProc, &record);
+        }
+        if (IsOfItems() || !CtlFrameListIsEmpty(List()))
+            CtlFrameListAddItem(List(), SIZES, 0, PvpItemEntryProc, &record);
+        Refresh();
+    }
+
+    // In the place of one that can't be selected, the first.
+    void Select(u32 wanted, bool tells) {
+        u32 id = wanted;
+        if (!CanSelect(id) && !CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &id))
+            id = PVP_LIST_NOTHING;
+        const u32 before = std::exchange(m_selected, id);
+        for (u32 changed : {before, id}) {
+            if (HFrame entry = Entry(changed))
+                FrameSendMessage(entry, PVP_ENTRY_SET_SELECTED, changed == id);
+        }
+        if (id != before && (tells || id != wanted))
+            FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id);
+    }
+
+    u32 m_class = PVP_LIST_OF_ITEMS;
+    PvpListFilter m_filter = {};
+    u32 m_selected = PVP_LIST_NOTHING;
+};
+
+}  // namespace
+
+intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlAnswerBase(msg, a, UiArtPanelProc) ? 0 : UiCtlInstance<CList>(msg, a, b);
+}

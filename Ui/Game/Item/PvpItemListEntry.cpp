@@ -1,0 +1,112 @@
+#include "Ui/Game/Item/PvpItemListEntry.h"
+
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItem.h"
+#include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Item/PvpItemCreate.h"
+#include "Ui/UiArt.h"
+
+bool PvpCampaignIsAllowed(u32 campaign) { return MsCliGetPvpCampaignMask() >> campaign & 1; }
+
+bool PvpItemIntIsLocked(u32 upgrade) {
+    ASSERT(upgrade < PVP_UPGRADES);
+    return !AcctCliGetUnlockedUpgrades().Test(upgrade);
+}
+
+namespace {
+
+class CEntry : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_record = param.Ref<PvpEntryRecord>();
+        const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
+        FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
+        AddText(CHILD_NAME, nullptr, SIZES);
+        AddText(CHILD_DESCRIPTION, nullptr, SIZES);
+        Refresh({}, {});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
+    }
+    void OnMouseOver(bool) override { FrameInvalidate(frame); }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button != EvtButtonLeft)
+            return;
+        ItemPlaySound(ITEM_SOUND_CHOOSE);
+        FrameNotifyParent(frame, PVP_ENTRY_NOTIFY_CLICK);
+    }
+
+    intptr_t GetOrder(FrameArg, FrameArg) {
+        const bool isBehind = m_record.isUpgrade ? IsLocked() : !IsRequirementMet();
+        return intptr_t(isBehind) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
+    }
+    intptr_t SetSelected(FrameArg a, FrameArg) {
+        m_isSelected = bool(a);
+        FrameInvalidateLayers(frame, 1);
+        return 0;
+    }
+    intptr_t Refresh(FrameArg, FrameArg) {
+        constexpr u32 none = 410;
+        constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
+        const bool isUpgrade = m_record.isUpgrade;
+        const u32 worn = Id() || isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
+        const ItemImageSetRecord image = {0, Id() ? Id() : worn,
+                                          !Id() ? ITEM_IMAGE_OF_ITEM : isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE : ITEM_IMAGE_OF_PVP_ITEM};
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
+
+        ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(none)};
+        if (Id() && isUpgrade) {
+            const UpgradeTexts upgrade = AcctCliDescribeUpgrade(Id(), 0);
+            texts = {upgrade.name, upgrade.description};
+        } else if (Id()) {
+            texts = ItCliGetPvpItemName(Id(), 0);
+        }
+        CtlTextSetText(Child(CHILD_NAME), texts.name);
+        CtlTextSetText(Child(CHILD_DESCRIPTION), texts.description);
+        FrameShow(Child(CHILD_DESCRIPTION), texts.description);
+        UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, IsLocked() ? lockedName : UI_COLOR_LABEL);
+        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, IsLocked() ? UI_COLOR_GREY : IsRequirementMet() ? UI_COLOR_TEXT : unmet);
+        FrameEnable(frame, !IsLocked());
+        return 0;
+    }
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
+                                                     {PVP_ENTRY_SET_SELECTED, &CEntry::SetSelected},
+                                                     {PVP_ENTRY_REFRESH, &CEntry::Refresh}};
+
+private:
+    enum : u32 { CHILD_IMAGE, CHILD_NAME, CHILD_DESCRIPTION };
+
+    u32 Id() const { return FrameGetChildId(frame); }
+    bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }
+    bool IsRequirementMet() const {
+        u32 attribute, rank;
+        if (m_record.isUpgrade || !ItCliGetPvpItemRequirement(Id(), &attribute, &rank) || !rank)
+            return true;
+        u32 cursor = 0;
+        while (const AttributeEntry* entry = CharCliAttribHasAgent(m_record.agent) ? CharCliAttribNextListed(m_record.agent, cursor) : nullptr) {
+            if (entry->attribute == attribute)
+                return entry->effectiveRank >= s32(rank);
+        }
+        return false;
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 line = FrameGetFontHeight(frame), scale = m_record.isUpgrade ? 0.5f : 1;
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT, line / 4);
+        ItemArrangeBeside(placer, Child(CHILD_IMAGE), {ITEM_CELL_SIZE.width * scale, ITEM_CELL_SIZE.height * scale},
+                          Child(CHILD_NAME), Child(CHILD_DESCRIPTION), line / 2);
+    }
+
+    PvpEntryRecord m_record = {};
+    bool m_isSelected = false;
+};
+
+}  // namespace
+
+intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEntry>(msg, a, b); }
