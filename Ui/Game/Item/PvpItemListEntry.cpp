@@ -14,7 +14,7 @@ bool PvpCampaignIsAllowed(u32 campaign) { return MsCliGetPvpCampaignMask() >> ca
 
 bool PvpItemIntIsLocked(u32 upgrade) {
     ASSERT(upgrade < PVP_UPGRADES);
-    return !AcctCliGetUnlockedUpgrades().Test(upgrade);
+    return !AcctCliGetUnlockedUpgrades().Get(upgrade);
 }
 
 namespace {
