@@ -2,6 +2,7 @@
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Practice/ArtControls.h"
+#include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtSkills.h"
@@ -122,6 +123,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     ContentAddFigures(files);
+    ContentAddItemArt(files);
     ContentAddScenery(files);
     ContentAddPregameArt(files);
     ContentAddWorld(files);

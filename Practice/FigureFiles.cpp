@@ -1,4 +1,5 @@
 #include "Practice/FigureFiles.h"
+#include "Practice/ArtItems.h"
 
 #include <array>
 #include <map>
@@ -48,6 +49,8 @@ public:
         ModelFile model;
         model.meshes = FigureMakePart(part, style, false);
         model.materials = {{m_blank, SKIN_SLOT}, {m_blank, CLOTH_SLOT}};
+        if (part != FigurePart::Face && part != FigurePart::Hair)
+            ContentAddArmorIcon(m_files, m_next, part);
         return Add(ModelWrite(model), 2);
     }
     u32 AddSkeleton() {

@@ -42,15 +42,6 @@ void Then(ServerLink& link, u32 ms, std::function<void()> what) {
     });
 }
 
-void Approach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
-    const auto found = link.visit.places.find(agent);
-    if (found == link.visit.places.end())
-        return;
-    const Vec2 here = Position(link.visit), way = found->second - here;
-    const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
-    Then(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
-}
-
 void Strike(ServerLink& link) {
     constexpr u32 swingMs = 1300;
     if (link.visit.foeHealth <= 0)
@@ -69,6 +60,15 @@ void Greet(ServerLink& link) {
 }
 
 }  // namespace
+
+void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
+    const auto found = link.visit.places.find(agent);
+    if (found == link.visit.places.end())
+        return;
+    const Vec2 here = Position(link.visit), way = found->second - here;
+    const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
+    Then(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
+}
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
     constexpr u32 collidesAndTurns = 5, start = 1000;
@@ -128,14 +128,14 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
         return true;
     }
     case CharMsgSend46.MsgCode: return ++link.visit.order, true;
-    case CharMsgSend57.MsgCode: return Approach(link, record[1], [] {}), true;
+    case CharMsgSend57.MsgCode: return ServerApproach(link, record[1], [] {}), true;
     case CharMsgSend44.MsgCode:
         if (record[1] == SERVER_FOE)
-            Approach(link, SERVER_FOE, [&link] { Strike(link); });
+            ServerApproach(link, SERVER_FOE, [&link] { Strike(link); });
         return true;
     case CharMsgSend63.MsgCode:
         if (record[1] == SERVER_WARDEN)
-            Approach(link, SERVER_WARDEN, [&link] { Greet(link); });
+            ServerApproach(link, SERVER_WARDEN, [&link] { Greet(link); });
         return record[1] == SERVER_WARDEN;
     default: return false;
     }

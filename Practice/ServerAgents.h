@@ -2,6 +2,7 @@
 #include "Base/rtl/MapPoint.h"
 
 #include <chrono>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -44,6 +45,8 @@ struct ServerCharacter {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
+// The player walks up to the agent, unless he gives another order on the way.
+void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
 void ServerHurtFoe(ServerLink& link, f32 fraction);         // by the player; it gets up again after a while
 
 void ServerAgentsEnter(ServerLink& link);

@@ -62,6 +62,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     ServerSkillEnter(link, profession, level);
     ServerAgentsEnter(link);
+    ServerItemsEnter(link, profession);
     ServerQuestEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
@@ -100,6 +101,8 @@ void ServerGameGreet(ServerLink& link) {
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
+    if (ServerItemsAnswer(link, record))
+        return;
     if (ServerAgentsAnswer(link, record) || ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record))
         return;
     switch (record[0]) {

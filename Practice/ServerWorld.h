@@ -1,6 +1,7 @@
 #pragma once
 #include "Game/Client/CharSummary.h"
 #include "Net/Conn/GcAccount.h"
+#include "Practice/ServerItems.h"
 #include "Practice/ServerSkill.h"
 
 #include <map>
@@ -32,6 +33,7 @@ struct ServerWorld {
     std::u16string account;                             // that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
     GcCharacterRecord player = {};                      // the character that was chosen last
+    std::map<std::u16string, ServerInventory> inventories;      // by the characters' names
     std::map<std::u16string, ServerBuild> builds;       // by the character's name
 };
 

@@ -4,6 +4,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Model/CpsApi.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Game/Item/GmTipItem.h"
@@ -21,6 +22,11 @@ constexpr u32 DIGIT_IN_USE = 11;
 constexpr u32 PREFERENCE_SHOW_RARITY = 88;
 enum : u32 { LAYER_BACKGROUND = 1, LAYER_ICON = 2, LAYER_FRAME = 4, LAYER_MARKS = 5, LAYER_COUNT = 6 };
 
+// As a server delivers it, or only the part that is needed here.
+bool HasFile(u32 file) {
+    return FileArchiveHasStream(nullptr, file, 0) || FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
+}
+
 // Lies over an icon whose file is still being fetched. Create parameter: the file.
 class CFetching : public CUiCtl {
 public:
@@ -36,7 +42,7 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override {
         constexpr f32 fadeSeconds = 0.75f;
-        if (!FileArchiveHasStream(nullptr, m_file, 0))
+        if (!HasFile(m_file))
             return FrameSetTimer(frame, 0, POLL_SECONDS);
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
         FrameInvalidate(FrameGetParent(frame));
@@ -142,7 +148,7 @@ private:
         FrameDestroy(FrameGetChild(m_frame, CHILD_FETCHING));
         const Look look = IsEmpty() ? Look{} : GetLook();
         const u32 file = look.flags & ITEM_COMPOSITE ? CompositeGetGeometry(look.model) : look.model;
-        if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0))
+        if (FileIsId(file) && !HasFile(file))
             FrameCreate(m_frame, FRAME_STYLE_FILL, CHILD_FETCHING, UiCtlInstance<CFetching>, file);
     }
 

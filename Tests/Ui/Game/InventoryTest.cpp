@@ -1,0 +1,199 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Game/Const/ConstColor.h"
+#include "Practice/ArtItems.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Item/GmGold.h"
+#include "Ui/Game/Item/GmItemSplit.h"
+#include "Ui/Game/Item/InvSlot.h"
+
+namespace {
+
+class Inventory : public ItemStage {
+protected:
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3 };
+
+    Inventory() {
+        Open(GM_WINDOW_INVENTORY);
+        Click(Bag(0));
+    }
+    HFrame Bag(u32 bag) { return In(GM_WINDOW_INVENTORY, {BAGS, bag}); }
+    HFrame Slot(u32 slot, u32 bag = 0) { return In(GM_WINDOW_INVENTORY, {bag, slot}); }
+    HFrame Worn(u32 slot) { return In(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
+    bool Holds(u32 bag, u32 slot, u32 item) { return player.Until([=] { return ItCliGetBagItems(bag)[slot] == item; }); }
+    bool Wears(u32 slot, u32 item) { return player.Until([=] { return ItCliGetEquippedItem(OWN, slot) == item; }); }
+};
+
+TEST_F(Inventory, MovesSwapsAndEquips) {
+    EXPECT_TRUE(player.Sees("\"Inventory: "));
+    PointAt(Slot(0));
+    EXPECT_TRUE(player.Sees("Staff of Still Water"));
+    player.Picture("Inventory");
+
+    Drag(Slot(2), Slot(12));
+    EXPECT_TRUE(Holds(0, 12, TONICS));
+    Drag(Slot(12), Slot(3));
+    EXPECT_TRUE(Holds(0, 12, DYE));
+    EXPECT_EQ(Sent(119), "10, 1, 12; 10, 1, 3");
+    Drag(Slot(3), Slot(3));
+    Drag(Slot(3), Worn(EQUIP_OFF_HAND));
+    EXPECT_EQ(Sent(119) + Sent(54), "") << "its own slot, and one that it doesn't fit";
+
+    Drag(Slot(1), Worn(EQUIP_OFF_HAND));
+    EXPECT_TRUE(Wears(EQUIP_OFF_HAND, SHIELD));
+    Click(Slot(0), true);
+    EXPECT_TRUE(Wears(EQUIP_MAIN_HAND, STAFF));
+    Drag(Worn(EQUIP_CHEST), Slot(0));
+    EXPECT_EQ(Sent(85), "") << "what is worn doesn't change places";
+    Drag(Worn(EQUIP_CHEST), Bag(1));
+    EXPECT_TRUE(Holds(1, 1, COAT));
+}
+
+TEST_F(Inventory, ADragThatRestsOnABagOpensIt) {
+    Lift(Slot(2));
+    PointAt(Bag(1));
+    Settle(40);
+    ASSERT_TRUE(Slot(0)) << "the drag's source lives on";
+    DropOn(Slot(4, 1));
+    EXPECT_TRUE(Holds(1, 4, TONICS));
+    EXPECT_FALSE(Slot(0));
+    EXPECT_EQ(Ask([] { return PrGetInt(PrIntInventoryBag); }), 2);
+}
+
+TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
+    Lift(Slot(2));
+    player.Hears(346, TONICS);
+    DropOn(Slot(12));
+    EXPECT_EQ(Sent(119), "");
+
+    Drag(Slot(4), Bag(TRASH));
+    EXPECT_TRUE(player.Sees("Destroy 125 Timber"));
+    player.Picture("InventoryTrash");
+    player.Hears(346, TIMBER);
+    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
+
+    Drag(Bag(1), Bag(TRASH));
+    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "a bag that isn't empty";
+    Drag(Slot(5), Bag(TRASH));
+    player.Clicks("\"OK\"");
+    EXPECT_EQ(Sent(110), "13");
+}
+
+TEST_F(Inventory, SplitsAStack) {
+    player.net.Window().KeyDown(EvtKeyShift);
+    Drag(Slot(2), Slot(10));
+    player.net.Window().KeyUp(EvtKeyShift);
+    ASSERT_TRUE(player.Sees("All (12)"));
+    player.Types(u"15");
+    player.Picture("InventorySplit");
+    player.Hears(349, TONICS, 9);
+    player.Clicks("All (9)");
+    player.Types(u"4");
+    player.Presses(EvtKeyEnter);
+    EXPECT_EQ(Sent(122), "10, 4, 1, 10");
+}
+
+TEST_F(Inventory, StoresItemsAndGold) {
+    enum : u32 { TABS = 0, MATERIALS = 14, DEPOSIT_PROMPT = 4, GOLD_EDIT = 1 };
+    player.Hears(131, SERVER_KEEPER, 0, 1);
+    ASSERT_TRUE(player.Sees("Deposit Gold"));
+    Drag(Slot(4), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    EXPECT_TRUE(Holds(BAG_MATERIALS, 0, TIMBER));
+    Drag(Slot(2), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    Drag(Slot(2), In(GM_WINDOW_STORAGE, {TABS, 0}));
+    EXPECT_TRUE(Holds(BAG_STORAGE, 0, TONICS));
+    player.Picture("Storage");
+    Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+
+    player.Clicks("Deposit Gold");
+    player.Clicks("All (1p 250g)");
+    player.Picture("StorageGold");
+    player.Hears(338, OWN, 1000);
+    player.Clicks("\"Deposit\"");
+    EXPECT_EQ(Sent(129), "0, 4250") << "no more than there is by then";
+
+    const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
+        {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
+    for (const auto& c : limits) {
+        for (auto [code, amount] : {std::pair{338, ~0u}, {339, ~0u}, {323, c.carried}, {336, c.stored}})
+            player.Hears(code, OWN, amount);
+        EXPECT_EQ(Ask(GmGoldMaxDeposit), c.deposit);
+        EXPECT_EQ(Ask(GmGoldMaxWithdraw), c.withdraw);
+    }
+}
+
+TEST_F(Inventory, SalvagesWithAKit) {
+    constexpr u32 kit = 100, axe = 101, part = 102, kitKind = 606 << 20 | KIT_SALVAGE << 8;
+    Give(kit, {9618, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(axe, {9602, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    Give(part, {9618, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    Click(Slot(10), true);
+    Click(Slot(2));
+    EXPECT_EQ(Sent(124), "") << "a tonic has nothing to save";
+    Click(Slot(10), true);
+    Click(Slot(11));
+    EXPECT_EQ(Sent(124), "1, 100, 101");
+
+    player.Hears(359, OWN, axe, 1, &part);
+    ASSERT_TRUE(player.Sees("chance of 50"));
+    player.Picture("Salvage");
+    player.Clicks("Crafting materials");
+    player.Clicks("\"Salvage\"");
+    player.Clicks("\"No\"");
+    EXPECT_EQ(Sent(127), "");
+    player.Clicks("Keen Edge");
+    Click(In(GM_WINDOW_SALVAGE, {2}));
+    EXPECT_EQ(Sent(128) + Sent(125), "0");
+    EXPECT_FALSE(In(GM_WINDOW_SALVAGE));
+}
+
+TEST_F(Inventory, UpgradesAfterAsking) {
+    constexpr u32 edge = 100, result = 101, forStaves = 603 << 20 | 26 << 8;
+    Give(edge, {9618, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX}, 1, forStaves, ITEM_NO_RECIPE,
+                FIRST_BAG_ID, 10});
+    Give(result, {9603, {ITEM_MODEL_STAFF, 26}});
+    Click(Slot(10), true);
+    Click(Slot(0));
+    EXPECT_EQ(Sent(133), "1, 8");
+    player.Hears(366, OWN, result, 0, &result);
+    EXPECT_EQ(Sent(132), "1, 100");
+    player.Hears(365, 1, edge);
+    ASSERT_TRUE(player.Sees("This is what"));
+    player.Picture("Upgrade");
+    player.Clicks("\"Cancel\"");
+    EXPECT_EQ(Sent(134) + Sent(135), "-");
+}
+
+TEST_F(Inventory, DyesArmour) {
+    enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
+    constexpr u32 blue = 100;
+    Give(blue, {9608, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED}, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Click(Slot(3), true);
+    Click(Worn(EQUIP_CHEST));
+    ASSERT_TRUE(In(GM_WINDOW_DYE));
+    Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 1}));
+    Drag(Slot(10), In(GM_WINDOW_DYE, {DYES + 2}));
+    player.Picture("Dye");
+    Drag(Slot(10), In(GM_WINDOW_DYE, {DYES + 1}));
+    EXPECT_TRUE(player.Sees("More of the same dye"));
+    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_DYE, {APPLY})));
+    Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 3}));
+    Click(In(GM_WINDOW_DYE, {APPLY}));
+    EXPECT_EQ(Sent(111), "4, 3, 100, 100, 11") << "one dye fills one slot only";
+}
+
+TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
+    Open(GM_WINDOW_BAGS);
+    Open(GM_WINDOW_EQUIP_SETS);
+    player.Hears(322, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
+    player.Hears(334, OWN, GEM, 40, 0);
+    Open(GM_WINDOW_UNCLAIMED_ITEMS);
+    EXPECT_FALSE(Slot(0)) << "the first bags are in the other window now";
+    player.Picture("Bags");
+    player.Clicks("Take All");
+    EXPECT_EQ(Sent(120), "40");
+    player.Hears(334, OWN, GEM, 2, 0);
+    EXPECT_FALSE(In(GM_WINDOW_UNCLAIMED_ITEMS));
+}
+
+}  // namespace

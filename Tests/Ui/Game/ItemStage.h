@@ -1,0 +1,110 @@
+#pragma once
+#include "Net/Conn/ItMsg.h"
+#include "Practice/ServerItems.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
+
+#include <sstream>
+
+// A player in the practice town, who handles items with the pointer.
+class ItemStage : public testing::Test {
+protected:
+    // What the practice server gives a character. The first bag holds them from the staff on.
+    enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
+    static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
+
+    ItemStage() { player.EntersWorld(SERVER_TOWN); }
+
+    template <typename F>
+    auto Ask(F question) {
+        decltype(question()) answer;
+        player.net.Do([&] { answer = question(); });
+        return answer;
+    }
+    void Settle(u32 frames = 3) {
+        while (frames--)
+            player.net.Window().Run();
+    }
+    void Open(u32 window, FrameArg param = {}) {
+        player.net.Do([&] { GmViewOpenWindow(window, param); });
+        Settle();
+    }
+    // By its child ids; 0 when it isn't there.
+    HFrame In(u32 window, std::initializer_list<u32> path = {}) {
+        return Ask([&] {
+            HFrame frame = GmViewGetWindow(window);
+            for (u32 id : path)
+                frame = frame ? FrameGetChild(frame, id) : 0;
+            return frame;
+        });
+    }
+    bool IsEnabled(HFrame frame) { return Ask([=] { return FrameIsEnabled(frame); }); }
+
+    void PointAt(HFrame frame) {
+        ASSERT_TRUE(frame);
+        const FramePoint at = Ask([=] {
+            const FrameSize size = FrameGetGeometry(frame).size;
+            return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0) * (1 / FrameGetPixelSize());
+        });
+        player.net.Window().Move(at.x, at.y);
+        Settle(1);
+    }
+    void Click(HFrame frame, bool twice = false) {
+        PointAt(frame);
+        player.net.Window().Press(EvtButtonLeft, twice);
+        Settle(1);
+        player.net.Window().Release();
+        Settle();
+    }
+    void Lift(HFrame frame) {
+        PointAt(frame);
+        player.net.Window().Press();
+        Settle(1);
+        player.net.Window().Move(500, 760);
+        Settle(1);
+    }
+    void DropOn(HFrame frame) {
+        PointAt(frame);
+        player.net.Window().Release();
+        Settle();
+    }
+    void Drag(HFrame from, HFrame to) {
+        Lift(from);
+        DropOn(to);
+    }
+
+    void Give(u32 id, const ServerItem& item) {
+        player.AtGameServer([&](ServerLink& link) {
+            ServerSendItem(link, id, item);
+            if (item.bag)
+                link.Send(321, OWN, id, item.bag, item.slot);
+        });
+        Settle();
+    }
+
+    // The fields of each such message that the server got since the last call, one after another.
+    std::string Sent(u32 code) {
+        constexpr u32 marker = 136;
+        static u32 count = 0;
+        player.net.Do([] { ItMsgSend136(++count % 256); });
+        player.net.Until([&] { return Lines(marker).ends_with(std::to_string(count % 256)); });
+        const std::string all = Lines(code), fresh = all.substr(std::exchange(m_read[code], all.size()));
+        return fresh.starts_with("; ") ? fresh.substr(2) : fresh;
+    }
+
+    Player player;
+
+private:
+    std::string Lines(u32 code) {
+        constexpr size_t fieldsFrom = 31;
+        std::istringstream log(player.net.Log());
+        std::string all;
+        for (std::string line; std::getline(log, line);) {
+            if (line.starts_with(StrFormat("game < %3u ", code)))
+                all += (all.empty() ? "" : "; ") + (line.size() > fieldsFrom ? line.substr(fieldsFrom) : "-");
+        }
+        return all;
+    }
+
+    std::map<u32, size_t> m_read;
+};
