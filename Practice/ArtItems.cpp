@@ -320,10 +320,6 @@ void AddCells(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1}, Sheet(256, 256, {51.2f, 64}, 64, 20, SlotPicture)});
     files.push_back({{ITEM_FILE_LOCKED}, Picture(64, 64, Lock)});
     files.push_back({{ITEM_FILE_PROTECTED}, Picture(32, 64, [](Pen& p) { p.ink = GOLD, Lock(p); })});
-    files.push_back({{ITEM_FILE_FETCHING}, Picture(64, 64, [](Pen& p) {
-        for (f32 x : {16.f, 28.f, 40.f})
-            p.Dot(LINEN, {x, 28}, 3.5f);
-    })});
     files.push_back({{ITEM_FILE_TRASH}, Picture(32, 64, Bin)});
     files.push_back({{ITEM_FILE_SALVAGE_ICONS}, Sheet(256, 256, {64, 64}, 56, 11, [](Pen& p, u32) { Timber(p); })});
     files.push_back({{ITEM_FILE_COINS}, Sheet(64, 32, {32, 32}, 32, 2, [](Pen& p, u32 cell) {
@@ -343,7 +339,7 @@ void AddControls(std::vector<ContentFile>& files) {
     };
     files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, border(0x6C5E48, 1.5f)});
     files.push_back({{ITEM_FILE_TILE_CHOSEN}, border(0xFFE098, 3)});
-    files.push_back({{ITEM_FILE_VISIBILITY_LIT, ITEM_FILE_BAG_BUTTON_LIT},
+    files.push_back({{ITEM_FILE_BAG_BUTTON_LIT},
                      Picture(32, 32, [](Pen& p) { p.Box(0xFFE098, {1, 1}, {31, 31}, 5, 2); })});
     files.push_back({{ITEM_FILE_SWATCH}, Sheet(128, 32, {32, 32}, 32, 4, [](Pen& p, u32 cell) {
         p.Box(cell == 3 ? RED : cell == 2 ? 0xFFE098 : 0x6C5E48, {1, 1}, {31, 31}, 4, cell == 3 ? 0 : 2);

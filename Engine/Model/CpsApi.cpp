@@ -248,11 +248,16 @@ HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     if (!mask || ConstColorIsDefault(color, flags))
         return image.release();
 
-    const HandlePtr<HGrTexture> tinted(GrTextureDuplicateHandle(image.get()));
+    // Alpha alone can be written only into a block format, whatever format the file has.
+    const auto copyImage = [&] {
+        HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, SIZE, 0, IMAGE_FLAGS);
+        GrTextureBltFull(copy, {0, 0}, image.get(), 0);
+        return copy;
+    };
+    const HandlePtr<HGrTexture> tinted(copyImage());
     CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(color, flags, dye));
     GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
-    HGrTexture picture = GrTextureCreateEmpty(IMG_DXT3, SIZE, 0, IMAGE_FLAGS);
-    GrTextureBltFull(picture, {0, 0}, image.get(), 0);
+    HGrTexture picture = copyImage();
     GrTextureBltFull(picture, {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
     return picture;
 }
