@@ -112,7 +112,9 @@ u32 ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise) {
 bool ItCliGetModifierFlag(u32 item, u32 modifier) { return FindModifier(ItemOrEmpty(item).modifiers, modifier); }
 
 // These values index tables; one beyond its table counts as none.
-static u32 GetKind(u32 item, u32 modifier, u32 none) { return std::min(ItCliGetModifierValue(item, modifier, none), none); }
+static u32 GetKind(u32 item, u32 modifier, u32 none) {
+    return std::min(ItCliGetModifierValue(item, modifier, none), none);
+}
 u32 ItCliGetMaterialKind(u32 item) { return GetKind(item, MODIFIER_MATERIAL, ITEM_NO_MATERIAL); }
 u32 ItCliGetKitKind(u32 item) { return GetKind(item, MODIFIER_KIT_KIND, ITEM_NO_KIT); }
 u32 ItCliGetBookKind(u32 item) { return GetKind(item, MODIFIER_BOOK_KIND, ITEM_NO_BOOK); }

@@ -220,7 +220,9 @@ void ItCliOnItemModel(u32 item, u32 model, u32 flags, u32 value) {
         record.info.value = value;
     });
 }
-void ItCliOnItemQuantity(u32 item, u32 quantity) { ChangeItem(item, [=](CItem& record) { record.quantity = quantity; }); }
+void ItCliOnItemQuantity(u32 item, u32 quantity) {
+    ChangeItem(item, [=](CItem& record) { record.quantity = quantity; });
+}
 void ItCliOnItemWeaponSets(u32 item, u32 sets) { ChangeItem(item, [=](CItem& record) { record.weaponSets = sets; }); }
 void ItCliOnItemColor(u32 item, u32 color) {
     if (CItem* record = NeedItem(item)) {
@@ -265,7 +267,9 @@ void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
     PutIn(first, placeB);
     PutIn(second, placeA);
 }
-void ItCliOnEquipmentHidden(u32 inventory, u32 slot) { SetShown(inventory, ItCliGetEquippedItem(inventory, slot), false); }
+void ItCliOnEquipmentHidden(u32 inventory, u32 slot) {
+    SetShown(inventory, ItCliGetEquippedItem(inventory, slot), false);
+}
 void ItCliOnEquipmentShown(u32 inventory, u32 item) { SetShown(inventory, item, true); }
 
 void ItCliOnOwnInventory(u32 inventory) {

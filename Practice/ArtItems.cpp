@@ -19,7 +19,9 @@ class Pen {
 public:
     explicit Pen(f32 units, u32 width, u32 height) : canvas(width, height), m_scale(f32(height) / units) {}
 
-    void Line(u32 color, ArtPoint a, ArtPoint b, f32 width) { canvas.Line(Color(color), At(a), At(b), width * m_scale); }
+    void Line(u32 color, ArtPoint a, ArtPoint b, f32 width) {
+        canvas.Line(Color(color), At(a), At(b), width * m_scale);
+    }
     void Dot(u32 color, ArtPoint centre, f32 radius) { Line(color, centre, centre, 2 * radius); }
     void Shape(u32 color, std::vector<ArtPoint> corners) {
         for (ArtPoint& corner : corners)
@@ -69,7 +71,8 @@ ArtFile Sheet(u32 width, u32 height, ArtPoint cell, f32 units, u32 count, const 
         paint(pen, i);
         const u32 left = u32(std::lround(f32(i % columns) * cell.x)), top = i / columns * u32(cell.y);
         for (u32 y = 0; y < pen.canvas.height; ++y)
-            std::copy_n(&pen.canvas.pixels[y * pen.canvas.width], pen.canvas.width, &sheet.pixels[(top + y) * width + left]);
+            std::copy_n(&pen.canvas.pixels[y * pen.canvas.width], pen.canvas.width,
+                        &sheet.pixels[(top + y) * width + left]);
     }
     return sheet.ToTga();
 }
@@ -269,7 +272,10 @@ void Coin(Pen& p, u32 color, u32 shade) {
     p.Ring(shade, {16, 15.5f}, 7, 1.4f);
 }
 void Arrow(Pen& p, f32 x, f32 y) {
-    p.Path(PALE, {{16 - 3 * x - 7 * y, 16 - 3 * y - 7 * x}, {16 + 4 * x, 16 + 4 * y}, {16 - 3 * x + 7 * y, 16 - 3 * y + 7 * x}}, 3.5f);
+    p.Path(
+        PALE,
+        {{16 - 3 * x - 7 * y, 16 - 3 * y - 7 * x}, {16 + 4 * x, 16 + 4 * y}, {16 - 3 * x + 7 * y, 16 - 3 * y + 7 * x}},
+        3.5f);
 }
 // Always, only in the field, only in towns, never
 void Eye(Pen& p, u32 state) {
@@ -286,13 +292,23 @@ void AddCursors(std::vector<ContentFile>& files) {
         {ITEM_FILE_CURSOR_REFUSED, [](Pen& p) { Pointer(p, 0xB0A490); }},
         {ITEM_FILE_CURSOR_ACCEPTED, [](Pen& p) { Pointer(p, 0xA8E088); }},
         {ITEM_FILE_CURSOR_USE, [](Pen& p) { Pointer(p, GOLD); }},
-        {ITEM_FILE_CURSOR_NO, [](Pen& p) { p.Ring(RED, {22, 22}, 8, 2.5f), p.Line(RED, {17, 27}, {27, 17}, 2.5f); }},
-        {ITEM_FILE_CURSOR_DYE, [](Pen& p) { p.Shape(RED, {{22, 11}, {27, 21}, {17, 21}}), p.Dot(RED, {22, 23}, 5.5f); }},
+        {ITEM_FILE_CURSOR_NO,
+         [](Pen& p) {
+             p.Ring(RED, {22, 22}, 8, 2.5f), p.Line(RED, {17, 27}, {27, 17}, 2.5f);
+         }},
+        {ITEM_FILE_CURSOR_DYE,
+         [](Pen& p) {
+             p.Shape(RED, {{22, 11}, {27, 21}, {17, 21}}), p.Dot(RED, {22, 23}, 5.5f);
+         }},
         {ITEM_FILE_CURSOR_TOOL, [](Pen& p) { Tool(p, STEEL); }},
         {ITEM_FILE_CURSOR_SALVAGE_PARTS, [](Pen& p) { Tool(p, GOLD); }},
-        {ITEM_FILE_CURSOR_LENS, [](Pen& p) { p.Line(WOOD, {24, 24}, {30, 30}, 3), p.Ring(GOLD, {20, 20}, 7, 2); }},
+        {ITEM_FILE_CURSOR_LENS,
+         [](Pen& p) {
+             p.Line(WOOD, {24, 24}, {30, 30}, 3), p.Ring(GOLD, {20, 20}, 7, 2);
+         }},
         {ITEM_FILE_CURSOR_GRAB, Hand},
-        {ITEM_FILE_CURSOR_TURN, [](Pen& p) {
+        {ITEM_FILE_CURSOR_TURN,
+         [](Pen& p) {
              for (auto [color, width] : {std::pair{DARK, 5.f}, {PALE, 2.5f}})
                  p.Path(color, {{9, 11}, {4, 16}, {9, 21}, {4, 16}, {28, 16}, {23, 11}, {28, 16}, {23, 21}}, width);
          }},
@@ -344,7 +360,8 @@ void AddControls(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_SWATCH}, Sheet(128, 32, {32, 32}, 32, 4, [](Pen& p, u32 cell) {
         p.Box(cell == 3 ? RED : cell == 2 ? 0xFFE098 : 0x6C5E48, {1, 1}, {31, 31}, 4, cell == 3 ? 0 : 2);
     })});
-    files.push_back({{ITEM_FILE_VISIBILITY}, Sheet(128, 64, {24, 24}, 32, 8, [](Pen& p, u32 cell) { Eye(p, cell / 2); })});
+    files.push_back(
+        {{ITEM_FILE_VISIBILITY}, Sheet(128, 64, {24, 24}, 32, 8, [](Pen& p, u32 cell) { Eye(p, cell / 2); })});
     files.push_back({{ITEM_FILE_VISIBILITY_BUTTON}, Sheet(64, 32, {24, 24}, 32, 2, [](Pen& p, u32 isOpen) {
         Plate(p, isOpen ? 0x6C5830 : 0x282420, 0x6C5E48);
     })});
@@ -373,9 +390,12 @@ void AddControls(std::vector<ContentFile>& files) {
     })});
 
     const auto alcove = [](u32 light) {
-        return ArtCompute(64, 64, [=](f32 x, f32 y) {
-            return ArtMix(ArtRgb(light), ArtRgb(0x14110E), std::min(1.f, 1.9f * std::hypot(x - 0.5f, (y - 0.55f) * 0.8f)));
-        }).ToTga();
+        return ArtCompute(64, 64,
+                          [=](f32 x, f32 y) {
+                              return ArtMix(ArtRgb(light), ArtRgb(0x14110E),
+                                            std::min(1.f, 1.9f * std::hypot(x - 0.5f, (y - 0.55f) * 0.8f)));
+                          })
+            .ToTga();
     };
     files.push_back({{ITEM_FILE_EQUIPMENT_OWN}, alcove(0x5C5040)});
     files.push_back({{ITEM_FILE_EQUIPMENT_HERO}, alcove(0x405060)});
@@ -418,14 +438,20 @@ void AddItems(std::vector<ContentFile>& files) {
         return Solid{color, {{{0, 0, from}, width, depth}, {{0, 0, to}, width, depth}}};
     };
     const auto lump = [&](u32 color) { return std::vector{rod(color, -7, -4, 4, 4)}; };
-    const struct { u32 file; Painter icon; std::vector<Solid> solids; Painter mask; } items[] = {
-        {ITEM_MODEL_SWORD, Sword, {rod(STEEL, -30, -4, 0.4f, 1.4f), rod(GOLD, -4, -3.5f, 0.9f, 4), rod(WOOD, -3, 3, 0.8f, 0.8f)}},
+    const struct { u32 file; Painter icon; std::vector<Solid> solids; Painter mask;
+    } items[] = {
+        {ITEM_MODEL_SWORD,
+         Sword,
+         {rod(STEEL, -30, -4, 0.4f, 1.4f), rod(GOLD, -4, -3.5f, 0.9f, 4), rod(WOOD, -3, 3, 0.8f, 0.8f)}},
         {ITEM_MODEL_STAFF, Staff, {rod(WOOD, -32, 26, 0.8f, 0.8f), rod(0x70C8F0, -35, -34, 2.2f, 2.2f)}},
         {ITEM_MODEL_SHIELD, Shield, {rod(0x3C5C8C, -5, 5, 1, 9)}},
         {ITEM_MODEL_BACKPACK, Backpack, lump(LEATHER)},
         {ITEM_MODEL_POUCH, Pouch, lump(LEATHER)},
         {ITEM_MODEL_TONIC, [](Pen& p) { Flask(p, 0x58B060); }, lump(0x58B060)},
-        {ITEM_MODEL_DYE, [](Pen& p) { Flask(p, RED); }, lump(RED), [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
+        {ITEM_MODEL_DYE, [](Pen& p) { Flask(p, RED); }, lump(RED),
+         [](Pen& p) {
+             p.Dot(PALE, {26, 41}, 12.5f);
+         }},
         {ITEM_MODEL_KIT, Kit, lump(STEEL)},
         {ITEM_MODEL_TIMBER, Timber, lump(WOOD)},
         {ITEM_MODEL_CLOTH, Cloth, lump(PALE)},

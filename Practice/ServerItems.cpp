@@ -15,8 +15,23 @@ using namespace ItemClient;
 namespace {
 
 enum Text : u32 {
-    MERCHANT = 9600, KEEPER, SWORD, STAFF, SHIELD, BACKPACK, POUCH, TONIC, DYE, FEATHER, GEM, COAT, TROUSERS, BOOTS, GLOVES,
-    TIMBER = 2527, CLOTH = 2554,
+    MERCHANT = 9600,
+    KEEPER,
+    SWORD,
+    STAFF,
+    SHIELD,
+    BACKPACK,
+    POUCH,
+    TONIC,
+    DYE,
+    FEATHER,
+    GEM,
+    COAT,
+    TROUSERS,
+    BOOTS,
+    GLOVES,
+    TIMBER = 2527,
+    CLOTH = 2554,
 };
 enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
 enum Refusal : u32 { NO_GOLD = 3, NO_ROOM = 5, NOT_OFFERED = 10 };
@@ -184,7 +199,8 @@ public:
 
     void SetGold(u32 carried, u32 stored) {
         m_link.Send(carried > m_own.gold ? 323 : 338, SERVER_INVENTORY, u32(std::abs(s64(carried) - m_own.gold)));
-        m_link.Send(stored > m_own.storedGold ? 336 : 339, SERVER_INVENTORY, u32(std::abs(s64(stored) - m_own.storedGold)));
+        m_link.Send(stored > m_own.storedGold ? 336 : 339, SERVER_INVENTORY,
+                    u32(std::abs(s64(stored) - m_own.storedGold)));
         m_own.gold = carried;
         m_own.storedGold = stored;
     }
@@ -222,7 +238,9 @@ public:
     }
     void Deal(u32 kind, std::span<const u32> items, std::span<const u8> quantities) {
         const u32 quantity = quantities.empty() ? 0 : quantities[0];
-        const u32 result = items.empty() ? NOT_OFFERED : kind == VENDOR_BUY ? Buy(items[0], quantity) : Sell(items[0], quantity);
+        const u32 result = items.empty()        ? NOT_OFFERED
+                           : kind == VENDOR_BUY ? Buy(items[0], quantity)
+                                                : Sell(items[0], quantity);
         if (result)
             m_link.Send(199, kind, result);
         else
@@ -259,7 +277,8 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
 }
 
 void ServerItemsEnter(ServerLink& link, u32 profession) {
-    const ServerInventory& own = link.world.inventories.try_emplace(link.world.player.name, Begin(profession)).first->second;
+    const ServerInventory& own =
+        link.world.inventories.try_emplace(link.world.player.name, Begin(profession)).first->second;
     link.Send(325, SERVER_INVENTORY);
     for (const auto& [id, item] : own.items)
         ServerSendItem(link, id, item);

@@ -20,7 +20,9 @@ protected:
     HFrame Bag(u32 bag) { return In(GM_WINDOW_INVENTORY, {BAGS, bag}); }
     HFrame Slot(u32 slot, u32 bag = 0) { return In(GM_WINDOW_INVENTORY, {bag, slot}); }
     HFrame Worn(u32 slot) { return In(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
-    bool Holds(u32 bag, u32 slot, u32 item) { return player.Until([=] { return ItCliGetBagItems(bag)[slot] == item; }); }
+    bool Holds(u32 bag, u32 slot, u32 item) {
+        return player.Until([=] { return ItCliGetBagItems(bag)[slot] == item; });
+    }
     bool Wears(u32 slot, u32 item) { return player.Until([=] { return ItCliGetEquippedItem(OWN, slot) == item; }); }
 };
 
@@ -124,7 +126,8 @@ TEST_F(Inventory, StoresItemsAndGold) {
 
 TEST_F(Inventory, SalvagesWithAKit) {
     constexpr u32 kit = 100, axe = 101, part = 102, kitKind = 606 << 20 | KIT_SALVAGE << 8;
-    Give(kit, {9618, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(kit,
+         {9618, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
     Give(axe, {9602, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
     Give(part, {9618, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
     Click(Slot(10), true);
@@ -149,8 +152,13 @@ TEST_F(Inventory, SalvagesWithAKit) {
 
 TEST_F(Inventory, UpgradesAfterAsking) {
     constexpr u32 edge = 100, result = 101, forStaves = 603 << 20 | 26 << 8;
-    Give(edge, {9618, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX}, 1, forStaves, ITEM_NO_RECIPE,
-                FIRST_BAG_ID, 10});
+    Give(edge, {9618,
+                {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
+                1,
+                forStaves,
+                ITEM_NO_RECIPE,
+                FIRST_BAG_ID,
+                10});
     Give(result, {9603, {ITEM_MODEL_STAFF, 26}});
     Click(Slot(10), true);
     Click(Slot(0));
@@ -167,7 +175,13 @@ TEST_F(Inventory, UpgradesAfterAsking) {
 TEST_F(Inventory, DyesArmour) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;
-    Give(blue, {9608, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED}, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(blue, {9608,
+                {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
+                2,
+                0,
+                ITEM_NO_RECIPE,
+                FIRST_BAG_ID,
+                10});
     Click(Slot(3), true);
     Click(Worn(EQUIP_CHEST));
     ASSERT_TRUE(In(GM_WINDOW_DYE));

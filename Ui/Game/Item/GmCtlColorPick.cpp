@@ -137,4 +137,6 @@ private:
 
 }  // namespace
 
-intptr_t GmCtlColorPickProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CColorPick>(msg, a, b); }
+intptr_t GmCtlColorPickProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CColorPick>(msg, a, b);
+}

@@ -182,9 +182,10 @@ private:
         if (m_flags & ITEM_IMAGE_LOCKED)
             return UiMaterial(HandleDuplicate(s_art->locked.get()));
         const u32 id = m_shown.item;
-        const HandlePtr<HGrTexture> icon(IsOfItem()                                 ? UiIconGetItemIcon(id)
-                                         : m_shown.source == ITEM_IMAGE_OF_PVP_ITEM ? UiIconGetPvpItemIcon(id, m_shown.variant)
-                                                                                    : UiIconGetPvpUpgradeIcon(id));
+        const HandlePtr<HGrTexture> icon(IsOfItem() ? UiIconGetItemIcon(id)
+                                         : m_shown.source == ITEM_IMAGE_OF_PVP_ITEM
+                                             ? UiIconGetPvpItemIcon(id, m_shown.variant)
+                                             : UiIconGetPvpUpgradeIcon(id));
         return icon ? UiMaterialFromTexture(icon.get()) : nullptr;
     }
 
@@ -205,7 +206,10 @@ private:
         const bool showsRarity = !IsEmpty() && cell == 0 && PrGetFlag(PREFERENCE_SHOW_RARITY);
         if (!(m_flags & (ITEM_IMAGE_ON_PICTURE | ITEM_IMAGE_BARE)))
             add(s_art->cells, whole, CELLS.Uv(cell), LAYER_BACKGROUND, showsRarity ? RarityColor() : 0xFFFFFFFF);
-        const u32 border = m_flags & ITEM_IMAGE_GREY ? 3 : m_flags & ITEM_IMAGE_GHOST ? 2 : m_flags & ITEM_IMAGE_TARGET ? 1 : 0;
+        const u32 border = m_flags & ITEM_IMAGE_GREY     ? 3
+                           : m_flags & ITEM_IMAGE_GHOST  ? 2
+                           : m_flags & ITEM_IMAGE_TARGET ? 1
+                                                         : 0;
         add(s_art->frames, whole, CELLS.Uv(border), LAYER_FRAME);
         if (IsEmpty())
             return;

@@ -51,7 +51,8 @@ struct Light {
     f32     ambientIntensity;
     f32     turn, tilt;
 };
-constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1, 0.253866f, 0.507732f}, {0xFF7DCDFF, 0.323232f, 0, 0, 0, 0}};
+constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1, 0.253866f, 0.507732f},
+                            {0xFF7DCDFF, 0.323232f, 0, 0, 0, 0}};
 
 class CDoll {
 public:
@@ -165,7 +166,8 @@ private:
         const auto differs = [=](u32 field) {
             return CharCliUnpackAppearance(field, before) != CharCliUnpackAppearance(field, appearance);
         };
-        if (f32 scale = 1; m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
+        if (f32 scale = 1;
+            m_composite && appearance && CompositePlayerSetAppearance(m_composite.get(), appearance, &scale))
             ScaleModel(scale);
         else
             CreateOwn();
@@ -378,8 +380,8 @@ private:
             const f32 yaw = m_yaw.current - light.turn, level = std::cos(light.tilt);
             GrLightSetDiffuse(m_lights[i].get(), light.color, share * light.intensity * gain);
             GrLightSetAmbient(m_lights[i].get(), light.ambientColor, share * light.ambientIntensity);
-            GrLightSetDirection(m_lights[i].get(), {-std::cos(yaw) * level, -std::sin(yaw) * level, std::sin(light.tilt)},
-                                false);
+            GrLightSetDirection(m_lights[i].get(),
+                                {-std::cos(yaw) * level, -std::sin(yaw) * level, std::sin(light.tilt)}, false);
         }
     }
 

@@ -13,10 +13,22 @@ enum : u32 {                                        // style
     DOLL_SECOND_KIND = 0x4000,                      // of composite
     DOLL_FROZEN = 0x8000,                           // takes no equipment
 };
-enum DollPreset : u32 {                             // where the camera looks
-    DOLL_VIEW_BUST, DOLL_VIEW_BUST_FRONT, DOLL_VIEW_UPPER_BODY, DOLL_VIEW_PORTRAIT, DOLL_VIEW_FACE, DOLL_VIEW_FROM_ABOVE,
-    DOLL_VIEW_BODY, DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST, DOLL_VIEW_LEGS, DOLL_VIEW_HEAD,
-    DOLL_VIEW_BOOTS, DOLL_VIEW_GLOVES, DOLL_VIEW_NONE,
+enum DollPreset : u32 {  // where the camera looks
+    DOLL_VIEW_BUST,
+    DOLL_VIEW_BUST_FRONT,
+    DOLL_VIEW_UPPER_BODY,
+    DOLL_VIEW_PORTRAIT,
+    DOLL_VIEW_FACE,
+    DOLL_VIEW_FROM_ABOVE,
+    DOLL_VIEW_BODY,
+    DOLL_VIEW_MAIN_HAND,
+    DOLL_VIEW_OFF_HAND,
+    DOLL_VIEW_CHEST,
+    DOLL_VIEW_LEGS,
+    DOLL_VIEW_HEAD,
+    DOLL_VIEW_BOOTS,
+    DOLL_VIEW_GLOVES,
+    DOLL_VIEW_NONE,
 };
 enum DollDisplay : u32 { DOLL_NO_CAPE = 0x1, DOLL_NO_HEAD = 0x2, DOLL_NO_COSTUME = 0x4, DOLL_NO_COSTUME_HEAD = 0x8 };
 struct DollGlow { GrColor color; bool atOnce = false; };

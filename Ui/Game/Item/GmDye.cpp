@@ -180,7 +180,8 @@ private:
         if (colors.size() > 1 && std::ranges::min(colors) == std::ranges::max(colors))
             return allTheSame;
         const ItemInfo& target = ItCliGetItemInfo(m_target);
-        return target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, ColorsOf(target.color)) ? hasThatColor : 0;
+        return target.flags & ITEM_IS_DYED && std::ranges::is_permutation(colors, ColorsOf(target.color)) ? hasThatColor
+                                                                                                          : 0;
     }
 
     void Refresh() {
@@ -189,8 +190,9 @@ private:
         CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(Warning() ? Warning() : ITEM_TEXT_EMPTY));
         FrameEnable(Child(CHILD_APPLY), !Warning());
 
-        constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST, DOLL_VIEW_LEGS, DOLL_VIEW_HEAD,
-                                   DOLL_VIEW_BOOTS,     DOLL_VIEW_GLOVES,   DOLL_VIEW_CHEST, DOLL_VIEW_HEAD, DOLL_VIEW_BODY};
+        constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
+                                   DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,
+                                   DOLL_VIEW_HEAD,      DOLL_VIEW_BODY};
         const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), Mix()};
         const DollMouse mouse = {true, true, presets[dyed.slot]};
         const DollFocus focus = {presets[dyed.slot], false};

@@ -53,7 +53,8 @@ public:
             return;
         const u32 kind = FrameTestStyle(frame, GOLD_CARRIED) ? GM_DRAG_GOLD : GM_DRAG_STORED_GOLD;
         FrameDragBegin(frame, EvtButtonLeft, 0, kind, nullptr, 0);
-        FrameAttachToCursor(0, UiCtlInstance<CCoinPicture>, m_coin, {COIN_SIZE, COIN_SIZE}, {COIN_SIZE / 2, COIN_SIZE / 2});
+        FrameAttachToCursor(0, UiCtlInstance<CCoinPicture>, m_coin, {COIN_SIZE, COIN_SIZE},
+                            {COIN_SIZE / 2, COIN_SIZE / 2});
         m_isDragged = true;
     }
 
@@ -77,7 +78,9 @@ public:
                                                     {UI_MSG_STORED_GOLD_CHANGED, &CCoin::UpdateCursor}};
 
 private:
-    bool HasGold() const { return FrameTestStyle(frame, GOLD_CARRIED) ? ItCliGetGoldCharacter() : ItCliGetGoldStorage(); }
+    bool HasGold() const {
+        return FrameTestStyle(frame, GOLD_CARRIED) ? ItCliGetGoldCharacter() : ItCliGetGoldStorage();
+    }
 
     bool m_isDragged = false;
 };
@@ -150,7 +153,8 @@ public:
 
 private:
     enum : u32 { CHILD_GOLD_COIN, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL };
-    static constexpr u32 FROM_THE_LEFT[] = {CHILD_PLATINUM, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_GOLD_COIN, CHILD_LABEL};
+    static constexpr u32 FROM_THE_LEFT[] = {CHILD_PLATINUM, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_GOLD_COIN,
+                                            CHILD_LABEL};
     static constexpr f32 GAP = 4;
 
     bool Has(u32 style) const { return FrameTestStyle(frame, style); }
@@ -198,7 +202,8 @@ public:
     intptr_t OnNotify(FrameArg a, FrameArg) {
         const auto& notify = a.Ref<FrameNotify>();
         if (notify.childId >= CHILD_GOLD_SPINNER) {
-            const s64 step = ItemSpinnerStep(notify) * s64(notify.childId == CHILD_GOLD_SPINNER ? 1 : GOLD_PER_PLATINUM);
+            const s64 step =
+                ItemSpinnerStep(notify) * s64(notify.childId == CHILD_GOLD_SPINNER ? 1 : GOLD_PER_PLATINUM);
             if (m_amount + step >= 0)
                 Change(u32(std::min<s64>(m_amount + step, UINT32_MAX)));
         } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
@@ -274,7 +279,8 @@ private:
     }
     void OnTyped(const FrameNotify& notify) {
         const u64 number = ItemEditGetNumber(notify.frame), gold = m_amount % GOLD_PER_PLATINUM;
-        const u64 amount = notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : m_amount - gold + number;
+        const u64 amount =
+            notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : m_amount - gold + number;
         if (Clamp(u32(amount)) == amount)
             Change(u32(amount));
         else
@@ -291,7 +297,8 @@ public:
         const auto& texts = param.Ref<GoldSplitRecord>();
         AddText(CHILD_PROMPT, texts.prompt, 0, u"TxtPrompt");
         AddButton(CHILD_MAXIMUM, ITEM_TEXT_EMPTY, 0, u"BtnMax");
-        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"), texts.ok);
+        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"),
+                      texts.ok);
         AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
         FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");

@@ -48,7 +48,8 @@ u32 Options(u32 word, const Picker& picker) {
     const u32 profession = Get(word, CHAR_PROFESSION);
     if (!profession || profession >= PROFESSION_COUNT)
         return 0;
-    return std::min(picker.most, picker.field == CHAR_HAIR_STYLE   ? ConstCharGetHairStyleTotal(profession, Get(word, CHAR_SEX))
+    return std::min(picker.most, picker.field == CHAR_HAIR_STYLE
+                                     ? ConstCharGetHairStyleTotal(profession, Get(word, CHAR_SEX))
                                  : picker.field == CHAR_HAIR_COLOR ? ConstCharGetHairColorTotal(profession)
                                  : picker.field == CHAR_SKIN_COLOR ? ConstCharGetSkinColorTotal(profession)
                                                                    : OptionsOfCampaigns(word, CHAR_FACE));
@@ -82,9 +83,11 @@ public:
         AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_RANDOM, random, 0, u"Random");
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
-        const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK), bodies = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK),
+                  bodies = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc,
-                    TextEncodeIdArgs(looks || bodies ? usesLeft : noUses, {{TextNum1, looks}, {TextNum2, bodies}}), u"InfoText");
+                    TextEncodeIdArgs(looks || bodies ? usesLeft : noUses, {{TextNum1, looks}, {TextNum2, bodies}}),
+                    u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
         for (u32 i = 0; i < std::size(PICKERS); ++i) {
             AddText(CHILD_LABELS + i, TextEncodeId(PICKERS[i].label), 0, PICKERS[i].labelName);
@@ -128,7 +131,8 @@ private:
 
     u32 PayingFeature() const {
         const bool isOtherSex = Get(m_word, CHAR_SEX) != Get(m_own, CHAR_SEX);
-        const bool hasOnlyBodies = !AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK) && AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        const bool hasOnlyBodies =
+            !AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK) && AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
         return isOtherSex || hasOnlyBodies ? FEATURE_NEW_BODY : FEATURE_NEW_LOOK;
     }
 
@@ -155,7 +159,8 @@ private:
             if (!AcctCliGetFeatureAvailable(PayingFeature()))
                 ItemTell(frame, CHILD_QUESTION, TextEncodeId(noUseLeft));
             else
-                ItemAsk(frame, CHILD_QUESTION, TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
+                ItemAsk(frame, CHILD_QUESTION,
+                        TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
         }
     }
 
@@ -181,7 +186,8 @@ private:
         m_word = word;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_MARK, Get(word, PICKERS[i].field));
-        StylistDress(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~(1u << EQUIP_HEAD), STYLIST_TOWN);
+        StylistDress(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~(1u << EQUIP_HEAD),
+                     STYLIST_TOWN);
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));

@@ -27,6 +27,8 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        if (!Child(CHILD_CANCEL))                   // the edit speaks as soon as it is made
+            return;
         if (notify.childId == CHILD_SPINNER) {
             if (const u32 next = m_quantity + u32(ItemSpinnerStep(notify)); next && next <= Maximum())
                 SetQuantity(next);

@@ -17,7 +17,8 @@
 namespace {
 
 // How a mercenary talks.
-constexpr u32 VOICES[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831, 93847, 93863, 93879, 93927, 93943, 93895, 93911};
+constexpr u32 VOICES[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
+                          93847, 93863, 93879, 93927, 93943, 93895, 93911};
 
 u32 CountSlots() {
     constexpr u32 most = 8;
@@ -106,7 +107,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) { return notify.childId == child && notify.code == code; };
+        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
+            return notify.childId == child && notify.code == code;
+        };
         const HeroData* mercenary = MercenaryIn(m_selected);
         if (is(CHILD_CANCEL)) {
             FrameDestroy(frame);
@@ -148,8 +151,9 @@ public:
         StylistFadeIn(Child(CHILD_PREVIEW));
         return 0;
     }
-    static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {{UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
-                                                               {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
+    static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
+        {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
+        {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
 
 private:
     enum : u32 {

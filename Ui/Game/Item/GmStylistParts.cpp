@@ -137,4 +137,6 @@ void StylistDress(HFrame doll, u32 slotMask, StylistPlace place) {
     }
 }
 
-intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptions>(msg, a, b); }
+intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<COptions>(msg, a, b);
+}

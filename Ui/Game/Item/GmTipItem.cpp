@@ -104,8 +104,9 @@ class CUnitTip : public CCountTip {
         SetBlock(TextsOf(item, flags));
         const TextArg name = {TextCoded1, ItCliBuildItemName(item, flags)};
         const u32 batches = ItCliGetItemQuantity(item) / unit;
-        SetText(CHILD_SECOND_BODY, batches ? TextEncodeIdArgs(makesBatches, {name, {TextNum1, batches}, {TextNum2, unit}})
-                                           : TextEncodeIdArgs(tooFew, {name, {TextNum1, unit}}));
+        SetText(CHILD_SECOND_BODY, batches
+                                       ? TextEncodeIdArgs(makesBatches, {name, {TextNum1, batches}, {TextNum2, unit}})
+                                       : TextEncodeIdArgs(tooFew, {name, {TextNum1, unit}}));
     }
 };
 

@@ -75,7 +75,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) { return notify.childId == child && notify.code == code; };
+        const auto is = [&](u32 child, u32 code = CTL_BTN_NOTIFY_CLICK) {
+            return notify.childId == child && notify.code == code;
+        };
         if (is(CHILD_CANCEL) || is(CHILD_DECLINE)) {
             FrameClose(frame);
         } else if (is(CHILD_VIEW)) {
@@ -120,7 +122,9 @@ public:
         Close(CHILD_WARNING);
         return Refresh();
     }
-    intptr_t OnPartnerStatus(FrameArg a, FrameArg) { return m_partnerStatus = a.Ref<TradeStatusMsg>().value, Refresh(); }
+    intptr_t OnPartnerStatus(FrameArg a, FrameArg) {
+        return m_partnerStatus = a.Ref<TradeStatusMsg>().value, Refresh();
+    }
     intptr_t OnNotice(FrameArg, FrameArg) {
         constexpr u32 notice = 1103;
         return CommCliPostText(CHAT_NOTICE, WithName(notice)), 0;
@@ -140,9 +144,11 @@ public:
     }
     intptr_t OnCompleted(FrameArg, FrameArg) {
         constexpr u32 received = 1100, given = 1101;
-        for (auto [text, list] : {std::pair{received, Describe(TrdCliGetPartnerOffer())}, {given, Describe(TrdCliGetOwnOffer())}}) {
+        for (auto [text, list] :
+             {std::pair{received, Describe(TrdCliGetPartnerOffer())}, {given, Describe(TrdCliGetOwnOffer())}}) {
             if (list)
-                CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
+                CommCliPostText(CHAT_NOTICE,
+                                TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
         }
         return End(ITEM_SOUND_TRADE_COMPLETED);
     }
@@ -188,7 +194,7 @@ private:
         CHILD_VIEW,
     };
     enum class State { Asked, Editing, Submitted, Accepted, Locked };
-    enum class Step { None, Cancel, Accept, Add, Remove, Submit, Retract };         // that waits for the server's answer
+    enum class Step { None, Cancel, Accept, Add, Remove, Submit, Retract };  // that waits for the server's answer
 
     const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
     bool IsIdle() const { return m_step == Step::None && !TrdCliIsBusy(); }
@@ -287,8 +293,9 @@ private:
             FrameShow(Child(id), m_partnerHasOffered);
         FrameShow(Child(CHILD_PARTNER_BUSY), !m_partnerHasOffered);
         FrameShow(Child(CHILD_CHANGED), m_partnerHasOffered && m_partnerHasChanged);
-        CtlTextSetText(Child(CHILD_PARTNER_BUSY), TextEncodeIdArgs(m_partnerHasChanged ? partnerChanges : partnerChooses,
-                                                                   {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
+        CtlTextSetText(Child(CHILD_PARTNER_BUSY),
+                       TextEncodeIdArgs(m_partnerHasChanged ? partnerChanges : partnerChooses,
+                                        {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
         FrameInvalidateLayout(frame);
@@ -314,7 +321,8 @@ private:
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
         UiPlacer over = placer;
         const FrameSize cart = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
-        over.Place(Child(CHILD_CHANGED), UiPlacer::STACK, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
+        over.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
+                   {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
         placer.Gap(MARGINS_TOP, gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);

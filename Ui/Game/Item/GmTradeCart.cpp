@@ -143,7 +143,8 @@ private:
         const f32 line = FrameGetFontHeight(frame);
         placer.total.width = rowWidth;
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
-        placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_AT_LEAST, rowWidth, line});
+        placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_AT_LEAST, rowWidth, line});
         placer.Gap(MARGINS_TOP, line / 2);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.measures; ++slot)
             placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
@@ -163,7 +164,9 @@ private:
         const ItemSplitRecord question = {item, TextEncodeId(offer), TextEncodeId(howMany)};
         return FrameAddProc(FrameCreate(frame, 0, CHILD_PROMPT, GmItemSplitProc, &question), UiCtlDlgProc);
     }
-    intptr_t Add(TradeEntry entry) { return Takes(entry.item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_ADD, &entry) : 0; }
+    intptr_t Add(TradeEntry entry) {
+        return Takes(entry.item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_ADD, &entry) : 0;
+    }
     intptr_t Remove(u32 item) { return Holds(item) ? FrameNotifyParent(frame, TRADE_CART_NOTIFY_REMOVE, item) : 0; }
 
     std::vector<TradeEntry> m_entries;

@@ -39,7 +39,8 @@ public:
         if (notify.code < FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
-        case CHILD_BAGS: return notify.code == INV_BAGS_NOTIFY_CLICK ? Choose(notify.a.U32()) : ShowForDrop(notify.a.U32());
+        case CHILD_BAGS:
+            return notify.code == INV_BAGS_NOTIFY_CLICK ? Choose(notify.a.U32()) : ShowForDrop(notify.a.U32());
         case CHILD_ROSTER: return ShowCharacter(notify.a.U32());
         case CHILD_EQUIPMENT:
             FrameNotifyParent(frame, notify.code == INV_EQUIPMENT_NOTIFY_WEAPON_SETS ? INV_NOTIFY_TOGGLE_WEAPON_SETS

@@ -32,7 +32,8 @@ public:
         Refresh({}, {});
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK && ItCliGetBagItemCount(BAG_AUXILIARY))
+        if (notify.childId == CHILD_ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK &&
+            ItCliGetBagItemCount(BAG_AUXILIARY))
             ItCliAcceptAuxBag(BAG_AUXILIARY);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
@@ -241,7 +242,8 @@ private:
         const u32 amount = std::min(wanted, Most(isDeposit));
         const u32 carried = ItCliGetGoldCharacter(), stored = ItCliGetGoldStorage();
         if (amount)
-            ItCliSetGold(isDeposit ? carried - amount : carried + amount, isDeposit ? stored + amount : stored - amount);
+            ItCliSetGold(isDeposit ? carried - amount : carried + amount,
+                         isDeposit ? stored + amount : stored - amount);
     }
 };
 

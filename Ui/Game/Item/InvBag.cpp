@@ -24,9 +24,10 @@ void InvBagAddPanel(HFrame view) {
 
 void InvBagDrawBorder(HFrame view, const FrameContentMsg& content) {
     constexpr u32 layer = 7;
-    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | u32(INV_BAG_JOINED)) == FRAME_STYLE_WINDOW && UiIsBuilding(content, layer))
-        FrameAddNineSlice(view, content.client, FileIdToName(ITEM_FILE_BAG_FRAME), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
-                          layer);
+    if (FrameTestStyle(view, FRAME_STYLE_WINDOW | u32(INV_BAG_JOINED)) == FRAME_STYLE_WINDOW &&
+        UiIsBuilding(content, layer))
+        FrameAddNineSlice(view, content.client, FileIdToName(ITEM_FILE_BAG_FRAME), {32, 32}, UI_ART_BLEND,
+                          UI_ART_TEXTURE, layer);
 }
 
 namespace {
@@ -71,8 +72,9 @@ void Use(HFrame slot, u32 item) {
     case ITEM_TYPE_KIT: return UseKit(slot, item);
     case ITEM_TYPE_DYE:
         BeginUse(slot, GM_DRAG_USE_DYE, ITEM_FILE_CURSOR_DYE,
-                 ConstColorIsDefault(info.color, info.flags) ? ColorTransform{}
-                                                             : ConstItemColorTransform(info.color, info.flags, info.look));
+                 ConstColorIsDefault(info.color, info.flags)
+                     ? ColorTransform{}
+                     : ConstItemColorTransform(info.color, info.flags, info.look));
         return ItemPlaySound(ITEM_SOUND_TAKE_DYE);
     case ITEM_TYPE_USABLE:
     case ITEM_TYPE_SCROLL:
@@ -89,7 +91,8 @@ public:
         m_bag = param.U32();
         FrameSetMouseFlags(frame, 0, ~0u);
         Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
-               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_OFFERED, UI_MSG_ITEM_WITHDRAWN});
+               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_OFFERED,
+               UI_MSG_ITEM_WITHDRAWN});
         Refresh();
         OnKeyMapChanged();
         InvBagAddPanel(frame);
@@ -108,7 +111,8 @@ public:
         const u32 slot = notify.childId;
         switch (notify.code) {
         case INV_SLOT_NOTIFY_BOOK_PAGE:
-            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag, slot);
+            return ItCliPlaceBookEntry(notify.a.Ref<BookPageDrag>().book, notify.a.Ref<BookPageDrag>().pageIndex, m_bag,
+                                       slot);
         case INV_SLOT_NOTIFY_DOUBLE_CLICK: return Use(notify.frame, u32(CtlGetMsg(notify.frame, ITEM_IMAGE_GET_ITEM)));
         case INV_SLOT_NOTIFY_DROP:
             return GmItemAskMove(notify.a.Ref<InvDrop>().item, m_bag, slot, notify.a.Ref<InvDrop>().isSplit);
@@ -254,7 +258,9 @@ public:
         }
         return 0;
     }
-    intptr_t OnPreference(FrameArg a, FrameArg) { return a.Ref<PrChange>().index == PREFERENCE_JOIN_BAGS ? Rebuild() : 0; }
+    intptr_t OnPreference(FrameArg a, FrameArg) {
+        return a.Ref<PrChange>().index == PREFERENCE_JOIN_BAGS ? Rebuild() : 0;
+    }
     static constexpr UiMessage<CAggregate> MESSAGES[] = {
         {UI_MSG_BAG_ADDED, &CAggregate::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAggregate::Rebuild},
         {UI_MSG_BAG_REMOVED, &CAggregate::Rebuild},     {UI_MSG_BAG_RESIZED, &CAggregate::Rebuild},

@@ -109,8 +109,8 @@ public:
     }
 
     intptr_t SetOpen(FrameArg a, FrameArg) {
-        constexpr u32 pictures[BAG_CARRIED] = {INV_PICTURE_BACKPACK, INV_PICTURE_POUCH, INV_PICTURE_BAG, INV_PICTURE_BAG,
-                                               INV_PICTURE_POUCH};
+        constexpr u32 pictures[BAG_CARRIED] = {INV_PICTURE_BACKPACK, INV_PICTURE_POUCH, INV_PICTURE_BAG,
+                                               INV_PICTURE_BAG, INV_PICTURE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
             Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_PICTURE_OPEN : pictures[bag]);
         return 0;

@@ -178,4 +178,6 @@ private:
 
 }  // namespace
 
-intptr_t InvElementBagProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CElementBag>(msg, a, b); }
+intptr_t InvElementBagProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CElementBag>(msg, a, b);
+}

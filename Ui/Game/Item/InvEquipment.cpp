@@ -38,11 +38,13 @@ public:
         Add(CHILD_BACKGROUND, 0, CtlImgProc, u"Background");
         Add(CHILD_DOLL, 1, GmAgentDollProc, u"Doll");
         for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-            FrameSendMessage(Add(CHILD_SLOTS + slot, 2, InvSlotProc, SLOTS[slot].name), INV_SLOT_SET_EQUIP_MASK, 1u << slot);
+            FrameSendMessage(Add(CHILD_SLOTS + slot, 2, InvSlotProc, SLOTS[slot].name), INV_SLOT_SET_EQUIP_MASK,
+                             1u << slot);
         Add(CHILD_CAPE, 2, InvSlotProc, u"Cape");
         for (u32 piece = 0; piece < std::size(pieces); ++piece)
             Add(CHILD_VISIBILITY + piece, 3, InvVisibilityStatusProc, pieces[piece], 0, piece);
-        HFrame menu = Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
+        HFrame menu =
+            Add(CHILD_TEMPLATES, 3, TemplatesStorageMenuProc, u"SaveLoad", isPvp ? 0 : u32(FRAME_STYLE_HIDDEN));
         FrameSendMessage(menu, TEMPLATE_MENU_SET_KIND, TEMPLATE_EQUIPMENT);
         UiTipSetText(menu, TextEncodeId(templates));
         ItemTipAtLeft(menu);
@@ -126,8 +128,14 @@ private:
         CHILD_TEMPLATES, CHILD_VISIBILITY, CHILD_SHOW_HELM, CHILD_SHOW_COSTUME, CHILD_SHOW_COSTUME_HEAD,
     };
     static constexpr u32 ONLY_FOR_THE_PLAYER[] = {
-        CHILD_WEAPON_SETS, CHILD_GOLD, CHILD_CAPE, CHILD_SLOTS + u32(EQUIP_COSTUME), CHILD_SLOTS + u32(EQUIP_COSTUME_HEAD),
-        CHILD_SHOW_HELM, CHILD_SHOW_COSTUME, CHILD_SHOW_COSTUME_HEAD,
+        CHILD_WEAPON_SETS,
+        CHILD_GOLD,
+        CHILD_CAPE,
+        CHILD_SLOTS + u32(EQUIP_COSTUME),
+        CHILD_SLOTS + u32(EQUIP_COSTUME_HEAD),
+        CHILD_SHOW_HELM,
+        CHILD_SHOW_COSTUME,
+        CHILD_SHOW_COSTUME_HEAD,
     };
 
     bool IsOwn() const { return m_agent == CharCliGetOwnAgentId(); }
@@ -154,7 +162,8 @@ public:
         FrameSetTitle(frame, TextEncodeId(title));
         AddText(0, TextEncodeId(explanation), 0, u"Text");
         for (u32 set = 1; set <= WEAPON_SETS; ++set) {
-            FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(label, {{TextNum1, set}}), names[set - 1]);
+            FrameCreate(frame, CTL_BTN_CHECK, set, UiCtlBtnProc, TextEncodeIdArgs(label, {{TextNum1, set}}),
+                        names[set - 1]);
             Send(set, CTL_BTN_SET_CHECKED, PrGetFlag(PreferenceOf(set)));
         }
         FrameApplyForm(frame, u"Inventory-EquipSet");

@@ -53,7 +53,8 @@ public:
         else
             FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CPicture>, &materials);
         const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
-        const ItemTexts texts = isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
+        const ItemTexts texts =
+            isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
         FrameSetFont(AddMarkup(frame, CHILD_NAME, texts.name), UI_FONT_LABEL);
         if (texts.description)
             AddMarkup(frame, CHILD_DESCRIPTION, texts.description);
@@ -67,7 +68,8 @@ public:
         const FrameGeometry image = FrameGetGeometry(Child(CHILD_IMAGE));
         const FramePoint at = image.position;
         if (m_isSelected)
-            InvSlotDrawPicture(frame, {at.x, at.y, at.x + image.size.width, at.y + image.size.height}, INV_PICTURE_OPEN, 0);
+            InvSlotDrawPicture(frame, {at.x, at.y, at.x + image.size.width, at.y + image.size.height}, INV_PICTURE_OPEN,
+                               0);
     }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
     void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); }
@@ -156,7 +158,15 @@ public:
                                                        {UI_MSG_ITEM_UNEQUIPPED, &CSalvage::OnItemLeft<ItemEquipMsg>}};
 
 private:
-    enum : u32 { CHILD_QUESTION, CHILD_CANCEL, CHILD_SALVAGE, CHILD_DESCRIPTION, CHILD_HEADING, CHILD_ROWS, CHILD_PICTURE };
+    enum : u32 {
+        CHILD_QUESTION,
+        CHILD_CANCEL,
+        CHILD_SALVAGE,
+        CHILD_DESCRIPTION,
+        CHILD_HEADING,
+        CHILD_ROWS,
+        CHILD_PICTURE
+    };
     static constexpr u32 ROW_MATERIALS = 3;
 
     bool IsStack() const { return ItCliGetItemQuantity(m_offer.target) > 1; }
@@ -173,7 +183,8 @@ private:
         placer.Gap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_ROWS), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, gap);
-        if (!placer.measures && placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
+        if (!placer.measures &&
+            placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
             placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_AT_LEAST, 0, 7 * gap});
     }
@@ -183,8 +194,9 @@ private:
         m_choice = row;
         const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
         CtlTextMlSetText(Child(CHILD_DESCRIPTION),
-                         row == ROW_MATERIALS ? TextEncodeId(destroysIt)
-                                              : TextEncodeIdArgs(mayDestroy, {{TextNum1, DestroyChance(m_offer.kit)}, name}));
+                         row == ROW_MATERIALS
+                             ? TextEncodeId(destroysIt)
+                             : TextEncodeIdArgs(mayDestroy, {{TextNum1, DestroyChance(m_offer.kit)}, name}));
         FrameShow(Child(CHILD_PICTURE), row == ROW_MATERIALS);
         FrameEnable(Child(CHILD_SALVAGE), true);
         FrameInvalidateLayout(frame);

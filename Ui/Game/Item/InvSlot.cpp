@@ -28,9 +28,11 @@ bool InvSalvageGivesMaterials(u32 kit, u32 item) {
 }
 
 s32 InvSalvageAnswer(u32 kit, u32 item) {
-    constexpr u32 neverTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
+    constexpr u32 neverTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
+                                  ITEM_TYPE_SCROLL};
     const ItemInfo& info = ItCliGetItemInfo(item);
-    if (info.flags & ITEM_PVP || std::ranges::count(neverTypes, info.type) || ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
+    if (info.flags & ITEM_PVP || std::ranges::count(neverTypes, info.type) ||
+        ItCliGetUpgradeKind(item) != ITEM_TYPE_NONE)
         return GM_DROP_REFUSE;
     const bool givesMaterials = InvSalvageGivesMaterials(kit, item);
     if (!givesMaterials && (info.flags & ITEM_SALVAGE_ASKS || !(info.flags & UPGRADE_CLASSES)))
@@ -129,7 +131,9 @@ public:
             FrameSetCursorModel(frame, m_useImage.get());
         return 0;
     }
-    intptr_t OnDragEnd(FrameArg, FrameArg) { return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0; }
+    intptr_t OnDragEnd(FrameArg, FrameArg) {
+        return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0;
+    }
 
     // As its target
     intptr_t OnDragOver(FrameArg a, FrameArg) {
@@ -204,8 +208,10 @@ private:
 
     void UpdateImage() {
         u32 marks = 0;
-        for (auto [flag, mark] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT}, {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
-                                  {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED}, {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
+        for (auto [flag, mark] : {std::pair{INV_SLOT_COUNT, ITEM_IMAGE_COUNT},
+                                  {INV_SLOT_IN_USE, ITEM_IMAGE_IN_USE},
+                                  {INV_SLOT_PROTECTED, ITEM_IMAGE_PROTECTED},
+                                  {INV_SLOT_TIP_LEFT, ITEM_IMAGE_TIP_LEFT}}) {
             if (m_flags & flag)
                 marks |= mark;
         }

@@ -46,4 +46,10 @@ constexpr f32 INV_DRAG_REST_SECONDS = 0.5f;
 // What a salvage kit would make of an item: GM_DROP_SALVAGE, GM_DROP_SALVAGE_PARTS or GM_DROP_REFUSE.
 s32  InvSalvageAnswer(u32 kit, u32 item);
 bool InvSalvageGivesMaterials(u32 kit, u32 item);
-enum InvKitKind : u32 { KIT_IDENTIFY = 1, KIT_SALVAGE = 2, KIT_PLAIN_SALVAGE = 3, KIT_SAFE_SALVAGE = 6, KIT_USED_ALONE = 7 };
+enum InvKitKind : u32 {
+    KIT_IDENTIFY = 1,
+    KIT_SALVAGE = 2,
+    KIT_PLAIN_SALVAGE = 3,
+    KIT_SAFE_SALVAGE = 6,
+    KIT_USED_ALONE = 7
+};

@@ -125,7 +125,8 @@ private:
             const u32 list = CHILD_UPGRADES + i;
             Send(list, PVP_LIST_SET_FILTER, &filter);
             FrameShow(Child(list), Send(list, PVP_LIST_HAS_ENTRIES));
-            const auto own = std::ranges::find_if(present, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
+            const auto own = std::ranges::find_if(
+                present, [=](u32 id) { return ConstItemPvpGetMod(id).flags & UPGRADE_CLASSES[i]; });
             Send(list, PVP_LIST_SELECT, own != present.end() ? *own : Selected(list));
         }
         FrameInvalidateLayout(frame);
@@ -186,7 +187,8 @@ public:
             Create(notify.childId == CHILD_QUESTION);
         else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) && notify.a.Ref<CtlPageNotify>().code == PAGE_NOTIFY_DYE)
             ShareDye(notify.a.Ref<CtlPageNotify>());
-        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) || is(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
+        else if (is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE) || is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) ||
+                 is(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
             UpdateButtons();
     }
 
@@ -209,7 +211,9 @@ private:
         FrameSendMessage(Page(CurrentKind()), PAGE_GET_CHOICE, &choice);
         return choice;
     }
-    bool IsReady() const { return AcctCliIsUpgradeListReceived() && ItCliHasEquipmentTemplate(GmItemGetAgentItems(m_agent)); }
+    bool IsReady() const {
+        return AcctCliIsUpgradeListReceived() && ItCliHasEquipmentTemplate(GmItemGetAgentItems(m_agent));
+    }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 120;
@@ -274,4 +278,6 @@ private:
 
 }  // namespace
 
-intptr_t PvpItemCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPvpItemCreate>(msg, a, b); }
+intptr_t PvpItemCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPvpItemCreate>(msg, a, b);
+}

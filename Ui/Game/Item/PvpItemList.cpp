@@ -80,7 +80,8 @@ public:
         if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
             return 0;
         const u32 tag = IsOfItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
-        CtlTextSetText(Child(CHILD_TITLE), IsOfItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
+        CtlTextSetText(Child(CHILD_TITLE),
+                       IsOfItems() ? TextEncodeId(items) : ItemTextWith(upgradesOf, TextEncodeId(tag)));
         FrameShow(Child(CHILD_TITLE), tag != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);
@@ -111,7 +112,9 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_VIEW };
 
     bool IsOfItems() const { return m_class == PVP_LIST_OF_ITEMS; }
-    bool IsHeroArmor() const { return m_filter.kind >= PVP_KIND_FIRST_ARMOR && m_filter.agent != CharCliGetOwnAgentId(); }
+    bool IsHeroArmor() const {
+        return m_filter.kind >= PVP_KIND_FIRST_ARMOR && m_filter.agent != CharCliGetOwnAgentId();
+    }
     HFrame List() const { return CtlViewGetContent(Child(CHILD_VIEW)); }
     HFrame Entry(u32 id) const { return CtlFrameListGetItem(List(), id); }
     bool CanSelect(u32 id) const { return Entry(id) && FrameIsShown(Entry(id)) && FrameIsEnabled(Entry(id)); }
@@ -132,7 +135,8 @@ private:
             return !IsHeroArmor() && isOffered(ConstItemPvpGetItem(id)) &&
                    PvpItemKindAccepts(m_filter.kind, ConstItemPvpGetItem(id).itemType);
         const PvpUpgrade& upgrade = ConstItemPvpGetMod(id);
-        return isOffered(upgrade) && !(upgrade.flags & neverListed) && PvpUpgradeFits(m_filter.itemType, upgrade.itemType);
+        return isOffered(upgrade) && !(upgrade.flags & neverListed) &&
+               PvpUpgradeFits(m_filter.itemType, upgrade.itemType);
     }
     void Fill() {
         const PvpEntryRecord record = {!IsOfItems(), m_filter.agent, m_filter.slot};

@@ -54,11 +54,15 @@ public:
         constexpr u32 none = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
         const bool isUpgrade = m_record.isUpgrade;
-        const u32 worn = Id() || isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
+        const u32 worn =
+            Id() || isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
         const ItemImageSetRecord image = {0, Id() ? Id() : worn,
-                                          !Id() ? ITEM_IMAGE_OF_ITEM : isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE : ITEM_IMAGE_OF_PVP_ITEM};
+                                          !Id()       ? ITEM_IMAGE_OF_ITEM
+                                          : isUpgrade ? ITEM_IMAGE_OF_PVP_UPGRADE
+                                                      : ITEM_IMAGE_OF_PVP_ITEM};
         Send(CHILD_IMAGE, ITEM_IMAGE_SET, &image);
-        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
+        Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS,
+             ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP | (IsLocked() ? u32(ITEM_IMAGE_LOCKED) : 0));
 
         ItemTexts texts = worn ? ItCliGetItemNameEx(worn, 0) : ItemTexts{TextEncodeId(none)};
         if (Id() && isUpgrade) {
@@ -71,7 +75,10 @@ public:
         CtlTextSetText(Child(CHILD_DESCRIPTION), texts.description);
         FrameShow(Child(CHILD_DESCRIPTION), texts.description);
         UiStyleText(Child(CHILD_NAME), UI_FONT_BODY, IsLocked() ? lockedName : UI_COLOR_LABEL);
-        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, IsLocked() ? UI_COLOR_GREY : IsRequirementMet() ? UI_COLOR_TEXT : unmet);
+        UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY,
+                    IsLocked()           ? UI_COLOR_GREY
+                    : IsRequirementMet() ? UI_COLOR_TEXT
+                                         : unmet);
         FrameEnable(frame, !IsLocked());
         return 0;
     }
@@ -89,7 +96,8 @@ private:
         if (m_record.isUpgrade || !ItCliGetPvpItemRequirement(Id(), &attribute, &rank) || !rank)
             return true;
         u32 cursor = 0;
-        while (const AttributeEntry* entry = CharCliAttribHasAgent(m_record.agent) ? CharCliAttribNextListed(m_record.agent, cursor) : nullptr) {
+        while (const AttributeEntry* entry =
+                   CharCliAttribHasAgent(m_record.agent) ? CharCliAttribNextListed(m_record.agent, cursor) : nullptr) {
             if (entry->attribute == attribute)
                 return entry->effectiveRank >= s32(rank);
         }

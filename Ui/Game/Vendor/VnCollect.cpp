@@ -33,8 +33,9 @@ public:
         constexpr u32 stillNeeded = 969;
         const u32 missing = Missing();
         FrameShow(Child(CHILD_SHORTFALL), missing);
-        CtlTextSetText(Child(CHILD_SHORTFALL),
-                       TextEncodeIdArgs(stillNeeded, {{TextNum1, missing}, {TextCoded1, ItCliBuildItemName(m_sample, 0, 1)}}));
+        CtlTextSetText(
+            Child(CHILD_SHORTFALL),
+            TextEncodeIdArgs(stillNeeded, {{TextNum1, missing}, {TextCoded1, ItCliBuildItemName(m_sample, 0, 1)}}));
         FrameEnable(Child(CHILD_DEAL), Chosen() && !missing);
         FrameInvalidateLayout(frame);
         return 0;
@@ -51,7 +52,8 @@ private:
     u32 Wanted() const { return m_sample ? std::max(ItCliGetItemQuantity(m_sample), 1u) : 0; }
     u32 Missing() const { return Wanted() - u32(std::min<u64>(Matching().Total(), Wanted())); }
     VnStacks Matching() const {
-        const auto getKey = ItCliGetItemInfo(m_sample).flags & ITEM_FLAGGED_KEY ? ItCliGetCollectKeyFlagged : ItCliGetCollectKey;
+        const auto getKey =
+            ItCliGetItemInfo(m_sample).flags & ITEM_FLAGGED_KEY ? ItCliGetCollectKeyFlagged : ItCliGetCollectKey;
         u32 wanted;
         const bool hasKey = getKey(m_sample, &wanted);
         return VnStacks([=](u32 item) {
@@ -98,7 +100,8 @@ private:
         placer.Gap(MARGINS_BOTTOM, gap);
         const bool hasRoom = placer.left.Height() - paneHeight - gap >= leastListHeight;
         FrameShow(Child(CHILD_DETAIL), hasRoom && Chosen());
-        if (placer.Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom, {MARGINS_HEIGHT_EXACT, 0, paneHeight}).height)
+        if (placer.Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom, {MARGINS_HEIGHT_EXACT, 0, paneHeight})
+                .height)
             placer.Gap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_GOODS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

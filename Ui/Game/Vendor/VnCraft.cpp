@@ -23,7 +23,8 @@ struct Recipe {
 
     u64 Affordable() const {
         const auto times = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
-        u64 most = std::min(times(ItCliGetGoldCharacter(), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
+        u64 most =
+            std::min(times(ItCliGetGoldCharacter(), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
         for (const Need& need : materials)
             most = std::min(most, times(VnStacks::OfMaterial(need.material).Total(), need.count));
         return most;
@@ -56,7 +57,8 @@ public:
         if (m_material == ITEM_NO_MATERIAL)
             UiDrawPicture(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
         else
-            ITEM_SHEET_MATERIALS.Draw(frame, square, m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
+            ITEM_SHEET_MATERIALS.Draw(frame, square,
+                                      m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
     }
 
     intptr_t Set(FrameArg a, FrameArg) {
@@ -67,7 +69,8 @@ public:
         m_material = cost.material;
         CtlTextSetText(Child(CHILD_NUMBER), ItemNumberText(needed));
         Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
-        const char16_t* name = m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
+        const char16_t* name =
+            m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
         const TextArg what = {TextCoded1, TextEncodeIdArgs(several, {{TextNum1, needed}, {TextCoded1, name}})};
         UiTipSetText(frame, isShort ? TextEncodeIdArgs(lacks, {what, {TextNum1, needed - u32(cost.owned)}})
                                     : TextEncodeIdArgs(needs, {what}));
@@ -227,7 +230,8 @@ private:
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         if (const u64 price = recipe.gold * quantity; ItCliItemExists(item) && VnFitsRequest(price))
-            m_request.Sent(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}));
+            m_request.Sent(
+                CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}));
     }
 };
 

@@ -8,7 +8,8 @@ namespace {
 constexpr u32 CUSTOMIZE_ITEM_SET_PRICE = 72;
 
 bool IsListed(u32 item, u32) {
-    return ItCliGetItemInfo(item).flags & ITEM_CUSTOMIZABLE && (ItCliIsItemCustomized(item) || ItCliCanCustomizeItem(item));
+    return ItCliGetItemInfo(item).flags & ITEM_CUSTOMIZABLE &&
+           (ItCliIsItemCustomized(item) || ItCliCanCustomizeItem(item));
 }
 
 class CCustomizeItem : public CVnPricedItem {
@@ -86,7 +87,8 @@ private:
     }
     void Customize() {
         const u32 item = Chosen();
-        const bool wasSent = ItCliItemExists(item) && CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
+        const bool wasSent =
+            ItCliItemExists(item) && CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
         m_request.Sent(wasSent);
         FrameEnable(Child(CHILD_DEAL), !wasSent);
     }

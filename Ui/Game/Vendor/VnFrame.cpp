@@ -21,7 +21,8 @@ constexpr struct { FrameProc page; u32 title; } PAGES[] = {
 class CVendor : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_PAGES, UiPageTabProc);
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_PAGES,
+                    UiPageTabProc);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_PAGES, measure); }
 
@@ -29,7 +30,8 @@ public:
         if (notify.code == CTL_PAGE_NOTIFY_CHANGED) {
             for (u32 key = 0; key < m_pages; ++key)
                 FrameSendMessage(HFrame(Send(CHILD_PAGES, CTL_PAGE_GET, key)), VENDOR_PAGE_TAB_CHOSEN);
-        } else if (notify.code == CTL_PAGE_NOTIFY_PAGE && notify.a.Ref<CtlPageNotify>().code == VENDOR_PAGE_NOTIFY_EXIT) {
+        } else if (notify.code == CTL_PAGE_NOTIFY_PAGE &&
+                   notify.a.Ref<CtlPageNotify>().code == VENDOR_PAGE_NOTIFY_EXIT) {
             FrameDestroy(frame);
         }
     }

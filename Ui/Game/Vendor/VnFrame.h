@@ -27,7 +27,10 @@ intptr_t VnTradeSellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { VENDOR_TEXT_EXIT = 967, VENDOR_TEXT_YOUR_GOLD = 1043 };
 enum VendorSound : u32 {
-    VENDOR_SOUND_BOUGHT = 144759, VENDOR_SOUND_MADE = 144760, VENDOR_SOUND_SOLD = 144761, VENDOR_SOUND_CUSTOMIZED = 144762,
+    VENDOR_SOUND_BOUGHT = 144759,
+    VENDOR_SOUND_MADE = 144760,
+    VENDOR_SOUND_SOLD = 144761,
+    VENDOR_SOUND_CUSTOMIZED = 144762,
 };
 u32  VnResultTextId(u32 kind, u32 result);
 void VnShowNotice(HFrame page, u32 childId, u32 text);      // in the place of the last one

@@ -23,7 +23,9 @@ public:
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text);
         Clear({}, {});
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, std::min(measure.height, 150.f)}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {measure.width, std::min(measure.height, 150.f)};
+    }
 
     intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
     intptr_t Set(FrameArg a, FrameArg) {
@@ -34,7 +36,8 @@ public:
         if (hasFigure) {
             HModel model = nullptr;
             f32 scale;
-            const HandlePtr<HComposite> figure(CompositeCreate(shown.appearanceA, shown.appearanceB, {}, &model, &scale));
+            const HandlePtr<HComposite> figure(
+                CompositeCreate(shown.appearanceA, shown.appearanceB, {}, &model, &scale));
             const HandlePtr<HModel> owned(model);
             Send(CHILD_DOLL, DOLL_SET_COMPOSITE, figure.get());
         }
@@ -59,7 +62,8 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 dollWidth = 96;
-        placer.Place(Child(CHILD_DOLL), MARGINS_LEFT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, dollWidth});
+        placer.Place(Child(CHILD_DOLL), MARGINS_LEFT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_EXACT, dollWidth});
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
@@ -78,7 +82,11 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const u32 flags = msg.procFlags;
-    const u32 icon = flags & VN_ICON_LEFT ? 0 : flags & VN_ICON_UP ? 2 : flags & VN_ICON_DOWN ? 3 : flags & VN_ICON_ZOOM ? 4 : 1;
+    const u32 icon = flags & VN_ICON_LEFT   ? 0
+                     : flags & VN_ICON_UP   ? 2
+                     : flags & VN_ICON_DOWN ? 3
+                     : flags & VN_ICON_ZOOM ? 4
+                                            : 1;
     if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == 0)
         sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0), u32(part.layer));
     return 0;

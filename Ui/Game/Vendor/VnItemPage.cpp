@@ -18,7 +18,8 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
     else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
         OnChosen(0);
     else if (is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
-             (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) && notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
+             (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
+              notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
         Send(CHILD_DEAL, CTL_BTN_CLICK);
 }
 
@@ -42,8 +43,9 @@ void CVnItemPage::AddDetail(FrameProc entry, const char16_t* name, u32 style) {
 
 void CVnItemPage::AddCarriedGold() {
     FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
-    UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
-                UI_FONT_BODY, UI_COLOR_LABEL);
+    UiStyleText(
+        AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
+        UI_FONT_BODY, UI_COLOR_LABEL);
 }
 
 HFrame CVnItemPage::AddGoods() {
@@ -94,7 +96,9 @@ u32 CVnPricedItem::LimitQuantity(u64 most, bool isNewItem, u32 first) {
     return u32(FrameSendMessage(edit, VN_QUANTITY_GET));
 }
 
-void CVnPricedItem::ShowPrice(u64 gold) { FrameSendMessage(Child(CHILD_GOLD), GOLD_SET, std::min<u64>(gold, UINT32_MAX)); }
+void CVnPricedItem::ShowPrice(u64 gold) {
+    FrameSendMessage(Child(CHILD_GOLD), GOLD_SET, std::min<u64>(gold, UINT32_MAX));
+}
 
 void CVnPricedItem::TellPossible(bool isPossible) {
     if (IsDetail())

@@ -81,8 +81,8 @@ public:
             return CVnPricedItem::OnMessage(msg, a, b);
         AddPrice(0);
         if (!IsDetail())
-            UiStyleText(FrameCreate(m_frame, CTL_TEXT_MIDDLE, CHILD_COUNT, CtlTextProc, {}, u"TxtQuantity"), UI_FONT_BODY,
-                        UI_COLOR_LABEL, ITEM_TEXT_SHADOW);
+            UiStyleText(FrameCreate(m_frame, CTL_TEXT_MIDDLE, CHILD_COUNT, CtlTextProc, {}, u"TxtQuantity"),
+                        UI_FONT_BODY, UI_COLOR_LABEL, ITEM_TEXT_SHADOW);
         CVnPricedItem::OnMessage(msg, a, b);
         return FrameApplyForm(m_frame, IsDetail() ? u"VnSell-Item-Detail" : u"VnSell-Item"), 0;
     }

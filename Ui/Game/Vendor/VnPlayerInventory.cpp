@@ -36,7 +36,8 @@ intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == CTL_BTN_PART_MARK) {
             const u32 bag = FrameGetChildId(msg.frame), picture = bag == WORN ? 4 : bag % BAG_EQUIPMENT_PACK;
             const u32 state = !FrameIsEnabled(msg.frame) ? OFF_PRESSED
-                              : (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
+                                                         : (CtlGetMsg(msg.frame, CTL_BTN_IS_CHECKED) ? ON : OFF) +
+                                                               (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
             sheet.Draw(msg.frame, part.rect, picture * STATES + state, u32(part.layer));
             if (FrameIsMouseOver(msg.frame))
                 UiDrawPicture(msg.frame, part.rect, ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, u32(part.layer));
@@ -88,12 +89,14 @@ class CPlayerInventory : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_setUp = param.Ref<VnInventorySetUp>();
-        UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
+        UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
+                            u"TxtGold"),
                     UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
         FrameCreate(frame, 0, CHILD_BAG_SELECT, UiCtlInstance<CBagSelect>, m_setUp.showsEquipment, u"BagSelect");
         const CtlContent list = {0, CtlFrameListProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &list, u"ListItems"), UiWindowFrameProc);
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &list, u"ListItems"),
+                     UiWindowFrameProc);
         for (u32 bag : BAGS) {
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES | UI_STYLE_CENTRED_LINE, HEADINGS + bag, UiCtlHeadingProc);
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES, bag, CtlFrameListProc);
@@ -101,8 +104,8 @@ public:
         for (u32 bag : BAGS)
             Fill(bag);
         FrameApplyForm(frame, u"VnPlayerInventory");
-        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED, UI_MSG_ITEM_CHANGED,
-               UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED});
+        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED,
+               UI_MSG_ITEM_CHANGED, UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -69,8 +69,8 @@ private:
         const auto add = [this](u32 id, u32 text, u32 style, const char16_t* name) {
             return FrameCreate(m_frame, CTL_TEXT_MIDDLE | style, id, CtlTextProc, TextEncodeId(text), name);
         };
-        UiStyleText(add(CHILD_GOLD_LABEL, m_isOwn ? sellLabel : buyLabel, CTL_TEXT_RIGHT, u"TxtGoldLabel"), UI_FONT_BODY,
-                    UI_COLOR_GREY);
+        UiStyleText(add(CHILD_GOLD_LABEL, m_isOwn ? sellLabel : buyLabel, CTL_TEXT_RIGHT, u"TxtGoldLabel"),
+                    UI_FONT_BODY, UI_COLOR_GREY);
         add(CHILD_UNKNOWN, m_isOwn ? sellUnknown : buyUnknown, CTL_TEXT_RIGHT, u"TxtGoldUnknown");
         if (m_isOwn)
             add(CHILD_BATCHES, ITEM_TEXT_EMPTY, 0, u"TxtQuantity");
@@ -117,7 +117,8 @@ public:
         if (notify.childId != CHILD_ASK || notify.code != CTL_BTN_NOTIFY_CLICK)
             return CVnItemPage::OnChildNotify(notify);
         const TradeSide side = {0, {&m_selected, 1}};
-        if (CanAsk() && CharCliSendTradeQuote(m_kind, false, IsSale() ? side : TradeSide{}, IsSale() ? TradeSide{} : side))
+        if (CanAsk() &&
+            CharCliSendTradeQuote(m_kind, false, IsSale() ? side : TradeSide{}, IsSale() ? TradeSide{} : side))
             Enter(State::Asked, m_selected);
     }
 
@@ -212,7 +213,8 @@ private:
     }
     void OnDeal() override {
         const TradeSide goods = {0, {&m_quoted, 1}}, gold = {m_price};
-        if (m_state == State::Held && CharCliRequestTransaction(m_kind, IsSale() ? goods : gold, IsSale() ? gold : goods))
+        if (m_state == State::Held &&
+            CharCliRequestTransaction(m_kind, IsSale() ? goods : gold, IsSale() ? gold : goods))
             Enter(State::Dealing, m_quoted);
     }
 
@@ -346,7 +348,8 @@ private:
     void Filter(u32 profession) {
         HFrame list = Child(CHILD_GOODS);
         u32 item = 0;
-        for (CtlAdjacent step = CTL_FIRST; CtlFrameListGetAdjacentItem(list, step, item, nullptr, &item); step = CTL_NEXT) {
+        for (CtlAdjacent step = CTL_FIRST; CtlFrameListGetAdjacentItem(list, step, item, nullptr, &item);
+             step = CTL_NEXT) {
             const u32 own = ItCliGetItemProfession(item);
             const CtlFrameListShow show = {item, own == profession || (!profession && own == PROFESSION_UNKNOWN)};
             FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);
