@@ -90,6 +90,7 @@ TEST_F(Inventory, SplitsAStack) {
     player.Picture("InventorySplit");
     player.Hears(349, TONICS, 9);
     player.Clicks("All (9)");
+    player.Presses(EvtKeyBackspace);
     player.Types(u"4");
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Sent(122), "10, 4, 1, 10");
@@ -193,7 +194,7 @@ TEST_F(Inventory, DyesArmour) {
     EXPECT_FALSE(IsEnabled(In(GM_WINDOW_DYE, {APPLY})));
     Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 3}));
     Click(In(GM_WINDOW_DYE, {APPLY}));
-    EXPECT_EQ(Sent(111), "4, 3, 100, 100, 11") << "one dye fills one slot only";
+    EXPECT_EQ(Sent(111), "4, [100, 100, 11]") << "one dye fills one slot only";
 }
 
 TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
