@@ -337,7 +337,6 @@ void AddCells(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_LOCKED}, Picture(64, 64, Lock)});
     files.push_back({{ITEM_FILE_PROTECTED}, Picture(32, 64, [](Pen& p) { p.ink = GOLD, Lock(p); })});
     files.push_back({{ITEM_FILE_TRASH}, Picture(32, 64, Bin)});
-    files.push_back({{ITEM_FILE_SALVAGE_ICONS}, Sheet(256, 256, {64, 64}, 56, 11, [](Pen& p, u32) { Timber(p); })});
     files.push_back({{ITEM_FILE_COINS}, Sheet(64, 32, {32, 32}, 32, 2, [](Pen& p, u32 cell) {
         Coin(p, cell ? GOLD : 0xD8E0E8, cell ? 0x8C6820 : 0x707C88);
     })});

@@ -6,6 +6,7 @@
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtSkills.h"
+#include "Practice/ArtSocial.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/Key.h"
@@ -130,6 +131,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddMapArt(files);
     ContentAddContinent(files);
     ContentAddControlArt(files);
+    ContentAddSocialArt(files);
     ContentAddViewArt(files);
     ContentAddSkillArt(files);
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});

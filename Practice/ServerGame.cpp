@@ -8,6 +8,7 @@
 #include "Net/Conn/PyMsg.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerQuest.h"
+#include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 
 // The game server: hosts a meadow and a town for one player.
@@ -64,6 +65,7 @@ void EnterWorld(ServerLink& link) {
     ServerAgentsEnter(link);
     ServerItemsEnter(link, profession);
     ServerQuestEnter(link);
+    ServerSocialEnter(link, name);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
     Tick(link);
@@ -103,7 +105,8 @@ void ServerGameGreet(ServerLink& link) {
 void ServerGameAnswer(ServerLink& link, const u32* record) {
     if (ServerItemsAnswer(link, record))
         return;
-    if (ServerAgentsAnswer(link, record) || ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record))
+    if (ServerAgentsAnswer(link, record) || ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) ||
+        ServerSocialAnswer(link, record))
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();

@@ -172,22 +172,26 @@ void CharCliSendTradeRequest(u32 kind) {
     if (IsAlive())
         CharMsgSend81(kind);
 }
-void CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag) {
+bool CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag) {
     if (IsAlive())
         CharMsgSend60(price, name, tag);
+    return IsAlive();
 }
-void CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values) {
+bool CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values) {
     if (IsAlive())
         CharMsgSend58(price, service, values);
+    return IsAlive();
 }
-void CharCliSendRequest59(u32 value, u32 faction, u32 amount) {
+bool CharCliSendRequest59(u32 value, u32 faction, u32 amount) {
     if (IsAlive())
         CharMsgSend59(value, faction, amount);
+    return IsAlive();
 }
-void CharCliSendRequest62(u32 price, const CapeDesign& design) {
+bool CharCliSendRequest62(u32 price, const CapeDesign& design) {
     const auto& w = design.words;
     if (IsAlive())
         CharMsgSend62(price, w[0], w[1], w[2], w[3], w[4], w[5], w[6]);
+    return IsAlive();
 }
 void CharCliSendRequest84(u32 kind, const char16_t* name) {
     if (IsAlive())

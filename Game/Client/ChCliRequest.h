@@ -36,11 +36,11 @@ struct TradeSide {
 bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& asked);
 bool CharCliSendTradeQuote(u32 kind, bool isList, const TradeSide& given, const TradeSide& asked);
 void CharCliSendTradeRequest(u32 kind);                     // no quote is wanted any more
-void CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag);
-void CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values);     // a service for the guild hall
-void CharCliSendRequest59(u32 value, u32 faction, u32 amount);                      // a gift to a faction
+bool CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* tag);
+bool CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values);     // a service for the guild hall
+bool CharCliSendRequest59(u32 value, u32 faction, u32 amount);                      // a gift to a faction
 struct CapeDesign { u32 words[7]; };
-void CharCliSendRequest62(u32 price, const CapeDesign& design);
+bool CharCliSendRequest62(u32 price, const CapeDesign& design);
 void CharCliSendRequest84(u32 kind, const char16_t* name);                          // a name for the account
 
 // Heroes and pets

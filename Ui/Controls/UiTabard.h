@@ -16,3 +16,7 @@ struct UiTabard {
     const CompositeEmblemDesign* design = nullptr;        // null: plain cloth
 };
 enum : u32 { UI_TABARD_SET = 64 };                // a: UiTabard
+
+// Capes and their emblems are stored with their top at the right. This draws one upright.
+void UiTabardDrawUpright(HFrame frame, const FrameRect& rect, HGrMaterial material, u32 layer);
+constexpr u32 UI_FILE_TABARD_FOLDS = 107'270;     // a shade, stored in the same way

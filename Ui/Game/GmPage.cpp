@@ -4,6 +4,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
@@ -203,7 +204,7 @@ intptr_t GmRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 void GmDrawButtonHover(HFrame frame, const FrameRect& rect, u32 layer) {
     if (FrameIsMouseOver(frame) && FrameIsEnabledInTree(frame))
-        UiSheet{GM_FILE_BUTTON_HOVER, {32, 32}}.Draw(frame, rect, 0, layer);
+        UI_SHEET_BUTTON_GLOW.Draw(frame, rect, 0, layer);
 }
 
 bool GmIsOnTheLeft(HFrame frame) {

@@ -84,7 +84,6 @@ intptr_t GmRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // Over a picture button that the pointer is on.
 void GmDrawButtonHover(HFrame frame, const FrameRect& rect, u32 layer);
 constexpr u32 GM_FILE_ROW_MENU = 151'338;           // 64 x 32: three of 32 x 16, closed, open and disabled
-constexpr u32 GM_FILE_BUTTON_HOVER = 152'636;       // 32 x 32
 
 inline const char16_t* GmPlainText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 inline const char16_t* GmNumberText(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }

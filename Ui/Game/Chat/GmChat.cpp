@@ -130,7 +130,7 @@ intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // The window's frame, which keeps its room while it isn't drawn: that is, without flags.
 intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const bool isBare = msg.message == FRAME_MSG_CONTENT_BUILT && !msg.procFlags;
+    const bool isBare = msg.message == FRAME_MSG_CONTENT_BUILT && !(msg.procFlags & UI_FRAME_2);
     return isBare ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
 }
 

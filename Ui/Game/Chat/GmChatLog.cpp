@@ -153,7 +153,7 @@ private:
             text = TextConcat(text, GmPlainText(u" "));
         }
         if (m_line.channel == CHAT_ADVICE)
-            text = TextAppendId(text, QUOTE);
+            text = TextAppendIdArgs(text, QUOTE, {{TextStr1, u"<quote>"}});
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
 

@@ -12,3 +12,5 @@ struct GuildContext {
 };
 GuildContext& GuildContextGet();
 void GuildContextReset();
+
+constexpr u32 GUILD_FILE_JOINED_SOUND = 134'892;

@@ -54,7 +54,7 @@ public:
         if (const auto* color = a.Ptr<const ColorTransform>()) {
             constexpr u32 fullSizeOnly = 0x30, changeable = 0x20;
             const HandlePtr<HGrTexture> art(GrTextureCreateFromFile(FileIdToName(ART.file), fullSizeOnly));
-            const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, ART.cell, 1, changeable));
+            const HandlePtr<HGrTexture> swatch(GrTextureCreateEmpty(IMG_DXT3, ART.cell, 0, changeable));
             GrTextureBlt(swatch.get(), {0, 0}, art.get(), {CELL_COLOR * SIDE, 0, (CELL_COLOR + 1) * SIDE, SIDE}, 0, 0);
             GrTextureAdjust(swatch.get(), color->brightness, color->contrast, color->hue, color->saturation,
                             color->lightness);

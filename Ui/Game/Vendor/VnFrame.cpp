@@ -68,9 +68,9 @@ u32 VnResultTextId(u32 kind, u32 result) {
     return result < std::size(texts) ? texts[result] : failed;
 }
 
-void VnShowNotice(HFrame page, u32 childId, u32 text) {
+void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
     FrameDestroy(FrameGetChild(page, childId));
-    UiMessageBoxCreate(page, childId, TextEncodeId(text));
+    UiMessageBoxCreate(page, childId, name ? TextEncodeIdArgs(text, {{TextStr1, name}}) : TextEncodeId(text));
 }
 
 void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) {
@@ -82,10 +82,10 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
     FrameRegisterMessage(page, UI_MSG_VENDOR_DONE);
 }
 
-bool VnRequest::OnResult(const VendorMsg& answer) {
+bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
     if (answer.kind != m_kind || !std::exchange(m_isPending, false))
         return false;
-    VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result));
+    VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result), name);
     return true;
 }
 

@@ -33,7 +33,7 @@ enum VendorSound : u32 {
     VENDOR_SOUND_CUSTOMIZED = 144762,
 };
 u32  VnResultTextId(u32 kind, u32 result);
-void VnShowNotice(HFrame page, u32 childId, u32 text);      // in the place of the last one
+void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // in place of the last one
 
 // The request of a page that waits for its answer. The page hands it UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
 class VnRequest {
@@ -43,7 +43,7 @@ public:
     bool IsPending() const { return m_isPending; }
 
     // True when it was the answer to this request. The notice is shown then, or the sound played.
-    bool OnResult(const VendorMsg& answer);
+    bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
     bool OnDone(const VendorMsg& answer);
 
 private:

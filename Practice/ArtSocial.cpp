@@ -1,0 +1,222 @@
+#include "Practice/ArtSocial.h"
+#include "Base/rtl/Array.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Game/Const/ConstGuild.h"
+#include "Practice/ArtPainting.h"
+#include "Ui/Controls/UiTabard.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Agent/GmNpc.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmPage.h"
+#include "Ui/Game/Guild/VnGuild.h"
+#include "Ui/Game/Party/PtUtil.h"
+
+namespace {
+
+constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050;
+using E = ArtEmblem;
+
+// One cell of a sheet, with shapes around its middle.
+struct Cell : ArtCanvas {
+    using ArtCanvas::ArtCanvas;
+    ArtPoint At(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }
+
+    void Plate(u32 edge, u32 ground = DARK, f32 opacity = 1) {
+        auto depth = [&](f32 x, f32 y) {
+            constexpr f32 round = 4;
+            const f32 dx = std::abs(x - At(0, 0).x) - At(0, 0).x + round, dy = std::abs(y - At(0, 0).y) - At(0, 0).y + round;
+            return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - round;
+        };
+        Fill(ArtRgb(ground, opacity), depth);
+        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(depth(x, y) + 1) - 0.7f; });
+    }
+    void Stroke(u32 color, std::initializer_list<ArtPoint> points, f32 thickness = 2.2f) {
+        for (const ArtPoint* to = points.begin() + 1; to < points.end(); ++to)
+            Line(ArtRgb(color), At(to[-1].x, to[-1].y), At(to->x, to->y), thickness);
+    }
+    void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), At(x, y), At(x, y), size); }
+    void Arrow(u32 color, f32 way, f32 x = 0) { Stroke(color, {{x - 2 * way, -4}, {x + 2 * way, 0}, {x - 2 * way, 4}}); }
+    void Emblem(E emblem, u32 color = GOLD) { ArtPaintEmblem(*this, emblem, At(0, 0), f32(height) * 0.36f, color); }
+};
+
+template <typename Draw>
+ArtFile Sheet(ImgSize size, ImgSize cellSize, u32 count, Draw draw) {
+    ArtCanvas sheet(size.width, size.height);
+    const u32 columns = size.width / cellSize.width;
+    for (u32 index = 0; index < count; ++index) {
+        Cell cell(cellSize.width, cellSize.height);
+        draw(cell, index);
+        const u32 left = index % columns * cell.width, top = index / columns * cell.height;
+        for (u32 i = 0; i < cell.pixels.size(); ++i)
+            sheet.pixels[(top + i / cell.width) * size.width + left + i % cell.width] = cell.pixels[i];
+    }
+    return sheet.ToTga();
+}
+
+ArtFile Plate(u32 edge, u32 ground, f32 opacity) {
+    return Sheet({32, 32}, {32, 32}, 1, [=](Cell& cell, u32) { cell.Plate(edge, ground, opacity); });
+}
+
+void AddWindowArt(std::vector<ContentFile>& files) {
+    auto add = [&](u32 id, ImgSize size, ImgSize cell, u32 count, auto draw) {
+        files.push_back({{id}, Sheet(size, cell, count, draw)});
+    };
+    files.push_back({{GM_FILE_DOLL_HOVER}, Plate(GOLD, GOLD, 0.15f)});
+    files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, Plate(BRONZE, 0x2A2018, 0.85f)});
+    add(GM_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
+        cell.Plate(state == 2 ? GREY : BRONZE);
+        cell.Stroke(state == 2 ? GREY : state ? 0xFFFFFF : GOLD, {{-4, -2}, {0, 2}, {4, -2}});
+    });
+    add(GM_FILE_CHAT_BUTTON, {64, 64}, {40, 32}, 2, [](Cell& cell, u32 isOpen) {
+        cell.Plate(BRONZE, DARK, 0.8f);
+        cell.Stroke(isOpen ? GOLD : BRONZE, {{-4, -2}, {4, -2}}, 14);
+        cell.Stroke(isOpen ? GOLD : BRONZE, {{-2, 3}, {-7, 9}}, 4);
+        for (f32 x : {-5.f, 0.f, 5.f})
+            cell.Dot(DARK, 3, x, -2);
+    });
+    add(GM_FILE_CONDITIONS, {32, 32}, {16, 16}, 4, [](Cell& cell, u32 index) {
+        constexpr u32 colors[] = {GOLD, 0xE09040, 0xC070E0, 0x70C0F0};
+        const f32 way = index == 1 || index == 2 ? 1 : -1;
+        for (const auto& [color, thickness] : {std::pair{DARK, 5.f}, {colors[index], 2.6f}})
+            cell.Stroke(color, {{-4, -2 * way}, {0, 3 * way}, {4, -2 * way}}, thickness);
+    });
+    add(GM_FILE_MARKERS, {32, 32}, {16, 16}, 3, [](Cell& cell, u32 index) {
+        cell.Dot(DARK, 11);
+        cell.Dot(index == 0 ? GREEN : index == 1 ? GOLD : RED, 8);
+    });
+    add(GM_FILE_READY_MARK, {128, 32}, {32, 32}, 3, [](Cell& cell, u32) { cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4); });
+    for (u32 file : {GM_FILE_HERO_MODES, GM_FILE_PET_MODES})
+        add(file, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
+            constexpr E modes[] = {E::Swords, E::Banner, E::Leaf};
+            cell.Plate(index % 2 ? GOLD : BRONZE, index % 2 ? 0x4A3826 : DARK);
+            cell.Emblem(modes[index / 2], index % 2 ? GOLD : BRONZE);
+        });
+    add(GM_FILE_HERO_TARGET, {128, 32}, {32, 32}, 4, [](Cell& cell, u32 index) {
+        constexpr u32 colors[] = {GOLD, RED, GREY, GOLD};
+        cell.Plate(BRONZE);
+        cell.Emblem(index == 3 ? E::Chest : E::Eye, colors[index]);
+    });
+    add(GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}, 26, [](Cell& cell, u32 index) {
+        cell.Emblem(E(index / 2), index % 2 ? 0xFFFFFF : GOLD);
+    });
+    add(GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}, 22, [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
+
+    add(PT_FILE_REQUESTS, {128, 16}, {32, 16}, 3, [](Cell& cell, u32 index) {
+        if (index != 1)
+            cell.Arrow(GREEN, -1, -5);
+        if (index != 0)
+            cell.Arrow(GOLD, 1, 5);
+    });
+    add(PT_FILE_SIGNS, PT_SIGNS.size, PT_SIGNS.cell, PT_SIGN_HARD_MODE + 3, [](Cell& cell, u32 sign) {
+        const u32 state = (sign + 3 - PT_SIGN_NORMAL_MODE % 3) % 3;
+        const bool isChosen = sign >= PT_SIGN_NORMAL_MODE && state == 1;
+        cell.Plate(isChosen ? GOLD : BRONZE, isChosen ? 0x4A3826 : DARK);
+        if (sign >= PT_SIGN_NORMAL_MODE)
+            cell.Emblem(sign >= PT_SIGN_HARD_MODE ? E::Lightning : E::Leaf, isChosen ? GOLD : state ? GREY : BRONZE);
+        else if (sign >= PT_SIGN_READY)
+            cell.Stroke(sign == PT_SIGN_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
+        else
+            cell.Emblem(E::Plus, sign == PT_SIGN_INVITE ? GOLD : GREY);
+    });
+    add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
+        cell.Plate(BRONZE);
+        cell.Arrow(index >= 2 ? 0xFFFFFF : RED, index % 2 ? 1 : -1);
+    });
+    add(PT_FILE_COMMANDER, {64, 32}, {20, 20}, 2, [](Cell& cell, u32 isOpen) {
+        cell.Plate(isOpen ? GOLD : BRONZE, isOpen ? 0x4A3826 : DARK);
+    });
+    add(PT_FILE_TEAM, {128, 32}, {32, 32}, 3, [](Cell& cell, u32 index) {
+        cell.Plate(index == 1 ? GOLD : BRONZE, DARK, index == 2);
+        if (index == 2)
+            cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});
+    });
+
+    add(VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}, 14, [](Cell& cell, u32 index) {
+        constexpr E signs[] = {E::Chest, E::Moon, E::Leaf,   E::Star,   E::Book, E::Drum,    E::Eye,
+                               E::Staff, E::Figure, E::Sword, E::Banner, E::Plus, E::Bow, E::Daggers};
+        ArtPaintMedallion(cell, signs[index], cell.At(0, 0), 30);
+    });
+    add(VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}, 3, [](Cell& cell, u32 index) {
+        cell.Plate(index == 1 ? 0xFFFFFF : BRONZE, index == 1 ? GOLD : DARK, index == 2 ? 1 : index ? 0.25f : 0);
+    });
+}
+
+// Capes lie on their side: their top is at the right. All are red, which the designs then turn into other hues.
+
+constexpr u32 CLOTH = 0xB03028;
+
+// How far up from the bottom a cut begins, at a place across the cloth from -1 to 1.
+f32 Hem(u32 cut, f32 across) {
+    const f32 side = std::abs(across);
+    const f32 hems[] = {0, side, 1 - side, side * side, 1 - side * side, std::abs(2 * side - 1), (across + 1) / 2,
+                        std::abs(std::sin(across * 4.7f)) / 2, side > 0.4f ? 0.8f : 0};
+    return 0.01f + 0.18f * hems[cut];
+}
+
+// Whether a pattern covers a place; `down` goes from 0 at the top to 1.
+bool IsPatterned(u32 pattern, f32 across, f32 down) {
+    const f32 side = std::abs(across);
+    const bool covers[] = {across > 0, down > 0.6f, side < 0.4f, side > 0.7f, (across > 0) != (down > 0.35f),
+                           down > 0.55f + side * 0.25f, std::abs(across * 0.4f + 0.5f - down) < 0.12f,
+                           int(down * 8) % 2 == 1};
+    return covers[(pattern - 1) % std::size(covers)];
+}
+
+// The layers of a cape are put together block by block, so they come compressed and with all their levels.
+ArtFile Compress(const ArtCanvas& canvas) {
+    const ImgSize size = {canvas.width, canvas.height};
+    const u32 levels = GrImageMaxLevels(size);
+    const ArtFile tga = canvas.ToTga();
+    const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
+    const ImgMipChain blocks = GrImageAlloc(IMG_DXT5, size, levels, nullptr);
+    std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
+    GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);
+    GrImageBlt(blocks, nullptr, IMG_DXT5, plain, nullptr, IMG_ARGB_8888, size, levels, 0);
+    TArray<u8> file;
+    GrImageSaveMemory(file, "dds", blocks, nullptr, IMG_DXT5, size, levels);
+    GrImageFree(plain);
+    GrImageFree(blocks);
+    return {file.Data(), file.Data() + file.Count()};
+}
+
+template <typename ColorAt>
+ArtFile Cape(ColorAt colorAt) {
+    return Compress(ArtCompute(256, 128, [&](f32 u, f32 v) { return colorAt(2 * v - 1, 1 - u); }));
+}
+
+void AddCapes(std::vector<ContentFile>& files) {
+    for (u32 cut = 0; cut < ConstGuildGetPatternCount(); ++cut) {
+        auto inside = [=](f32 across, f32 down) { return (1 - down - Hem(cut, across)) * 256; };
+        files.push_back({{ConstGuildGetPattern(cut).baseFile}, Cape([&](f32 across, f32 down) {
+            return ArtRgb(CLOTH, std::clamp(inside(across, down), 0.f, 1.f));
+        })});
+        files.push_back({{ConstGuildGetPattern(cut).trimFile}, Cape([&](f32 across, f32 down) {
+            const f32 depth = inside(across, down);
+            return ArtRgb(CLOTH, depth > 0 && (depth < 9 || std::abs(across) > 0.88f));
+        })});
+    }
+    for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern)
+        files.push_back({{file}, Cape([=](f32 across, f32 down) { return ArtRgb(CLOTH, IsPatterned(pattern, across, down)); })});
+    files.push_back({{UI_FILE_TABARD_FOLDS}, Cape([](f32 across, f32 down) {
+        const f32 light = 1 - (0.08f + 0.2f * down) * (1 + std::sin(across * 11 + down * 2)) / 2;
+        return ArtColor{light, light, light, 1};
+    })});
+
+    constexpr u32 size = 128;
+    for (u32 emblem = 1; const u32 file = ConstGuildGetEmblem(emblem); ++emblem) {
+        ArtCanvas upright(size, size), lying(size, size);
+        ArtPaintEmblem(upright, E(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
+        for (u32 i = 0; i < size * size; ++i)
+            lying.pixels[i] = upright.pixels[(size - 1 - i % size) * size + i / size];
+        files.push_back({{file}, Compress(lying)});
+    }
+}
+
+}  // namespace
+
+void ContentAddSocialArt(std::vector<ContentFile>& files) {
+    AddWindowArt(files);
+    AddCapes(files);
+}

@@ -1,0 +1,88 @@
+#include "Game/Client/CommCli.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/PyCli.h"
+#include "Tests/Game/Client/ClientStage.h"
+#include "Tests/Seed.h"
+
+namespace {
+
+using Social = ClientStage;
+constexpr u8 OWN_KEY[16] = {1}, OTHER_KEY[16] = {2};
+
+void AddGuild(GameWire& wire, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
+    wire.Send(292, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
+}
+
+}  // namespace
+
+TEST_F(Social, TheOwnPartyIsZeroInEvents) {
+    Watch(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
+    Watch(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
+    Watch(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
+    Wire().Send(467, 5);
+    Wire().Send(467, 6);
+    Wire().Send(435, 5, 1);
+    EXPECT_EQ(Send(460, 5, 11, 1), "player 0 11");
+    EXPECT_EQ(Send(460, 6, 12, 1), "player 6 12");
+    EXPECT_EQ(Send(448, 5, 30, u"\x101", 1, 8), "henchman 0 30");
+    EXPECT_EQ(Send(460, 9, 13, 1), "") << "no such party";
+    EXPECT_TRUE(PyCliHasMember(30, 0));
+    EXPECT_FALSE(PyCliHasMember(0, 12));
+
+    PyCliReset();
+    EXPECT_EQ(PyCliGetOwnPartyId(), 0u);
+    EXPECT_TRUE(PyCliGetPlayers(6).empty());
+}
+
+TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
+    Watch(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
+    AddGuild(Wire(), 3, OWN_KEY, 0, 0, 0);
+    Wire().Send(283, 3, OWN_KEY, GUILD_RANK_MEMBER);
+    Wire().Send(298, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
+    EXPECT_EQ(GuCliCountFullMembers(), 0u);
+    EXPECT_EQ(Send(300, u"Maud Ferrow"), "");
+    EXPECT_EQ(Send(304, GUILD_RANK_OFFICER), "");
+    EXPECT_EQ(Send(301, u"Maud Ferrow"), "changed");
+    EXPECT_EQ(GuCliCountFullMembers(), 1u);
+}
+
+TEST_F(Social, WhatTheRankForbidsIsRefusedAtOnce) {
+    Watch(UI_MSG_GUILD_RESULT, "result", "uu");
+    Wire().Send(283, 3, OWN_KEY, GUILD_RANK_OFFICER);
+    GuCliRequestDemote(u"Maud Ferrow", 7);
+    GuCliRequestAcceptInvite(0, 8);
+    EXPECT_EQ(Heard(), "result 7 25; result 8 17");
+}
+
+TEST_F(Social, AnAllianceCountsThePointsOfItsLeadersSide) {
+    constexpr u8 thirdKey[16] = {3};
+    AddGuild(Wire(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
+    AddGuild(Wire(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
+    AddGuild(Wire(), 3, thirdKey, 0, 0, 3);
+    Wire().Send(283, 1, OWN_KEY, GUILD_RANK_LEADER);
+    Wire().Send(281, 1, OWN_KEY, GUILD_ALLY_MEMBER, 0);
+    Wire().Send(281, 2, OTHER_KEY, GUILD_ALLY_LEADING, 0);
+    Wire().Send(281, 3, thirdKey, GUILD_ALLY_MEMBER, 0);
+    EXPECT_EQ(GuCliGetAllianceFaction().amount, 120u);
+    EXPECT_FALSE(GuCliIsAllianceLeader());
+    EXPECT_EQ(GuCliGetGuildTabard(0), nullptr);
+    EXPECT_EQ(GuCliGetGuildTabard(2)->symbol, 6u);
+}
+
+TEST_F(Social, TheLogKeepsItsLastLines) {
+    ChatLogStart();
+    for (u32 line = 0; line <= CHAT_LOG_LINES; ++line)
+        ChatLogAddLine(line ? CHAT_ALL : CHAT_TRADE, u"\x101");
+    u32 cursor = 0, count = 0;
+    while (const ChatLogLine* line = ChatLogNext(cursor))
+        count += line->channel == CHAT_ALL ? 1 : 1000;
+    EXPECT_EQ(count, CHAT_LOG_LINES);
+    ChatLogClose();
+}
+
+TEST_F(Social, NoMessageEndsTheClient) {
+    CRandom random(TestSeed());
+    const MsgTables* tables[] = {&PyMsgTables, &GuMsgTables, &CommMsgTables};
+    for (u32 i = 0; i < 30'000; ++i)
+        Wire().SendAnything(*tables[i % std::size(tables)], random);
+}

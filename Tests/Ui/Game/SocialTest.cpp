@@ -1,0 +1,166 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/PyCli.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerWorld.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+namespace {
+
+constexpr u8 OTHER_KEY[16] = {2};
+
+class SocialWindows : public testing::Test {
+protected:
+    void Open(u32 window) {
+        player.net.Do([=] { GmViewOpenWindow(window); });
+    }
+    void Says(std::u16string_view line) {
+        player.Presses(EvtKeyEnter);
+        player.Types(line);
+        player.Presses(EvtKeyEnter);
+    }
+    // Another player comes, as a party of his own that has his number.
+    void Arrives(u32 number, const char16_t* name) {
+        player.AtGameServer([&](ServerLink& link) {
+            const u32 agent = 100 + number;
+            u32 appearance;
+            std::memcpy(&appearance, link.world.player.data + 8, sizeof appearance);
+            link.Send(88, number, name);
+            link.Send(89, number, agent, appearance, 0, 0, 0, name);
+            ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number, {-200, f32(agent)}, SERVER_OWN_GROUP);
+            link.Send(467, number);
+            link.Send(460, number, number, 1);
+        });
+    }
+    bool Loses(const std::string& text) {
+        return player.net.Until([&] { return !Draws(text); });
+    }
+
+    Player player;
+};
+
+}  // namespace
+
+TEST_F(SocialWindows, ChatGoesToItsChannelAndIsNeverMarkup) {
+    player.EntersWorld();
+    Says(u"<c=#FF0000>Hello</c> [there]");
+    EXPECT_TRUE(player.HasSent("!<c=#FF0000>Hello"));
+    EXPECT_TRUE(player.Sees("<c=#FF0000>Hello</c>")) << Drawn();
+    Says(u"@Evening, all");
+    EXPECT_TRUE(player.Sees("Evening, all"));
+
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"Party\"");
+    player.Types(u"Follow me");
+    player.Picture("Chat");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("#Follow me"));
+}
+
+TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Clicks("\"Search\"");
+    player.Clicks("\"Hirelings\"");
+    player.Clicks("\"Hire\"");
+    EXPECT_TRUE(player.Sees("Party (2/"));
+    player.Picture("Hirelings");
+    player.Clicks("\"Dismiss\"");
+    EXPECT_TRUE(player.Sees("Party (1/"));
+}
+
+TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
+    player.EntersWorld(SERVER_TOWN);
+    Arrives(2, u"Tam Birchley");
+    player.Hears(453, 2);
+    player.Hears(478, 7, 1, 2, 0, 0, 3, 1, u"Wolves at the <b>mill", u"Ida Corrin", 3, 0, 12, 1);
+    player.Hears(478, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
+    Open(GM_WINDOW_PARTY_SEARCH);
+    EXPECT_TRUE(player.Sees("Wolves at the <b>mill"));
+    player.Picture("PartySearch");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.HasSent(" 162 "));
+}
+
+TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
+    player.EntersWorld();
+    player.net.Do([] { AgentViewSelect(SERVER_FOE); });
+    player.Hears(128, u"\x24AC");
+    player.Hears(129, SERVER_WARDEN);
+    player.Hears(126, 3, u"\x119", 0x81, ~0u);
+    player.Hears(126, 11, u"\x11A", 0x82, ~0u);
+    Open(GM_WINDOW_FRIENDS);
+    player.net.Do([] { FriendAdd(u"Tam Birchley", u"Tam Birchley", FRIEND_PARTY_MET); });
+    EXPECT_TRUE(player.Sees("Tam Birchley"));
+    player.Picture("Talk");
+}
+
+TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
+    player.EntersWorld(SERVER_TOWN);
+    Open(GM_WINDOW_GUILD);
+    EXPECT_TRUE(player.Sees("Members (0 of 1 online)"));
+    EXPECT_TRUE(player.Sees("3 hours"));
+    player.Picture("GuildMembers");
+    player.Hears(299, u"Pell Harrow");
+    EXPECT_TRUE(Loses("Pell Harrow"));
+
+    player.Clicks("\"News\"");
+    player.Clicks("\"Edit\"");
+    player.Types(u"Hush! ");
+    player.Hears(306, u"Another word", u"Maud Ferrow");
+    player.Picture("GuildNews");
+    player.Clicks("\"OK\"");
+    EXPECT_TRUE(player.HasSent("Hush! ")) << "what he types is not overwritten";
+
+    player.Hears(288, GUILD_RANK_LEADER);
+    player.Hears(292, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
+    player.Hears(281, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
+    player.Clicks("\"Alliance\"");
+    player.Clicks("Mill Wardens");
+    player.Picture("GuildAlliance");
+    player.Clicks("\"Expel\"");
+    player.Clicks("\"Yes\"");
+    EXPECT_TRUE(player.Sees("cannot be done for Mill Wardens"));
+}
+
+TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
+    player.EntersWorld(SERVER_TOWN);
+    Open(GM_WINDOW_GUILD);
+    player.Hears(284);
+    player.Hears(294, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, GUILD_INVITE_MEMBER);
+    player.Hears(294, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100, GUILD_INVITE_GUEST);
+    EXPECT_TRUE(player.Sees("59 minutes left"));
+    player.Picture("GuildInvitations");
+    player.Clicks("\"Decline\"");
+    EXPECT_TRUE(player.HasSent(" 189 "));
+}
+
+TEST_F(SocialWindows, VendorsServeGuilds) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(288, GUILD_RANK_LEADER);
+    player.Hears(197, SERVER_WARDEN);
+    player.Hears(196, VENDOR_GUILD_CAPE, 0);
+    player.Clicks("\"Random\"");
+    player.Picture("Cape");
+
+    player.Hears(197, SERVER_WARDEN);
+    player.Hears(201, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    EXPECT_TRUE(player.Sees("In the hall"));
+    player.Picture("HallServices");
+
+    player.Hears(197, SERVER_WARDEN);
+    player.Hears(202, VENDOR_GUILD_FACTION, 0);
+    EXPECT_TRUE(player.Sees("not sworn"));
+    player.Picture("Faction");
+
+    player.Hears(197, SERVER_WARDEN);
+    player.Hears(196, VENDOR_GUILD_REGISTER, 0);
+    EXPECT_TRUE(player.Sees("You belong to Lantern Keepers"));
+    player.Hears(284);
+    player.Types(u"Mill Wardens");
+    player.Picture("Registrar");
+}

@@ -1,0 +1,142 @@
+#include "Ui/Game/Guild/Guild.h"
+#include "Base/Platform/OsTime.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstMission.h"
+#include "Game/Const/ConstTime.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiTabard.h"
+#include "Ui/Game/Guild/GuildPages.h"
+#include "Ui/Game/Guild/GuildTransaction.h"
+#include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiGame.h"
+
+namespace {
+
+GuildContext s_context;
+
+class CNavigation : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr struct { u32 label; FrameProc procedure; } pages[] = {
+            {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitationsProc}, {533, GuildAllianceProc}};
+        const u32 last = s_context.selectedPage;
+        Add(TITLE, UiCtlHeadingProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, {}, u"TxtGuild");
+        const u32 travel = GuildIsInOwnHall() ? GUILD_TEXT_LEAVE_HALL : GUILD_TEXT_TO_HALL;
+        FrameSetPriority(AddButton(TRAVEL, travel, 0, u"BtnTravel"), 1);
+        FrameSetMouseFlags(AddMarkup(STATUS, nullptr, 0, u"TxtStatus"), 0, ~0u);
+        FrameCreate(frame, 0, PAGES, UiPageTabProc, {}, u"Pages");
+        for (u32 key = 0; key < std::size(pages); ++key)
+            CtlPageAdd(Child(PAGES), TextEncodeId(pages[key].label), 0, key, pages[key].procedure);
+        Send(PAGES, CTL_PAGE_SELECT, last);
+        Hears({UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
+               UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
+               UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING, UI_MSG_GUILD_REFRESH});
+        FrameApplyForm(frame, u"GuildNav");
+        Refresh();
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == PAGES && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+            s_context.selectedPage = notify.a.U32();
+        if (notify.childId != TRAVEL || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        Enable(TRAVEL, false);
+        const GuildKey hall = GuCliGetOwnHallLocation();
+        if (GuildIsInOwnHall())
+            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
+        else
+            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+    }
+
+private:
+    enum : u32 { TITLE, STATUS, TRAVEL, PAGES };
+
+    void Refresh() const {
+        enum : u32 { TEXT_STANDING = 31242, TEXT_NONE = 537 };
+        const GuildRecord guild = GuCliFindGuild(0) ? *GuCliFindGuild(0) : GuildRecord();
+        const auto [faction, points] = GuCliGetAllianceFaction();
+        Enable(TRAVEL, GuildMayTravel() && guild.featureLevel >= GUILD_LEVEL_HALL);
+        CtlTextSetText(Child(TITLE), GuildTitleText(guild.name, guild.tag));
+        CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_STANDING, {
+            {TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
+            {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))},
+            {TextCoded2, guild.ladderRank ? GmNumberText(guild.ladderRank) : TextEncodeId(TEXT_NONE)},
+            {TextCoded3, TextEncodeId(faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE)}}));
+    }
+};
+intptr_t NavigationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNavigation>(msg, a, b); }
+
+class CGuild : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        Hears({UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, UI_MSG_GUILD_RESULT});
+        Build();
+    }
+    void OnDestroy() override { GuildTransactionForgetAll(); }
+    void OnMeasure(const FrameMeasureMsg&) override {}
+    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+        if (event == UI_MSG_GUILD_RESULT)
+            GuildTransactionComplete(a.Ref<const GuildResultMsg>());
+        else if (event == UI_MSG_GUILD_JOINED || event == UI_MSG_GUILD_LEFT || event == UI_MSG_GUILD_READY)
+            Build();
+    }
+
+private:
+    enum : u32 { CONTENT };
+
+    void Build() {
+        Drop(CONTENT);
+        if (GuCliIsDataReady())
+            Add(CONTENT, GuCliGetOwnGuildIndex() ? NavigationProc : GuildInvitationsProc);
+    }
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(CONTENT), FILL); }
+};
+
+}  // namespace
+
+intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGuild>(msg, a, b); }
+
+GuildContext& GuildContextGet() { return s_context; }
+void GuildContextReset() { s_context = {}; }
+
+bool GuildIsInOwnHall() { return MsCliGetMapType() == PT_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(0); }
+
+bool GuildMayTravel() {
+    constexpr u32 beginnersWorld = 1;
+    const u32 world = MsCliIsObserving() ? ConstMissionGet(MsCliGetLastUnflaggedMapId()).world : MsCliGetMapWorld();
+    return world != beginnersWorld;
+}
+
+const char16_t* GuildTitleText(const char16_t* name, const char16_t* tag) {
+    constexpr u32 nameAndTag = 510;
+    if (!name || !*name)
+        return TextEncodeId(GM_TEXT_EMPTY);
+    return TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag ? tag : u""}});
+}
+
+const char16_t* GuildDateText(u32 packedDate) {
+    constexpr u32 form = 1;
+    return ConstTimeFormatDate(form, OsTimeFromPackedDate(packedDate));
+}
+
+void GuildShowTabard(HFrame view, u32 guild) {
+    const UiTabard tabard = {0, guild ? GuCliGetGuildTabard(guild) : nullptr};
+    if (tabard.design)
+        FrameSendMessage(view, UI_TABARD_SET, &tabard);
+    FrameShow(view, tabard.design);
+}
+
+bool GuildNoteToggledGroup(const FrameNotify& notify, u32& collapsed) {
+    u32 group;
+    bool isOpen;
+    if (!GmListIsGroupToggled(notify, group, isOpen))
+        return false;
+    collapsed = isOpen ? collapsed & ~(1u << group) : collapsed | 1u << group;
+    return true;
+}

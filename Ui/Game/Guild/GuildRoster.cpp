@@ -1,0 +1,315 @@
+#include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/FntColor.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstTime.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiTabard.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Guild/GuildPages.h"
+#include "Ui/Game/Guild/GuildTransaction.h"
+#include "Ui/Game/Vendor/VnItem.h"
+
+namespace {
+
+using Name = std::u16string_view;
+
+bool IsOnline(const GuildMember& member) { return member.status != FRIEND_OFFLINE; }
+bool IsPlayer(const GuildMember& member) { return GuCliGetPlayerName() && Name(member.displayName) == GuCliGetPlayerName(); }
+
+const char16_t* StatusText(const GuildMember& member) {
+    constexpr u32 texts[] = {493, 494, 492, 491};
+    return TextEncodeId(member.status < std::size(texts) ? texts[member.status] : GM_TEXT_EMPTY);
+}
+
+u32 SecondsOffline(const GuildMember& member) {
+    const u64 seconds = (TimeGetMs() - member.receivedMs) / 1000 + u64(member.minutesOffline) * 60;
+    return member.minutesOffline ? u32(std::min<u64>(seconds, ~0u)) : 0;
+}
+
+// Those who are online, then by how long ago as it is shown, then those of whom that is not known.
+auto PlaceInGroup(const GuildMember& member) {
+    TimeUnit unit = {};
+    u32 count = 0;
+    if (!IsOnline(member))
+        TimeSplitDuration(SecondsOffline(member), &unit, &count);
+    return std::tuple(!IsOnline(member), !IsOnline(member) && !member.minutesOffline, unit, count,
+                      Name(member.displayName));
+}
+
+// The tooltip of a row. Its data: the member's id.
+class CDetail : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_id = param.Ref<const u32>();
+        Add(HEADING, UiCtlHeadingProc);
+        for (u32 id = ACCOUNT; id < LINES; ++id)
+            AddText(id, nullptr, SIZES);
+        LetMouseThrough();
+        Hears({UI_MSG_GUILD_MEMBER_CHANGED});
+        Refresh();
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
+    void OnTimer(const FrameTimerMsg&) override { Refresh(); }
+
+private:
+    enum : u32 { HEADING, ACCOUNT, DATE, INVITER, TITLE, STATUS, LINES };
+
+    void Refresh() const {
+        enum : u32 { INVITED_ON = 553, JOINED_ON = 554, INVITED_BY = 555, IS = 557, KNOWN_AS = 559, IS_SINCE = 38395 };
+        constexpr f32 refreshSeconds = 30;
+        const GuildMember* member = GuCliFindMember(m_id);
+        if (!member)
+            return;
+        const bool belongs = member->rank >= GUILD_RANK_MEMBER;
+        auto set = [&](u32 id, bool isShown, const char16_t* text) {
+            if (isShown)
+                CtlTextSetText(Child(id), text);
+            Show(id, isShown);
+        };
+        set(HEADING, true, GmPlainText(member->displayName));
+        set(ACCOUNT, Name(member->name) != member->displayName, TextEncodeIdArgs(KNOWN_AS, {{TextStr1, member->name}}));
+        set(DATE, true, TextEncodeIdArgs(belongs ? JOINED_ON : INVITED_ON, {{TextCoded1, GuildDateText(member->joined)}}));
+        set(INVITER, *member->inviter, TextEncodeIdArgs(INVITED_BY, {{TextStr1, member->inviter}}));
+        set(TITLE, belongs && *member->title, member->title);
+        set(STATUS, belongs, TextEncodeIdArgs(member->minutesOffline ? IS_SINCE : IS, {
+            {TextCoded1, StatusText(*member)}, {TextCoded2, ConstTimeFormatDurationUnit(SecondsOffline(*member))}}));
+        FrameSetTimer(frame, 0, refreshSeconds);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id = HEADING; id < LINES; ++id) {
+            placer.Place(Child(id), UiPlacer::STACK);
+            placer.Gap(MARGINS_TOP, id == ACCOUNT ? FontHeight() / 2 : IsShown(id) ? 2 : 0);
+        }
+    }
+
+    u32 m_id = 0;
+};
+intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        UiTipInstallProc(a);
+    return UiCtlInstance<CDetail>(msg, a, b);
+}
+
+// What the player can do about a member: a GuildTransactionKind, or this.
+constexpr u32 WHISPER = GUILD_TX_END;
+struct Command {
+    u32 id, label;
+    u32 question = 0;                               // 0: it is grey
+};
+
+std::vector<Command> OwnCommands() {
+    enum : u32 { LEAVE = 564, DISBAND = 567, NOT_ALONE = 641, LEADS_ALLIANCE = 1852 };
+    const u32 rank = GuCliGetOwnRank();
+    if (rank < GUILD_RANK_MEMBER)
+        return {};
+    if (rank < GUILD_RANK_LEADER)
+        return {{GUILD_TX_LEAVE, LEAVE, 614}};
+    for (u32 cursor = 0; const GuildAllianceEntry* ally = GuCliNextAllianceEntry(cursor);)
+        if (GuCliIsAllianceLeader() && ally->guild != GuCliGetOwnGuildIndex())
+            return {{GUILD_TX_LEAVE_AS_LEADER, LEADS_ALLIANCE}};
+    if (GuCliCountFullMembers() > 1)
+        return {{GUILD_TX_LEAVE_AS_LEADER, NOT_ALONE}};
+    return {{GUILD_TX_LEAVE_AS_LEADER, DISBAND, 640}};
+}
+
+std::vector<Command> CommandsFor(const GuildMember& member) {
+    if (IsPlayer(member))
+        return OwnCommands();
+    const u32 own = GuCliGetOwnRank(), his = member.rank;
+    const bool isOfficer = own >= GUILD_RANK_OFFICER, leads = own == GUILD_RANK_LEADER;
+    const std::pair<bool, Command> all[] = {
+        {IsOnline(member), {WHISPER, 443}},
+        {isOfficer && his == GUILD_RANK_INVITED, {GUILD_TX_CANCEL_MEMBER_INVITE, 548, 616}},
+        {isOfficer && his == GUILD_RANK_MEMBER, {GUILD_TX_PROMOTE, 568, 615}},
+        {isOfficer && his == GUILD_RANK_GUEST, {GUILD_TX_REMOVE_GUEST, 563, 611}},
+        {isOfficer && his >= GUILD_RANK_MEMBER && his < own, {GUILD_TX_KICK, 562, 613}},
+        {leads && his >= GUILD_RANK_MEMBER, {GUILD_TX_MAKE_LEADER, 561, 609}},
+        {leads && his == GUILD_RANK_OFFICER, {GUILD_TX_DEMOTE, 560, 608}},
+    };
+    std::vector<Command> commands;
+    for (const auto& [isOffered, command] : all)
+        if (isOffered)
+            commands.push_back(command);
+    return commands;
+}
+
+constexpr u32 ROW_REFRESH = FRAME_MSG_USER;
+
+// Create parameter: the member's id.
+class CMember : public CGmPage {
+public:
+    void OnCreate(FrameArg param) override {
+        m_id = param.U32();
+        const UiDropMenuButton button = {GmRowMenuButtonProc};
+        Add(MENU, UiCtlDropMenuProc, 0, &button);
+        for (u32 id : {NAME, STATUS})
+            UiStyleText(AddLine(id, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
+        FrameSetTooltip(frame, 0, DetailProc, &m_id, sizeof m_id);
+    }
+    void OnGetInsets(FrameRect& insets) override { insets = {GUILD_INDENT, 2, 4, 2}; }
+    void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft && press.doubleClick)
+            Whisper();
+    }
+
+    void OnMessage(u32 message, FrameArg, FrameArg) override {
+        const GuildMember* member = GuCliFindMember(m_id);
+        if (message != ROW_REFRESH || !member)
+            return;
+        const bool showsTime = !IsOnline(*member) && member->minutesOffline;
+        CtlTextSetText(Child(NAME), GmPlainText(member->displayName));
+        CtlTextSetText(Child(STATUS),
+                       showsTime ? ConstTimeFormatDurationUnit(SecondsOffline(*member)) : StatusText(*member));
+        for (u32 id : {NAME, STATUS})
+            Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_CHOSEN : &UI_COLOR_GREY);
+        Show(STATUS, member->rank != GUILD_RANK_INVITED);
+        Enable(MENU, !CommandsFor(*member).empty());
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const GuildMember* member = GuCliFindMember(m_id);
+        if (!member)
+            return;
+        if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
+            const bool leaves = m_asked == GUILD_TX_LEAVE || m_asked == GUILD_TX_LEAVE_AS_LEADER;
+            GuildTransactionStart(m_asked, leaves ? GuCliGetGuildName(0) : member->name);
+        } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_FILL) {
+            FillMenu(*member);
+        } else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_CHOSEN) {
+            Choose(*member, notify.a.U32());
+        }
+    }
+
+private:
+    enum : u32 { MENU, NAME, STATUS, QUESTION };
+
+    static const char16_t* About(const GuildMember& member, u32 text) {
+        const char16_t* name = IsPlayer(member) ? GuCliGetGuildName(0) : member.displayName;
+        return TextEncodeIdArgs(text, {{TextStr1, name ? name : u""}});
+    }
+
+    void Whisper() const {
+        if (const GuildMember* member = GuCliFindMember(m_id); member && IsOnline(*member))
+            FrameBroadcastMessage(UI_MSG_WHISPER_TO, member->displayName);
+    }
+
+    void FillMenu(const GuildMember& member) const {
+        const std::vector<Command> commands = CommandsFor(member);
+        for (const Command& command : commands) {
+            const UiDropMenuItem item = {command.id, About(member, command.label)};
+            Send(MENU, command.question || command.id == WHISPER ? UI_MENU_ADD : UI_MENU_ADD_GREY, &item);
+            if (command.id == WHISPER && commands.size() > 1)
+                Send(MENU, UI_MENU_ADD_SEPARATOR);
+        }
+    }
+
+    void Choose(const GuildMember& member, u32 id) {
+        if (id == WHISPER)
+            return Whisper();
+        for (const Command& command : CommandsFor(member))
+            if (command.id == id && command.question) {
+                m_asked = id;
+                Ask(QUESTION, About(member, command.question));
+            }
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 statusWidth = 100;
+        placer.Place(Child(MENU), UiPlacer::ROW);
+        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(STATUS), ROW_RIGHT, {MARGINS_WIDTH_EXACT, statusWidth});
+        placer.Gap(MARGINS_RIGHT, 8);
+        placer.Place(Child(NAME), ROW_REST);
+    }
+
+    u32 m_id = 0, m_asked = 0;
+};
+intptr_t MemberProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMember>(msg, a, b); }
+
+constexpr struct Group { u32 rank, title, invites = GUILD_INVITE_KINDS; } s_groups[] = {
+    {GUILD_RANK_LEADER, 36697},
+    {GUILD_RANK_OFFICER, 36699},
+    {GUILD_RANK_MEMBER, 36696},
+    {GUILD_RANK_INVITED, 35881, GUILD_INVITE_MEMBER},
+    {GUILD_RANK_GUEST, 36692, GUILD_INVITE_GUEST},
+};
+using Members = std::vector<const GuildMember*>;
+
+const char16_t* GroupTitle(const Group& group, const Members& members) {
+    constexpr u32 onlineOfAll = 35880;
+    const TextArg title = {TextCoded1, TextEncodeId(group.title)};
+    const u32 count = u32(members.size());
+    if (group.rank == GUILD_RANK_LEADER || !count)
+        return TextEncodeId(group.title);
+    if (group.rank == GUILD_RANK_INVITED)
+        return TextEncodeIdArgs(GUILD_TEXT_COUNTED, {title, {TextNum1, count}});
+    const u32 online = u32(std::ranges::count_if(members, [](const GuildMember* one) { return IsOnline(*one); }));
+    return TextEncodeIdArgs(onlineOfAll, {title, {TextNum1, online}, {TextNum2, count}});
+}
+
+class CRoster : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddList(LIST, CtlFrameListProc, 0, u"Members");
+        FrameCreate(frame, UI_TABARD_LARGE | UI_TABARD_FOLDS, TABARD, UiTabardViewProc, {}, u"Tabard");
+        FrameApplyForm(frame, u"GuildRoster");
+        Hears({UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED, UI_MSG_GUILD_MEMBER_CHANGED,
+               UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED});
+        Fill();
+    }
+    void OnMessage(u32, FrameArg, FrameArg) override { Fill(); }
+    void OnTimer(const FrameTimerMsg&) override { Fill(); }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == LIST && GuildNoteToggledGroup(notify, GuildContextGet().collapsedMemberCategories))
+            Fill();
+    }
+
+private:
+    enum : u32 { LIST, TABARD };
+
+    static bool IsOpen(const Group& group) { return !(GuildContextGet().collapsedMemberCategories >> group.rank & 1); }
+
+    void Fill() const {
+        constexpr f32 refreshSeconds = 60;          // for the times since members were seen
+        std::map<u32, Members> byRank;
+        for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
+            byRank[member->rank].push_back(member);
+
+        const bool mayInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
+        std::vector<GmRow> rows;
+        for (const Group& group : s_groups) {
+            Members& members = byRank[group.rank];
+            const bool takesNames = group.invites != GUILD_INVITE_KINDS;
+            if (members.empty() && !(takesNames && mayInvite))
+                continue;
+            rows.push_back({GmGroupRowProc, GM_GROUP_ROW + group.rank});
+            if (takesNames && !MsCliIsObserving())
+                rows.push_back({GuildInviteRowProc, group.invites, IsOpen(group)});
+            std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return PlaceInGroup(*member); });
+            for (const GuildMember* member : members)
+                rows.push_back({MemberProc, member->id, IsOpen(group)});
+        }
+        const HFrame list = ListIn(LIST);
+        GmListSetRows(list, rows);
+        for (const Group& group : s_groups)
+            GmListSetGroup(list, group.rank, GroupTitle(group, byRank[group.rank]), IsOpen(group));
+        CtlForEachChild(list, [](HFrame row) {
+            if (FrameHasProc(row, MemberProc))
+                FrameSendMessage(row, ROW_REFRESH);
+        });
+        GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, refreshSeconds);
+    }
+};
+
+}  // namespace
+
+intptr_t GuildRosterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CRoster>(msg, a, b); }

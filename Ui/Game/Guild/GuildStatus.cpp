@@ -1,0 +1,129 @@
+#include "Engine/Controls/CtlEdit.h"
+#include "Ui/Game/Guild/GuildPages.h"
+#include "Ui/UiCtl.h"
+
+namespace {
+
+// The message of the day.
+class CMotd : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 title = 580, capacity = 256;
+        UiStyleText(AddLine(TITLE, TextEncodeId(title), 0, u"TxtTitle"), UI_FONT_HEADING);
+        AddButton(EDIT, 18, 0, u"BtnEdit");
+        AddButton(SUBMIT, 23, 0, u"BtnSubmit");
+        AddButton(CANCEL, 24, 0, u"BtnCancel");
+        FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage");
+        Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
+        AddLine(AUTHOR, nullptr, CTL_TEXT_RIGHT, u"TxtAuthor");
+        FrameApplyForm(frame, u"GuildMotd");
+        Hears({UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RESULT});
+        ShowStored(false);
+    }
+
+    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+        if (event == UI_MSG_GUILD_RESULT) {
+            const auto& answer = a.Ref<const GuildResultMsg>();
+            if (answer.transaction != NO_TRANSACTION || answer.result == GUILD_DONE)
+                return;
+        }
+        if (!m_isEditing || !MayEdit())
+            ShowStored(false);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        auto is = [&](u32 button, u32 key) {
+            return (notify.childId == button && notify.code == CTL_BTN_NOTIFY_CLICK) ||
+                   (notify.childId == MESSAGE && notify.code == key && m_isEditing);
+        };
+        if (notify.childId == EDIT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            ShowStored(true);
+        } else if (is(CANCEL, CTL_EDIT_NOTIFY_ESCAPE)) {
+            ShowStored(false);
+        } else if (is(SUBMIT, CTL_EDIT_NOTIFY_ENTER)) {
+            const std::u16string text = CtlEditGetText(Child(MESSAGE));
+            SetEditing(false, text.empty() ? nullptr : GuCliGetPlayerName());
+            GuCliRequestSetMotd(text.c_str(), NO_TRANSACTION);
+        }
+    }
+
+private:
+    enum : u32 { TITLE, AUTHOR, MESSAGE, EDIT, CANCEL, SUBMIT };
+    static constexpr u32 NO_TRANSACTION = 0;
+
+    static bool MayEdit() { return GuCliGetOwnRank() >= GUILD_RANK_OFFICER; }
+
+    void ShowStored(bool isEditing) {
+        CtlEditSetText(Child(MESSAGE), GuCliGetMotd());
+        SetEditing(isEditing, GuCliGetMotdAuthor());
+    }
+
+    void SetEditing(bool isEditing, const char16_t* author) {
+        enum : u32 { TEXT_EDITING = 578, TEXT_AUTHOR = 579 };
+        m_isEditing = isEditing;
+        for (u32 id : {EDIT, CANCEL, SUBMIT}) {
+            Show(id, MayEdit());
+            Enable(id, MayEdit() && isEditing == (id != EDIT));
+        }
+        Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
+        CtlTextSetText(Child(AUTHOR), isEditing           ? TextEncodeId(TEXT_EDITING)
+                                      : author && *author ? TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author}})
+                                                          : TextEncodeId(GM_TEXT_EMPTY));
+        if (isEditing || FrameHasFocus(Child(MESSAGE)))
+            FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
+    }
+
+    bool m_isEditing = false;
+};
+intptr_t MotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMotd>(msg, a, b); }
+
+intptr_t EventRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlTextProc, UI_STYLE_SIZES))
+        return 0;
+    if (msg.message != FRAME_MSG_GET_INSETS)
+        return FrameDefaultProc(msg, a, b);
+    b.Ref<FrameRect>() = {4, 4, 4, 4};
+    return 0;
+}
+
+class CHistory : public CGmPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 title = 577;
+        UiStyleText(AddLine(TITLE, TextEncodeId(title), 0, u"TxtTitle"), UI_FONT_HEADING);
+        AddList(LIST, CtlFrameListProc, 0, u"ListEvents");
+        FrameApplyForm(frame, u"GuildHistory");
+        for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
+            PutOnTop(*entry);
+        Hears({UI_MSG_GUILD_HISTORY_ADDED});
+    }
+    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+        if (event == UI_MSG_GUILD_HISTORY_ADDED)
+            PutOnTop(a.Ref<const GuildHistoryEntry>());
+    }
+
+private:
+    enum : u32 { TITLE, LIST };
+
+    void PutOnTop(const GuildHistoryEntry& entry) {
+        constexpr u32 dated = 31279;
+        CtlFrameListAddItem(ListIn(LIST), 0, ++m_rows, EventRowProc,
+                            TextEncodeIdArgs(dated, {{TextCoded1, GuildDateText(entry.date)}, {TextCoded2, entry.text}}));
+        CtlFrameListMoveItem(ListIn(LIST), m_rows, 0);
+    }
+
+    u32 m_rows = 0;
+};
+intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHistory>(msg, a, b); }
+
+}  // namespace
+
+intptr_t GuildStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    enum : u32 { MOTD, HISTORY };
+    if (msg.message == FRAME_MSG_CREATE) {
+        FrameCreate(msg.frame, 0, MOTD, MotdProc, {}, u"MOTD");
+        FrameCreate(msg.frame, 0, HISTORY, HistoryProc, {}, u"History");
+        FrameApplyForm(msg.frame, u"GuildStatus");
+    }
+    return FrameDefaultProc(msg, a, b);
+}
