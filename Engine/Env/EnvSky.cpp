@@ -93,8 +93,8 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const std::vector<HGrTexture>&
         const std::string l = std::to_string(layer);
         text += " texld r" + l + ", t" + l + ", s" + l + "\n";
         if (!isOne)
-            text += " texld r4, t" + l + ", s" + std::to_string(layer + EnvSky::LAYERS) + "\n lrp r" + l + ", c1.w, r" + l +
-                    ", r4\n";
+            text += " texld r4, t" + l + ", s" + std::to_string(layer + EnvSky::LAYERS) + "\n lrp r" + l + ", c1.w, r" +
+                    l + ", r4\n";
     }
     text += TAIL;
 
@@ -139,7 +139,8 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
-    m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0;
+    m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0 &&
+                    GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_20;
     HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_hasPrograms)

@@ -69,6 +69,19 @@ constexpr char SHADER[] = R"(ps_2_0
     add r8.w, r6.w, r7.y
     mov oC0, r8
 )";
+// For older devices: no ripples and no sun, and it mirrors alike at all angles.
+constexpr char STILL_SHADER[] = R"(ps_1_1
+    def c3, 0.4, 0.4, 0.4, 0.4
+    def c4, 1, 1, 1, 1
+    tex t0
+    tex t1
+    mul r1, t0, c2
+    mul r0, c1.a, c3
+    mul t1, t1, c1
+    mul r0.rgb, t1, r0
+    lrp r0.rgb, r1.a, r1, r0
+    lrp r0.a, r1.a, c4.a, r0.a
+)";
 
 struct Constants {
     u32 shape = GrMatConstGetId("waterShape");    // how far ripples shift the picture, fresnel, eye above it, glitter
@@ -145,6 +158,11 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     pass.pixel = {SHADER, {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                            {"waterSpecularColor", 4, 1}}};
+    GrMatWritePass still = pass;
+    still.stages = {pass.stages[BASE], pass.stages[REFLECTION]};
+    still.words.resize(still.stages.size());
+    still.transforms.resize(still.stages.size());
+    still.pixel = {STILL_SHADER, {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}}};
     GrMatWriteDesc desc;
     desc.textureCount = TEXTURES;
     desc.transformCount = TRANSFORMS;
@@ -152,7 +170,7 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
     desc.flags = TRANSLUCENT | CAMERA_VECTORS;
     // Without shaders just the pattern
     desc.layers = {{.op = 7, .texArray = GR_TEXARRAY_CAMERA_POSITION, .transform = TO_PATTERN, .texture = BASE}};
-    desc.techniques = {{"low", {pass}}};
+    desc.techniques = {{"low", {pass}}, {"low", {still}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
     constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
     return HandlePtr<HGrMaterial>(

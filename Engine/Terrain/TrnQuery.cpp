@@ -161,8 +161,11 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
         if (lowest < range.highest || highest > range.lowest)
             continue;
         const TrnRange origin = TrnVerticesOf({chunks.column, chunks.row});
+        // What lies above all of the chunk needn't be looked at.
+        const f32 above = range.highest - 1 - from.z;
+        const Vec3 start = above > 0 ? from + (to - from) * (above / (to.z - from.z)) : from;
         GridWalker cells(chunks.CellRect(), TRN_CHUNK_CELLS, TRN_CHUNK_CELLS);
-        for (bool in = cells.StartSegment(Flat(from), Flat(to)); in; in = cells.Step())
+        for (bool in = cells.StartSegment(Flat(start), Flat(to)); in; in = cells.Step())
             for (u32 which = 0; which < 2; ++which)
                 if (HitFace(CellFace(map, origin.c0 + cells.column, origin.r0 + cells.row, which), from, to, fraction))
                     return true;
