@@ -1,60 +1,11 @@
 #include "Practice/ArtMaps.h"
-#include "Practice/ArtCanvas.h"
+#include "Practice/ArtSigns.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapTagRules.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr u32 INK = 0x0E0A08, WOOD = 0x4A3626, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, WHITE = 0xFFFFFF;
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
-
-void Disc(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, f32 radius) { canvas.Line(color, at, at, 2 * radius); }
-void Ring(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, f32 radius, f32 width) {
-    canvas.Fill(color, [=](f32 x, f32 y) { return std::abs(std::hypot(x - at.x, y - at.y) - radius) - width / 2; });
-}
-// Clockwise from the top.
-ArtPoint Around(ArtPoint at, f32 turns, f32 radius) {
-    return {at.x + std::sin(turns * TURN) * radius, at.y - std::cos(turns * TURN) * radius};
-}
-void Star(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, u32 rays, f32 inner, f32 outer) {
-    for (u32 i = 0; i < rays; ++i) {
-        const f32 turns = f32(i) / f32(rays), half = .5f / f32(rays);
-        canvas.Polygon(color, {Around(at, turns, outer), Around(at, turns + half, inner), Around(at, turns + .5f, 1),
-                               Around(at, turns - half, inner)});
-    }
-}
-void Arrow(ArtCanvas& canvas, u32 color, ArtPoint at, f32 turns, f32 size) {
-    for (const auto& [paint, radius] : {std::pair{INK, size + 3}, {color, size}})
-        canvas.Polygon(ArtRgb(paint), {Around(at, turns, radius), Around(at, turns + .39f, radius), Around(at, turns - .39f, radius)});
-}
-template <typename Shade>
-ArtFile Paint(u32 width, u32 height, Shade shade) {
-    ArtCanvas canvas(width, height);
-    for (u32 y = 0; y < height; ++y)
-        for (u32 x = 0; x < width; ++x)
-            canvas.pixels[y * width + x] = shade((f32(x) + .5f) / f32(width), (f32(y) + .5f) / f32(height));
-    return canvas.ToTga();
-}
-// Cells are drawn one by one: a shape takes as long as its canvas is large.
-template <typename Draw>
-ArtFile Sheet(u32 columns, u32 rows, u32 side, Draw draw) {
-    ArtCanvas sheet(columns * side, rows * side);
-    for (u32 cell = 0; cell < columns * rows; ++cell) {
-        ArtCanvas canvas(side, side);
-        draw(canvas, cell, ArtPoint{f32(side) / 2, f32(side) / 2});
-        for (u32 y = 0; y < side; ++y)
-            std::copy_n(&canvas.pixels[y * side], side,
-                        &sheet.pixels[(cell / columns * side + y) * sheet.width + cell % columns * side]);
-    }
-    return sheet.ToTga();
-}
-template <typename Draw>
-ArtFile Single(u32 side, Draw draw) {
-    return Sheet(1, 1, side, [&](ArtCanvas& canvas, u32, ArtPoint middle) { draw(canvas, middle); });
-}
-f32 Radius(f32 u, f32 v) { return 2 * std::hypot(u - .5f, v - .5f); }
+using namespace Signs;
 
 constexpr u32 FLAG_COLORS[] = {0x6CC04A, 0xD8503C, 0x4C8CE0, 0xE0C040};
 void Flag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {

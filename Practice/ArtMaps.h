@@ -4,6 +4,8 @@
 // The compass, the signs of the maps, and the continent on which the practice ground lies.
 void ContentAddMapArt(std::vector<ContentFile>& files);
 void ContentAddContinent(std::vector<ContentFile>& files);
+void ContentAddBookArt(std::vector<ContentFile>& files);
+void ContentAddMatchArt(std::vector<ContentFile>& files);         // scores, battles and tournaments
 
 constexpr u32 ART_MARKER_WELL = 918'002;          // 32 x 32
 

@@ -130,6 +130,8 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddWorld(files);
     ContentAddMapArt(files);
     ContentAddContinent(files);
+    ContentAddBookArt(files);
+    ContentAddMatchArt(files);
     ContentAddControlArt(files);
     ContentAddSocialArt(files);
     ContentAddViewArt(files);

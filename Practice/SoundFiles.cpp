@@ -93,5 +93,5 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     // Items are equipped, used, dyed, traded, made and sold
     files.push_back({{91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762},
                      Read(folder + "/Click.mp3")});
-    files.push_back({{175330, 134892}, Read(folder + "/Page.mp3")});
+    files.push_back({{175330, 332785, 332789, 332791, 134892}, Read(folder + "/Page.mp3")});
 }

@@ -1,4 +1,5 @@
 #include "Game/Const/ConstCredit.h"
+#include "Engine/Text/Text.h"
 
 #include <vector>
 

@@ -33,7 +33,7 @@ struct BookPage {
 struct BookRecord {
     u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book
     u32 layout = 4;
-    u32 flags = 0;                                  // 0x2: can be handed in
+    u32 flags = 0;                                  // 0x2: a mission is entered from it
     u32 description = TextIdNone;
     u32 coverFile = 0;
     std::span<const BookPage> pages;

@@ -6,7 +6,7 @@
 // The book that is open. Its pages count from 1; page 0 is the table of contents.
 
 enum BookLayout : u32 { BOOK_SPREAD, BOOK_MODEL, BOOK_SLOT_GRID, BOOK_LETTER, BOOK_LAYOUTS };
-constexpr u32 BOOK_CAN_BE_HANDED_IN = 0x2;        // flag of its kind
+constexpr u32 BOOK_HAS_MISSION = 0x2;        // flag of its kind
 
 struct BookState {
     u32 item = 0;

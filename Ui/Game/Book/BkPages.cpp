@@ -117,13 +117,13 @@ private:
 class CLeftPage : public CBookPage {
 public:
     void OnCreate(FrameArg page) override {
-        enum : u32 { HAND_IN = 31437, TAKE_OUT = 69950 };
+        enum : u32 { BEGIN_MISSION = 31437, TAKE_OUT = 69950 };
         m_page = page.U32();
         SetUp(BOOK_FILE_LEFT_PAGE, LEFT_INSETS, BOOK_FONT_HEADING);
         SetTitle(BookStateGet().Name());
         AddButton(CHILD_TAKE_OUT, TAKE_OUT, SIZES);
-        if (BookStateGet().kind.flags & BOOK_CAN_BE_HANDED_IN)
-            FrameEnable(AddButton(CHILD_HAND_IN, HAND_IN, SIZES), MsCliGetInstanceType() == MS_OUTPOST);
+        if (BookStateGet().kind.flags & BOOK_HAS_MISSION)
+            FrameEnable(AddButton(CHILD_MISSION, BEGIN_MISSION, SIZES), MsCliGetInstanceType() == MS_OUTPOST);
         Refresh();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -133,7 +133,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
             TellLayout(BOOK_LAYOUT_TAKE_OUT, m_page);
-        else if (notify.childId == CHILD_HAND_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.childId == CHILD_MISSION && notify.code == CTL_BTN_NOTIFY_CLICK)
             ItCliBookAction(BookStateGet().item);
     }
 
@@ -150,11 +150,11 @@ public:
     static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
 
 private:
-    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_HAND_IN, CHILD_PICTURE };
+    enum : u32 { CHILD_TAKE_OUT = CHILD_OWN, CHILD_MISSION, CHILD_PICTURE };
 
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
-        for (u32 button : {CHILD_HAND_IN, CHILD_TAKE_OUT})
+        for (u32 button : {CHILD_MISSION, CHILD_TAKE_OUT})
             placer.Place(Child(button), AT_FOOT, {MARGINS_WIDTH_AT_LEAST, 100});
         placer.Place(Child(CHILD_PICTURE), MARGINS_CENTRE);
     }
