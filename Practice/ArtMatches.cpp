@@ -71,9 +71,6 @@ void ContentAddMatchArt(std::vector<ContentFile>& files) {
         if (cell >= 2)
             Cup(canvas, GOLD, middle, cell == 2 ? 26 : 18);
     }));
-    files.push_back(FileOf(OB_SORT_BUTTONS, 3, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
-        Plate(canvas, cell == 2 ? INK : WOOD);
-    }));
     files.push_back(FileOf(OB_SORT_SIGNS, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         constexpr f32 rows[2][4] = {{6, 10, 14, 18}, {6, 9, 15, 18}};
         for (f32 y : rows[cell / 2])

@@ -14,6 +14,12 @@ constexpr u32 MSG_GET_OBJECT = FRAME_MSG_USER;
 template <typename T>
 T& ObjectOf(HFrame frame) { return *reinterpret_cast<T*>(FrameSendMessage(frame, MSG_GET_OBJECT)); }
 
+// An item whose text is at hand tells of it while it is made, before it is in its list.
+void Resort(HFrame list, u32 id) {
+    if (CtlFrameListGetItem(list, id))
+        CtlFrameListResortItem(list, id);
+}
+
 // Passes on to the list what its rows and its header tell, as these:
 enum : u32 { GROUP_NOTIFY_ROW = 6, GROUP_NOTIFY_TOGGLED, GROUP_NOTIFY_RESORT };
 
@@ -34,7 +40,7 @@ public:
         if (notify.childId == CHILD_ROWS && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
             const auto& row = notify.a.Ref<CtlItemNotify>();
             if (row.code == UI_ROW_NOTIFY_RESORT)
-                CtlFrameListResortItem(Rows(), row.id);
+                Resort(Rows(), row.id);
             else
                 FrameNotifyParent(frame, GROUP_NOTIFY_ROW, &row);
         } else if (notify.childId == CHILD_HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
@@ -96,7 +102,7 @@ public:
             return;
         const auto& told = notify.a.Ref<CtlItemNotify>();
         if (told.code == GROUP_NOTIFY_RESORT)
-            CtlFrameListResortItem(Groups(), told.id);
+            Resort(Groups(), told.id);
         else if (told.code == GROUP_NOTIFY_TOGGLED)
             FrameNotifyParent(frame, UI_GROUPED_LIST_NOTIFY_TOGGLED, told.a);
         else if (told.code == GROUP_NOTIFY_ROW)

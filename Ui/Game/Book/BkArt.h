@@ -2,6 +2,8 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrTypes.h"
 
+#include <utility>
+
 // The look of books.
 
 enum BookFile : u32 {

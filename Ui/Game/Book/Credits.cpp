@@ -33,7 +33,7 @@ public:
         for (HFrame line : std::exchange(lines, {}))
             FrameDestroy(line);
         TArray<char16_t> name;
-        for (const char16_t* cursor = decoded.text; StrTokenArrayW(&cursor, name, u";");) {
+        for (const char16_t* cursor = decoded.text; StrTokenArrayW(&cursor, name, u";"); name.Clear()) {
             lines.push_back(AddLine(CHILD_NAME, UI_FONT_BODY, nullptr));
             CtlTextSetLiteral(lines.back(), name.begin());
         }

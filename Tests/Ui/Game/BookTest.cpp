@@ -1,0 +1,109 @@
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstItem.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/Book/BkTurn.h"
+#include "Ui/Game/GmView.h"
+
+namespace {
+
+constexpr u32 ITEM = 900;
+enum : u32 { KIND_LETTER = 13, KIND_GRID = 4, KIND_DEVICE = 12, KIND_STORY = 7 };
+
+std::u16string Plain(const std::u16string& text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text.c_str()}}); }
+
+void OpensBook(Player& player, u32 kind, u32 filledPages) {
+    player.net.Do([=] {
+        const u32 modifiers[] = {2, 647u << 20 | kind << 8, 648u << 20 | filledPages};
+        ItCliOnWholeItem(ITEM + kind, 0, ITEM_TYPE_BOOK, 0, 0, ITEM_NO_RECIPE, 0, 0, 0, 0, 1,
+                         Plain(u"The Carter's Diary").c_str(), MsgRowList<u32>(modifiers));
+        for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page)
+            ItCliOnBookPage(kind, page, Plain(u"Day " + std::u16string(1, u'A' + page)).c_str(), u"",
+                            TextEncodeId(98'813), u"");
+        ItCliOnBookOpen(ITEM + kind, 0);
+    });
+}
+
+void Settle(BookTurn& turn) {
+    for (u32 i = 0; i < 500; ++i)
+        turn.Update(0.02f);
+}
+
+}  // namespace
+
+TEST(BookTurn, APageTurnsWhenItIsPulledFarEnoughOrItsCornerIsClicked) {
+    const struct { FramePoint from, to; u32 page; } pulls[] = {
+        {{500, 200}, {100, 200}, 3}, {{500, 200}, {490, 200}, 2}, {{500, 10}, {500, 10}, 3}, {{10, 10}, {10, 10}, 1},
+        {{10, 200}, {400, 200}, 1},
+    };
+    for (const auto& [from, to, page] : pulls) {
+        BookTurn turn([](u32) {});
+        turn.Open(4);
+        turn.TurnTo(2);
+        Settle(turn);
+        turn.Press(from);
+        turn.Drag(to);
+        turn.Release(to);
+        Settle(turn);
+        EXPECT_EQ(turn.Page(), page) << from.x << " to " << to.x;
+        EXPECT_FALSE(turn.Coming());
+    }
+}
+
+TEST(BookTurn, ALongWayShowsItsLastTurnsAndTheCoversDontTurn) {
+    BookTurn turn([](u32) {});
+    turn.Open(14);
+    turn.Press({10, 10});
+    EXPECT_FALSE(turn.Coming());
+    turn.TurnTo(13);
+    EXPECT_EQ(turn.Page(), 10u);
+    Settle(turn);
+    EXPECT_EQ(turn.Page(), 13u);
+    turn.Press({500, 10});
+    EXPECT_FALSE(turn.Coming());
+}
+
+TEST(Book, TheContentsLeadToPagesWhichMayBeMissing) {
+    Player player;
+    player.EntersWorld();
+    OpensBook(player, KIND_STORY, 0b101);
+    EXPECT_TRUE(player.Sees("Day M"));
+    player.Picture("BookContents");
+    player.Clicks("Day C");
+    EXPECT_TRUE(player.Sees("Nobody has walked"));
+    player.Picture("BookPage");
+    player.net.Do([] { ItCliOnBookOpen(ITEM + KIND_STORY, 0); });
+    player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)) << "opening it again closes it"; });
+
+    OpensBook(player, KIND_STORY, 0b101);
+    player.Clicks("Day B");
+    EXPECT_TRUE(player.Sees("This page is missing."));
+}
+
+TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
+    Player player;
+    player.EntersWorld();
+    OpensBook(player, KIND_LETTER, 1);
+    EXPECT_TRUE(player.Sees("Nobody has walked"));
+    player.Picture("TmpLetter");
+    OpensBook(player, KIND_DEVICE, 0);
+    EXPECT_TRUE(player.Sees("Drop something here"));
+    EXPECT_FALSE(Draws("Nobody has walked"));
+    player.Picture("TmpDevice");
+    OpensBook(player, KIND_GRID, 1);
+    EXPECT_TRUE(player.Sees("The Carter's Diary"));
+    player.Picture("TmpGrid");
+    player.Presses(EvtKeyEscape);
+    player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
+}
+
+TEST(Credits, NameEverybodyOfTheChapter) {
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
+    for (const char* text : {"\"The carter\"", "\"Larks\"", "\"Hares\""})
+        EXPECT_TRUE(player.Sees(text)) << text;
+    player.Picture("Credits");
+}

@@ -1,0 +1,186 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Text/Text.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/Observe/AtnPages.h"
+#include "Ui/Game/Observe/ObPicker.h"
+
+// Watching matches, the battle guide, and tournaments.
+
+namespace {
+
+enum : u32 {
+    TOURNAMENT_REMOVED = 375, TOURNAMENT = 377, TOURNAMENT_ENTRY = 378, TOURNAMENT_PARTY = 381, TOURNAMENT_ROUND = 382,
+    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441,
+};
+enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
+
+void Opens(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
+bool IsOpen(Player& player, u32 window) {
+    bool isOpen = false;
+    player.net.Do([&] { isOpen = GmViewGetWindow(window); });
+    return isOpen;
+}
+
+void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
+    std::u16string a, b;
+    player.net.Do([&] {
+        a = TextEncodeIdArgs(TextIdPlain, {{TextStr1, first}});
+        b = TextEncodeIdArgs(TextIdPlain, {{TextStr1, second}});
+    });
+    player.Hears(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
+                 a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());
+}
+
+// In its second round of four.
+void HearsTournament(Player& player, u32 id, u32 name) {
+    constexpr u32 start = 800'000'000, playing = 2;
+    player.Hears(TOURNAMENT, id, 0, name, TextIdNone, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0, 5,
+                 0, 0, 0, playing);
+}
+
+}  // namespace
+
+TEST(ObPicker, TakesEachMatchOnceAndNeverTheSameTwiceInARow) {
+    ObPicker picker;
+    EXPECT_EQ(picker.Pick({}), 0u);
+    picker.SetOffered({1, 2, 3, 4});
+    EXPECT_EQ(picker.Pick({1, 2, 3, 4}), 0u);
+    std::set<u32> picked;
+    u32 last = 0;
+    for (u32 i = 0; i < 3; ++i) {
+        picked.insert(last = picker.Pick({4}));
+        picker.SetOffered({1, 2, 3, 4});
+    }
+    EXPECT_EQ(picked, (std::set<u32>{1, 2, 3}));
+    for (u32 i = 0; i < 50; ++i) {
+        const u32 next = picker.Pick({4});
+        EXPECT_TRUE(picked.contains(next));
+        EXPECT_NE(std::exchange(last, next), next);
+    }
+    picker.SetOffered({last});
+    EXPECT_EQ(picker.Pick({}), 0u);
+}
+
+TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    Opens(player, GM_WINDOW_OBSERVE);
+    EXPECT_TRUE(player.Sees("Nobody is playing"));
+    HearsMatch(player, 11, 2, 12, u"Otters", u"Herons");
+    HearsMatch(player, 12, 2, 5, u"Larks", u"Moles");
+    HearsMatch(player, 13, 3, 7, u"Foxes", u"Hares");
+    player.Hears(MATCHES_END);
+    EXPECT_TRUE(player.Sees("\"Larks\"")) << "the youngest match of the first group is on the card";
+    player.Picture("Observe");
+
+    HearsMatch(player, 13, 3, 8, u"Foxes", u"Hares");
+    HearsMatch(player, 14, 2, 1, u"Wrens", u"Voles");
+    player.Hears(MATCHES_END);
+    EXPECT_TRUE(player.Sees("\"Wrens\""));
+    EXPECT_FALSE(Draws("Otters"));
+
+    player.Clicks("Foxes against Hares");
+    player.Clicks("\"Observe\"");
+    EXPECT_TRUE(player.HasSent("147 13")) << player.net.Log();
+}
+
+TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    Opens(player, GM_WINDOW_OBSERVE);
+    HearsMatch(player, 21, 2, 1, u"Otters", u"Herons");
+    HearsMatch(player, 22, 1, 1, u"Larks", u"Moles");
+    player.Hears(MATCHES_END);
+    player.Clicks("The Champions' Ring");
+    player.net.Do([] { EXPECT_TRUE(PrGetFlag(30)); });
+    player.Clicks("Choose matches for me");
+    EXPECT_TRUE(player.Sees("Next match in 00:1"));
+    for (u32 i = 0; i < 170; ++i)
+        player.net.Pass(100);
+    EXPECT_TRUE(player.HasSent("147 22")) << player.net.Log();
+}
+
+TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    HearsTournament(player, 7, SPRING_CUP);
+    player.Hears(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Hears(BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Hears(BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Hears(BATTLE, 4, 6, u"", 0, 0, 99);     // of no tournament
+    player.Hears(BATTLE, 5, 200, u"", 0, 0, 0);
+    player.Hears(BATTLE, 6, 0, u"", 0, 0, 0);
+    player.Hears(BATTLE_ENTERED, 0);
+    Opens(player, GM_WINDOW_PARTY_BATTLE);
+    EXPECT_TRUE(player.Sees("<a=1>Otters"));
+
+    player.Clicks("The Spring Cup");
+    player.Clicks("\"Play\"");
+    EXPECT_TRUE(player.Sees("Is your team ready"));
+    player.Hears(BATTLE_REMOVED, 3);
+    player.net.Window().Run();
+    EXPECT_FALSE(Draws("Is your team ready"));
+
+    player.Clicks("Challenge a team");
+    player.Clicks("\"Challenge\"");
+    ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "nobody is named yet";
+    player.net.Do([] { FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), 4)); });
+    player.Types(u"Bo");
+    player.Picture("BattleGuide");
+    player.Presses(EvtKeyEnter);
+    EXPECT_FALSE(IsOpen(player, GM_WINDOW_PARTY_BATTLE));
+    EXPECT_TRUE(player.HasSent("170 2 \"Bo\"")) << player.net.Log();
+
+    Opens(player, GM_WINDOW_PARTY_BATTLE);
+    EXPECT_TRUE(player.Sees("\"Bo\"")) << "the kind of battle and the name are remembered";
+}
+
+TEST(Tournaments, PairsAreMutualOpponents) {
+    const auto party = [](u32 opponent, bool isActive = true, u32 status = 0) {
+        return MsCliTournamentParty{.opponent = opponent, .isActive = isActive, .status = status};
+    };
+    const MsCliTournamentParties parties = {
+        party(0), party(3), party(99), party(1, false), party(1), party(6), party(5), party(8, true, 5),
+        party(7, true, 5), party(TOURNAMENT_NO_OPPONENT, false),
+    };
+    using enum AtnPlace::Kind;
+    EXPECT_EQ(AtnPlaceParties(parties, true, true),
+              (std::vector<AtnPlace>{{1, FIRST_OF_PAIR}, {3, SECOND_OF_PAIR}, {5, FIRST_OF_PAIR, true},
+                                     {6, SECOND_OF_PAIR, true}, {0}, {2}, {4}, {7}, {8}}));
+    EXPECT_EQ(AtnPlaceParties(parties, true, false), (std::vector<AtnPlace>{{0}, {1}, {2}, {4}, {5}, {6}, {7}, {8}}));
+    EXPECT_EQ(AtnPlaceParties(parties, false, false).size(), parties.size());
+}
+
+TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
+    constexpr u32 id = 4'000'000'000;
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { PrSetInt(PrIntAutoTournPartySort, 0); });
+    HearsTournament(player, 7, SPRING_CUP);
+    HearsTournament(player, id, AUTUMN_CUP);
+    player.Hears(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
+    Opens(player, GM_WINDOW_TOURNAMENTS);
+    player.Clicks("You take part");
+    player.Picture("Tournaments");
+    player.Clicks("\"Standings\"");
+    EXPECT_TRUE(player.Sees("Round 2 (yours)"));
+    EXPECT_TRUE(player.Sees("Asking for the results"));
+
+    const char16_t* names[] = {u"Otters", u"Herons", u"Larks", u"Moles", u"Wrens"};
+    for (u32 i = 0; i < std::size(names); ++i)
+        player.Hears(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0, 500,
+                     3, 10 * i, 1, 0, 3 + i % 2);
+    player.Hears(TOURNAMENT_ROUND, id, 2, 1);
+    for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
+        EXPECT_TRUE(player.Sees(text)) << text;
+    player.Picture("TournamentParties");
+
+    player.Hears(TOURNAMENT_REMOVED, id);
+    EXPECT_TRUE(player.Sees("Choose a tournament"));
+    EXPECT_FALSE(Draws("The Autumn Cup"));
+}
