@@ -29,12 +29,13 @@ void Cross(ArtCanvas& canvas, u32 color, ArtPoint at, f32 r) {
 ArtFile Tab(bool isForContents) {
     return Cells({64, 128}, {64, 36}, 3, [&](ArtCanvas& canvas, u32 state, ArtPoint middle) {
         constexpr u32 leathers[] = {LEATHER, 0x7C4028, 0x3C1C10};
-        canvas.Line(ArtRgb(INK), {0, middle.y}, {32, middle.y}, 32);
-        canvas.Line(ArtRgb(leathers[state]), {0, middle.y}, {32, middle.y}, 29);
+        const ArtPoint inBook = {isForContents ? 64.f : 0, middle.y};
+        canvas.Line(ArtRgb(INK), inBook, middle, 32);
+        canvas.Line(ArtRgb(leathers[state]), inBook, middle, 29);
         if (!isForContents)
             return Cross(canvas, LIGHT, middle, 5);
         for (f32 y : {-6, 0, 6})
-            canvas.Line(ArtRgb(LIGHT), {24, middle.y + y}, {38, middle.y + y}, 2);
+            canvas.Line(ArtRgb(LIGHT), {28, middle.y + y}, {42, middle.y + y}, 2);
     });
 }
 

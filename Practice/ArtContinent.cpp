@@ -3,6 +3,9 @@
 #include "Game/Const/ConstWorld.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/ArtMaps.h"
+#include "Practice/Meadow.h"
+#include "Practice/ServerAgents.h"
+#include "Practice/World.h"
 #include "Ui/Controls/UiMapPicture.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
@@ -10,7 +13,7 @@
 
 namespace {
 
-constexpr u32 WORLD = 0, PRACTICE_MAP = 796;
+constexpr u32 WORLD = 0;
 constexpr f32 SEA_LEVEL = 0.42f;
 
 ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
@@ -18,7 +21,7 @@ ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
     return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
 }
 
-Vec2 Home() { return {f32(ConstMissionGet(PRACTICE_MAP).iconX), f32(ConstMissionGet(PRACTICE_MAP).iconY)}; }
+Vec2 Home(u32 map = SERVER_MEADOW) { return {f32(ConstMissionGet(map).iconX), f32(ConstMissionGet(map).iconY)}; }
 
 // Land in the middle of the world and around the practice ground, sea at the edges.
 f32 Height(Vec2 at, u32 octaves) {
@@ -30,17 +33,25 @@ f32 Height(Vec2 at, u32 octaves) {
     return far + (0.5f - far) * nearHome;
 }
 
-// The green of the practice ground in its ring of trees.
+// The green of the practice ground in its ring of trees, twice: the meadow and the town have the same ground.
 ArtColor AddHome(const ArtColor& color, Vec2 at) {
-    static const Vec2 home = Home();
+    static const Vec2 meadow = Home(), town = Home(SERVER_TOWN);
+    const Vec2 home = Vec2LengthSq(at - meadow) < Vec2LengthSq(at - town) ? meadow : town;
     const Vec2 place = (at - home) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
     const f32 away = Vec2Length(place);
     if (away > 6000)
         return color;
-    const f32 crowns = ArtNoise(at.x / 1.7f, at.y / 1.7f, 1);
-    const ArtColor wood = Mix(ArtRgb(0x27461F), ArtRgb(0x4C7434), crowns);
-    const ArtColor green = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(at.x / 4, at.y / 4, 2));
-    return Mix(Mix(green, wood, (away - 1500 + 700 * crowns) / 250), color, (away - 4500 + 1500 * crowns) / 1000);
+    for (Vec2 hut : WORLD_HUTS)
+        if (std::max(std::abs(place.x - hut.x), std::abs(place.y - hut.y)) < 140)
+            return ArtRgb(0x9A5238);
+    const f32 crowns = ArtNoise(at.x / 2.2f, at.y / 2.2f, 1);
+    const ArtColor wood = Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), crowns);
+    ArtColor ground = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(at.x / 4, at.y / 4, 2));
+    ground = Mix(Mix(ground, wood, (away - 1700 + 700 * crowns) / 250), color, (away - 4500 + 1500 * crowns) / 1000);
+    f32 trodden = 0;
+    for (f32 halfWidth : {50, 80, 110})
+        trodden += MeadowIsOnPath(place, halfWidth) ? 0.3f : 0;
+    return Mix(ground, ArtRgb(0xC0A070), trodden);
 }
 
 ArtColor Explored(Vec2 at, f32 height, f32 slope) {
@@ -96,5 +107,6 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
                     files.push_back({{FileNameToId(name)}, Draw(Vec2{f32(column), f32(row)} * side, side, level.texels,
                                                                 level.octaves, level.shade)});
     }
-    files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(PRACTICE_MAP).pictureFile}, Draw(Home() - Vec2{64, 64}, 128, 128, 7, Explored)});
+    files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).pictureFile},
+                     Draw(Home() - Vec2{24, 24}, 48, 128, 7, Explored)});
 }

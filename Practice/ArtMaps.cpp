@@ -130,9 +130,9 @@ void AddSigns(std::vector<ContentFile>& files) {
         })});
 }
 
-// Of the world map's icons: a shield for the places of the practice ground's kind, and the pins that are seen from afar.
+// Of the world map's icons: a shield for the practice ground, a house for the town, and the pins seen from afar.
 void AddTags(std::vector<ContentFile>& files) {
-    constexpr u32 pins = 1, arena = 11;
+    constexpr u32 pins = 1, arena = 11, outpost = 12;
     const TagImage shield = LocationTagGetImage(arena);
     files.push_back({{shield.file}, Sheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
         const ArtPoint at = {f32(shield.anchorX), f32(shield.cell.height - shield.anchorY)};
@@ -143,6 +143,14 @@ void AddTags(std::vector<ContentFile>& files) {
                                                {at.x, at.y + r * 1.3f}, {at.x - r, at.y + r / 2}});
         }
         Star(canvas, ArtRgb(LIGHT), at, 4, 4, 10);
+    })});
+    files.push_back({{LocationTagGetImage(outpost).file}, Sheet(2, 1, 32, [](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
+        for (const auto& [wall, grow] : {std::pair{INK, 2.f}, {isHovered ? WHITE : LIGHT, 0.f}}) {
+            canvas.Polygon(ArtRgb(wall), {{7 - grow, 13}, {23 + grow, 13}, {23 + grow, 25 + grow}, {7 - grow, 25 + grow}});
+            canvas.Polygon(ArtRgb(grow ? INK : isHovered ? 0xE06848 : 0xB04830),
+                           {{15, 4 - 1.5f * grow}, {26 + 2 * grow, 14 + grow}, {4 - 2 * grow, 14 + grow}});
+        }
+        canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     })});
     files.push_back({{LocationTagGetImage(pins).file}, Sheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);

@@ -14,17 +14,11 @@ constexpr f32 RUN_SPEED = 288, REACH = 90;
 enum : u32 { WARDEN_NAME = 9130, FOE_NAME, WARDEN_GREETING };
 enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
-Vec2 Position(const ServerVisit& visit) {
-    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
-    const Vec2 way = visit.to - visit.from;
-    return walked >= Vec2Length(way) ? visit.to : visit.from + Vec2Normalize(way) * walked;
-}
-
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, const MapPoint& to, u32 facing = AG_FACING_FORWARD) {
     const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
     ServerVisit& visit = link.visit;
-    visit.from = Position(visit);
+    visit.from = ServerGetPlayerPlace(visit);
     visit.to = to.Flat();
     visit.speed = RUN_SPEED * factor;
     visit.setOut = Clock::now();
@@ -65,7 +59,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
     const auto found = link.visit.places.find(agent);
     if (found == link.visit.places.end())
         return;
-    const Vec2 here = Position(link.visit), way = found->second - here;
+    const Vec2 here = ServerGetPlayerPlace(link.visit), way = found->second - here;
     const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
     Then(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
 }
@@ -103,6 +97,12 @@ void ServerHurtFoe(ServerLink& link, f32 fraction) {
         link.Send(160, REVIVED, SERVER_FOE, 0);
         link.Send(242, SERVER_FOE, 0);
     });
+}
+
+Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {
+    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
+    const Vec2 way = visit.to - visit.from;
+    return walked >= Vec2Length(way) ? visit.to : visit.from + Vec2Normalize(way) * walked;
 }
 
 void ServerAgentsEnter(ServerLink& link) {

@@ -27,6 +27,7 @@ struct ServerVisit {
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
     f32  foeHealth = 1;
+    bool hasQuest = false;
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
 };
@@ -48,6 +49,7 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
 void ServerHurtFoe(ServerLink& link, f32 fraction);         // by the player; it gets up again after a while
+Vec2 ServerGetPlayerPlace(const ServerVisit& visit);
 
 void ServerAgentsEnter(ServerLink& link);
 bool ServerAgentsAnswer(ServerLink& link, const u32* record);       // false: nothing about walking, talking or fighting

@@ -10,10 +10,10 @@
 
 namespace {
 
-constexpr u32 MAP = 796, OPEN_MAPS[] = {MAP, 797, 798};
+constexpr u32 MAP = SERVER_MEADOW, OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN};
 constexpr u32 QUEST = 1;
 constexpr Vec2 GOAL = {-200, -2100}, WELL = {0, 180};
-enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME };
+enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME, TASKS_DONE };
 
 std::u16string Coded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE)};
@@ -50,6 +50,18 @@ void SendExplored(ServerLink& link) {
     }
 }
 
+// The quest is done at the road's end, and leaves the log a little later.
+void WatchRoad(ServerLink& link) {
+    constexpr u32 everyMs = 500, shownMs = 8000;
+    constexpr f32 near = 250;
+    if (!link.visit.hasQuest)
+        return;
+    if (Vec2Length(ServerGetPlayerPlace(link.visit) - GOAL) > near)
+        return link.Later(everyMs, [&link] { WatchRoad(link); });
+    link.Send(84, QUEST, Coded(TASKS_DONE).c_str());
+    link.Later(shownMs, [&link] { link.Send(74, QUEST); });
+}
+
 }  // namespace
 
 void ServerQuestEnter(ServerLink& link) {
@@ -59,11 +71,17 @@ void ServerQuestEnter(ServerLink& link) {
     link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL, Coded(WELL_NAME).c_str());
     link.Send(73, QUEST, GOAL.x, GOAL.y, 0, MAP, 0, Coded(CATEGORY).c_str(), Coded(NAME).c_str(),
               Coded(PLACE).c_str(), MAP);
+    link.visit.hasQuest = true;
+    if (!link.visit.IsOutpost())
+        WatchRoad(link);
 }
 
 bool ServerQuestAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case CharMsgSend18.MsgCode: link.Send(82, QUEST); return true;
+    case CharMsgSend18.MsgCode:
+        link.visit.hasQuest = false;
+        link.Send(82, QUEST);
+        return true;
     case CharMsgSend19.MsgCode: link.Send(76, QUEST, Coded(DESCRIPTION).c_str(), Coded(TASKS).c_str()); return true;
     case CharMsgSend22.MsgCode: link.Send(83, QUEST, GOAL.x, GOAL.y, 0, MAP); return true;
     default: return false;

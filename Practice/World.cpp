@@ -213,8 +213,8 @@ struct Placed {
 
 std::vector<Placed> PlaceProps() {
     std::vector<Placed> props = {
-        {WELL, {0, 180}, 10, 128},     {HUT, {-560, 420}, 20, 140}, {HUT, {430, 640}, 230, 128},
-        {HUT, {-150, 1050}, 128, 150}, {OAK, {-260, 40}, 0, 128},   {OAK, {640, 180}, 70, 150},
+        {WELL, {0, 180}, 10, 128},     {HUT, WORLD_HUTS[0], 20, 140}, {HUT, WORLD_HUTS[1], 230, 128},
+        {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-260, 40}, 0, 128},   {OAK, {640, 180}, 70, 150},
         {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},  {ROCK, {-700, -380}, 0, 190}};
     CRandomLcg random(21);
     while (props.size() < 190) {                  // a wood around the green

@@ -15,7 +15,7 @@ TEST(Maps, TheMissionMapAndTheQuestLogShowThePracticeQuest) {
     player.EntersWorld();
     player.net.Do([] {
         GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
-        FrameMoveTo(GmViewOpenWindow(GM_WINDOW_QUESTS), {400, 250});
+        FrameMoveTo(GmViewOpenWindow(GM_WINDOW_QUESTS), {400, 180});
     });
     EXPECT_TRUE(player.Sees("Walk the south road to its end."));
     player.Picture("QuestAndMap");

@@ -1,5 +1,5 @@
 #include "Base/Platform/Pr.h"
-#include "Base/rtl/Time.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
@@ -15,10 +15,14 @@ namespace {
 
 enum : u32 {
     TOURNAMENT_REMOVED = 375, TOURNAMENT = 377, TOURNAMENT_ENTRY = 378, TOURNAMENT_PARTY = 381, TOURNAMENT_ROUND = 382,
-    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441,
+    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, LEADER = 447,
 };
+enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
+bool Sends(Player& player, u32 code, const char* fields) {
+    return player.HasSent(StrFormat("game < %3u %-20s%s", code, "", fields));
+}
 void Opens(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
 bool IsOpen(Player& player, u32 window) {
     bool isOpen = false;
@@ -86,7 +90,7 @@ TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
 
     player.Clicks("Foxes against Hares");
     player.Clicks("\"Observe\"");
-    EXPECT_TRUE(player.HasSent("147 13")) << player.net.Log();
+    EXPECT_TRUE(Sends(player, WATCH, "13")) << player.net.Log();
 }
 
 TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
@@ -102,7 +106,7 @@ TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
     EXPECT_TRUE(player.Sees("Next match in 00:1"));
     for (u32 i = 0; i < 170; ++i)
         player.net.Pass(100);
-    EXPECT_TRUE(player.HasSent("147 22")) << player.net.Log();
+    EXPECT_TRUE(Sends(player, WATCH, "22")) << player.net.Log();
 }
 
 TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
@@ -115,6 +119,7 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
     player.Hears(BATTLE, 4, 6, u"", 0, 0, 99);     // of no tournament
     player.Hears(BATTLE, 5, 200, u"", 0, 0, 0);
     player.Hears(BATTLE, 6, 0, u"", 0, 0, 0);
+    player.Hears(LEADER, 1);
     player.Hears(BATTLE_ENTERED, 0);
     Opens(player, GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.Sees("<a=1>Otters"));
@@ -134,7 +139,7 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
     player.Picture("BattleGuide");
     player.Presses(EvtKeyEnter);
     EXPECT_FALSE(IsOpen(player, GM_WINDOW_PARTY_BATTLE));
-    EXPECT_TRUE(player.HasSent("170 2 \"Bo\"")) << player.net.Log();
+    EXPECT_TRUE(Sends(player, JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
 
     Opens(player, GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.Sees("\"Bo\"")) << "the kind of battle and the name are remembered";

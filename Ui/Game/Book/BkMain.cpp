@@ -87,10 +87,12 @@ private:
         s_book.kind = ConstItemGetBook(kind);
         s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.kind.pages.size()) - 1);
         if (!Child(0))
-            s_book.layout = FrameCreate(frame, FRAME_STYLE_FILL | SIZES, 0, layouts[s_book.kind.layout]);
+            s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.kind.layout]);
         FrameUpdateSize(frame);
+        FrameInvalidateLayout(frame);
         return Send(0, message);
     }
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), MARGINS_CENTRE); }
 };
 
 }  // namespace

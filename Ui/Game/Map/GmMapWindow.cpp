@@ -98,6 +98,7 @@ private:
             SetQuestMarker();
         }
         m_followed = FollowPoint();
+        FrameSetContentOffset(m_frame, {});       // clips the map to the frame
         FrameSetMouseFlags(m_frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, 0);
         for (u32 message : std::initializer_list<u32>{FRAME_MSG_DRAW, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED,
                                                       UI_MSG_FOCUS_AGENT_CHANGED})

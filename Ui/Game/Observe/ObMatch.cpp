@@ -65,7 +65,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
-        *measure.size = {measure.width, std::max(ICON, lines * FrameGetFontHeight(frame)) + 2 * AIR};
+        *measure.size = {measure.width, std::max(ICON, lines * (FrameGetFontHeight(frame) + 3)) + 2 * AIR};
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 bottom = std::floor((content.height - ICON) / 2);
@@ -136,7 +136,7 @@ private:
         const u32 color = team ? team->color : 0;
         CtlTextSetText(Child(CHILD_TEAM + side), TeamName(match, side));
         UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING,
-                    color ? std::bit_cast<GrColor>(ConstColorGetTeamColorAlt(color)) : UI_COLOR_TEXT);
+                    color ? ConstColorGetTeamColorAlt(color).Argb() : UI_COLOR_TEXT);
         CompositeEmblemDesign design;
         UiTabard tabard = {color ? color : grey};
         if (team && team->hasTabard) {

@@ -154,7 +154,7 @@ private:
                 line.AddLine(point(i), point(i + 1), width);
                 line.AddSprite(point(i), {width / 2.5f, width / 2.5f}, 0);        // fills the bend
             }
-            line.Draw(frame, m_white.get(), LAYER, 0xFF000000 | ConstColorGetTeamColor(team).Argb());
+            line.Draw(frame, m_white.get(), LAYER, 0xFF000000 | ConstColorGetTeamColorAlt(team).Argb());
         }
     }
 
