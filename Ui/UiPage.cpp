@@ -1,6 +1,7 @@
 #include "Ui/UiPage.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlEdit.h"
+#include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
 
@@ -89,6 +90,12 @@ void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effect
 void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer) {
     FrameAddTextureQuad(frame, rect, FileIdToName(file), size, {0, 0}, {f32(size.width), f32(size.height)},
                         UI_ART_BLEND, UI_ART_TEXTURE, layer);
+}
+
+void UiDrawFoot(HFrame screen, const FrameContentMsg& content) {
+    constexpr f32 height = 128;
+    if (UiIsBuilding(content, 0))
+        UiDrawPicture(screen, {0, 0, content.width, height}, UI_FILE_FOOT, {64, 64}, 0);
 }
 
 bool UiIsFileThere(u32 file) {

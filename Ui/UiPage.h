@@ -76,6 +76,9 @@ void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color = {}, u32 e
 void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer);
 inline bool UiIsBuilding(const FrameContentMsg& content, u32 layer) { return content.layers & 1u << layer; }
 
+// A shadow along the bottom of a whole screen, for its buttons.
+void UiDrawFoot(HFrame screen, const FrameContentMsg& content);
+
 bool UiIsFileThere(u32 file);                     // it need not be fetched
 
 // From wherever its opacity is now.

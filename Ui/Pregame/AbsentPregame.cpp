@@ -1,5 +1,4 @@
 #include "Ui/Pregame/ActAccount.h"
-#include "Ui/Pregame/CharCreate.h"
 #include "Ui/Store/Store.h"
 
 // Stands in for windows that are still being built.
@@ -7,7 +6,5 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(CharCreateProc)
-ABSENT(CharCreateKindProc)
 ABSENT(ActDlgConciseSkillTextOfferProc)
 ABSENT(StoreRootProc)

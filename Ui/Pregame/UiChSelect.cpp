@@ -113,10 +113,7 @@ public:
             Create();
     }
 
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        if (UiIsBuilding(content, 0))
-            UiDrawPicture(frame, {0, 0, content.width, UI_FOOT_HEIGHT}, UI_FILE_FOOT, {64, 64}, 0);
-    }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
     void OnShow(bool shown) override { FrameShow(Child(CHILD_SELECTOR), shown); }
     void OnEnable(bool) override { UpdateButtons(); }
 

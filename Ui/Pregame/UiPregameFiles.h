@@ -32,8 +32,6 @@ enum UiPregameFile : u32 {
     UI_FILE_FOOT = 914'000,                       // 64 x 64: a shadow under the buttons at the bottom
 };
 
-constexpr f32 UI_FOOT_HEIGHT = 128;
-
 constexpr u32 UI_FILES_REGION[] = {               // behind portraits, by the region of a map
     164400, 164406, 164414, 164418, 164410, 164402, 164422, 164404, 164420, 164408, 164416, 164412, 256676, 256674,
     256670, 256672, 256678, 283980, 283986, 283982, 283984, 293931, 256674, 283984, 164412, 164400, 164400,

@@ -1,0 +1,104 @@
+#include "Game/Client/CharData.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstColor.h"
+#include "Item/ItCli.h"
+#include "Net/Conn/CharMsg.h"
+#include "Net/Conn/ItMsg.h"
+#include "Net/Conn/MsMsg.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
+
+// The game server on which a character is made. It has no map: only a figure with an outfit.
+
+namespace {
+
+constexpr u32 PLAYER = 1, AGENT = 1, INVENTORY = 1, EQUIPMENT = 1;
+constexpr u32 CLOTH = 1;                        // what the pieces are made of, for their dyes
+constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item's number tells profession and slot
+
+constexpr struct { u32 slot, type; FigurePart part; } PIECES[] = {
+    {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
+    {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
+};
+
+u32 Profession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }
+u32 Item(u32 profession, u32 slot) { return profession ? profession * ITEMS_PER_PROFESSION + slot : 0; }
+
+void Dress(ServerLink& link, u32 campaign, u32 profession) {
+    CharSummary& draft = link.world.draft;
+    const u32 before = Profession(draft);
+    draft.campaign = campaign;
+    draft.isPvp = !campaign;
+    draft.level = draft.isPvp ? 20 : 1;
+    if (profession != before && profession && profession < PROFESSION_COUNT) {
+        draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
+        draft.items.clear();
+        for (const auto& piece : PIECES) {
+            const u32 item = Item(profession, piece.slot), model = FigureGetArmor(profession, piece.part);
+            if (before) {
+                link.Send(353, Item(before, piece.slot), 0);
+                link.Send(324, INVENTORY, Item(before, piece.slot));
+                link.Send(346, Item(before, piece.slot));
+            }
+            link.Send(354, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession, ITEM_COMPOSITE | ITEM_IS_DYED, 0);
+            link.Send(321, INVENTORY, item, EQUIPMENT, piece.slot);
+            draft.items.push_back({model, 0, CLOTH});
+        }
+    }
+    link.Send(184, AGENT, Profession(draft), 0, 0);
+}
+
+// Every request gets an answer, for the client waits for one.
+void Dye(ServerLink& link, u32 slot, u32 color) {
+    CharSummary& draft = link.world.draft;
+    for (size_t i = 0; i < draft.items.size(); ++i)
+        if (PIECES[i].slot == slot) {
+            draft.items[i].color = color;
+            return link.Send(351, Item(Profession(draft), slot), color);
+        }
+    link.Send(184, AGENT, Profession(draft), 0, 0);
+}
+
+void Create(ServerLink& link, const char16_t* name, u32 appearance) {
+    ServerWorld& world = link.world;
+    if (world.IsNameTaken(name))
+        return link.Send(397, RESULT_NAME_TAKEN);
+    world.draft.appearance = appearance;
+    const GcCharacterRecord& character = world.accounts[world.account].Add(name, world.draft);
+    link.Send(394, character.key, character.name, 0, character.size, character.data);
+    link.Send(395);
+    link.Close();
+}
+
+}  // namespace
+
+void ServerCreationGreet(ServerLink& link) {
+    constexpr u32 map = 0, outpost = 0, forEquipment = 2;
+    link.world.draft = {};
+    link.Send(411, PLAYER, map, outpost, 0, 0, 0);
+    link.Send(88, PLAYER, u"");
+    link.Send(89, PLAYER, AGENT, 0, 0, 0, 0, u"");
+    link.Send(325, INVENTORY);
+    link.Send(322, INVENTORY, forEquipment, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
+    link.Send(396);
+}
+
+void ServerCreationAnswer(ServerLink& link, const u32* record) {
+    constexpr u32 leave = 9;
+    switch (record[0]) {
+    case leave: return link.Close();
+    case CharMsgSend101.MsgCode: {
+        const auto [campaign, profession] = CharMsgSend101.Take(record);
+        return Dress(link, campaign, profession);
+    }
+    case ItMsgSend137.MsgCode: {
+        const auto [slot, color] = ItMsgSend137.Take(record);
+        return Dye(link, slot, color);
+    }
+    case MsMsgSend144.MsgCode: {
+        const auto [name, appearance] = MsMsgSend144.Take(record);
+        return Create(link, name, u32(appearance));
+    }
+    }
+}

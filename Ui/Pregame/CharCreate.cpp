@@ -1,0 +1,269 @@
+#include "Ui/Pregame/CharCreate.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliEvent.h"
+#include "Item/ItCliEvent.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+#include "Ui/Controls/UiNameCreator.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/Pregame/CrPage.h"
+#include "Ui/Pregame/UiChOrder.h"
+#include "Ui/Pregame/UiPregameFiles.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiChatKeeper.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiError.h"
+#include "Ui/UiPregame.h"
+
+namespace {
+
+class CName : public CCrPage {
+public:
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_ENTRY || notify.code != UI_NAME_NOTIFY_CHANGED)
+            return;
+        UiPlaySound(FileIdToName(UI_SOUND_TYPE), false);
+        m_context->SetNameEntered(Send(CHILD_ENTRY, UI_NAME_IS_VALID));
+    }
+    intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
+    intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
+    static constexpr UiMessage<CName> MESSAGES[] = {{FRAME_MSG_FOCUS, &CName::OnFocus}, {UI_NAME_GET_TEXT, &CName::GetText}};
+
+private:
+    enum : u32 { CHILD_LABEL, CHILD_ENTRY };
+
+    void Build() override {
+        constexpr u32 question = 359;
+        FrameAddProc(frame, UiArtPanelProc);
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(question), SIZES), UI_FONT_LABEL, UI_COLOR_LABEL);
+        FrameCreate(frame, SIZES, CHILD_ENTRY, UiNameCreatorProc, GM_NAME_CHARACTER);
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 margin = 16;
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, margin);
+        placer.Place(Child(CHILD_LABEL), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, margin / 2);
+        placer.Place(Child(CHILD_ENTRY), UiPlacer::STACK_WIDE);
+    }
+};
+
+class CCameraHelp : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 help = 438;
+        FrameAddProc(frame, UiArtPanelProc);
+        AddText(0, TextEncodeId(help), CTL_TEXT_CENTRE, u"TxtHelp");
+        FrameApplyForm(frame, u"CharCreate-CameraHelp");
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 middle = content.width / 2;
+        if (UiIsBuilding(content, 1))
+            UiDrawPicture(frame, {middle - 32, content.height - 116, middle + 32, content.height + 12},
+                          UI_FILE_CAMERA_HELP, {64, 128}, 1);
+    }
+};
+
+enum Child : u32 {
+    CHILD_APPEARANCE, CHILD_BODY_SCALE, CHILD_CAMERA_HELP, CHILD_CHAPTER, CHILD_DOLL, CHILD_ITEM_COLOR, CHILD_NAME,
+    CHILD_PROFESSION, CHILD_SEX, CHILD_STATE, CHILD_CANCEL, CHILD_CREATE, CHILD_NEXT, CHILD_PREVIOUS, CHILD_TITLE,
+    CHILD_WAIT = 16, CHILD_NAME_ERROR, CHILD_ERROR,
+};
+
+// By child id. Pages are made when they are first needed.
+constexpr struct {
+    const char16_t* name;
+    u32 steps;                                    // a bit for each one that shows it
+    FrameProc page = nullptr;
+} s_children[] = {
+    {u"Appearance", 0x08, CrAppearanceProc}, {u"BodyScale", 0x10, CrBodyScaleProc},
+    {u"CameraHelp", 0x20, UiCtlInstance<CCameraHelp>},
+    {u"Chapter", 0x01, CrChapterProc},       {u"Doll", 0x38, CrDollProc},
+    {u"ItemColor", 0x10, CrItemColorProc},   {u"Name", 0x20, UiDialog<CName>},
+    {u"Profession", 0x02, CrProfessionProc}, {u"Sex", 0x04, CrSexProc},
+    {u"State", 0x3F, CrStateProc},           {u"StateCancel", 0x01},
+    {u"StateCreate", 0x20},                  {u"StateNext", 0x1F},
+    {u"StatePrev", 0x3E},                    {u"StateTitle", 0x3F},
+};
+
+constexpr struct { const char16_t* form; u32 title; } s_steps[CR_STEPS] = {
+    {u"CharCreate-StateChapterSelection", 362}, {u"CharCreate-StateProfession", 364}, {u"CharCreate-StateSex", 366},
+    {u"CharCreate-StateAppearance", 360},       {u"CharCreate-StateBody", 361},       {u"CharCreate-StateName", 365},
+};
+
+class CCreate : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { BACK = 27, NEXT, CREATE = 447 };
+        const auto& options = param.Ref<const CharCreateOptions>();
+        m_context.emplace(options.pregame, options.isPvp);
+        for (const auto& message : MESSAGES)
+            Hears({message.message});
+        Hears({FRAME_MSG_PRE_DRAW, FRAME_MSG_APP_EVENT});
+        TakeDialogKeys();
+
+        const auto button = [&](u32 id, u32 text, u32 style) {
+            FrameSetPriority(AddButton(id, text, style, s_children[id].name), 2);
+        };
+        button(CHILD_CANCEL, BACK, CTL_BTN_CANCEL);
+        button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        button(CHILD_NEXT, NEXT, CTL_BTN_DEFAULT);
+        button(CHILD_PREVIOUS, BACK, CTL_BTN_CANCEL);
+        FrameSetPriority(FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, {},
+                                     s_children[CHILD_TITLE].name), 1);
+        AddPage(CHILD_DOLL);
+        FrameSetPriority(AddPage(CHILD_STATE), 1);
+        ShowStep();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnFrameUpdate(const FramePreDrawMsg&) override { m_context->Tick(); }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const bool isAnswer = notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED;
+        if (notify.childId == CHILD_NAME_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
+            Create();
+        } else if (notify.childId == CHILD_NAME_ERROR && isAnswer) {
+            FrameSetFocus(Child(CHILD_NAME));
+        } else if (notify.childId == CHILD_ERROR && isAnswer) {
+            FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
+        } else if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL) {
+            GcCancelRequest(GcTypePlay);
+        } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            OnClick(notify.childId);
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code != GcEventCharacterPlayed || !Child(CHILD_WAIT))
+            return;
+        Close(CHILD_WAIT);
+        switch (static_cast<const GcPlayResult*>(event.data)->result) {
+        case GcResultOk: FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_CREATED, &*m_created); break;
+        case GcResultCancelled: FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED); break;
+        default: UiErrorSetText(frame, CHILD_ERROR, event.code, event.data);
+        }
+    }
+
+    intptr_t ShowStep(FrameArg = {}, FrameArg = {}) {
+        const u32 step = m_context->GetStep();
+        for (u32 id = 0; id < std::size(s_children); ++id) {
+            const bool isShown = s_children[id].steps & 1u << step;
+            if (isShown && !Child(id))
+                AddPage(id);
+            if (Child(id))
+                FrameShow(Child(id), isShown);
+        }
+        CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(s_steps[step].title));
+        FrameApplyForm(frame, s_steps[step].form);
+        FrameSetFocus(step == CR_STEP_NAME ? Child(CHILD_NAME) : 0);
+        return 0;
+    }
+    intptr_t OnReady(FrameArg = {}, FrameArg = {}) {
+        return FrameEnable(Child(CHILD_CREATE), !m_isAsking && m_context->IsReady()), 0;
+    }
+
+    // The game server
+
+    intptr_t OnProfession(FrameArg a, FrameArg) {
+        if (const auto& told = a.Ref<const ProfessionMsg>(); told.agent == CharCliGetOwnAgentId())
+            m_context->OnProfession(told.primary);
+        return 0;
+    }
+    intptr_t OnItemAdded(FrameArg a, FrameArg) { return m_context->OnItemAdded(a.U32()), 0; }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return m_context->OnItemRemoved(a.U32()), 0; }
+
+    intptr_t OnCreated(FrameArg a, FrameArg) {
+        const auto& done = a.Ref<const CreationDoneMsg>();
+        if (m_created)
+            return LogPrintf(LOG_ERROR, "The server has made a second character"), 0;
+        CharCreateRecord& record = m_created.emplace();
+        std::ranges::copy(done.key, record.key);
+        StrCopyW(record.name, done.name, GcNameSize);
+        record.map = done.map;
+        record.size = done.summary.size() <= GcCharacterDataSize ? u32(done.summary.size()) : 0;
+        std::ranges::copy(done.summary.first(record.size), record.summary);
+
+        std::u16string order = PrGetString(PrStringSlotOrder);
+        const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);
+        UiChOrderInsert(UiChListCharacters(), record.name, u32(slot), order);
+        PrSetString(PrStringSlotOrder, order.c_str());
+        PrSetString(PrStringSecurityCharacterName, record.name);
+
+        SetAsking(true);
+        m_context->SetBusy();
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+        GcPlayCharacter(record.name);
+        return 0;
+    }
+    intptr_t OnRefused(FrameArg a, FrameArg) {
+        if (m_created || !Child(CHILD_NAME))
+            return 0;
+        SetAsking(false);
+        UiPregameShowNameError(frame, CHILD_NAME_ERROR, a.Ref<const CreationRefusedMsg>().result, Name().c_str());
+        return 0;
+    }
+
+    intptr_t IsCancelled(FrameArg a, FrameArg) { return a.Ref<u32>() = m_isCancelled; }
+    intptr_t IsEnding(FrameArg a, FrameArg) { return a.Ref<u32>() = Child(CHILD_WAIT) != 0; }
+
+    static constexpr UiMessage<CCreate> MESSAGES[] = {
+        {CR_NOTICE_STEP, &CCreate::ShowStep},                    {CR_NOTICE_READY, &CCreate::OnReady},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreate::OnProfession}, {UI_MSG_ITEM_WENT, &CCreate::OnItemRemoved},
+        {UI_MSG_ITEM_APPEARED, &CCreate::OnItemAdded},           {UI_MSG_ITEM_COLOR, &CCreate::OnItemAdded},
+        {UI_MSG_ITEM_REPLACED, &CCreate::OnItemAdded},           {UI_MSG_CREATION_DONE, &CCreate::OnCreated},
+        {UI_MSG_CREATION_REFUSED, &CCreate::OnRefused},          {UI_EVENT_IS_CREATION_ENDING, &CCreate::IsEnding},
+        {UI_EVENT_IS_CREATION_CANCELLED, &CCreate::IsCancelled},
+    };
+
+private:
+    std::optional<CrContext> m_context;
+    std::optional<CharCreateRecord> m_created;
+    bool m_isAsking = false;                      // the server, to make the character
+    bool m_isCancelled = false;
+
+    HFrame AddPage(u32 id) {
+        return FrameCreate(frame, FRAME_STYLE_HIDDEN, id, s_children[id].page, &*m_context, s_children[id].name);
+    }
+    std::u16string Name() const {
+        std::u16string name = UiNameCreatorGetText(Child(CHILD_NAME));
+        name.resize(GmNameNormalize(name.data()));
+        return name;
+    }
+    void SetAsking(bool isAsking) {
+        m_isAsking = isAsking;
+        EnableChildren(!isAsking);
+        OnReady();
+    }
+
+    void OnClick(u32 id) {
+        UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
+        const u32 step = m_context->GetStep();
+        switch (id) {
+        case CHILD_CREATE: return Create();
+        case CHILD_PREVIOUS: return m_context->SetStep(std::max(step, 1u) - 1);
+        case CHILD_CANCEL:
+            m_isCancelled = true;
+            EnableChildren(false);
+            FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_CANCELLED);
+            return;
+        default: return m_context->SetStep(std::min<u32>(step + 1, CR_STEP_NAME));
+        }
+    }
+    void Create() {
+        SetAsking(true);
+        MsCliCreateCharacter(Name().c_str(), m_context->GetAppearance());
+    }
+};
+
+}  // namespace
+
+intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CCreate>(msg, a, b); }

@@ -1,0 +1,284 @@
+#include "Base/rtl/File.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliEvent.h"
+#include "Game/Const/ConstChapter.h"
+#include "Ui/Controls/UiCardSelect.h"
+#include "Ui/Controls/UiCtlUrl.h"
+#include "Ui/Pregame/CharCreate.h"
+#include "Ui/Pregame/CrPage.h"
+#include "Ui/Pregame/UiChModel.h"
+#include "Ui/Pregame/UiPortrait.h"
+#include "Ui/Pregame/UiPregameFiles.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiArt.h"
+#include "Ui/UiCharModel.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
+
+// The choices that are made with cards: kind, campaign, profession and sex.
+
+namespace {
+
+constexpr u32 CHILD_CARDS = 0;
+
+void CreateCards(HFrame page, const UiCardLayout& layout) {
+    if (HFrame old = FrameGetChild(page, CHILD_CARDS))
+        FrameDestroy(old);
+    HFrame cards = FrameCreate(page, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
+    FrameSetFont(cards, UI_FONT_BANNER);
+    FrameSetPriority(cards, -1);
+}
+
+class CKind : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { BACK = 27, NEXT, TITLE = 379, ROLEPLAY, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
+        AddButton(CHILD_BACK, BACK, CTL_BTN_CANCEL, u"Back");
+        AddButton(CHILD_NEXT, NEXT, CTL_BTN_DEFAULT, u"Next");
+        constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        FrameCreate(frame, centred, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE), u"Title");
+        CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
+        const struct { bool isAllowed; u32 picture, caption, note; const char16_t* noteName; } kinds[] = {
+            {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, ROLEPLAY, NO_ROLEPLAY, u"TxtPvmRestrict"},
+            {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, PVP, NO_PVP, u"TxtPvpRestrict"},
+        };
+        for (u32 i = 0; const auto& kind : kinds) {
+            const auto material = UiCardLoadMaterial(kind.picture, !kind.isAllowed);
+            const UiCard card = {.material = material.get(), .isEnabled = kind.isAllowed,
+                                 .caption = TextEncodeId(kind.caption)};
+            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+            if (!kind.isAllowed) {
+                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(kind.note), centred, kind.noteName);
+                FrameAddProc(note, UiCtlTipProc);
+                FrameSetAlpha(note, 0);
+            }
+            ++i;
+        }
+        Send(CHILD_CARDS, UI_CARDS_SELECT, kinds[0].isAllowed ? 0 : kinds[1].isAllowed ? 1 : -1);
+        FrameApplyForm(frame, u"CharCreate-PvpPvm");
+        TakeDialogKeys();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnEnable(bool enabled) override { EnableChildren(enabled); }
+    void OnShow(bool shown) override {
+        if (shown)
+            Send(CHILD_CARDS, UI_CARDS_REVEAL);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        const bool isButton = notify.childId == CHILD_BACK || notify.childId == CHILD_NEXT;
+        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER)
+            return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), bool(notify.b), 0.5f);
+        if (isButton && notify.code == CTL_BTN_NOTIFY_CLICK)
+            UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
+        else if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED || !notify.b)
+            return;
+        if (notify.childId == CHILD_BACK)
+            FrameNotifyParent(frame, CHAR_KIND_NOTIFY_BACK);
+        else
+            FrameNotifyParent(frame, CHAR_KIND_NOTIFY_NEXT, Send(CHILD_CARDS, UI_CARDS_GET_SELECTED));
+    }
+
+private:
+    enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
+};
+
+class CCardPage : public CCrPage {
+public:
+    void OnShow(bool shown) override {
+        if (shown)
+            Send(CHILD_CARDS, UI_CARDS_REVEAL);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED)
+            return;
+        Pick(notify.a.U32());
+        if (notify.b)
+            FrameNotifyParent(frame, CR_PAGE_NOTIFY_NEXT);
+    }
+
+protected:
+    ~CCardPage() = default;
+    virtual void Pick(u32 index) = 0;
+};
+
+// For a campaign that the account does not have. Create parameter: its index.
+class CAdvertisement : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { OK = 23, NOT_YOURS = 181, LINK_SHOP = 11 };
+        m_picture = UI_FILES_CAMPAIGN_POSTER[param.U32()];
+        AddButton(CHILD_OK, OK, CTL_BTN_DEFAULT | CTL_BTN_CANCEL, u"Ok");
+        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(NOT_YOURS), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING, 0xFFFFFFFF);
+        FrameSetFont(FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_URL, UiCtlUrlProc, LINK_SHOP, u"Url"), UI_FONT_HEADING);
+        FrameApplyForm(frame, u"CharCreate-AdVarnhold");
+        TakeDialogKeys();
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            FrameAddTextureQuad(frame, content.client, FileIdToName(m_picture), {1024, 512}, {0, 0}, {798, 512},
+                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameDestroy(frame);
+    }
+
+private:
+    enum : u32 { CHILD_TEXT, CHILD_OK = 2, CHILD_URL };
+    u32 m_picture = 0;
+};
+
+class CChapter : public CCardPage {
+public:
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_DISABLED)
+            return CCardPage::OnChildNotify(notify);
+        FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_ADVERTISEMENT, UiDialog<CAdvertisement>,
+                    notify.a, u"Advertisement");
+        FrameApplyForm(frame, u"CharCreate-Chapter");
+    }
+
+    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+        CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
+        u32 newest = 0;
+        for (u32 i = 0; i < CR_CAMPAIGNS; ++i) {
+            const bool isOwned = m_context->GetCampaignMask() & 2u << i;
+            const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !isOwned);
+            const UiCard card = {.material = material.get(), .isEnabled = isOwned,
+                                 .caption = TextEncodeId(ConstChapterGetText1(i + 1))};
+            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+            newest = isOwned ? i : newest;
+        }
+        Send(CHILD_CARDS, UI_CARDS_SELECT, newest);
+        return Pick(newest), 0;
+    }
+    static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Fill}};
+
+private:
+    static constexpr u32 CHILD_ADVERTISEMENT = 1;
+
+    void Build() override {
+        Fill();
+        Hears({UI_MSG_ACCOUNT_CAMPAIGNS});
+    }
+    void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
+};
+
+class CProfession : public CCardPage {
+public:
+    // Where the cards' captions are hard to read, the name stands apart too.
+    void OnLanguageChanged(const FrameLanguageMsg& changed) override {
+        const u32 language = changed.language;
+        FrameShow(Child(CHILD_NAME), language == TextKorean || language == TextChineseTraditional
+                                         || language == TextChineseSimplified || language == TextJapanese);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr f32 above = 68;
+        const FrameSize text = FrameGetDesiredSize(Child(CHILD_DESCRIPTION), {size.width / 2, size.height});
+        FrameSetRect(Child(CHILD_DESCRIPTION), {(size.width - text.width) / 2, above}, text);
+    }
+
+    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+        CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
+        m_professions.clear();
+        for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
+            if (!m_context->IsProfessionAllowed(profession))
+                continue;
+            const auto material = UiCardLoadMaterial(UI_FILES_PROFESSION_CARD[profession - 1]);
+            const UiCard card = {material.get(), true, {0, 0, 0.8984375f, 0.876953125f},
+                                 TextEncodeId(ConstCharGetProfessionName(profession)), true};
+            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+            m_professions.push_back(profession);
+        }
+        return Describe();
+    }
+    intptr_t Describe(FrameArg = {}, FrameArg = {}) {
+        constexpr u32 descriptions[PROFESSION_COUNT] = {1, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
+        const u32 profession = m_context->GetProfession();
+        const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : descriptions[0]);
+        CtlTextSetText(Child(CHILD_NAME), name);
+        CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
+        const auto card = std::ranges::find(m_professions, profession);
+        return Send(CHILD_CARDS, UI_CARDS_SELECT, card == m_professions.end() ? 0 : card - m_professions.begin());
+    }
+    static constexpr UiMessage<CProfession> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CProfession::Fill},
+                                                          {CR_NOTICE_SEX, &CProfession::Describe},
+                                                          {CR_NOTICE_PROFESSION, &CProfession::Describe}};
+
+private:
+    enum : u32 { CHILD_DESCRIPTION = 1, CHILD_NAME };
+    std::vector<u32> m_professions;               // of the cards
+
+    void Build() override {
+        constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        FrameAddProc(AddText(CHILD_DESCRIPTION, nullptr, centred | FRAME_STYLE_SIZE_PARENT), UiCtlTipProc);
+        FrameSetFont(Child(CHILD_DESCRIPTION), UI_FONT_LABEL);
+        FrameAddProc(AddText(CHILD_NAME, nullptr, centred, u"Name"), UiCtlTipProc);
+        FrameSetFont(Child(CHILD_NAME), UI_FONT_HEADING);
+        Fill();
+        FrameApplyForm(frame, u"CharCreate-Profession");
+        OnLanguageChanged({TextGetLanguage()});
+        Hears({CR_NOTICE_CAMPAIGN, CR_NOTICE_SEX, CR_NOTICE_PROFESSION, FRAME_MSG_LANGUAGE});
+    }
+    void Pick(u32 index) override { m_context->RequestProfession(m_professions[index]); }
+};
+
+class CSex : public CCardPage {
+public:
+    CSex() { UiCharModelAcquireLights(); }
+    ~CSex() { UiCharModelReleaseLights(); }
+
+    void OnRender(f32 seconds) override {
+        if (!FrameIsVisible(frame))
+            return;
+        for (u32 sex = 0; sex < 2; ++sex) {
+            Sitter& sitter = m_sitters[sex];
+            sitter.model.Tick(seconds);
+            const auto neck = sitter.model.FindLocation(UiChModel::NECK);
+            const auto parts = neck ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
+            UiCharModelBindLights(parts.data(), u32(parts.size()));
+            const Vec3 at = neck.value_or(Vec3{});
+            const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f}, 0.312607f};
+            if (HGrMaterial picture = sitter.portrait.Draw(parts, camera, sitter.backdrop.get()))
+                Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, sex, picture);
+        }
+    }
+
+    intptr_t Dress(FrameArg = {}, FrameArg = {}) {
+        for (u32 sex = 0; sex < 2; ++sex) {
+            m_sitters[sex].model.SetAppearance(m_context->GetAppearanceForSex(sex));
+            m_sitters[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
+        }
+        return 0;
+    }
+    static constexpr UiMessage<CSex> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSex::Dress}, {CR_NOTICE_PROFESSION, &CSex::Dress}};
+
+private:
+    struct Sitter {
+        UiChModel  model;
+        UiPortrait portrait{{256, 512}};
+        HandlePtr<HGrModel> backdrop;
+    } m_sitters[2];
+
+    void Build() override {
+        constexpr u32 captions[] = {421, 420};
+        CreateCards(frame, {0.4f, 0.8f, -0.2f, 0, 1, 4});
+        for (u32 sex = 0; sex < 2; ++sex) {
+            m_sitters[sex].backdrop = UiPortrait::CreateBackdrop(UI_FILES_SEX_CARD[sex]);
+            const auto material = UiCardLoadMaterial(UI_FILES_SEX_CARD[sex]);
+            const UiCard card = {.material = material.get(), .caption = TextEncodeId(captions[sex])};
+            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+        }
+        Send(CHILD_CARDS, UI_CARDS_SELECT, m_context->GetSex());
+        Dress();
+        Hears({FRAME_MSG_DRAW, CR_NOTICE_CAMPAIGN, CR_NOTICE_PROFESSION});
+    }
+    void Pick(u32 index) override { m_context->SetSex(index); }
+};
+
+}  // namespace
+
+intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CKind>(msg, a, b); }
+intptr_t CrChapterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChapter>(msg, a, b); }
+intptr_t CrProfessionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CProfession>(msg, a, b); }
+intptr_t CrSexProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSex>(msg, a, b); }

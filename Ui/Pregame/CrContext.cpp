@@ -1,0 +1,207 @@
+#include "Ui/Pregame/CrContext.h"
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Time.h"
+#include "Engine/Sound/Snd.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliRequest.h"
+#include "Ui/UiIcon.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 PROFESSION_PAUSE_MS = 50, COLOR_PAUSE_MS = 500;
+
+bool HasPassed(u32 since, u32 ms) { return TimeGetMs() - since >= ms; }
+
+}  // namespace
+
+CrContext::CrContext(HFrame pregame, bool isPvp)
+    : pregame(pregame), isPvp(isPvp), m_sex(RandomU32() & 1), m_professionMs(TimeGetMs() - PROFESSION_PAUSE_MS),
+      m_colorMs(TimeGetMs() - COLOR_PAUSE_MS) {
+    for (const auto& [preference, value] : {std::pair{13u, true}, {14, isPvp}, {15, false}, {16, false}})
+        PrSetFlag(preference, value);
+    TextSetGender(m_sex);
+    for (u32 campaign = 0; campaign < CR_CAMPAIGNS; ++campaign)
+        for (u32 sex = 0; sex < 2; ++sex)
+            for (u32 profession = 0; profession < PROFESSION_COUNT; ++profession)
+                m_appearances[campaign][sex][profession] = CrLookRandom(campaign, profession, sex);
+    std::ranges::fill(m_slots, Slot{.color = CrRandomDye()});
+}
+
+void CrContext::SetStep(u32 step) {
+    ASSERT(step < CR_STEPS);
+    if (std::exchange(m_step, step) == step)
+        return;
+    FrameBroadcastMessage(CR_NOTICE_STEP);
+    PlayMusic();
+}
+
+void CrContext::PlayMusic() const {
+    constexpr u32 ofProfession = 4;
+    constexpr u32 keys[PROFESSION_COUNT] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6, 0x4362D1C8, 0xC7B94686,
+                                            0x57339EEC, 0xA068CDB1, 0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
+    if (m_step == CR_STEP_PROFESSION)
+        SndSetMusicState(ofProfession, keys[m_profession]);
+}
+
+// ---- Looks ----
+
+void CrContext::SetAppearanceField(CharAppearance field, u32 option) {
+    ASSERT(field != CHAR_PROFESSION && field != CHAR_CAMPAIGN && field != CHAR_SEX);
+    u32& appearance = m_appearances[m_campaign - 1][m_sex][m_profession];
+    if (const u32 before = std::exchange(appearance, CrLookWithOption(appearance, field, option)); before != appearance)
+        FrameBroadcastMessage(CR_NOTICE_APPEARANCE, field);
+}
+
+void CrContext::SetSex(u32 sex) {
+    ASSERT(sex < 2);
+    if (std::exchange(m_sex, sex) == sex)
+        return;
+    TextSetGender(sex);
+    FrameBroadcastMessage(CR_NOTICE_SEX);
+}
+
+// ---- Campaign and profession ----
+
+u32 CrContext::GetCampaignMask() const { return isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask(); }
+
+void CrContext::SetCampaign(u32 campaign) {
+    ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGNS);
+    m_campaign = campaign;
+    const u32 profession = ConstCharGetProfessionChapter(m_profession) == campaign ? m_profession : 1;
+    if (MaySend())
+        SendProfession(profession);
+    else
+        RequestProfession(profession);
+    FrameBroadcastMessage(CR_NOTICE_CAMPAIGN, campaign);
+}
+
+bool CrContext::IsProfessionAllowed(u32 profession) const {
+    const u32 introducedBy = ConstCharGetProfessionChapter(profession);
+    return !introducedBy || introducedBy == m_campaign;
+}
+
+void CrContext::RequestProfession(u32 profession) {
+    if (MaySend() && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+        return SendProfession(profession);
+    m_dueProfession = profession;
+    m_professionMs = TimeGetMs();
+    TellReady();
+}
+
+// The server puts on a new outfit, which has to be dyed again.
+void CrContext::SendProfession(u32 profession) {
+    m_dueProfession.reset();
+    m_professionMs = TimeGetMs();
+    SetAwaiting(true);
+    CharCliSendRequest101(isPvp ? 0 : m_campaign, profession);
+    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+        ItCliDyeCreationItem(GetEquipSlot(slot), m_slots[slot].color);
+}
+
+void CrContext::OnProfession(u32 profession) {
+    if (profession >= PROFESSION_COUNT)
+        return;
+    m_profession = profession;
+    FrameBroadcastMessage(CR_NOTICE_PROFESSION);
+    FrameBroadcastMessage(CR_NOTICE_APPEARANCE, CHAR_PROFESSION);
+    SetAwaiting(false);
+    PlayMusic();
+}
+
+// ---- The outfit ----
+
+u32 CrContext::GetEquipSlot(u32 slot) {
+    constexpr u32 slots[CR_SLOTS] = {EQUIP_HEAD,  EQUIP_CHEST,     EQUIP_LEGS,    EQUIP_GLOVES,
+                                     EQUIP_BOOTS, EQUIP_MAIN_HAND, EQUIP_OFF_HAND};
+    ASSERT(slot < CR_SLOTS);
+    return slots[slot];
+}
+
+u32 CrContext::GetSlotItem(u32 slot) {
+    bool isShown = false;
+    const u32 item = ItCliHasInventory() ? ItCliGetEquippedItem(ItCliGetInventoryAgent(), GetEquipSlot(slot), &isShown) : 0;
+    return isShown ? item : 0;
+}
+
+void CrContext::SetSlotColor(u32 slot, u32 color) {
+    ASSERT(slot < CR_SLOTS);
+    if (std::exchange(m_slots[slot].color, color) == color)
+        return;
+    m_slots[slot].isDue = !isPvp || GetSlotItem(slot);
+    if (m_slots[slot].isDue && MaySend() && HasPassed(m_colorMs, COLOR_PAUSE_MS))
+        return SendColor(slot);
+    m_colorMs = TimeGetMs();
+    TellReady();
+}
+
+void CrContext::SendColor(u32 slot) {
+    m_slots[slot].isDue = false;
+    m_slots[slot].isSent = true;
+    m_colorMs = TimeGetMs();
+    SetAwaiting(true);
+    ItCliDyeCreationItem(GetEquipSlot(slot), m_slots[slot].color);
+}
+
+void CrContext::ShowHelm(bool show) {
+    if (std::exchange(m_showsHelm, show) != show)
+        FrameBroadcastMessage(CR_NOTICE_HELM);
+}
+
+void CrContext::SetItem(u32 slot, u32 item) {
+    m_slots[slot].item = item;
+    m_slots[slot].isSent = false;
+    FrameBroadcastMessage(CR_NOTICE_ITEM, slot);
+}
+
+void CrContext::OnItemAdded(u32 item) {
+    UiIconReleaseItemIcon(item);
+    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+        if (GetEquipSlot(slot) == ItCliGetItemEquipSlot(item))
+            SetItem(slot, item);
+    SetAwaiting(false);
+}
+
+void CrContext::OnItemRemoved(u32 item) {
+    UiIconReleaseItemIcon(item);
+    for (u32 slot = 0; slot < CR_SLOTS; ++slot)
+        if (m_slots[slot].item == item)
+            SetItem(slot, 0);
+    SetAwaiting(false);
+}
+
+// ---- What waits ----
+
+void CrContext::Tick() {
+    if (!MaySend())
+        return;
+    const auto due = std::ranges::find(m_slots, true, &Slot::isDue);
+    if (m_dueProfession && HasPassed(m_professionMs, PROFESSION_PAUSE_MS))
+        SendProfession(*m_dueProfession);
+    else if (due != std::end(m_slots) && HasPassed(m_colorMs, COLOR_PAUSE_MS))
+        SendColor(u32(due - m_slots));
+}
+
+bool CrContext::IsReady() const {
+    return m_hasName && !m_awaitsAnswer && !m_dueProfession && std::ranges::none_of(m_slots, &Slot::isDue);
+}
+
+void CrContext::SetNameEntered(bool isValid) {
+    m_hasName = isValid;
+    TellReady();
+}
+
+void CrContext::SetAwaiting(bool awaits) {
+    m_awaitsAnswer = awaits;
+    TellReady();
+}
+
+void CrContext::TellReady() {
+    if (std::exchange(m_wasReady, IsReady()) != IsReady())
+        FrameBroadcastMessage(CR_NOTICE_READY);
+}
