@@ -181,6 +181,9 @@ void ServerAuthGreet(ServerLink& link) {
 }
 
 void ServerAuthAnswer(ServerLink& link, const u32* record) {
+    constexpr u32 creation = 11;                    // a kind of district
+    if (record[0] == AuthEnterMap.MsgCode)
+        link.world.wantsCreation = std::get<1>(AuthEnterMap.Take(record)) == creation;
     switch (record[0]) {
     case AuthHeartbeat.MsgCode:
     case AuthIntroduction.MsgCode:

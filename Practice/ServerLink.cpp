@@ -150,7 +150,8 @@ bool ServerLink::TakeKeyRecord() {
     m_echoProtocol = MsgProtocolAcquire(protocol | ECHO, 0, &largestEcho);
     m_decoder = std::make_unique<MsgDecoder>(m_protocol, largest, MsgFromClient);
     m_echo = std::make_unique<MsgDecoder>(m_echoProtocol, largestEcho);
-    (m_kind == ServerKind::Auth ? ServerAuthGreet : ServerGameGreet)(*this);
+    m_isCreation = m_kind == ServerKind::Game && std::exchange(world.wantsCreation, false);
+    (m_kind == ServerKind::Auth ? ServerAuthGreet : m_isCreation ? ServerCreationGreet : ServerGameGreet)(*this);
     return true;
 }
 
@@ -165,7 +166,9 @@ bool ServerLink::OnMessage(const u32* record, void* user) {
     ServerLink& link = *static_cast<ServerLink*>(user);
     link.Log('<', record, MsgProtocolGetRecvEntry(*link.m_protocol, record[0])->format);
     if (!link.m_options.answer || !link.m_options.answer(link, record))
-        (link.m_kind == ServerKind::Auth ? ServerAuthAnswer : ServerGameAnswer)(link, record);
+        (link.m_kind == ServerKind::Auth ? ServerAuthAnswer
+         : link.m_isCreation             ? ServerCreationAnswer
+                                         : ServerGameAnswer)(link, record);
     return true;
 }
 

@@ -59,6 +59,7 @@ private:
     const int m_socket;
     const ServerOptions& m_options;
     ServerKind m_kind = ServerKind::Unknown;
+    bool m_isCreation = false;                          // a game server, but for making a character
     bool m_isClosing = false, m_isOver = false;
     std::string m_received, m_unsent;
     std::multimap<std::chrono::steady_clock::time_point, std::function<void()>> m_later;

@@ -35,6 +35,8 @@ struct ServerWorld {
     GcCharacterRecord player = {};                      // the character that was chosen last
     std::map<std::u16string, ServerInventory> inventories;      // by the characters' names
     std::map<std::u16string, ServerBuild> builds;       // by the character's name
+    bool wantsCreation = false;                         // the next game connection is for a new one
+    CharSummary draft;                                  // of that one
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.
@@ -42,6 +44,8 @@ void ServerAuthGreet(ServerLink& link);
 void ServerAuthAnswer(ServerLink& link, const u32* record);
 void ServerGameGreet(ServerLink& link);
 void ServerGameAnswer(ServerLink& link, const u32* record);
+void ServerCreationGreet(ServerLink& link);
+void ServerCreationAnswer(ServerLink& link, const u32* record);
 
 // Takes the complete messages of the file protocol off the front.
 void ServerFileAnswer(ServerLink& link, std::string& received);

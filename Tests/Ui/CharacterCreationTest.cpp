@@ -1,0 +1,87 @@
+#include "Base/Platform/Pr.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Pregame/CrPage.h"
+#include "Ui/Pregame/UiChOrder.h"
+#include "Ui/Pregame/UiChSummary.h"
+#include "Ui/UiApi.h"
+
+namespace {
+
+size_t Count(const std::string& log, const std::string& part) {
+    size_t count = 0;
+    for (size_t at = log.find(part); at != log.npos; at = log.find(part, at + 1))
+        ++count;
+    return count;
+}
+
+void Next(Player& player, const std::string& title) {
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees(title)) << player.net.Log();
+}
+
+}  // namespace
+
+TEST(CharacterCreation, ArrowKeysStayInTheGrid) {
+    const struct { u32 count, from, key, to; } cases[] = {
+        {6, 4, EvtKeyDown, 0}, {6, 1, EvtKeyUp, 5},    {8, 2, EvtKeyUp, 6},   {6, 3, EvtKeyUp, 3},
+        {6, 1, EvtKeyDown, 5}, {6, 5, EvtKeyRight, 0}, {6, 0, EvtKeyLeft, 5}, {6, 5, EvtKeyUp, 1},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(CrStepInGrid(c.from, c.count, c.key), c.to) << c.count << " " << c.from << " " << c.key;
+}
+
+TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
+    Player player;
+    player.LogsIn(u"new@practice");
+    ASSERT_TRUE(player.Sees("What kind"));
+    player.Picture("CreateKind");
+    Next(player, "where to begin");
+    player.Picture("CreateCampaign");
+    Next(player, "a profession");
+    player.Presses(EvtKeyRight);
+    ASSERT_TRUE(player.Sees("The Archer"));
+    player.Picture("CreateProfession");
+    Next(player, "a sex");
+    player.Picture("CreateSex");
+    Next(player, "your looks");
+    player.Picture("CreateLooks");
+    Next(player, "height and colours");
+    player.Picture("CreateBody");
+    Next(player, "a name");
+    player.Types(u"W");
+    player.Presses(EvtKeyEnter);                  // too short
+    player.Types(u"ren  Ashby");
+    player.Picture("CreateName");
+    EXPECT_EQ(Count(player.net.Log(), "Ashby"), 0u);
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.net.Until([&] { return player.Screen() == UI_SCREEN_GAME; })) << player.net.Log();
+
+    player.net.Do([] {
+        const auto characters = UiChListCharacters();
+        ASSERT_EQ(characters.size(), 1u);
+        EXPECT_EQ(std::u16string(characters[0].name), u"Wren Ashby");
+        const auto summary = UiChSummaryDecode(characters[0]);
+        ASSERT_TRUE(summary);
+        EXPECT_EQ(UiChSummaryGetProfession(*summary), 2u);
+    });
+}
+
+TEST(CharacterCreation, ARefusedNameLeavesNoTraceAndBackLeadsToTheCharacters) {
+    Player player;
+    player.LogsIn();
+    player.Clicks("\"Create\"");
+    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
+        Next(player, title);
+    player.Types(u"Ada Practice");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("is taken")) << player.net.Log();
+    player.Clicks("\"OK\"");
+    player.net.Do([] { EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1"); });
+
+    for (u32 step = 0; step < CR_STEPS; ++step)
+        player.Clicks("\"Back\"");
+    ASSERT_TRUE(player.Sees("What kind")) << player.net.Log();
+    player.Clicks("\"Back\"");
+    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+    EXPECT_EQ(player.Screen(), UI_SCREEN_CHARACTERS);
+}
