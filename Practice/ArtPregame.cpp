@@ -1,6 +1,7 @@
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Controls/UiNameCreator.h"
+#include "Ui/Pregame/ActPage.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 
 #include <numbers>
@@ -153,9 +154,21 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
 }
 
+void AddAccountArt(std::vector<ContentFile>& files) {
+    files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
+        return ArtRgb(0xB06A30, 0.4f * Soft(1 - 3 * v) * Soft(u * 8) * Soft(8 - u * 8) * Soft(v * 20));
+    }).ToTga()});
+    ArtCanvas welcome(512, 64);
+    for (f32 side : {-1.f, 1.f})
+        welcome.Line(ArtRgb(BRASS), {256 + side * 44, 32}, {256 + side * 230, 32}, 1.5f);
+    ArtPaintMedallion(welcome, ArtEmblem::Star, {256, 32}, 29);
+    files.push_back({{ACT_FILE_WELCOME}, welcome.ToTga()});
+}
+
 }  // namespace
 
 void ContentAddPregameArt(std::vector<ContentFile>& files) {
+    AddAccountArt(files);
     AddCards(files);
     AddOffers(files);
     AddOrnaments(files);

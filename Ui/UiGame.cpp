@@ -172,7 +172,7 @@ public:
             if (!std::exchange(m_isCreating, false) && !Has(CHILD_PREGAME))
                 ShowPregame(false);
         } else if (std::ranges::count(needsKey, journey.result)) {
-            FrameCreate(frame, FRAME_STYLE_FILL, CHILD_ACCOUNT, ActEditProc);
+            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
             UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKey));
         } else {
             GcEnterMapResult shown = {};
@@ -357,10 +357,10 @@ private:
             if ((territory == 5 || territory == 6) && TextGetLanguage() == TextChineseSimplified)
                 UiApiOpenUrl(createInChina);
             else
-                FrameCreate(frame, FRAME_STYLE_FILL, CHILD_ACCOUNT_CREATION, ActCreateProc, territory);
+                OpenAccountScreen(CHILD_ACCOUNT_CREATION, ActCreateProc, territory);
             break;
         }
-        case UI_PREGAME_NOTIFY_ACCOUNT: FrameCreate(frame, FRAME_STYLE_FILL, CHILD_ACCOUNT, ActEditProc); break;
+        case UI_PREGAME_NOTIFY_ACCOUNT: OpenAccountScreen(CHILD_ACCOUNT, ActEditProc); break;
         case UI_PREGAME_NOTIFY_LOGIN: OnLogin(notify.a.Ref<const GcLoginResult>()); break;
         case UI_PREGAME_NOTIFY_ADDRESS: MsCliSetAccount(notify.a.Ptr<const char16_t>()); break;
         case UI_PREGAME_NOTIFY_STORE:
@@ -385,6 +385,11 @@ private:
             MsCliPlayCharacter(notify.a.S32());
             break;
         }
+    }
+    void OpenAccountScreen(u32 id, FrameProc proc, FrameArg param = {}) {
+        if (Has(CHILD_PREGAME))
+            Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
+        FrameCreate(frame, FRAME_STYLE_FILL, id, proc, param);
     }
     void OnAccountScreen(const FrameNotify& notify) {
         constexpr u32 store = 48;

@@ -12,10 +12,6 @@
 
 // The servers
 
-// Other windows
-intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // a new account in a territory
-intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the account
-
 // Before there is a device, or when it failed: a window of its own, with a link to the page of that number.
 void AlertShow(const char* message, u32 urlId);
 bool AlertAsk(const char* message, const char* caption, u32 urlId);

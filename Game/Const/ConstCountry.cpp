@@ -32,10 +32,11 @@ const char16_t* ConstCountryGetCode(u32 index) {
 }
 
 const char16_t* ConstCountryGetName(u32 index) {
-    constexpr u32 firstText = 203, laterTexts = 40202, later = 191;        // the last five were added later
+    // They were added in three rounds.
+    constexpr u32 second = 88, third = 191;
     if (index >= std::size(s_countries))
         return nullptr;
-    return TextEncodeId(index < later ? firstText + index : laterTexts + index - later);
+    return TextEncodeId(index < second ? 203 + index : index < third ? 37200 + index - second : 40202 + index - third);
 }
 
 const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(s_regions) ? s_regions[index] : nullptr; }

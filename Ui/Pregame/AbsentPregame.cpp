@@ -1,4 +1,3 @@
-#include "Ui/Pregame/ActAccount.h"
 #include "Ui/Store/Store.h"
 
 // Stands in for windows that are still being built.
@@ -6,5 +5,4 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(ActDlgConciseSkillTextOfferProc)
 ABSENT(StoreRootProc)

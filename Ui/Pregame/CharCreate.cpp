@@ -114,7 +114,7 @@ public:
             FrameSetPriority(AddButton(id, text, style, s_children[id].name), 2);
         };
         button(CHILD_CANCEL, BACK, CTL_BTN_CANCEL);
-        button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT);
         button(CHILD_NEXT, NEXT, CTL_BTN_DEFAULT);
         button(CHILD_PREVIOUS, BACK, CTL_BTN_CANCEL);
         FrameSetPriority(FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, {},
@@ -122,6 +122,7 @@ public:
         AddPage(CHILD_DOLL);
         FrameSetPriority(AddPage(CHILD_STATE), 1);
         ShowStep();
+        OnReady();
     }
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
     void OnFrameUpdate(const FramePreDrawMsg&) override { m_context->Tick(); }

@@ -256,7 +256,7 @@ public:
 private:
     struct Sitter {
         UiChModel  model;
-        UiPortrait portrait{{256, 512}};
+        UiPortrait portrait{256, 512};
         HandlePtr<HGrModel> backdrop;
     } m_sitters[2];
 

@@ -30,7 +30,7 @@ public:
 
     void OnCreate(FrameArg) override {
         constexpr u32 loading = 684;
-        FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loading), CTL_TEXT_MIDDLE | FRAME_STYLE_FILL), 0);
+        FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loading), u32(CTL_TEXT_MIDDLE) | FRAME_STYLE_FILL), 0);
         Hears({FRAME_MSG_DRAW});
     }
     // An icon takes a second to close the gap before it.

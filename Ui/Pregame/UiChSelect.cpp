@@ -11,6 +11,7 @@
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/DlgNetCancel.h"
+#include "Ui/Pregame/ActPage.h"
 #include "Ui/Pregame/UiChModel.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
@@ -41,11 +42,6 @@ const char16_t* FindRestriction(const GcCharacterRecord& character) {
     if (!campaign || campaign >= CHAPTER_COUNT)
         return TextEncodeId(campaign ? UNKNOWN_CAMPAIGN : NEEDS_ANY);
     return TextEncodeIdArgs(NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(ConstChapterGetText3(campaign))}});
-}
-
-u32 ExplainAccountRestriction() {
-    const u32 kind = GcGetAccountKind();
-    return kind == 10 || kind == 12 ? 59770 : GcGetAccountCount(68) ? 82857 : GcGetAccountCount(70) ? 91381 : 123;
 }
 
 class CSort : public CUiPage {
@@ -214,7 +210,7 @@ private:
         m_isRestricted = !mayPlay;
         FrameShow(Child(CHILD_TITLE), mayPlay);
         FrameShow(Child(CHILD_ACCOUNT_RESTRICTION), !mayPlay);
-        CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ExplainAccountRestriction()));
+        CtlTextSetText(Child(CHILD_ACCOUNT_RESTRICTION), TextEncodeId(ActHoldings::OfAccount().ExplainNothing()));
         if (!m_cards)
             return Rebuild();
         for (m_slots = UiChCountSlots(); m_cards < m_slots;)

@@ -25,7 +25,7 @@ public:
         constexpr UiCardLayout layout = {0.4f, 0.4f, 0, 1, 1, CARDS_IN_VIEW};
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
         for (u32 i = 0; i < CARDS_IN_VIEW; ++i)
-            m_portraits.emplace_back(ImgSize{128, 128});
+            m_portraits.emplace_back(128, 128);
         Hears({FRAME_MSG_DRAW});
     }
     void OnShow(bool shown) override {

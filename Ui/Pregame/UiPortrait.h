@@ -10,7 +10,7 @@ public:
         Vec3 eye, target;
         f32  fieldOfView;                         // from top to bottom
     };
-    explicit UiPortrait(const ImgSize& size) : m_size(size) {}
+    UiPortrait(u32 width, u32 height) : m_size{width, height} {}
 
     // The material that shows it; null where the device cannot draw into pictures. Not while a frame is drawn.
     HGrMaterial Draw(std::span<const HGrModel> figure, const Camera& camera, HGrModel backdrop);

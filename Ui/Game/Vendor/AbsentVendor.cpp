@@ -6,4 +6,3 @@
 #define ABSENT(name) \
     [[gnu::weak]] intptr_t name(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-ABSENT(VnAcctNameSetProc)

@@ -1,0 +1,13 @@
+#pragma once
+#include "Engine/Frame/Frame.h"
+
+#include <string>
+
+// Drop lists of countries and of states, for addresses. A place is known by its two letters.
+
+constexpr char16_t UI_PLACE_NONE[] = u"__", UI_PLACE_OTHER[] = u"Ot";
+
+HFrame UiCountryListCreate(HFrame parent, u32 style, u32 childId, const char16_t* name = nullptr);    // none is chosen
+HFrame UiStateListCreate(HFrame parent, u32 style, u32 childId);
+std::u16string UiPlaceListGetCode(HFrame list);
+std::u16string UiPlaceListGetName(HFrame list);   // as it is shown

@@ -1,0 +1,178 @@
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/GmName.h"
+#include "Game/Client/MsCli.h"
+#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Pregame/UiChOrder.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
+
+#include <set>
+
+// Which of the characters' names the account is known by.
+
+namespace {
+
+enum : u32 { TEXT_CANCEL = 24, TEXT_SET = 58766, TEXT_INTRODUCTION, TEXT_QUESTION, TEXT_DONE, TEXT_IN_USE = 63278 };
+
+bool IsInUse(const std::u16string& name) {
+    const NpcDialog* account = CharCliGetOpenDialog();
+    return account && account->text && name == account->text;
+}
+
+// Create parameter: the name.
+class CRow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECTION, GmCtlSelectionProc), -1);
+        CtlTextSetLiteral(AddText(CHILD_NAME, nullptr, SIZES), param.Ptr<const char16_t>());
+        if (IsInUse(param.Ptr<const char16_t>()))
+            FrameSetFont(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT);
+    }
+    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
+    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
+
+    intptr_t Select(FrameArg, FrameArg) { return ListRowSetSelected(frame, true), 0; }
+    intptr_t Deselect(FrameArg, FrameArg) { return ListRowSetSelected(frame, false), 0; }
+    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CRow::Select}, {CTL_ITEM_DESELECTED, &CRow::Deselect}};
+
+private:
+    enum : u32 { CHILD_SELECTION, CHILD_NAME, CHILD_IN_USE };
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 8);
+        placer.Place(Child(CHILD_IN_USE), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
+        placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
+    }
+};
+
+class CConfirm : public CUiPage {
+public:
+    enum : u32 { NOTIFY_CONFIRMED = 6, NOTIFY_CANCELLED };
+
+    void OnCreate(FrameArg param) override {
+        m_name = param.Ptr<const char16_t>();
+        FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc, TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}));
+        FrameSetFocus(AddEdit(CHILD_NAME, GcNameSize, SIZES | CTL_EDIT_INPUT_METHODS));
+        AddButton(CHILD_CONFIRM, TEXT_SET, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_QUESTION)
+            return;
+        if (notify.childId == CHILD_NAME)
+            FrameEnable(Child(CHILD_CONFIRM), CtlEditGetText(notify.frame) == m_name);
+        else
+            Finish(notify.childId == CHILD_CONFIRM ? NOTIFY_CONFIRMED : NOTIFY_CANCELLED);
+    }
+
+private:
+    enum : u32 { CHILD_QUESTION, CHILD_NAME, CHILD_CONFIRM, CHILD_CANCEL };
+    std::u16string m_name;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.left.right = std::min(placer.left.right, 300.f);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, 120);
+        for (u32 id : {CHILD_QUESTION, CHILD_NAME}) {
+            placer.Place(Child(id), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        }
+    }
+};
+
+class CAcctNameSet : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_SET, TEXT_SET, FRAME_STYLE_SIZE_PARENT);
+        AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_SIZE_PARENT);
+        const CtlContent content = {CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc};
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content), UiWindowFrameProc);
+
+        std::set<std::u16string> names;
+        for (const GcCharacterRecord& character : UiChListCharacters())
+            names.insert(character.name);
+        if (const char16_t* shown = CharCliGetPlayerPlainName(MsCliGetPlayerNumber())) {
+            char16_t own[GcNameSize];
+            ChatNormalizeName(own, shown, GcNameSize);
+            names.insert(own);
+        }
+        m_names.assign(names.begin(), names.end());
+        for (u32 i = 0; i < m_names.size(); ++i)
+            CtlFrameListAddItem(List(), 0, i, UiCtlInstance<CRow>, m_names[i].c_str());
+        m_request.Listen(frame, VENDOR_ACCOUNT_NAME, CHILD_NOTICE, 0);
+        UpdateButton();
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
+        if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+            UpdateButton();
+        } else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
+                Send(CHILD_SET, CTL_BTN_CLICK);
+        } else if (notify.childId == CHILD_EXIT && isClick) {
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        } else if (notify.childId == CHILD_SET && isClick) {
+            m_chosen = Selected();
+            FrameAddProc(FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiDialog<CConfirm>,
+                                     m_chosen.c_str()), UiCtlDlgProc);
+        } else if (notify.childId == CHILD_CONFIRM && notify.code == CConfirm::NOTIFY_CONFIRMED) {
+            CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_chosen.c_str());
+            m_request.Sent(true);
+            UpdateButton();
+        }
+    }
+
+    intptr_t OnResult(FrameArg a, FrameArg) {
+        m_request.OnResult(a.Ref<const VendorMsg>());
+        return UpdateButton(), 0;
+    }
+    intptr_t OnDone(FrameArg a, FrameArg) {
+        constexpr u32 notices = 10;               // a channel of the chat
+        if (!m_request.OnDone(a.Ref<const VendorMsg>()))
+            return 0;
+        CommCliPostText(notices, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_chosen.c_str()}}));
+        return FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+    }
+    static constexpr UiMessage<CAcctNameSet> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CAcctNameSet::OnResult},
+                                                           {UI_MSG_VENDOR_DONE, &CAcctNameSet::OnDone}};
+
+private:
+    enum : u32 { CHILD_TEXT, CHILD_LIST, CHILD_EXIT, CHILD_SET, CHILD_CONFIRM, CHILD_NOTICE };
+    std::vector<std::u16string> m_names;          // of the rows
+    std::u16string m_chosen;
+    VnRequest m_request;
+
+    HFrame List() const { return CtlViewGetContent(Child(CHILD_LIST)); }
+    std::u16string Selected() const {
+        u32 row;
+        return CtlFrameListGetSelection(List(), &row) ? m_names[row] : u"";
+    }
+    void UpdateButton() {
+        FrameEnable(Child(CHILD_SET), !m_request.IsPending() && !Selected().empty() && !IsInUse(Selected()));
+    }
+    void Arrange(UiPlacer& placer) override {
+        const f32 line = FrameGetFontHeight(frame);
+        placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, line);
+        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_SET)}, 100);
+        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.Place(Child(CHILD_LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
+    }
+};
+
+}  // namespace
+
+intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAcctNameSet>(msg, a, b); }

@@ -1,0 +1,275 @@
+#include "Ui/Pregame/ActAccount.h"
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/DlgMsg.h"
+#include "Game/Const/ConstSkill.h"
+#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcRequest.h"
+#include "Net/Conn/GcRequests.h"
+#include "Ui/DlgNetCancel.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Pregame/ActCtlLogin.h"
+#include "Ui/Pregame/ActPage.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiError.h"
+#include "Ui/UiSkin.h"
+
+namespace {
+
+enum : u32 { TEXT_CANCEL = 24, TEXT_BACK = 27, TEXT_NEXT = 28 };
+
+HFrame AddChoice(HFrame parent, u32 id, u32 text, const char16_t* name) {
+    return FrameCreate(parent, CTL_BTN_RADIO, id, UiCtlBtnProc, TextEncodeId(text), name);
+}
+
+class CWelcome : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { HEADER = 160, CREATE = 162 };
+        ActAddBanner(frame, 0);
+        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"Header"), UI_FONT_HEADING);
+        AddChoice(frame, CHILD_CREATE, CREATE, u"BtnCreate");
+        FrameApplyForm(frame, u"ActCreate-CreateLogin");
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        const f32 left = content.width / 2 - 256, top = content.height - 14;
+        if (UiIsBuilding(content, 2))
+            UiDrawPicture(frame, {left, top - 64, left + 512, top}, ACT_FILE_WELCOME, {512, 64}, 2);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_CREATE && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameNotifyParent(frame, ACT_PAGE_NOTIFY_COMPLETE);
+    }
+
+private:
+    static constexpr u32 CHILD_CREATE = 3;
+};
+
+class CCreate : public CActWindow {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 create = 447;
+        FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcome>, {}, u"Login");
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_ADDRESS, ActCrAddressProc, {}, u"Address");
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_EMAIL, ActCrEmailProc, {}, u"Email");
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_CREATE, create, CTL_BTN_DEFAULT, u"BtnCreate");
+        AddButton(CHILD_NEXT, TEXT_NEXT, CTL_BTN_DEFAULT, u"BtnNext");
+        AddButton(CHILD_BACK, TEXT_BACK, CTL_BTN_CANCEL, u"BtnPrev");
+        Show(PAGE_WELCOME);
+        FrameApplyForm(frame, u"ActCreate-Base");
+        TakeDialogKeys();
+        Hears({FRAME_MSG_APP_EVENT});
+    }
+    void OnEnable(bool enabled) override {
+        EnableChildren(enabled);
+        if (enabled)
+            Show(m_page);
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId < PAGES && notify.code >= FRAME_NOTIFY_USER) {
+            m_isComplete[notify.childId] = notify.code == ACT_PAGE_NOTIFY_COMPLETE;
+            return Show(m_page);
+        }
+        if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL)
+            return GcCancelRequest(0);
+        if (notify.childId == CHILD_ERROR && notify.code >= FRAME_NOTIFY_USER)
+            return FrameEnable(frame, true);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        switch (notify.childId) {
+        case CHILD_NEXT: return Show(m_page + 1);
+        case CHILD_BACK: return Show(m_page - 1);
+        case CHILD_CREATE: return Create();
+        case CHILD_CANCEL:
+        case CHILD_SUCCESS:
+            Leave();
+            return GcResetAccount();
+        }
+    }
+
+    void OnEvent(const FrameAppEventMsg& event) override {
+        constexpr u32 success = 298;
+        if (event.code != GcEventAccountCreated)
+            return;
+        Close(CHILD_WAIT);
+        const u32 result = *static_cast<const u32*>(event.data);
+        if (result == GcResultCancelled)
+            return FrameEnable(frame, true);
+        if (result != GcResultOk)
+            return UiErrorSetText(frame, CHILD_ERROR, event.code, event.data);
+        UiMessageBoxCreate(frame, CHILD_SUCCESS, TextEncodeId(success), true);
+        GcDetails details = {};
+        Send(PAGE_ADDRESS, ACT_PAGE_GET, &details);
+        GcSetAccountDetails(details);
+    }
+
+private:
+    enum : u32 {
+        PAGE_WELCOME, PAGE_ADDRESS, PAGE_EMAIL, PAGES,
+        CHILD_CANCEL, CHILD_CREATE, CHILD_NEXT, CHILD_BACK, CHILD_TITLE, CHILD_WAIT, CHILD_ERROR, CHILD_SUCCESS,
+    };
+    u32  m_page = PAGE_WELCOME;
+    bool m_isComplete[PAGES] = {};
+
+    void Show(u32 page) {
+        constexpr u32 titles[PAGES] = {78, 75, 76};
+        m_page = page;
+        for (u32 id = 0; id < PAGES; ++id)
+            FrameShow(Child(id), id == page);
+        FrameShow(Child(CHILD_CANCEL), page == PAGE_WELCOME);
+        FrameShow(Child(CHILD_BACK), page != PAGE_WELCOME);
+        FrameShow(Child(CHILD_NEXT), page != PAGE_EMAIL);
+        FrameShow(Child(CHILD_CREATE), page == PAGE_EMAIL);
+        for (u32 id : {CHILD_NEXT, CHILD_CREATE})
+            FrameEnable(Child(id), m_isComplete[page]);
+        SetTitle(CHILD_TITLE, titles[page]);
+    }
+    void Create() {
+        FrameEnable(frame, false);
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        LoginCredentials credentials;
+        Send(PAGE_EMAIL, ACT_PAGE_GET, &credentials);
+        GcCreateAccount(credentials.account, credentials.password);
+    }
+};
+
+// The account is changed on the web: this only leads there.
+class CEdit : public CActWindow {
+public:
+    void OnCreate(FrameArg) override {
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        TakeDialogKeys();
+        if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
+            return ShowReset();
+        switch (GcGetAccountKind()) {
+        case 4:
+        case 13: return ShowChoices(150, u"ActEdit-TypeKelder", false);
+        case 8: return ShowChoices(153, u"ActEdit-TypeVentaro", false);
+        case 9: return ShowChoices(151, u"ActEdit-TypeKelder", false);
+        case 10:
+        case 12: return ShowContent();
+        default: return ShowChoices(149, u"ActEdit-TypeDefault", true);
+        }
+    }
+
+    void OnChildNotify(const FrameNotify& notify) override {
+        enum : u32 { SUPPORT_PAGE = 17, VENTARO_PAGE = 34 };
+        if (notify.childId == CHILD_EXPLANATION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && notify.a.U32() == 1)
+            return UiApiOpenUrl(VENTARO_PAGE);
+        if (notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        switch (notify.childId) {
+        case CHILD_NAME:
+        case CHILD_PASSWORD:
+        case CHILD_ADDRESS: return FrameEnable(Child(CHILD_NEXT), true);
+        case CHILD_NEXT: return UiApiOpenUrl(SUPPORT_PAGE);
+        case CHILD_CANCEL: return Leave();
+        case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;
+        }
+    }
+
+private:
+    enum : u32 {
+        CHILD_CANCEL, CHILD_NEXT, CHILD_TITLE, CHILD_PANEL, CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS, CHILD_EXPLANATION,
+        CHILD_CONTENT,
+    };
+
+    void AddPanel(u32 text, u32 banner, const char16_t* name, const char16_t* form) {
+        HFrame panel = FrameCreate(frame, 0, CHILD_PANEL, FrameDefaultProc, {}, name);
+        ActAddBanner(panel, banner);
+        FrameSetPriority(panel, -1);
+        FrameSetFont(FrameCreate(panel, 0, 1, CtlTextProc, TextEncodeId(text), u"Title"), UI_FONT_HEADING);
+        FrameApplyForm(panel, form);
+    }
+    void ShowChoices(u32 title, const char16_t* form, bool hasName) {
+        enum : u32 { QUESTION = 136, NAME, ADDRESS, PASSWORD = 140, EXPLANATION = 41047 };
+        AddPanel(QUESTION, ACT_BANNER_MUTED, u"TypeExplainText", u"ActEditWeb");
+        if (hasName)
+            AddChoice(frame, CHILD_NAME, NAME, u"TypeAccountNameBtn");
+        AddChoice(frame, CHILD_PASSWORD, PASSWORD, u"TypePasswordBtn");
+        AddChoice(frame, CHILD_ADDRESS, ADDRESS, u"TypeAddressBtn");
+        FrameCreate(frame, 0, CHILD_EXPLANATION, CtlTextMlProc, TextEncodeId(EXPLANATION), u"VentaroExplain");
+        AddButton(CHILD_NEXT, TEXT_NEXT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnNext");
+        SetTitle(CHILD_TITLE, title);
+        FrameApplyForm(frame, form);
+    }
+    void ShowReset() {
+        enum : u32 { SEND = 31, TITLE = 339, NOTICE = 97913 };
+        AddPanel(NOTICE, ACT_BANNER_MUTED | ACT_BANNER_SECOND, u"PasswordReset", u"ActEditWeb");
+        AddButton(CHILD_NEXT, SEND, FRAME_STYLE_DISABLED, u"BtnReset");
+        SetTitle(CHILD_TITLE, TITLE);
+        FrameApplyForm(frame, u"ActEdit-Base");
+    }
+    void ShowContent() {
+        constexpr u32 title = 47370;
+        FrameCreate(frame, 0, CHILD_CONTENT, ActEdContentProc, {}, u"Content");
+        SetTitle(CHILD_TITLE, title);
+        FrameApplyForm(frame, u"ActEdit-Base");
+    }
+};
+
+class CConciseOffer : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { TAKE_CONCISE = 81865, TAKE_FULL, INTRODUCTION, CONCISE, FULL };
+        constexpr u32 sample = 345;
+        FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(INTRODUCTION));
+        for (bool isConcise : {true, false}) {
+            AddButton(isConcise ? CHILD_CONCISE : CHILD_FULL, isConcise ? TAKE_CONCISE : TAKE_FULL, SIZES);
+            FrameCreate(frame, SIZES, isConcise ? CHILD_CONCISE_SAMPLE : CHILD_FULL_SAMPLE, CtlTextMlProc,
+                        TextEncodeIdArgs(isConcise ? CONCISE : FULL,
+                                         {{TextCoded1, TextEncodeId(ConstSkillGet(sample).name)},
+                                          {TextCoded2, GmSkGetDescriptionRange(sample, isConcise)}}));
+        }
+        FrameAddProc(frame, UiCtlDlgProc);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        constexpr u32 isPending = 37;
+        if (notify.childId > CHILD_FULL || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        PrSetFlag(PrFlagConciseSkillText, notify.childId == CHILD_CONCISE);
+        PrSetFlag(isPending, false);
+        Finish(FRAME_NOTIFY_USER + notify.childId);
+    }
+
+private:
+    enum : u32 { CHILD_CONCISE, CHILD_FULL, CHILD_INTRODUCTION, CHILD_CONCISE_SAMPLE, CHILD_FULL_SAMPLE };
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 line = FrameGetFontHeight(frame);
+        if (placer.measures)
+            placer.left.right = 400;
+        placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
+        for (const auto& [sample, button] : {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
+            placer.Gap(MARGINS_TOP, 2 * line);
+            placer.Place(Child(sample), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, line);
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED);
+        }
+    }
+};
+
+void AddStyle(const FrameMsg& msg, FrameArg a, u32 style) {
+    if (msg.message == FRAME_MSG_QUERY_BASE)
+        *a.Ref<FrameProcQuery>().style |= style;
+}
+
+}  // namespace
+
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    AddStyle(msg, a, FRAME_STYLE_FILL);
+    return UiDialog<CCreate>(msg, a, b);
+}
+
+intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    AddStyle(msg, a, FRAME_STYLE_FILL);
+    return UiDialog<CEdit>(msg, a, b);
+}
+
+intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    AddStyle(msg, a, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
+    return UiCtlInstance<CConciseOffer>(msg, a, b);
+}
