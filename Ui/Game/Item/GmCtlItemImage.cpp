@@ -145,7 +145,8 @@ private:
     }
     void UpdateFetching() {
         FrameInvalidate(m_frame);
-        FrameDestroy(FrameGetChild(m_frame, CHILD_FETCHING));
+        if (HFrame fetching = FrameGetChild(m_frame, CHILD_FETCHING))
+            FrameDestroy(fetching);
         const Look look = IsEmpty() ? Look{} : GetLook();
         const u32 file = look.flags & ITEM_COMPOSITE ? CompositeGetGeometry(look.model) : look.model;
         if (FileIsId(file) && !HasFile(file))
