@@ -67,7 +67,7 @@ void AddCards(std::vector<ContentFile>& files) {
     for (u32 i = 0; i < std::size(homes); ++i) {
         ArtCanvas card = Land(128, 512, homes[i], i, 0.45f);
         ArtShade(card, 230, 440, 0.7f);
-        ArtPaintMedallion(card, ArtEmblem(i), {57.5f, 84}, 47);
+        ArtPaintMedallion(card, ArtEmblem(i), {57.5f, 352}, 47);
         files.push_back({{UI_FILES_PROFESSION_CARD[i]}, card.ToTga()});
     }
     for (u32 sex = 0; sex < 2; ++sex)

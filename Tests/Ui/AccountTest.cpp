@@ -15,14 +15,28 @@ TEST(AccountWindows, ItsWindowStandsInForTheCharactersAndLeadsBack) {
 
 TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Password"));
-    player.net.Do([] { FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActCreateProc); });
+    player.Clicks("Create an account");
     player.Clicks("make a new account");
     player.Picture("AccountWelcome");
     player.Clicks("\"Next\"");
     ASSERT_TRUE(player.Sees("Where can we reach"));
-    player.Types(u"Ann");
+    for (const char16_t* text : {u"Ann", u"Smith", u"", u"", u"Leeds", u"LS1"}) {
+        player.Types(text);
+        player.Presses(EvtKeyTab);
+    }
+    player.Clicks("\"Next\"");                    // no country yet
+    player.Clicks("Choose a country");
+    player.Clicks("Canada");
     player.Picture("AccountAddress");
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees("is the name of your account"));
+    for (const char16_t* text : {u"ann@example.org", u"ann@example.org", u"seven77"}) {
+        player.Types(text);
+        player.Presses(EvtKeyTab);
+    }
+    player.Picture("AccountEmail");
+    player.Clicks("\"Back\"");
+    EXPECT_TRUE(player.Sees("Where can we reach"));
 }
 
 TEST(AccountWindows, TheShortDescriptionsAreOfferedWithASample) {

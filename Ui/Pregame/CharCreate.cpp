@@ -67,8 +67,8 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 middle = content.width / 2;
         if (UiIsBuilding(content, 1))
-            UiDrawPicture(frame, {middle - 32, content.height - 116, middle + 32, content.height + 12},
-                          UI_FILE_CAMERA_HELP, {64, 128}, 1);
+            UiDrawPicture(frame, {middle - 64, content.height - 116, middle + 64, content.height + 12},
+                          UI_FILE_CAMERA_HELP, {128, 128}, 1);
     }
 };
 

@@ -37,7 +37,7 @@ public:
         Hears({FRAME_MSG_TICK});
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
-        if (!FrameIsVisible(frame))
+        if (!FrameIsVisible(FrameGetParent(frame)))
             return;
         m_size.target = m_isSelected || m_isHovered ? LARGE_CELL : CELL;
         m_size.Step(tick.smoothed);
