@@ -145,12 +145,14 @@ void AddOrnaments(std::vector<ContentFile>& files) {
         marker.Line(ArtRgb(BRASS), {8, y}, {24, y}, 2);
     files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
 
-    ArtCanvas mouse(64, 128);
-    mouse.Line(ArtRgb(GOLD), {32, 52}, {32, 76}, 46);
-    mouse.Line(ArtRgb(0x241A14), {32, 52}, {32, 76}, 41);
-    mouse.Fill(ArtRgb(BRASS), [](f32 x, f32 y) { return std::max({33 - x, y - 60, std::hypot(x - 32, std::min(y - 52, 0.f)) - 19}); });
-    mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
-    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);
+    ArtCanvas mouse(128, 128);
+    mouse.Line(ArtRgb(GOLD), {64, 52}, {64, 76}, 46);
+    mouse.Line(ArtRgb(0x241A14), {64, 52}, {64, 76}, 41);
+    mouse.Fill(ArtRgb(BRASS), [](f32 x, f32 y) {
+        return std::max({65 - x, y - 60, std::hypot(x - 64, std::min(y - 52, 0.f)) - 19});
+    });
+    mouse.Line(ArtRgb(GOLD), {43, 61}, {85, 61}, 2);
+    mouse.Line(ArtRgb(GOLD), {64, 42}, {64, 51}, 7);
     files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
 }
 

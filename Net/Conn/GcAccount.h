@@ -27,6 +27,7 @@ struct GcCharacterRecord {
 };
 u32  GcGetCharacter(u32 index, GcCharacterRecord* out);         // 0 past the end
 void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out);     // null: the current one
+void GcNoteCharacter(const GcCharacterRecord& made);    // by a game server; the auth server lists it at the next login
 u32  GcIsLoggedIn();
 void GcResetAccount();                                  // logs out and forgets it
 

@@ -141,6 +141,8 @@ void GcCreateCharacter(const char16_t* name, const u8 (&key)[16], std::span<cons
     GcPumpRequests();
 }
 
+void GcNoteCharacter(const GcCharacterRecord& made) { *GcFindCharacter(made.name, true) = made; }
+
 void GcDeleteCharacter(const char16_t* name) {
     GcCharacterResult record = {};
     StrCopyW(record.name, name, GcNameSize);

@@ -191,6 +191,11 @@ public:
         record.map = done.map;
         record.size = done.summary.size() <= GcCharacterDataSize ? u32(done.summary.size()) : 0;
         std::ranges::copy(done.summary.first(record.size), record.summary);
+        GcCharacterRecord character = {.size = record.size};
+        std::ranges::copy(record.key, character.key);
+        std::ranges::copy(record.name, character.name);
+        std::ranges::copy(record.summary, character.data);
+        GcNoteCharacter(character);
 
         std::u16string order = PrGetString(PrStringSlotOrder);
         const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);

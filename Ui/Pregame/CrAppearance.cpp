@@ -14,7 +14,7 @@ namespace {
 
 constexpr u32 COLUMNS = 4, MOST_OPTIONS = 16;
 constexpr f32 PITCH = 73, CELL = 68, LARGE_CELL = 78.2f, SELECTION = 85.1f;
-constexpr f32 FADE_SECONDS = 0.5f;
+constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.45f;
 
 // In the picker
 Vec2 CellCentre(HFrame picker, u32 index) {
@@ -145,7 +145,7 @@ public:
     }
 
     intptr_t Activate(FrameArg a, FrameArg) {
-        constexpr f32 faint = 0.1f, longestPause = 2;
+        constexpr f32 longestPause = 2;
         if (std::exchange(m_isActive, bool(a)) == bool(a))
             return 0;
         if (m_isActive)
@@ -156,7 +156,7 @@ public:
             if (m_isActive)
                 Send(FIRST_CELL + i, DOLL_PAUSE, &pause);
         }
-        UiFadeTo(Child(CHILD_GROUND), m_isActive ? 1 : faint, FADE_SECONDS);
+        UiFadeTo(Child(CHILD_GROUND), m_isActive ? 1 : FAINT, FADE_SECONDS);
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
         return 0;
     }
@@ -193,7 +193,7 @@ private:
 
     void Build() override {
         m_kind = s_pickers[FrameGetChildId(frame)];
-        FrameSetAlpha(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_GROUND, GroundProc), 0.1f);
+        FrameSetAlpha(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_GROUND, GroundProc), FAINT);
         FrameSetPriority(CrAddLabel(frame, CHILD_TITLE, m_kind.title), 1);
         HFrame selection = FrameCreate(frame, 0, CHILD_SELECTION, UiCtlAnimSelectionProc);
         FrameSetAlpha(selection, 0);

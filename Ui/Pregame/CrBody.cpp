@@ -221,7 +221,7 @@ private:
     }
     void Emphasise(u32 chosen) {
         for (u32 slot = 0; slot < PICKERS; ++slot)
-            UiFadeTo(Child(slot), slot == chosen ? 1 : 0.1f, 0.25f);
+            UiFadeTo(Child(slot), slot == chosen ? 1 : 0.45f, 0.25f);
     }
 };
 
