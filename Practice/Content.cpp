@@ -1,6 +1,7 @@
 #include "Practice/Content.h"
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
+#include "Practice/ArtAgents.h"
 #include "Practice/ArtControls.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
@@ -12,6 +13,7 @@
 #include "Practice/Key.h"
 #include "Practice/Scenery.h"
 #include "Practice/SoundFiles.h"
+#include "Practice/Things.h"
 #include "Practice/World.h"
 #include "Practice/ArtView.h"
 #include "Practice/ContentTexts.h"
@@ -126,6 +128,8 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddFigures(files);
     ContentAddItemArt(files);
     ContentAddScenery(files);
+    ContentAddAgentArt(files);
+    ContentAddThings(files);
     ContentAddPregameArt(files);
     ContentAddWorld(files);
     ContentAddMapArt(files);

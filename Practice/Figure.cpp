@@ -1,15 +1,13 @@
 #include "Practice/Figure.h"
 #include "Practice/ArtCanvas.h"
+#include "Practice/FigureMotion.h"
 #include "Practice/Shape.h"
-
-#include <numbers>
 
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 SIDES = 16, ROUNDING = 4;
 
-enum Bone : u32 { HIPS, CHEST, HEAD, ARM_1, FOREARM_1, ARM_2, FOREARM_2, THIGH_1, SHIN_1, THIGH_2, SHIN_2, BONES };
+using enum FigureBones::Bone;
 // Up is negative.
 constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
     {{0, 0, -39}, -1},        {{0, 0, -44}, HIPS},       {{0, 0, -60}, CHEST},
@@ -309,43 +307,11 @@ void FigureAddSkeleton(ModelFile& model) {
         {39456, {0, 0, -66}, HEAD},
         {0x5F19EA9B, {11.3f, 1, -33}, FOREARM_2},
         {0x0932B878, {-11.3f, 1, -33}, FOREARM_1},
+        {0x002AE38F, {-13.5f, 0.5f, -39}, FOREARM_1},
+        {0x0932A411, {-4.8f, 1.6f, 0}, SHIN_1},
+        {0x5F19F6F2, {4.8f, 1.6f, 0}, SHIN_2},
     };
     for (ModelLocation& location : model.locations)               // files have them from their bone's pivot
         location.position = location.position - SKELETON[location.bone].pivot;
-
-    constexpr u32 STEPS = 16;
-    ModelSequence idle{FIGURE_IDLE, 3, {}}, run{FIGURE_RUN, 0.7f, {}};
-    for (u32 step = 0; step <= STEPS; ++step) {
-        const f32 angle = TURN * f32(step) / STEPS, wave = std::sin(angle), counter = std::cos(angle);
-        std::vector<ModelPose> poses(BONES);
-        poses[HIPS].move = {0, 0, 0.15f * wave};
-        poses[CHEST].turn = {0.015f * wave, 0, 0};
-        poses[HEAD].turn = {-0.02f * wave, 0, 0.05f * counter};
-        for (u32 arm : {ARM_1, ARM_2}) {
-            const f32 outward = arm == ARM_1 ? 1.0f : -1.0f;
-            poses[arm].turn = {0, outward * (0.08f + 0.015f * wave), 0};
-            poses[arm + 1].turn = {0.2f + 0.02f * wave, 0, 0};
-        }
-        idle.poses.push_back(poses);
-
-        poses.assign(BONES, {});
-        poses[HIPS].move = {0, 0, -1.2f * std::fabs(counter)};
-        poses[HIPS].turn = {-0.12f, 0, 0.1f * wave};
-        poses[CHEST].turn = {-0.05f, 0, -0.2f * wave};
-        poses[HEAD].turn = {0.12f, 0, 0.1f * wave};
-        for (u32 leg : {THIGH_1, THIGH_2}) {
-            const f32 swing = leg == THIGH_1 ? wave : -wave, lift = leg == THIGH_1 ? counter : -counter;
-            poses[leg].turn = {0.15f + 0.75f * swing, 0, 0};
-            poses[leg + 1].turn = {-0.5f - 0.7f * lift, 0, 0};
-        }
-        for (u32 arm : {ARM_1, ARM_2}) {
-            const f32 swing = arm == ARM_1 ? -wave : wave;
-            poses[arm].turn = {0.7f * swing, arm == ARM_1 ? 0.15f : -0.15f, 0};
-            poses[arm + 1].turn = {1.2f + 0.2f * swing, 0, 0};
-        }
-        run.poses.push_back(poses);
-    }
-    model.sequences = {idle, run};
-    std::sort(model.sequences.begin(), model.sequences.end(),
-              [](const auto& a, const auto& b) { return a.id < b.id; });
+    model.sequences = FigureMakeSequences();
 }

@@ -16,7 +16,9 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     ModelChunkWriter out(riff, MDL_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
     out.Words(materials, materials, ModelHasSlots(model));      // materials, their textures, and whether those have slots
-    out.Zeros(32);
+    const size_t emitters = model.emitters.size();
+    out.Zeros(16);
+    out.Words(emitters * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)), emitters, emitters, 0);
     out.Words(model.meshes.size(), 0, 0, 0);
     ModelWriteMaterials(out, model);
 
@@ -38,6 +40,16 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
         for (u32 bone : bones)
             out.Words(bone);
     }
+
+    // Their tracks have the numbers of their materials, from 1.
+    for (const ModelEmitter& e : model.emitters)
+        out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = e.material, .sizeTrackId = e.material + 1,
+                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime},
+                           .sourceCount = 1});
+    for (const ModelEmitter& e : model.emitters)
+        out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
+                                 .radius = {e.shape ? 0 : e.radius, e.radius}, .velocity = e.velocity,
+                                 .randomSpeed = {0, e.scatter}, .mass = {1, 1}});
 }
 
 void WriteDefinition(HRiff riff, const ModelFile& model) {
@@ -45,7 +57,8 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     ModelChunkWriter out(riff, MDL_DEFINITION);
     ModelWriteDefinitionHeader(out, model, 0);
     out.Words(model.bones.size(), skeleton.words.back(), model.locations.size());
-    out.Zeros(32);
+    const u32 tracks = u32(model.emitters.size());              // of colours, and of sizes
+    out.Words(0, ModelCountEvents(model), 0, 0, 0, 0, tracks, tracks);
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
     ModelWriteLocations(out, model);
@@ -66,12 +79,18 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
         for (const ModelQuaternion& turn : keys.turns)
             out.Put(turn);
     }
-    const std::vector<ModelSpan> spans = ModelTimeLine(model);
-    for (u32 i = 0; i < spans.size(); ++i) {
+    ModelWriteEvents(out, model);
+    for (u32 i = 0; i < model.sequences.size(); ++i) {
         out.Put(u8(0));
-        out.Words(model.sequences[i].id, spans[i].start, spans[i].end);
-        out.Put(u16(0));                          // events
-        out.Words(0, 0);
+        ModelWriteSequence(out, model, i);
+    }
+    for (const ModelEmitter& e : model.emitters) {
+        const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
+        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color, e.color);
+    }
+    for (const ModelEmitter& e : model.emitters) {
+        out.Words(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
+        out.Put(std::array{e.size, e.size / 2});
     }
 }
 
@@ -100,16 +119,22 @@ bool ModelHasSlots(const ModelFile& model) {
 }
 
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8, ALPHA_TESTED = 0x20;
-    constexpr u8 BOTH_SIDES = 0x1, BLENDED_BY_ALPHA = 4;
+    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8, ALPHA_TESTED = 0x20, VERTEX_ALPHA = 0x1000;
+    constexpr u8 BOTH_SIDES = 0x1, KEEPS_DEPTH = 0x8, ADDED_BY_ALPHA = 2, BLENDED_BY_ALPHA = 4;
     const u32 count = u32(model.materials.size());
+    for (u32 i = 0; i < count; ++i) {
+        const ModelMaterial& material = model.materials[i];
+        const u8 flags = material.isOfParticles ? BOTH_SIDES | KEEPS_DEPTH : material.isGroundCover ? BOTH_SIDES : 0;
+        out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
+    }
     for (const ModelMaterial& material : model.materials)
-        out.Put(std::array<u8, 8>{material.isGroundCover ? BOTH_SIDES : u8(0), 0, 0, 0, 0, 0, 0, 1});
-    for (const ModelMaterial& material : model.materials)
-        out.Put(u16(material.isGroundCover ? ALPHA_TESTED : material.isLit ? MODULATED_BY_LIGHT : 0));
+        out.Put(u16(material.isOfParticles   ? MODULATED_BY_LIGHT | VERTEX_ALPHA
+                    : material.isGroundCover ? ALPHA_TESTED
+                    : material.isLit         ? MODULATED_BY_LIGHT
+                                             : 0));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isGroundCover ? BLENDED_BY_ALPHA : u8(0));
+        out.Put(material.isOfParticles ? ADDED_BY_ALPHA : material.isGroundCover ? BLENDED_BY_ALPHA : u8(0));
     for (u32 i = 0; i < count; ++i)
         out.Put(u8(i));
     for (const ModelMaterial& material : model.materials)
@@ -139,8 +164,32 @@ std::vector<u32> ModelTextureFiles(const ModelFile& model) {
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
     constexpr u32 HAS_PICTURE = 2;
     out.Words(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? HAS_PICTURE : 0),
-              model.signature, model.signature, 1, model.sequences.size(), 0);
+              model.signature, model.signature, 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);
+    out.Words(model.attachLocation, 0);
+}
+
+u32 ModelCountEvents(const ModelFile& model, size_t sequences) {
+    size_t count = 0;
+    for (size_t i = 0; i < std::min(sequences, model.sequences.size()); ++i)
+        count += model.sequences[i].events.size();
+    return u32(count);
+}
+
+void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model) {
+    for (const ModelSequence& sequence : model.sequences)
+        for (const ModelSequence::Event& event : sequence.events)
+            out.Words(std::lround(event.seconds * MDL_TICKS_PER_SECOND));
+    for (const ModelSequence& sequence : model.sequences)
+        for (const ModelSequence::Event& event : sequence.events)
+            out.Put(event.kind);
+}
+
+void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number) {
+    const ModelSpan span = ModelTimeLine(model)[number];
+    out.Words(model.sequences[number].id, span.start, span.end);
+    out.Put(u8(ModelCountEvents(model, number)));
+    out.Put(u8(ModelCountEvents(model, number + 1)));
     out.Words(0, 0);
 }
 
@@ -196,7 +245,7 @@ std::vector<ModelSpan> ModelTimeLine(const ModelFile& model) {
 
 std::vector<u8> ModelWrite(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    if (!model.meshes.empty()) {
+    if (!model.meshes.empty() || !model.emitters.empty()) {
         WriteGeometry(riff.get(), model);
         ModelWriteNames(riff.get(), MDL_TEXTURES, ModelTextureFiles(model));
     }

@@ -20,6 +20,7 @@ struct ModelMaterial {
     u32  texture;                                 // file number
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
     bool isLit = true;
+    bool isOfParticles = false;                   // added to the picture as their colours say
     bool isGroundCover = false;                   // blended by its alpha and seen from both sides; such a model has no other
 };
 
@@ -35,6 +36,8 @@ struct ModelSequence {
     u32 id;
     f32 seconds;
     std::vector<std::vector<ModelPose>> poses;    // evenly over the time, the last one at its end; one for each bone
+    struct Event { u8 kind; f32 seconds; };
+    std::vector<Event> events;
 };
 struct ModelLocation {
     u32  key;
@@ -42,15 +45,28 @@ struct ModelLocation {
     u32  bone;
 };
 
+// Particles that go out from a location, fade and shrink. Only in files that aren't packed.
+struct ModelEmitter {
+    u32  material = 0, location = 0;
+    f32  interval = 0.02f, lifetime = 1, size = 8;
+    u32  shape = 3;                               // 0 a ring, 3 a ball
+    f32  radius = 0, scatter = 0;                 // the second is a speed
+    Vec3 velocity, gravity;
+    u32  color = 0xFFFFFF;
+};
+
 struct ModelFile {
     std::vector<ModelMesh> meshes;
     std::vector<ModelMaterial> materials;
+    std::vector<ModelEmitter> emitters;           // each with a material of its own
 
     std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
     std::vector<ModelSequence> sequences;         // by id
     std::vector<ModelLocation> locations;
     std::vector<u32> animations;    // files with further sequences for the same bones; only in packed files
     bool isForParts = false;
+    u32  kindFlags = 0;                           // MdlKindFlags
+    u32  attachLocation = 0;
     u32  signature = 1;                           // of the skeleton that parts fit
     f32  radius = 24, height = 72;
     f32  pictureFrom = 0;                         // how far away a picture stands in for it; 0: nowhere

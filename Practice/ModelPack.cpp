@@ -115,7 +115,8 @@ std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
 void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
-    ModelWriteDefinitionHeader(out, model, MDL_SECTION_LOCATIONS | MDL_SECTION_BONES);
+    const u32 events = ModelCountEvents(model);
+    ModelWriteDefinitionHeader(out, model, MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u));
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
     out.Words(model.locations.size());
@@ -139,12 +140,11 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
             last = words;
         }
     }
-    const std::vector<ModelSpan> spans = ModelTimeLine(model);
-    for (u32 i = 0; i < spans.size(); ++i) {
-        out.Words(model.sequences[i].id, spans[i].start, spans[i].end);
-        out.Put(u16(0));                          // events
-        out.Words(0, 0);
-    }
+    if (events)
+        out.Words(events);
+    ModelWriteEvents(out, model);
+    for (u32 i = 0; i < model.sequences.size(); ++i)
+        ModelWriteSequence(out, model, i);
 }
 
 }  // namespace

@@ -62,6 +62,7 @@ constexpr const char* LETTERS[STANCES] = {
 
 constexpr u32 IDLE_GESTURES[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
 
+constexpr f64 KEPT_SECONDS = 60;
 struct CacheEntry {
     std::shared_ptr<CCharAnim> set;
     f64 usedAt;
@@ -73,7 +74,6 @@ std::map<std::u16string, CacheEntry> s_cache;
 const SlotInfo& SlotGet(AnimSlot slot) { return SLOTS[slot]; }
 
 std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
-    static constexpr f64 KEPT_SECONDS = 60;
     for (auto& [name, entry] : s_cache)
         if (entry.set.use_count() > 1)
             entry.usedAt = ClockNow();

@@ -245,7 +245,7 @@ u32 CChar::GetMaterialWord(u32 slot) const {
 
 bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
     constexpr u32 LINKS[LINK_KINDS][2] = {              // 0: where the model wants to hang
-        {LINK_RIGHT_HAND}, {0}, {0x9A20}, {LINK_ROOT}, {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {0},
+        {LINK_RIGHT_HAND}, {0}, {0x9A20}, {LINK_ANYWHERE}, {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {0},
         {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {LINK_LEFT_HAND}, {LINK_RIGHT_HAND}, {0x2AE38F},
     };
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
@@ -260,7 +260,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
             return false;
         u32 link = LINKS[kind][i] ? LINKS[kind][i] : ModelGetAttachLocation(model.get());
         if (!m_anim->HasLinkPoint(link))
-            link = LINK_ROOT;
+            link = LINK_ANYWHERE;
         if (scale > 0)
             ModelSetScale(model.get(), scale);
         ModelSetLayer(model.get(), GR_LAYER_EFFECTS);

@@ -80,13 +80,13 @@ void CItem::Appear(bool isThrown) {
         return Land();
     }
     ModelPlaySequence(m_throw.get(), 0, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
-    ModelAttach(m_throw.get(), LINK_ROOT, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+    ModelAttach(m_throw.get(), LINK_ANYWHERE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
     m_triggers.Schedule(TriggerKind::Landed, SeqDuration(m_throw.get(), 0));
 }
 
 void CItem::EndThrow() {
     if (m_throw)
-        ModelDetach(m_throw.get(), LINK_ROOT, Model());
+        ModelDetach(m_throw.get(), LINK_ANYWHERE, Model());
     m_throw.reset();
 }
 

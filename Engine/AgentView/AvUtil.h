@@ -31,7 +31,7 @@ constexpr u32 SeqAppendLetter(u32 name, char c) {
 }
 
 // Places on models
-constexpr u32 LINK_RIGHT_HAND = 0x5F19EA9B, LINK_LEFT_HAND = 0x0932B878, LINK_ROOT = 0x8EBF;
+constexpr u32 LINK_RIGHT_HAND = 0x5F19EA9B, LINK_LEFT_HAND = 0x0932B878, LINK_ANYWHERE = 0x8EBF;
 std::optional<Vec3> LinkPointFind(HModel model, u32 link);
 bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false: it has fewer
 

@@ -198,6 +198,8 @@ void CModel::PoseLocation(u32 number) {
     MdlLocationState& at = locations[number];
     at.position = world.TransformPoint(location.position);
     at.direction = world.TransformVector({0, 1, 0});
+    if (particles)
+        particles->PoseLocation(number, world);
     if (at.children.empty())
         return;
 

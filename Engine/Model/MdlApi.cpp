@@ -297,6 +297,8 @@ void CModel::Unlink(u32 key, CModel* child) {
         children.pop_back();
         child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
                              MDL_INST_PARENT_ALPHA);
+        if (child->particles)
+            child->particles->BindSurface(nullptr, 0);
         child->UpdateImpostorFlag();
         child->MarkDirty();
         --childCount;

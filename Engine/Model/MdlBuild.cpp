@@ -208,16 +208,19 @@ void CModel::Build() {
     for (u32 i = 0; i < g.geosets.size(); ++i)
         add(g.levels[0][i].get(), g.geosets[i].material);
     HandlePtr<HGrGeoset> nothing(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
-    for (const MdlEmitter& emitter : g.emitters)
-        add(nothing.get(), emitter.material);
+    auto orNothing = [&](const HandlePtr<HGrGeometry>& part) { return (part ? part : nothing).get(); };
+    if (!g.emitters.empty() || !g.lightning.empty() || !g.streaks.empty())
+        particles = std::make_unique<MdlParticles>(*this);
+    for (u32 i = 0; i < g.emitters.size(); ++i)
+        add(orNothing(particles->clouds[i]), g.emitters[i].material);
     for (const MdlCloth& cloth : g.cloths) {
         cloths.emplace_back(MakeCloth(cloth));
         add(cloths.back().get(), cloth.material);
     }
-    for (const MdlLightning& lightning : g.lightning)
-        add(nothing.get(), lightning.material);
-    for (const MdlStreak& streak : g.streaks)
-        add(nothing.get(), streak.material);
+    for (u32 i = 0; i < g.lightning.size(); ++i)
+        add(orNothing(particles->lightning[i]), g.lightning[i].material);
+    for (u32 i = 0; i < g.streaks.size(); ++i)
+        add(particles->streaks[i].get(), g.streaks[i].material);
 
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
     model.reset(GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
@@ -264,5 +267,6 @@ void CModel::DropRenderObjects() {
     model.reset();
     overlay.reset();
     cloths.clear();
+    particles.reset();
     lights.clear();
 }

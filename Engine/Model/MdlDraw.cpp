@@ -174,6 +174,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     AnimateColors();
     AnimateConstants();
     AnimateVisibility();
+    if (particles)
+        flags = (flags & ~u32(MDL_INST_PARTICLES)) | (particles->Step(ticks) ? u32(MDL_INST_PARTICLES) : 0);
     StepCloths(ticks, drawFlags);
     AnimateLights();
 
@@ -230,6 +232,8 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
         if (child->scale != 1)
             GrTransScale(GR_TRANS_WORLD, child->scale);
         child->position = position;
+        if (child->particles)
+            child->particles->BindSurface(model.get(), u32(geometry->geosets.size()));
         child->SelectDetail(childFlags);
         const u32 result = child->Update(ticks, &list, childFlags);
         if (child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY))
@@ -276,7 +280,7 @@ void CModel::AnimateLights() {
 f32 CModel::TimeLeft(bool stop) {
     if (stop)
         flags |= MDL_INST_STOPPED;
-    f32 longest = 0;
+    f32 longest = particles ? particles->TimeLeft(stop) : 0;
     ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->TimeLeft(stop)); });
     return longest;
 }

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrLight.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Engine/Model/MdlParticles.h"
 #include "Engine/Model/MdlTexInt.h"
 
 #include <limits>
@@ -164,6 +165,7 @@ public:
 
     std::vector<MdlLocationState> locations;
     std::vector<HandlePtr<HGrCloth>> cloths;
+    std::unique_ptr<MdlParticles> particles;      // null for most
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;
 

@@ -1,0 +1,183 @@
+#include "Engine/AgentView/GrLightning.h"
+
+#include "Base/rtl/Random.h"
+#include "Engine/AgentView/AvUtil.h"
+
+namespace {
+
+constexpr u32 MOST_ENDS = 32;
+constexpr GrRange EITHER_WAY = {-1, 1};
+
+struct Source : GrBoltEnd {
+    f32 interval, waited;
+    u32 targets;
+};
+struct Bolt {
+    Vec3 start, end;
+    u32  source, target;
+    f32  lifetime, age = 0, phase = 0;
+    std::vector<Vec2> offsets;          // from the straight line, in lengths of the bolt; both ends included
+};
+
+class CGrLightning final : public CGrEffect {
+public:
+    explicit CGrLightning(const GrLightningDesc& desc) : CGrEffect(desc.transformSlot), desc(desc) {}
+
+    u32 GetVertexCount() const override { return u32(bolts.size()) * (desc.segments + 1) * 2; }
+    u32 GetIndexCount() const override { return u32(bolts.size()) * desc.segments * 6; }
+    void Shape(Bolt& bolt) const;
+    void Spawn(u32 source, u32 targetMask);
+
+    const GrLightningDesc desc;
+    std::vector<Source> sources;
+    std::vector<GrBoltEnd> targets;
+    std::vector<Bolt> bolts;
+    GrLifeTable<GrColor> colors{0xFFFFFFFF};
+    f32 sinceShaped = 0, textureOffset = 0;
+
+private:
+    void Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const;
+    void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view, bool sorts) override;
+};
+
+CGrLightning& Get(HGrLightning handle) { return GrEffectGet<CGrLightning>(handle); }
+
+Vec3 PointAround(const GrBoltEnd& end, const Vec3& other) {
+    if (end.shape != GrBoltShape::Ring)
+        return end.position +
+               RandomVectorInHemisphere(end.radius, end.shape == GrBoltShape::Ball ? Vec3{} : other - end.position);
+    const f32 angle = GrRange{0, 2 * IAgentView::PI}.Random();
+    return end.position + Vec3{std::cos(angle), std::sin(angle), 0} * end.radius.Random();
+}
+
+void CGrLightning::Displace(std::vector<Vec2>& offsets, u32 from, u32 to) const {
+    if (to - from < 2)
+        return;
+    const u32 middle = from + (to - from) / 2;
+    const f32 reach = desc.jaggedness * f32(to - from) / f32(desc.segments);
+    offsets[middle] = (offsets[from] + offsets[to]) * 0.5f + Vec2{EITHER_WAY.Random(), EITHER_WAY.Random()} * reach;
+    Displace(offsets, from, middle);
+    Displace(offsets, middle, to);
+}
+
+void CGrLightning::Shape(Bolt& bolt) const {
+    bolt.offsets.resize(desc.segments + 2);
+    Displace(bolt.offsets, 0, desc.segments + 1);
+    bolt.phase = RandomFloat();
+}
+
+void CGrLightning::Spawn(u32 source, u32 targetMask) {
+    u32 candidates = targetMask & sources[source].targets;
+    if (!candidates || (bolts.size() + 1) * (desc.segments + 1) * 2 > MOST_VERTICES)
+        return;
+    for (u32 skipped = RandomU32() % u32(std::popcount(candidates)); skipped; --skipped)
+        candidates &= candidates - 1;
+    const u32 target = MathLowBit(candidates);
+    const GrBoltEnd &from = sources[source], &to = targets[target];
+    Shape(bolts.emplace_back(PointAround(from, to.position), PointAround(to, from.position), source, target,
+                             desc.lifetime.Random()));
+}
+
+void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {
+    GrMatrix34 camera = view;
+    GrMatrixInvert(camera);
+    const Vec3 eye = camera.TransformPoint({});
+    const u32 n = desc.segments;
+    u32 first = 0;
+    for (const Bolt& bolt : bolts) {
+        const Vec3 start = world.TransformPoint(bolt.start), way = world.TransformPoint(bolt.end) - start;
+        const Vec3 side = {way.y, -way.x, 0}, otherSide = Vec3Cross(Vec3Normalize(way), side);
+        const Vec3 width = Vec3Normalize(Vec3Cross(eye - start, way)) * desc.halfWidth;
+        const f32 u = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + (desc.hasOwnPhases ? bolt.phase : 0);
+        const f32 repeats = Vec3Length(way) / desc.repeatLength;
+        const GrColor color = colors.At(bolt.age);
+        *vertex++ = {start, color, {u, 0.5f}};
+        for (u32 k = 1; k <= n; ++k) {
+            const f32 t = f32(k) / f32(n + 1);
+            const Vec3 centre = start + way * t + side * bolt.offsets[k].y + otherSide * bolt.offsets[k].x;
+            *vertex++ = {centre + width, color, {u + repeats * t, 0}};
+            *vertex++ = {centre - width, color, {u + repeats * t, 1}};
+        }
+        *vertex++ = {start + way, color, {u + repeats, 0.5f}};
+        for (u32 triangle = 0; triangle < 2 * n; ++triangle)        // a strip, every second one turned over
+            for (u32 corner : {0u, triangle % 2 ? 1u : 2u, triangle % 2 ? 2u : 1u})
+                *index++ = u16(first + triangle + corner);
+        first += 2 * (n + 1);
+    }
+}
+
+}  // namespace
+
+HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
+    if (!desc.lifetime.IsSensible() || desc.lifetime.max <= 0 || desc.segments == 0 ||
+        desc.segments >= CGrEffect::MOST_VERTICES / 2 || desc.repeatLength == 0 ||
+        !std::isfinite(desc.reshapeRate + desc.scrollRate + desc.repeatLength + desc.halfWidth + desc.jaggedness))
+        return nullptr;
+    return HandleCreate<CGrGeometry>(new CGrLightning(desc), "HGrLightning", HandleKey("grgm"));
+}
+
+bool GrLightningAddSource(HGrLightning handle, const GrBoltEnd& end, f32 interval, u32 targetMask) {
+    constexpr f32 SHORTEST = 0.01f;
+    std::vector<Source>& sources = Get(handle).sources;
+    if (sources.size() == MOST_ENDS || !end.radius.IsSensible() || !std::isfinite(interval))
+        return false;
+    interval = std::max(interval, SHORTEST);
+    sources.push_back({end, interval, RandomFloat() * interval, targetMask});
+    return true;
+}
+
+bool GrLightningAddTarget(HGrLightning handle, const GrBoltEnd& end) {
+    std::vector<GrBoltEnd>& targets = Get(handle).targets;
+    if (targets.size() == MOST_ENDS || !end.radius.IsSensible())
+        return false;
+    targets.push_back(end);
+    return true;
+}
+
+void GrLightningSetSource(HGrLightning handle, u32 source, const Vec3& position) {
+    CGrLightning& lightning = Get(handle);
+    ASSERT(source < lightning.sources.size());
+    const Vec3 way = position - std::exchange(lightning.sources[source].position, position);
+    for (Bolt& bolt : lightning.bolts)
+        if (bolt.source == source)
+            bolt.start += way;
+}
+
+void GrLightningSetTarget(HGrLightning handle, u32 target, const Vec3& position) {
+    CGrLightning& lightning = Get(handle);
+    ASSERT(target < lightning.targets.size());
+    const Vec3 way = position - std::exchange(lightning.targets[target].position, position);
+    for (Bolt& bolt : lightning.bolts)
+        if (bolt.target == target)
+            bolt.end += way;
+}
+
+void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> keys) {
+    constexpr u32 MOST_ENTRIES = 16;
+    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, MOST_ENTRIES);
+}
+
+bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {
+    CGrLightning& l = Get(handle);
+    seconds = std::min(seconds, 1.0f);
+    std::erase_if(l.bolts, [&](Bolt& bolt) { return (bolt.age += seconds) > bolt.lifetime; });
+    if ((l.sinceShaped += seconds) * l.desc.reshapeRate >= 1) {
+        l.sinceShaped = 0;
+        l.textureOffset = EITHER_WAY.Random();
+        for (Bolt& bolt : l.bolts)
+            l.Shape(bolt);
+    }
+    targetMask &= u32((u64(1) << l.targets.size()) - 1);
+    for (u32 i = 0; i < l.sources.size(); ++i)
+        if (Source& source = l.sources[i]; sourceMask >> i & 1)
+            for (source.waited += seconds; source.waited > source.interval; source.waited -= source.interval)
+                l.Spawn(i, targetMask);
+
+    IAgentView::Box box;
+    for (const Bolt& bolt : l.bolts) {
+        box.Add(bolt.start);
+        box.Add(bolt.end);
+    }
+    box.IsEmpty() ? l.ClearBounds() : l.SetBounds(box.min, box.max);
+    return !l.bolts.empty();
+}

@@ -1,0 +1,241 @@
+#include "Engine/Model/MdlParticles.h"
+
+#include "Base/rtl/Log.h"
+#include "Engine/AgentView/GrCloud.h"
+#include "Engine/AgentView/GrLightning.h"
+#include "Engine/AgentView/GrStreak.h"
+#include "Engine/Graphics/GrModelInt.h"
+#include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlTrack.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 SURFACE_SHAPE = 2;
+
+GrRange RangeOf(const f32 (&ends)[2]) { return {ends[0], ends[1]}; }
+
+GrBoltEnd EndOf(u32 shape, const f32 (&radius)[2]) {
+    return {shape <= u32(GrBoltShape::Ball) ? GrBoltShape(shape) : GrBoltShape::Ring, RangeOf(radius)};
+}
+
+template <typename T>
+const MdlNamedTrack<T>* FindTrack(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
+    const auto found = std::ranges::find(tracks, id, &MdlNamedTrack<T>::id);
+    return id && found != tracks.end() && !found->IsEmpty() ? &*found : nullptr;
+}
+
+template <typename Value, typename T>
+std::vector<GrKey<Value>> KeysOf(const MdlNamedTrack<T>& track) {
+    std::vector<GrKey<Value>> keys;
+    for (size_t i = 0; i < track.values.size(); ++i)
+        keys.push_back({f32(track.times[i]) / MDL_TICKS_PER_SECOND, std::bit_cast<Value>(track.values[i])});
+    return keys;
+}
+
+const MdlNamedTrack<Color32>* ColorsOf(const CModel& model, u32 material) {
+    const ModelGeometry& g = *model.geometry;
+    return FindTrack(model.definition->file->colorTracks, material < g.materials.size()
+                                                              ? g.materials[material].colorTrackId
+                                                              : g.programs[material - g.materials.size()].colorTrackId);
+}
+
+void Complain(const CModel& model, const char* what) {
+    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "%S: %s", MdlShowName(model.definition->name.c_str()), what);
+}
+
+}  // namespace
+
+MdlParticles::MdlParticles(CModel& model)
+    : m_model(model), m_geometry(*model.geometry), m_bones(model.definition->skeleton.locations.size()) {
+    for (GrMatrix34& bone : m_bones)
+        GrMatrixIdentity(bone);
+    MakeClouds();
+    MakeLightning();
+    MakeStreaks();
+}
+
+// What hangs from no bone lives in the world, whose slot lies behind theirs.
+u32 MdlParticles::SlotOf(u32 bone) const {
+    return bone == MDL_NO_BONE ? MdlSkinBones(m_model.definition->skeleton) : bone;
+}
+
+GrMatrix34 MdlParticles::FromWorld(u32 bone) const {
+    GrMatrix34 matrix = GrModelGetMatrix(GrModelGet(m_model.model.get()), SlotOf(bone));
+    GrMatrixInvert(matrix);
+    return matrix;
+}
+
+void MdlParticles::MakeClouds() {
+    constexpr u32 QUADS = 0x1, FLAT = 0x2;
+    using enum GrEmitterShape;
+    constexpr GrEmitterShape SHAPES[] = {Ring, Line, Mesh, Ball, Rectangle};
+    const ModelGeometry& g = m_geometry;
+    u32 firstPlane = 0;
+    for (u32 number = 0; number < g.emitters.size(); firstPlane += g.emitters[number++].planeCount) {
+        const MdlEmitter& e = g.emitters[number];
+        const HGrCloud cloud = GrCloudCreate({SlotOf(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
+                                              (e.flags & QUADS) != 0, (e.flags & FLAT) != 0});
+        clouds.emplace_back(cloud);
+        if (!cloud || (e.sheetColumns && !GrCloudSetTextureSheet(cloud, {e.sheetColumns, e.sheetRows, e.sheetFirst,
+                                                                         e.sheetCount, e.sheetRate}))) {
+            Complain(m_model, "impossible cloud");
+            clouds.back().reset();
+            continue;
+        }
+        if (const auto* sizes = FindTrack(m_model.definition->file->sizeTracks, e.sizeTrackId))
+            GrCloudSetSizes(cloud, KeysOf<f32>(*sizes));
+        else if (e.sizeTrackId)
+            Complain(m_model, "missing cloud scale anim");
+        if (const auto* colors = ColorsOf(m_model, e.material))
+            GrCloudSetColors(cloud, KeysOf<GrColor>(*colors));
+        for (u32 i = firstPlane; i < firstPlane + e.planeCount; ++i)
+            GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planeResponses[i])});
+
+        std::vector<GrEmitterDesc> emitters(e.sourceCount);
+        for (u32 i = 0; i < g.sources.size(); ++i)
+            if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number)
+                emitters[g.sourceNumbers[i]] = {s.shape < std::size(SHAPES) ? SHAPES[s.shape] : Ball, s.interval,
+                                                RangeOf(s.radius), s.velocity, RangeOf(s.pathSpeed),
+                                                RangeOf(s.outwardSpeed), RangeOf(s.randomSpeed), RangeOf(s.mass)};
+        for (const GrEmitterDesc& emitter : emitters)
+            if (!GrCloudAddEmitter(cloud, emitter))
+                Complain(m_model, "impossible emitter");
+    }
+}
+
+void MdlParticles::MakeLightning() {
+    constexpr u32 OWN_PHASES = 0x4;
+    auto source = m_geometry.lightningSources.begin();
+    auto target = m_geometry.lightningTargets.begin();
+    for (const MdlLightning& l : m_geometry.lightning) {
+        HandlePtr<HGrLightning> made(
+            GrLightningCreate({SlotOf(MDL_NO_BONE), RangeOf(l.lifetime), (l.flags & OWN_PHASES) != 0, l.reshapeRate,
+                               l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
+        for (u32 i = 0; i < l.sourceCount; ++i, ++source)
+            if (made && !GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
+                                              source->targets))
+                made.reset();
+        for (u32 i = 0; i < l.targetCount; ++i, ++target)
+            if (made && !GrLightningAddTarget(made.get(), EndOf(target->shape, target->radius)))
+                made.reset();
+        if (!made)
+            Complain(m_model, "impossible lightning");
+        else if (const auto* colors = ColorsOf(m_model, l.material))
+            GrLightningSetColors(made.get(), KeysOf<GrColor>(*colors));
+        lightning.push_back(std::move(made));
+    }
+}
+
+void MdlParticles::MakeStreaks() {
+    constexpr u32 RIBBON_FLAGS = 0x7;
+    for (const MdlStreak& streak : m_geometry.streaks)
+        streaks.emplace_back(GrStreakCreate(SlotOf(streak.bone)));
+    for (const MdlStreakSegment& s : m_geometry.streakSegments) {
+        m_ribbons.push_back(
+            GrStreakAddRibbon(streaks[s.streak].get(), s.flags & RIBBON_FLAGS, s.lifetime, s.spacing, s.textureScale));
+        if (m_ribbons.back() < 0)
+            Complain(m_model, "impossible ribbon");
+    }
+}
+
+void MdlParticles::PoseLocation(u32 location, const GrMatrix34& bone) { m_bones[location] = bone; }
+
+void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
+    for (u32 i = 0; i < m_geometry.sources.size(); ++i)
+        if (const auto& cloud = clouds[m_geometry.sourceEmitters[i]]; cloud && m_geometry.sources[i].shape == SURFACE_SHAPE)
+            GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceNumbers[i], parent, parts);
+}
+
+bool MdlParticles::Step(MdlTicks ticks) {
+    constexpr MdlTicks LEAST_FOR_CLOUDS = 500;
+    if (ticks > 0) {
+        StepLightning(f32(ticks) / MDL_TICKS_PER_SECOND);
+        StepStreaks(f32(ticks) / MDL_TICKS_PER_SECOND);
+    }
+    if ((m_cloudTicks += ticks) < LEAST_FOR_CLOUDS)
+        return !clouds.empty();
+    return StepClouds(f32(std::exchange(m_cloudTicks, 0)) / MDL_TICKS_PER_SECOND);
+}
+
+bool MdlParticles::StepClouds(f32 seconds) {
+    const ModelGeometry& g = m_geometry;
+    bool isActive = false;
+    for (u32 i = 0; i < g.sources.size(); ++i) {
+        const u32 emitter = g.sourceEmitters[i], location = g.sources[i].location;
+        if (!clouds[emitter])
+            continue;
+        GrMatrix34 inWorld, inCloud;
+        GrMatrixTranslate(inWorld, m_bones[location], m_model.definition->skeleton.locations[location].position);
+        GrMatrixMultiply(inCloud, FromWorld(g.emitters[emitter].bone), inWorld);
+        GrCloudSetEmitterTransform(clouds[emitter].get(), g.sourceNumbers[i], inCloud);
+        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceNumbers[i], m_model.locations[location].isActive);
+        isActive |= m_model.locations[location].isActive;
+    }
+    for (const auto& cloud : clouds)
+        isActive |= cloud && GrCloudUpdate(cloud.get(), seconds);
+    return isActive;
+}
+
+// The model's owner may say where its bolts begin and end, or how low they reach.
+void MdlParticles::StepLightning(f32 seconds) {
+    constexpr u32 GIVEN_HEIGHT = 0x1, GIVEN_ENDS = 0x2;
+    const auto given = [&](u32 param) { return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]}; };
+    auto source = m_geometry.lightningSources.begin();
+    auto target = m_geometry.lightningTargets.begin();
+    for (size_t number = 0; number < lightning.size(); ++number) {
+        const MdlLightning& l = m_geometry.lightning[number];
+        if (const HGrLightning handle = lightning[number].get()) {
+            u32 sources = 0, targets = 0;
+            for (u32 i = 0; i < l.sourceCount; ++i) {
+                const MdlLocationState& at = m_model.locations[source[i].location];
+                GrLightningSetSource(handle, i, l.flags & GIVEN_ENDS ? given(MODEL_PARAM_LIGHTNING_FROM) : at.position);
+                sources |= u32(at.isActive) << i;
+            }
+            for (u32 i = 0; i < l.targetCount; ++i) {
+                const MdlLocationState& at = m_model.locations[target[i].location];
+                const Vec3 to = given(MODEL_PARAM_LIGHTNING_TO);
+                GrLightningSetTarget(handle, i, l.flags & GIVEN_ENDS     ? to
+                                                : l.flags & GIVEN_HEIGHT ? Vec3{at.position.x, at.position.y, to.z}
+                                                                         : at.position);
+                targets |= u32(at.isActive) << i;
+            }
+            GrLightningUpdate(handle, sources, seconds, targets);
+        }
+        source += l.sourceCount;
+        target += l.targetCount;
+    }
+}
+
+void MdlParticles::StepStreaks(f32 seconds) {
+    constexpr u32 SEQUENCE_TIME = 0x8;
+    for (size_t i = 0; i < m_ribbons.size(); ++i) {
+        const MdlStreakSegment& s = m_geometry.streakSegments[i];
+        if (m_ribbons[i] < 0)
+            continue;
+        const GrMatrix34 toStreak = FromWorld(m_geometry.streaks[s.streak].bone);
+        const auto edge = [&](u32 side) {
+            return GrRibbonEdge{toStreak.TransformPoint(m_model.locations[s.locations[side]].position),
+                                toStreak.TransformVector(m_bones[s.locations[0]].TransformVector(s.directions[side]))};
+        };
+        GrStreakUpdateRibbon(streaks[s.streak].get(), u32(m_ribbons[i]), seconds, edge(0), edge(1), s.acceleration);
+        if (const auto* track = FindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
+            Color32 color = MdlEvaluate(*track, s.flags & SEQUENCE_TIME ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
+            color.a = u8(color.a * m_model.alpha / 255);
+            GrStreakSetColor(streaks[s.streak].get(), u32(m_ribbons[i]), color.Argb());
+        }
+    }
+    for (const auto& streak : streaks)
+        GrStreakUpdateBounds(streak.get());
+}
+
+f32 MdlParticles::TimeLeft(bool stop) {
+    f32 longest = 0;
+    for (const auto& cloud : clouds) {
+        if (cloud && stop)
+            GrCloudStopEmitting(cloud.get());
+        longest = std::max(longest, cloud ? GrCloudGetTimeLeft(cloud.get()) : 0);
+    }
+    return longest;
+}

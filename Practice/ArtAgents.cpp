@@ -1,0 +1,164 @@
+#include "Practice/ArtAgents.h"
+
+#include "Engine/AgentView/AvFiles.h"
+#include "Practice/ArtCanvas.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+
+// The function gets places from -1 to 1.
+template <typename ColorAt>
+ArtFile Shade(u32 size, ColorAt colorAt) {
+    ArtCanvas canvas(size, size);
+    for (u32 y = 0; y < size; ++y)
+        for (u32 x = 0; x < size; ++x)
+            canvas.pixels[y * size + x] = colorAt((f32(x) + 0.5f) / f32(size) * 2 - 1, (f32(y) + 0.5f) / f32(size) * 2 - 1);
+    return canvas.ToTga();
+}
+
+f32 Bump(f32 at, f32 middle, f32 halfWidth) {
+    const f32 t = std::clamp(1 - std::fabs(at - middle) / halfWidth, 0.0f, 1.0f);
+    return t * t * (3 - 2 * t);
+}
+
+f32 RoundedBox(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
+    const f32 dx = std::max(left + radius - x, x - right + radius), dy = std::max(top + radius - y, y - bottom + radius);
+    return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
+}
+
+ArtFile DrawBar() {
+    ArtCanvas canvas(256, 128);
+    for (u32 strip = 0; strip < 4; ++strip) {
+        const f32 top = f32(strip * 32);
+        const auto box = [top](f32 inset, f32 below = 0) {
+            return [=](f32 x, f32 y) { return RoundedBox(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3); };
+        };
+        canvas.Fill(ArtRgb(0x000000, 0.85f), box(0));
+        canvas.Fill(ArtRgb(strip >= 2 ? 0x303030 : strip ? 0xFFFFFF : 0xE0E0E0, 0.9f), box(6));
+        canvas.Fill(ArtRgb(0x000000, 0.25f), box(6, 11));
+    }
+    return canvas.ToTga();
+}
+
+ArtFile DrawPointer() {
+    ArtCanvas canvas(32, 32);
+    canvas.Polygon(ArtRgb(0x000000, 0.8f), {{2, 4}, {30, 4}, {16, 30}});
+    canvas.Polygon(ArtRgb(0xFFFFFF), {{6.5f, 6.5f}, {25.5f, 6.5f}, {16, 24.5f}});
+    return canvas.ToTga();
+}
+
+// Middle grey leaves the ground as it is.
+ArtFile DrawFootprints() {
+    return Shade(128, [](f32 x, f32 y) {
+        const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
+        const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
+        const f32 heel = Bump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
+        const f32 grey = 0.5f - (y < 0 ? 0.2f : 0.12f) * std::min(2 * (sole + heel), 1.0f);
+        return ArtColor{grey, grey, grey, 1};
+    });
+}
+
+ArtFile DrawBalloon() {
+    ArtCanvas canvas(64, 64);
+    const auto shape = [](f32 inset) {
+        return [inset](f32 x, f32 y) {
+            const f32 tail = std::max((std::fabs(x - 32) - (63 - y) * 0.55f) * 0.87f, 50 - y);
+            return std::min(RoundedBox(x, y, 0, 0, 64, 57, 4), std::max(tail, std::fabs(x - 32) - 4)) + inset;
+        };
+    };
+    canvas.Fill(ArtRgb(0xC8B890, 0.95f), shape(0));
+    canvas.Fill(ArtRgb(0x1C1A18, 0.95f), shape(1));
+    return canvas.ToTga();
+}
+
+ArtFile DrawPanel() {
+    ArtCanvas canvas(32, 32);
+    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return RoundedBox(x, y, 2, 4, 30, 28, 4); });
+    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return RoundedBox(x, y, 3, 5, 29, 27, 3); });
+    return canvas.ToTga();
+}
+
+ArtFile DrawPeople() {
+    ArtCanvas canvas(16, 16);
+    for (const auto& [at, color] : {std::pair(5.5f, 0xA0A0A0u), {10.5f, 0xFFFFFFu}})
+        canvas.Fill(ArtRgb(color), [at](f32 x, f32 y) {
+            return std::min(std::hypot(x - at, y - 5) - 2.4f, std::max(std::hypot(x - at, y - 13) - 4.5f, y - 14));
+        });
+    return canvas.ToTga();
+}
+
+ArtFile DrawMark() {
+    ArtCanvas canvas(32, 32);
+    canvas.Polygon(ArtRgb(0x201000), {{16, 3}, {29, 16}, {16, 29}, {3, 16}});
+    canvas.Polygon(ArtRgb(0xF0C040), {{16, 6}, {26, 16}, {16, 26}, {6, 16}});
+    return canvas.ToTga();
+}
+
+// Strokes from (0, 0) to (2, 4), in the middle half of their cells, since those overlap.
+ArtFile DrawDigits(u32 color) {
+    using Stroke = std::vector<ArtPoint>;
+    const auto arc = [](f32 y, f32 height, f32 fromTurn, f32 toTurn, Stroke stroke = {}) {
+        for (u32 i = 0; i <= 16; ++i) {
+            const f32 angle = 2 * PI * std::lerp(fromTurn, toTurn, f32(i) / 16);
+            stroke.push_back({1 + std::sin(angle), y - height * std::cos(angle)});
+        }
+        return stroke;
+    };
+    const std::vector<Stroke> glyphs[] = {
+        {arc(2, 2, 0, 1)},
+        {{{0.3f, 0.8f}, {1.2f, 0}, {1.2f, 4}}},
+        {arc(1, 1, 0.35f, -0.22f, {{2, 4}, {0, 4}})},
+        {arc(0.95f, 0.95f, -0.2f, 0.5f), arc(2.95f, 1.05f, 0, 0.7f)},
+        {{{1.5f, 4}, {1.5f, 0}, {0, 2.8f}, {2, 2.8f}}},
+        {arc(2.75f, 1.25f, -0.13f, 0.68f, {{1.9f, 0}, {0.3f, 0}})},
+        {arc(2.8f, 1.2f, -0.2f, 0.8f, {{1.4f, 0}})},
+        {{{0, 0}, {2, 0}, {0.7f, 4}}},
+        {arc(0.92f, 0.92f, 0, 1), arc(2.92f, 1.08f, 0, 1)},
+        {arc(1.2f, 1.2f, 0.3f, 1.3f, {{0.6f, 4}})},
+        {{{0.1f, 2.1f}, {1.9f, 2.1f}}},
+        {{{0, 2.1f}, {2, 2.1f}}, {{1, 1.1f}, {1, 3.1f}}},
+    };
+    constexpr u32 CELL = 64;
+    ArtCanvas sheet(4 * CELL, 4 * CELL);
+    for (u32 glyph = 0; glyph < std::size(glyphs); ++glyph) {
+        ArtCanvas cell(CELL, CELL);
+        const auto place = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
+        for (const auto& [ink, thickness] : {std::pair(0x000000u, 11.0f), {color, 6.0f}})
+            for (const Stroke& stroke : glyphs[glyph])
+                for (size_t i = 1; i < stroke.size(); ++i)
+                    cell.Line(ArtRgb(ink), place(stroke[i - 1]), place(stroke[i]), thickness);
+        for (u32 y = 0; y < CELL; ++y)
+            std::copy_n(&cell.pixels[y * CELL], CELL, &sheet.pixels[(glyph / 4 * CELL + y) * sheet.width + glyph % 4 * CELL]);
+    }
+    return sheet.ToTga();
+}
+
+}  // namespace
+
+void ContentAddAgentArt(std::vector<ContentFile>& files) {
+    files.push_back({{AV_FILE_SHADOW}, Shade(64, [](f32 x, f32 y) {
+                         const f32 shade = Bump(std::hypot(x, y), 0, 0.95f);
+                         return ArtColor{shade, shade, shade, 1};
+                     })});
+    files.push_back({{AV_FILE_RING},
+                     Shade(128, [](f32 x, f32 y) { return ArtRgb(0xFFFFFF, Bump(std::hypot(x, y), 0.84f, 0.11f)); })});
+    files.push_back({{AV_FILE_RING_HOSTILE}, Shade(128, [](f32 x, f32 y) {
+                         const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
+                         return ArtRgb(0xFFFFFF, Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
+                     })});
+    files.push_back({{AV_FILE_BAR}, DrawBar()});
+    files.push_back({{AV_FILE_POINTER}, DrawPointer()});
+    files.push_back({{AV_FILE_FOOTPRINTS}, DrawFootprints()});
+    files.push_back({{AV_FILE_PARTY_ICON}, DrawPeople()});
+    files.push_back({{AV_FILE_NAME_MARK}, DrawMark()});
+    files.push_back({{AV_FILE_NAME_PANEL}, DrawPanel()});
+    files.push_back({{AV_FILE_BALLOON}, DrawBalloon()});
+    files.push_back({{AV_FILE_DIGITS_HEALED}, DrawDigits(0x60E8F0)});
+    files.push_back({{AV_FILE_DIGITS_OTHER}, DrawDigits(0xFFFFFF)});
+    files.push_back({{AV_FILE_DIGITS_TAKEN}, DrawDigits(0xFF6050)});
+    files.push_back({{AV_FILE_DIGITS_DEALT}, DrawDigits(0xFFE040)});
+    files.push_back({{AV_FILE_DIGITS_ENERGY}, DrawDigits(0xB080FF)});
+}

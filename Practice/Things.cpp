@@ -1,0 +1,206 @@
+#include "Practice/Things.h"
+
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvUtil.h"
+#include "Practice/ArtCanvas.h"
+#include "Practice/Shape.h"
+
+using namespace IAgentView;
+
+namespace {
+
+constexpr u32 PALETTE_FILE = 912'190, GLOW_FILE = 912'191, MARKER_FILE = 22568;
+constexpr u32 LINK_STREAK = 0x5D820664, LINK_BOTH_HANDS = 0x1D0CF4FE;
+
+// Everything takes its colours from one texture of stripes.
+enum Paint : u32 { WOOD, DARK_WOOD, STEEL, GOLD, LEATHER, WHITE, GREEN, RED, BLUE, PURPLE, PAINTS = 16 };
+constexpr u32 COLORS[PAINTS] = {0x9A6A3A, 0x5C3C20, 0xD0D6DC, 0xF0C848, 0x8A5A38, 0xF0F0E8, 0x58E060, 0xD84030,
+                                0x4078E0, 0xA058D0};
+
+ArtFile DrawPalette() {
+    ArtCanvas canvas(PAINTS * 8, 8);
+    for (u32 i = 0; i < canvas.pixels.size(); ++i)
+        canvas.pixels[i] = ArtRgb(COLORS[i % canvas.width / 8]);
+    return canvas.ToTga();
+}
+
+ArtFile DrawGlow() {
+    ArtCanvas canvas(32, 32);
+    for (u32 i = 0; i < canvas.pixels.size(); ++i) {
+        const f32 light = std::max(1 - std::hypot(f32(i % 32) - 15.5f, f32(i / 32) - 15.5f) / 15, 0.0f);
+        canvas.pixels[i] = ArtRgb(0xFFFFFF, light * light);
+    }
+    return canvas.ToTga();
+}
+
+class Thing {
+public:
+    Thing(f32 radius, f32 height, bool isLit = true) {
+        file = {.meshes = {{}}, .materials = {{.texture = PALETTE_FILE, .isLit = isLit}}, .bones = {{}},
+                .radius = radius, .height = height};
+        Moves(0, 1, {{}, {}});
+    }
+
+    enum Axis { UPRIGHT, AHEAD, ACROSS };               // where the top of the rings' line points
+    Thing& Round(Paint paint, const std::vector<ShapeRing>& rings, Axis axis = UPRIGHT, u32 sides = 8, u32 bone = 0) {
+        ModelMesh& mesh = file.meshes[0];
+        const size_t first = mesh.vertices.size();
+        const f32 u = (f32(paint) + 0.5f) / f32(PAINTS);
+        std::vector<ShapeRing> closed = rings;
+        closed.insert(closed.begin(), {rings.front().centre + UP * 0.01f, 0.01f, 0.01f});
+        closed.push_back({rings.back().centre - UP * 0.01f, 0.01f, 0.01f});
+        ShapeAddRound(mesh, bone, closed, {u, 0.5f, u, 0.5f}, sides, 0);
+        for (ModelVertex& vertex : std::span(mesh.vertices).subspan(first))
+            for (Vec3* v : {&vertex.position, &vertex.normal})
+                *v = axis == AHEAD ? Vec3{v->x, -v->z, v->y} : axis == ACROSS ? Vec3{v->z, v->y, -v->x} : *v;
+        return *this;
+    }
+    Thing& Rod(Paint paint, f32 top, f32 bottom, f32 radius, Axis axis = UPRIGHT) {
+        return Round(paint, {{{0, 0, top}, radius, radius}, {{0, 0, bottom}, radius, radius}}, axis);
+    }
+    Thing& Box(Paint paint, Vec3 low, Vec3 high, u32 bone = 0) {
+        ModelMesh& mesh = file.meshes[0];
+        const Vec3 middle = (low + high) * 0.5f, half = (high - low) * 0.5f, axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        for (u32 face = 0; face < 6; ++face) {
+            const Vec3 normal = axes[face % 3] * (face < 3 ? 1.0f : -1.0f), a = axes[(face + 1) % 3];
+            const Vec3 b = Vec3Cross(normal, a);
+            for (u32 corner : {0, 1, 2, 0, 2, 3})
+                mesh.indices.push_back(u16(mesh.vertices.size() + corner));
+            for (const Vec3& corner : {a + b, b - a, -a - b, a - b})
+                mesh.vertices.push_back({middle + (normal + corner) * half, bone, normal,
+                                         {(f32(paint) + 0.5f) / f32(PAINTS), 0.5f}});
+        }
+        return *this;
+    }
+    // The last bone goes through these poses. The first call replaces standing still.
+    Thing& Moves(u32 id, f32 seconds, const std::vector<ModelPose>& poses) {
+        std::erase_if(file.sequences, [](const ModelSequence& sequence) { return sequence.id == 0; });
+        ModelSequence& sequence = file.sequences.emplace_back(id, seconds);
+        for (const ModelPose& pose : poses)
+            sequence.poses.emplace_back(file.bones.size()).back() = pose;
+        return *this;
+    }
+    Thing& Streaks(const Vec3& from, const Vec3& to) {
+        file.locations.insert(file.locations.end(), {{LINK_STREAK, from, 0}, {LINK_STREAK, to, 0}});
+        return *this;
+    }
+    Thing& Emits(ModelEmitter emitter, const Vec3& at = {}) {
+        emitter.material = u32(file.materials.size());
+        emitter.location = u32(file.locations.size());
+        file.materials.push_back({.texture = GLOW_FILE, .isOfParticles = true});
+        file.locations.push_back({0, at, 0});
+        file.emitters.push_back(emitter);
+        return *this;
+    }
+
+    ModelFile file;
+};
+
+Thing Chest() {
+    constexpr u32 LID = 1, OPEN = 0x35E6AE29, CLOSE = 0x36F05E31;
+    Thing chest(26, 30);
+    chest.file.bones.push_back({{0, -13, -18}, 0});
+    chest.Box(WOOD, {-22, -13, -18}, {22, 13, 1}).Box(DARK_WOOD, {-20, -11, -18.2f}, {20, 11, -17});
+    chest.Box(WOOD, {-23, -14, -26}, {23, 14, -18.4f}, LID).Box(GOLD, {-2.5f, 13, -22}, {2.5f, 15, -14}, LID);
+    for (f32 x : {-15.0f, 15.0f}) {
+        chest.Box(DARK_WOOD, {x - 2, -13.5f, -18.1f}, {x + 2, 13.5f, 1});
+        chest.Box(DARK_WOOD, {x - 2, -14.5f, -26.5f}, {x + 2, 14.5f, -18.3f}, LID);
+    }
+    const ModelPose shut = {}, ajar = {{}, {-1, 0, 0}}, open = {{}, {-1.8f, 0, 0}};
+    chest.Moves(OPEN, 0.8f, {shut, ajar, open}).Moves(CLOSE, 0.5f, {open, ajar, shut});
+    chest.file.sequences[0].events = {{SEQ_HIT, 0.5f}};
+    return chest;
+}
+
+Thing Bow() {
+    std::vector<ShapeRing> rings;
+    for (f32 t = -1; t <= 1; t += 0.25f)
+        rings.push_back({{0, -7 * t * t, 26 * t}, 1 - 0.5f * t * t, 1 - 0.5f * t * t});
+    return Thing(24, 8).Round(WOOD, rings, Thing::AHEAD)
+        .Round(WHITE, {{{0, -7, -26}, 0.15f, 0.15f}, {{0, -7, 26}, 0.15f, 0.15f}}, Thing::AHEAD);
+}
+
+Thing Arrow() {
+    return Thing(14, 2).Rod(WOOD, -12, 14, 0.5f, Thing::AHEAD)
+        .Round(STEEL, {{{0, 0, -17}, 0.1f, 0.1f}, {{0, 0, -12}, 1.2f, 1.2f}}, Thing::AHEAD)
+        .Round(WHITE, {{{0, 0, 9}, 0.5f, 0.5f}, {{0, 0, 14}, 1.8f, 1.8f}}, Thing::AHEAD, 3)
+        .Streaks({0, -12, -1.5f}, {0, -12, 1.5f});
+}
+
+Thing Flag(Paint paint) {
+    return Thing(20, 90).Rod(WOOD, -90, 2, 1.2f).Box(paint, {-0.3f, 1, -88}, {0.3f, 28, -68})
+        .Moves(0, 2, {{}, {{}, {0, 0, 0.25f}}, {}, {{}, {0, 0, -0.25f}}, {}});
+}
+
+Thing Gem(Paint paint, f32 middle, f32 size) {
+    return Thing(size, size, false).Round(paint, {{{0, 0, middle - size}, 0.1f, 0.1f}, {{0, 0, middle}, size / 2, size / 2},
+                                                  {{0, 0, middle + size}, 0.1f, 0.1f}}, Thing::UPRIGHT, 4);
+}
+
+Thing Particles(f32 seconds, const ModelEmitter& emitter, const Vec3& at = {}) {
+    Thing thing(20, 72);
+    thing.file.meshes.clear();
+    return thing.Moves(0, seconds, {{}, {}}).Emits(emitter, at);
+}
+
+Thing Sparks(u32 color, f32 size) {
+    return Particles(0.1f, {.interval = 0.005f, .lifetime = 0.35f, .size = size, .scatter = 130, .gravity = {0, 0, 300},
+                            .color = color});
+}
+
+Thing Rising(u32 color, f32 seconds, f32 speed, f32 height) {
+    return Particles(seconds, {.interval = 0.012f, .lifetime = 0.9f, .size = 9, .shape = 0, .radius = 11, .scatter = 8,
+                               .velocity = UP * speed, .color = color}, UP * height);
+}
+
+}  // namespace
+
+void ContentAddThings(std::vector<ContentFile>& files) {
+    files.push_back({{PALETTE_FILE}, DrawPalette()});
+    files.push_back({{GLOW_FILE}, DrawGlow()});
+    const auto add = [&](u32 id, const Thing& thing) { files.push_back({{id}, ModelWrite(thing.file), 2}); };
+
+    add(THING_CHEST, Chest());
+    add(THING_SWORD, Thing(18, 6).Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD).Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
+                         .Round(STEEL, {{{0, 0, -36}, 0.1f, 0.1f}, {{0, 0, -31}, 0.5f, 1.6f}, {{0, 0, -4}, 0.6f, 1.9f}},
+                                Thing::AHEAD, 4)
+                         .Streaks({0, 8, 0}, {0, 36, 0}));
+    add(THING_BOW, Bow());
+    add(THING_STAFF, Thing(24, 6).Rod(DARK_WOOD, -34, 24, 0.9f, Thing::AHEAD)
+                         .Round(BLUE, {{{0, 0, -42}, 0.3f, 0.3f}, {{0, 0, -38}, 2.6f, 2.6f}, {{0, 0, -34}, 1, 1}}, Thing::AHEAD));
+    add(THING_SHIELD, Thing(14, 12).Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
+                          .Round(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, Thing::ACROSS, 16)
+                          .Round(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, Thing::ACROSS));
+    add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},
+                                                 {{0, 0, -3}, 7.5f, 7.5f}, {{0, 0, 1}, 6, 6}})
+                       .Rod(GOLD, -12.6f, -11.4f, 2.6f));
+    add(THING_ARROW, Arrow());
+    add(AV_FILE_FLAG_PARTY, Flag(GREEN));
+    add(AV_FILE_FLAG_1, Flag(RED));
+    add(AV_FILE_FLAG_2, Flag(BLUE));
+    add(AV_FILE_FLAG_3, Flag(PURPLE));
+
+    const auto turning = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * 2 * PI}}; };
+    add(AV_FILE_MOVE_MARKER, Gem(GREEN, -9, 8).Moves(0, 0.7f, {turning(-14, 0), turning(-2, 0.25f), turning(0, 0.5f),
+                                                               turning(18, 0.75f)}));
+    add(MARKER_FILE, Gem(GOLD, -36, 7).Moves(0, 3, {turning(0, 0), turning(-2, 0.25f), turning(0, 0.5f),
+                                                    turning(-2, 0.75f), turning(0, 1)}));
+    Thing drop = Thing(10, 10).Box(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});       // a model without parts is none
+    drop.file.locations = {{LINK_ANYWHERE, {}, 0}};
+    add(AV_FILE_ITEM_DROP, drop.Moves(0, 0.5f, {turning(-20, 0), turning(-42, 0.25f), turning(-45, 0.5f),
+                                                turning(-30, 0.75f), turning(0, 1)}));
+
+    add(AV_FILE_SPARK, Sparks(0xFFD890, 6));
+    add(AV_FILE_SPARK_BLOCKED, Sparks(0xB0D0FF, 5));
+    add(AV_FILE_SPARK_CRITICAL, Sparks(0xFF8040, 10));
+    add(AV_FILE_FIZZLE, Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .scatter = 25, .color = 0x707080}, UP * 50));
+    add(AV_FILE_HEALED, Rising(0x60C0FF, 0.5f, 40, 2));
+    add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
+    add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34));
+    add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6));
+    add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
+    add(THING_FIREBALL, Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828}));
+    Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
+    light.file.attachLocation = LINK_BOTH_HANDS;
+    add(THING_GATHERING, light);
+}

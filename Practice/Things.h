@@ -1,0 +1,12 @@
+#pragma once
+#include "Practice/Content.h"
+
+// Small models of the practice world: what is held, dropped, opened, shot and marked with, and sparks.
+
+enum ThingFile : u32 {
+    THING_CHEST = 912'100, THING_SWORD, THING_BOW, THING_STAFF, THING_SHIELD, THING_BAG,
+    THING_ARROW = 912'110, THING_FIREBALL, THING_GATHERING, THING_FLAMES,
+};
+enum ThingEffect : u32 { EFFECT_ARROW = 1, EFFECT_FIREBALL, EFFECT_GATHERING, EFFECT_FLAMES };     // as in Effects.txt
+
+void ContentAddThings(std::vector<ContentFile>& files);
