@@ -3,7 +3,7 @@
 
 // Attached texts: small frames that stand over an agent and follow it on the screen. The game view makes them as its own
 // children, with the procedure's record as the create parameter, and has the camera's view and projection on their stacks
-// whenever one is made or placed. Texts are coded.
+// for AtAvoidUpdate. Texts are coded.
 
 void AtStartup();                                   // before the first of them
 void AtShutdown();

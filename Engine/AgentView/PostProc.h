@@ -11,7 +11,7 @@ void PostProcManagerShutdown();
 bool PostProcManagerIsReady();
 void PostProcManagerUpdate(f32 seconds);
 
-// What the place looks like. In another mode than 0 the glow is softer, and nothing is tinted.
+// What the place looks like. In another mode than 0 the glow is softer.
 void PostProcManagerReset();
 void PostProcManagerSetEnvMode(u32 mode, f32 bloom);
 void PostProcManagerSetTint(GrColor color, f32 amount, f32 saturation);

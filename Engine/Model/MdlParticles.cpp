@@ -6,6 +6,7 @@
 #include "Engine/AgentView/GrStreak.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlBuild.h"
 #include "Engine/Model/MdlTrack.h"
 
 #include <algorithm>

@@ -1,0 +1,118 @@
+#include "Engine/AgentView/AtBase.h"
+
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvDraw.h"
+#include "Engine/AgentView/AvUtil.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Game/Client/ClientTell.h"
+
+#include <algorithm>
+
+using namespace IAgentView;
+
+namespace {
+
+HandlePtr<HGrMaterial> s_backgrounds[2];
+TList<AtAvoid, &AtAvoid::link> s_labels;
+// Of the world, as it was last placed: texts are also made and moved while the windows have the stacks.
+GrMatrix34 s_view, s_projection;
+
+bool Overlap(const FrameRect& a, const FrameRect& b) {
+    return std::max(a.left, b.left) < std::min(a.right, b.right) && std::max(a.bottom, b.bottom) < std::min(a.top, b.top);
+}
+
+}  // namespace
+
+void AtStartup() {
+    ASSERT(!s_backgrounds[0]);
+    s_backgrounds[0].reset(GrMaterialCreateSolid(0x40000000, MATERIAL_FLAT, 0));
+    s_backgrounds[1].reset(GrMaterialCreateSolid(0x80000000, MATERIAL_FLAT, 0));
+    s_view = s_projection = {};
+}
+
+void AtShutdown() {
+    for (auto& background : s_backgrounds)
+        background.reset();
+    AtNameShutdown();
+    AtFloatShutdown();
+}
+
+void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
+    FrameAddImageQuad(frame, rect, s_backgrounds[isStrong].get(), {1, 1}, {}, 0);
+}
+
+bool AtBase::Update() {
+    constexpr f32 ABOVE = 12, BELOW_FEET = 2;
+    const f32 height = AgentViewGetHeight(m_agent);
+    const f32 above = m_anchor == Anchor::Feet ? -BELOW_FEET : ABOVE + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
+    const Vec3 point = s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * above));
+    const bool isOnScreen = AgentViewIsLive(m_agent) && point.z > 0 && std::fabs(point.x) <= point.z &&
+                            std::fabs(point.y) <= point.z;
+    if (isOnScreen != FrameIsShown(m_frame))
+        FrameShow(m_frame, isOnScreen);
+    if (!isOnScreen)
+        return false;
+
+    const HFrame parent = FrameGetParent(m_frame);
+    const FrameSize size = Measure();
+    m_point = FrameNormalizedToLocal(parent, {point.x / point.z, point.y / point.z});
+    const f32 left = std::min(std::max(m_point.x + m_offset.x - size.width / 2, 1.0f),
+                              FrameGetGeometry(parent).size.width - 1 - size.width);
+    const f32 bottom = m_point.y + m_offset.y - size.height / 2;
+    box = {left, bottom, left + size.width, bottom + size.height};
+    return true;
+}
+
+void AtBase::Place() { FrameSetRect(m_frame, FrameSnapPointToPixel(box.Corner()), Measure()); }
+
+f32 AtBase::CameraDistanceSq() const { return Vec3LengthSq(AgentViewGetPosition(m_agent) - CameraPosition()); }
+
+AtAvoid::AtAvoid(HFrame frame, u32 agent) : AtBase(frame, agent) {
+    s_labels.AddTail(this);
+    FrameShow(frame, false);
+}
+
+void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
+    if (!AgentViewIsLive(m_agent))
+        return;
+    if (msg.message == FRAME_MSG_MOUSE_OVER) {
+        ClientTell(UI_MSG_LABEL_HOVERED, a ? m_agent : 0);
+    } else if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == 0) {
+        const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick & 1;
+        ClientTell(UI_MSG_SELECT_REQUEST,
+                   SelectRequestMsg{isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, m_agent});
+    }
+}
+
+// From the lowest one up. A box that was pushed above another never meets that one again, so this ends.
+void AtAvoidResolve(std::span<FrameRect*> boxes) {
+    std::ranges::stable_sort(boxes, {}, [](const FrameRect* box) { return box->bottom + box->top; });
+    for (size_t i = 1; i < boxes.size(); ++i) {
+        FrameRect& box = *boxes[i];
+        for (size_t below = i; below-- > 0;)
+            if (Overlap(box, *boxes[below])) {
+                box = {box.left, boxes[below]->top, box.right, boxes[below]->top + box.Height()};
+                below = i;
+            }
+    }
+}
+
+void AtAvoidUpdate() {
+    static std::vector<AtAvoid*> shown;
+    static std::vector<FrameRect*> boxes;
+    s_view = GrTransGetMatrix(GR_TRANS_VIEW);
+    s_projection = GrTransGetMatrix(GR_TRANS_PROJECTION);
+    shown.clear();
+    boxes.clear();
+    for (AtAvoid& label : s_labels)
+        if (label.Update()) {
+            shown.push_back(&label);
+            boxes.push_back(&label.box);
+        }
+    AtAvoidResolve(boxes);
+    for (AtAvoid* label : shown)
+        label->Place();
+}

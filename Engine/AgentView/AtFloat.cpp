@@ -1,0 +1,338 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/AgentView/AtBase.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvDraw.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Graphics/GrGeo.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Ui/UiIcon.h"
+
+#include <algorithm>
+#include <map>
+
+using namespace IAgentView;
+
+namespace {
+
+constexpr u32 OUTLINED = 0x10;                          // font effect
+constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
+
+// ---- What rises ----
+
+// It moves by itself and ends by itself. A new one steps aside from those that are there, to the left and right in turn.
+class AtRising : public AtBase {
+public:
+    AtRising(HFrame frame, u32 agent) : AtBase(frame, agent) {
+        FrameShow(frame, false);
+        FrameEnable(frame, false);
+    }
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+    TLink link;
+
+protected:
+    void Start(f32 margin);
+    virtual bool Tick(f32 seconds) = 0;                 // false: it is over
+};
+
+TList<AtRising, &AtRising::link> s_rising;
+bool s_stepsLeft;
+std::map<u32, HandlePtr<HGrMaterial>> s_digits;         // by file
+HandlePtr<HFrameImageList> s_skillIcons;
+
+void AtRising::Start(f32 margin) {
+    s_stepsLeft = !s_stepsLeft;
+    const f32 side = s_stepsLeft ? -1.0f : 1.0f;
+    f32 shifted = 0;
+    for (bool isFree = !Update(); !std::exchange(isFree, true);)
+        for (const AtRising& other : s_rising) {
+            const f32 shift = s_stepsLeft ? box.right - other.box.left : other.box.right - box.left;
+            if (std::min(box.right, other.box.right) - std::max(box.left, other.box.left) > 0.01f &&
+                std::min(box.top, other.box.top) > std::max(box.bottom, other.box.bottom)) {
+                box.left += side * shift;
+                box.right += side * shift;
+                shifted += shift;
+                isFree = false;
+            }
+        }
+    m_offset.x += shifted ? side * (shifted + margin) : 0;
+    FrameShow(m_frame, false);
+    FrameRegisterMessage(m_frame, FRAME_MSG_PRE_DRAW);
+    s_rising.AddTail(this);
+}
+
+intptr_t AtRising::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
+    if (msg.message == FRAME_MSG_HIT_CLIENT)
+        *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
+    else if (msg.message == FRAME_MSG_MEASURE)
+        *a.Ref<FrameMeasureMsg>().size = Measure();
+    else if (msg.message == FRAME_MSG_PRE_DRAW && !Tick(a.Ref<FramePreDrawMsg>().smoothed))
+        FrameDestroy(m_frame);
+    else if (msg.message == FRAME_MSG_PRE_DRAW && Update())
+        Place();
+    return 0;
+}
+
+HFrame CreateLine(HFrame parent, u32 style, const char16_t* text, GrColor color, u32 font) {
+    const HFrame line = FrameCreate(parent, style | CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE, 2, CtlTextProc);
+    FrameSetFont(line, font);
+    FrameSendMessage(line, CTL_TEXT_SET_COLOR, &color);
+    FrameSendMessage(line, CTL_TEXT_SET_EFFECTS, OUTLINED);
+    CtlTextSetText(line, text);
+    return line;
+}
+
+class AtFloat final : public AtRising {
+public:
+    AtFloat(const FrameMsg& msg, const AtFloatRecord& record)
+        : AtRising(msg.frame, record.agent), m_style(record.isFast ? FAST : SLOW),
+          m_text(CreateLine(m_frame, FRAME_STYLE_FILL, record.text, record.color, record.font)) {
+        m_offset.y = START;
+        Start(4);
+    }
+
+private:
+    struct Style { f32 speed, fadedIn, fadesOut; };     // the last two in parts of its way
+    static constexpr Style FAST = {40, 0.05f, 0.5f}, SLOW = {25, 0.25f, 0.75f};
+    static constexpr f32 START = -15, WAY = 50;
+
+    FrameSize Measure() override {
+        const FrameSize text = FrameGetDesiredSize(m_text, ANY_SIZE);
+        return {text.width + 3, text.height + 3};
+    }
+    bool Tick(f32 seconds) override {
+        const f32 done = ((m_offset.y += m_style.speed * seconds) - START) / WAY;
+        FrameSetAlpha(m_frame, std::clamp(std::min(done / m_style.fadedIn, (1 - done) / (1 - m_style.fadesOut)), 0.0f, 1.0f));
+        return done <= 1;
+    }
+
+    const Style m_style;
+    const HFrame m_text;
+};
+
+// ---- What also grows and shrinks ----
+
+struct Curve {
+    std::vector<Vec2> keys;                             // seconds and value
+    bool isSmooth;
+
+    f32 At(f32 time) const {
+        const size_t next = size_t(std::ranges::lower_bound(keys, time, {}, &Vec2::x) - keys.begin());
+        if (next == 0 || next == keys.size())
+            return (next ? keys.back() : keys.front()).y;
+        const f32 f = (time - keys[next - 1].x) / (keys[next].x - keys[next - 1].x);
+        const f32 p0 = keys[next > 1 ? next - 2 : 0].y, p1 = keys[next - 1].y, p2 = keys[next].y;
+        const f32 p3 = keys[std::min(next + 1, keys.size() - 1)].y;
+        if (!isSmooth)
+            return std::lerp(p1, p2, f);
+        return p1 + f * ((p2 - p0) / 2 + f * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + f * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
+    }
+};
+struct Motion { Curve scale, alpha, rise; };
+constexpr f32 MOTION_SECONDS = 1.25f;
+const Motion GAIN = {
+    {{{0, 0.757401f}}, true},
+    {{{0, 0.001f}, {0.200865f, 0.37137f}, {0.424039f, 1}, {0.837391f, 1}, {1.080876f, 0.37137f}, {1.25f, 0}}, true},
+    {{{0, 42.102146f}, {1.25f, 150}}, false},
+};
+const Motion LOSS = {
+    {{{0, 0.757401f}, {0.07879f, 1.230104f}, {0.248886f, 0.88414f}}, true},
+    {{{0, 1}, {1.12f, 1}, {1.25f, 0}}, true},
+    {{{0, 42.102146f}, {1.25f, 150}}, true},
+};
+const Motion WORD = {
+    {{{0, 0.432134f}, {0.218691f, 0.757401f}}, false},
+    {{{0, 1}, {1.12f, 1}, {1.25f, 0}}, false},
+    {{{0, 22.102146f}}, false},
+};
+
+class AtModelFloat : public AtRising {
+public:
+    AtModelFloat(HFrame frame, u32 agent, const Motion& motion) : AtRising(frame, agent), m_motion(motion) {
+        m_anchor = Anchor::Chest;
+    }
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        constexpr u32 UNCLIPPED_LAYER = 3;              // it may swell beyond its box
+        const HGrModel model = m_model.get();
+        if (msg.message == FRAME_MSG_CONTENT_BUILT && model && a.Ref<FrameContentMsg>().layers & 1 << UNCLIPPED_LAYER)
+            FrameAddModels(m_frame, 1, &model, UNCLIPPED_LAYER);
+        return AtRising::OnMessage(msg, a, b);
+    }
+
+protected:
+    // The model's origin is its lower left corner.
+    void Show(HandlePtr<HGrModel> model, FrameSize size) {
+        constexpr f32 SMALLEST = 0.5f;
+        const f32 chosen = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale)), near = 1.1f - CameraDistanceSq() * 1e-7f;
+        m_model = std::move(model);
+        m_size = size;
+        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * chosen * near, SMALLEST);
+        m_startHeight = m_offset.y;
+        Tick(0);
+        Start(10);
+        FrameInvalidate(m_frame);
+    }
+    FrameSize Measure() override { return {m_size.width * m_scale, m_size.height * m_scale}; }
+
+private:
+    bool Tick(f32 seconds) override {
+        m_time += seconds;
+        const f32 scale = m_motion.scale.At(m_time) * m_scale;
+        m_offset.y = m_startHeight + m_motion.rise.At(m_time) * m_scale;
+        FrameSetAlpha(m_frame, std::clamp(m_motion.alpha.At(m_time), 0.0f, 1.0f));
+        GrTransPush(GR_TRANS_WORLD);
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, 1}, {});
+        GrTransTranslate(GR_TRANS_WORLD, {m_size.width * (m_scale / scale - 1) / 2, 0, 0});      // around its middle
+        GrModelSetTransform(m_model.get(), 0);
+        GrTransPop(GR_TRANS_WORLD, 1);
+        return m_time <= MOTION_SECONDS;
+    }
+
+    const Motion& m_motion;
+    HandlePtr<HGrModel> m_model;
+    FrameSize m_size;
+    f32 m_scale = 1, m_startHeight = 0, m_time = 0;
+};
+
+class AtModelNumber final : public AtModelFloat {
+public:
+    AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record);
+    ~AtModelNumber() override {
+        if (m_icons)
+            FrameImageListFreeCell(m_icons.get(), m_cell);
+    }
+
+private:
+    void Place() override {
+        AtBase::Place();
+        if (const FrameSize size = m_caption ? FrameGetDesiredSize(m_caption, ANY_SIZE) : FrameSize{}; m_caption)
+            FrameSetRect(m_caption, {(box.Width() - size.width) / 2, box.Height() - size.height}, size);
+    }
+    FrameSize Measure() override {
+        const FrameSize number = AtModelFloat::Measure();
+        return {std::max(number.width, m_caption ? FrameGetDesiredSize(m_caption, ANY_SIZE).width : 0), number.height};
+    }
+
+    HandlePtr<HFrameImageList> m_icons;
+    u32 m_cell = 0;
+    HFrame m_caption = 0;
+};
+
+// Squares of one size in a row, each with its own part of a texture.
+HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const Vec2> corners, FrameSize extent) {
+    std::vector<TexturedVertex> vertices;
+    std::vector<u16> indices;
+    for (const Vec2& corner : corners) {
+        for (u32 offset : {0, 1, 2, 2, 1, 3})
+            indices.push_back(u16(vertices.size() + offset));
+        for (Vec2 at : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
+            vertices.push_back({{left + at.x * size, at.y * size, 0},
+                                corner + Vec2{at.x * extent.width, (1 - at.y) * extent.height}});
+        left += step;
+    }
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), TexturedVertex::FORMAT, vertices.data(),
+                                               u32(indices.size()), indices.data(), 0));
+}
+
+AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
+    : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
+    constexpr f32 SIZE = 32, STEP = 16, HEIGHT = 52, BEFORE_ICON = 10, CELL = 0.25f;
+    constexpr u32 MINUS = 10, PLUS = 11, MOST_DIGITS = 5, OVER_PICTURES = 11;
+    const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
+    const u32 file = record.kind == AT_FLOAT_OTHER    ? AV_FILE_DIGITS_OTHER
+                     : record.kind != AT_FLOAT_HEALTH ? AV_FILE_DIGITS_ENERGY
+                     : record.value > 0               ? AV_FILE_DIGITS_HEALED
+                     : isDealt                        ? AV_FILE_DIGITS_DEALT
+                                                      : AV_FILE_DIGITS_TAKEN;
+    HandlePtr<HGrMaterial>& digits = s_digits[file];
+    if (!digits)
+        digits = MaterialOfFile(file, LAYER_FADED, MATERIAL_FLAT, OVER_PICTURES);
+
+    std::vector<Vec2> cells;
+    const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * CELL); };
+    for (u32 rest = u32(std::abs(s64(record.value))); cells.empty() || (rest && cells.size() < MOST_DIGITS); rest /= 10)
+        prepend(rest % 10);
+    if (record.value)
+        prepend(record.value < 0 ? MINUS : PLUS);
+    f32 width = STEP * f32(cells.size());
+    HandlePtr<HGrGeoset> parts[2] = {MakeSquares((STEP - SIZE) / 2, STEP, SIZE, cells, {CELL, CELL})};
+    HandlePtr<HGrMaterial> icon;
+
+    if (record.skill && record.iconMode == AT_ICON_BESIDE) {
+        if (!s_skillIcons)
+            s_skillIcons.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
+        m_icons.reset(HandleDuplicate(s_skillIcons.get()));
+        m_cell = FrameImageListAllocCell(m_icons.get());
+        UiIconDrawSkill(m_icons.get(), m_cell, record.skill, 0);
+        FrameSize extent;
+        Vec2 origin;
+        icon.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
+        parts[1] = MakeSquares(width + BEFORE_ICON, 0, SIZE, {&origin, 1}, extent);
+        width += BEFORE_ICON + SIZE;
+    } else if (record.skill && record.iconMode == AT_ICON_CAPTION) {
+        m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? 0xFFFFFF00 : 0xFFFF8080, record.captionFont);
+    }
+    const HGrGeometry geometries[] = {parts[0].get(), parts[1].get()};
+    const HGrMaterial materials[] = {digits.get(), icon.get()};
+    m_offset.y = -20;
+    Show(HandlePtr<HGrModel>(GrModelCreate(icon ? 2 : 1, geometries, materials, nullptr, nullptr)), {width, HEIGHT});
+}
+
+class AtModelText final : public AtModelFloat {
+public:
+    AtModelText(const FrameMsg& msg, const AtModelTextRecord& record)
+        : AtModelFloat(msg.frame, record.agent, WORD), m_color(record.color) {
+        FrameSetFont(m_frame, record.font);
+    }
+
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CREATE)
+            FrameTextSetKeyed(m_frame, a.Ref<FrameArg>().Ptr<const AtModelTextRecord>()->text, 0);
+        else if (msg.message == FRAME_MSG_TEXT && !link.IsLinked())
+            Build(a.Ref<FrameTextMsg>().text ? a.Ref<FrameTextMsg>().text : u"");
+        else if (msg.message == FRAME_MSG_TIMER)
+            FrameDestroy(m_frame);
+        else
+            AtModelFloat::OnMessage(msg, a, b);
+        return 0;
+    }
+
+private:
+    void Build(std::u16string_view text) {
+        constexpr u32 SHADED = 0x40;                    // font effect
+        const FrameSize size = FrameMeasureText(m_frame, text.data(), u32(text.size()), {0, 0, 1e4f, 1e4f},
+                                                FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, SHADED);
+        std::vector<HGrModel> lines;
+        FrameLayoutText(m_frame, {.text = text.data(), .count = u32(text.size()),
+                                  .rect = {0, 0, size.width + 1, size.height}, .flags = FRAME_TEXT_SINGLE_LINE,
+                                  .effects = SHADED, .color = m_color, .models = &lines});
+        std::vector<HandlePtr<HGrModel>> owned(lines.begin(), lines.end());
+        if (owned.empty())
+            FrameSetTimer(m_frame, 0, 0);               // its creator may not have the frame yet
+        else
+            Show(std::move(owned[0]), size);
+    }
+
+    const GrColor m_color;
+};
+
+}  // namespace
+
+void AtFloatShutdown() {
+    s_digits.clear();
+    s_skillIcons.reset();
+    s_stepsLeft = false;
+}
+
+intptr_t AtFloatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return AtProc<AtFloat, AtFloatRecord>(msg, a, b); }
+intptr_t AtModelNumberProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return AtProc<AtModelNumber, AtModelNumberRecord>(msg, a, b);
+}
+intptr_t AtModelTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return AtProc<AtModelText, AtModelTextRecord>(msg, a, b);
+}

@@ -1,0 +1,212 @@
+#include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
+#include "Engine/AgentView/AtBase.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvDraw.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/Controls/CtlImg.h"
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrText.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Ui/Game/Agent/GmAgentNameLabel.h"
+
+#include <algorithm>
+
+using IAgentView::BLEND_BY_ALPHA;
+
+namespace {
+
+constexpr u32 OUTLINED = 0x10;                          // font effect
+constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
+constexpr f32 GAP = 3;                                  // around a label
+constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
+
+HandlePtr<HFrameImageList> s_partyIcon;
+
+// The name stands at the agent's feet, and a description hangs below it.
+class AtName final : public AtAvoid {
+public:
+    AtName(const FrameMsg& msg, const AtNameRecord& record);
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+private:
+    static constexpr f32 WIDEST = 400, BETWEEN_LINES = 5;
+    static constexpr u32 MARK_LAYER = 3;
+
+    void Apply(const AtNameRecord& record);
+    FrameSize Measure() override;
+    void Place() override;
+    FrameSize SizeOf(HFrame line) const;
+    FrameSize WholeSize() const;
+    void Draw(const FrameContentMsg& content) const;
+
+    HFrame m_name, m_description;
+    bool m_hasBackground = false, m_isStrong = false, m_isInteractive = false, m_isMarked;
+};
+
+AtName::AtName(const FrameMsg& msg, const AtNameRecord& record)
+    : AtAvoid(msg.frame, record.agent), m_name(FrameCreate(m_frame, FOLLOWS_SIZE, 0, CtlTextMlProc)),
+      m_description(FrameCreate(m_frame, FOLLOWS_SIZE, 1, CtlTextMlProc)),
+      m_isMarked(AgentViewGetStateFlags(m_agent) & AV_STATE_MARKED) {
+    m_anchor = Anchor::Feet;
+    for (HFrame line : {m_name, m_description})
+        FrameSetMouseFlags(line, 0, ~0u);
+    Apply(record);
+    FrameRegisterMessage(m_frame, UI_MSG_AGENT_STATE);
+}
+
+void AtName::Apply(const AtNameRecord& record) {
+    constexpr s32 STRONG_FROM = -2;                     // priority
+    const auto set = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
+        FrameSetFont(line, font);
+        if (color >> 24)
+            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
+        CtlTextMlSetText(line, text);
+    };
+    ASSERT(record.name);
+    set(m_name, record.name, record.nameColor ? record.nameColor : 0xFFFFFFFF, record.nameFont);
+    FrameSendMessage(m_name, CTL_TEXT_ML_SET_EFFECTS, record.nameEffects | OUTLINED);
+    FrameShow(m_description, record.description && *record.description);
+    if (FrameIsShown(m_description))
+        set(m_description, record.description, record.descriptionColor, record.descriptionFont);
+    FrameSetPriority(m_frame, record.priority);
+    m_isStrong = record.priority >= STRONG_FROM;
+    m_hasBackground = record.hasBackground;
+    m_isInteractive = record.isInteractive;
+    FrameInvalidateLayout(m_frame);
+    FrameInvalidate(m_frame);
+}
+
+FrameSize AtName::SizeOf(HFrame line) const {
+    return FrameIsShown(line) ? FrameGetDesiredSize(line, {WIDEST, ANY_SIZE.height}) : FrameSize{};
+}
+
+FrameSize AtName::WholeSize() const {
+    const FrameSize name = SizeOf(m_name), description = SizeOf(m_description);
+    return {std::max(name.width, description.width) + 2,
+            name.height + (description.height ? description.height + BETWEEN_LINES : 0) + 1};
+}
+
+FrameSize AtName::Measure() {
+    const FrameSize name = SizeOf(m_name);
+    return {name.width + GAP, name.height + GAP};
+}
+
+// Far names are fainter, unless the player has chosen otherwise.
+void AtName::Place() {
+    constexpr u32 PREFERENCE_NO_FADE = 60;
+    constexpr f32 NEAR = 1000, FAR = 3000, FAINTEST = 0.55f;
+    const FrameSize whole = WholeSize();
+    FrameSetRect(m_frame, FrameSnapPointToPixel({box.left, box.top - GAP - whole.height}), whole);
+    const f32 far = std::clamp((CameraDistanceSq() - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
+    FrameSetAlpha(m_frame, PrGetFlag(PREFERENCE_NO_FADE) ? 1 : 1 - (1 - FAINTEST) * far);
+}
+
+void AtName::Draw(const FrameContentMsg& content) const {
+    const FrameRect& r = content.frame;
+    if (m_isMarked && content.layers & 1 << MARK_LAYER)
+        FrameAddTextureQuad(m_frame, {r.right - 2, r.bottom - 3, r.right + r.Height() + 8, r.top + 7},
+                            FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32}, BLEND_BY_ALPHA, 0, MARK_LAYER);
+    if (!m_hasBackground || !(content.layers & 1))
+        return;
+    if (FrameIsShown(m_description))
+        FrameAddNineSlice(m_frame, {r.left - 7, r.bottom - 9, r.right + 7, r.top + 9}, FileIdToName(AV_FILE_NAME_PANEL),
+                          {32, 32}, BLEND_BY_ALPHA, 0, 0);
+    else
+        AtAddBackground(m_frame, content.client, m_isStrong);
+}
+
+intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
+    switch (msg.message) {
+    case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = WholeSize(); break;
+    case FRAME_MSG_CLIENT_SIZE: {
+        const FrameSize name = SizeOf(m_name);
+        FrameSetRect(m_name, {1, a.Ref<FrameClientSizeMsg>().height - name.height - 1}, name);
+        FrameSetRect(m_description, {1, 1}, SizeOf(m_description));
+        break;
+    }
+    case FRAME_MSG_HIT_CLIENT: {                        // the description lets the pointer through
+        const auto& hit = a.Ref<FrameHitTestMsg>();
+        const FrameSize name = SizeOf(m_name);
+        *hit.result = m_isInteractive && hit.x < name.width + 10 && hit.y > hit.height - name.height - 10;
+        break;
+    }
+    case UI_MSG_LABEL_UPDATE: Apply(a.Ref<AtNameRecord>()); break;
+    case UI_MSG_AGENT_STATE:
+        if (const auto& state = a.Ref<AgentStateMsg>(); state.agent == m_agent) {
+            m_isMarked = state.flags & AV_STATE_MARKED;
+            FrameInvalidate(m_frame);
+        }
+        break;
+    default:
+        if (m_isInteractive)
+            OnMouseMessage(msg, a);
+    }
+    return 0;
+}
+
+class AtParty final : public AtAvoid {
+public:
+    AtParty(const FrameMsg& msg, const AtPartyRecord& record);
+    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+private:
+    static constexpr f32 ICON = 16, BORDER = 2;
+    FrameSize Measure() override;
+
+    HFrame m_text, m_icon = 0;
+};
+
+AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
+    : AtAvoid(msg.frame, CharCliGetPlayerAgentId(record.player)) {
+    if (record.count < 2) {
+        m_text = FrameCreate(m_frame, FOLLOWS_SIZE | GM_NAME_LABEL_NO_NAME | GM_NAME_LABEL_CHARACTER, 5,
+                             GmAgentNameLabelProc);
+        FrameSendMessage(m_text, GM_NAME_LABEL_SET_PLAYER, record.player);
+        FrameSendMessage(m_text, GM_NAME_LABEL_SET_COLOR, &record.color);
+        FrameSendMessage(m_text, GM_NAME_LABEL_SET_EFFECTS, OUTLINED);
+        return;
+    }
+    if (!s_partyIcon)
+        s_partyIcon.reset(FrameImageListCreateFromTexture(IMG_DXT3, BLEND_BY_ALPHA, 0, {16, 16}, {16, 16},
+                                                          FileIdToName(AV_FILE_PARTY_ICON), 1));
+    const CtlImageCell icon = {s_partyIcon.get(), 0};
+    m_icon = FrameCreate(m_frame, FOLLOWS_SIZE, 6, CtlImageListProc, &icon);
+    m_text = FrameCreate(m_frame, FOLLOWS_SIZE | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_CENTRE, 4, CtlTextProc,
+                         TextEncodeIdArgs(TextIdNumber, {{TextNum1, record.count}}));
+    FrameSendMessage(m_text, CTL_TEXT_SET_COLOR, &record.color);
+    FrameSendMessage(m_text, CTL_TEXT_SET_EFFECTS, OUTLINED);
+}
+
+FrameSize AtParty::Measure() {
+    const FrameSize text = FrameGetDesiredSize(m_text, ANY_SIZE);
+    return {text.width + (m_icon ? ICON + 1 : 0) + 2 * BORDER, std::max(text.height, m_icon ? ICON : 0) + 2 * BORDER};
+}
+
+intptr_t AtParty::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
+    if (msg.message == FRAME_MSG_MEASURE) {
+        *a.Ref<FrameMeasureMsg>().size = Measure();
+    } else if (msg.message == FRAME_MSG_CLIENT_SIZE) {
+        const FrameSize text = FrameGetDesiredSize(m_text, ANY_SIZE);
+        const f32 height = a.Ref<FrameClientSizeMsg>().height;
+        FrameSetRect(m_text, {BORDER, (height - text.height) / 2}, text);
+        if (m_icon)
+            FrameSetRect(m_icon, {BORDER + text.width + 1, (height - ICON) / 2}, {ICON, ICON});
+    } else {
+        OnMouseMessage(msg, a);
+    }
+    return 0;
+}
+
+}  // namespace
+
+void AtNameShutdown() { s_partyIcon.reset(); }
+
+intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return AtProc<AtName, AtNameRecord>(msg, a, b); }
+intptr_t AtPartyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return AtProc<AtParty, AtPartyRecord>(msg, a, b); }
