@@ -1,5 +1,6 @@
 #include "Engine/AgentView/PostProcPass.h"
 
+#include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvUtil.h"
 #include "Engine/AgentView/PostProc.h"

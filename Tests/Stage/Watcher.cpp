@@ -84,6 +84,10 @@ std::vector<u32> StagePicture(Stage& stage, const std::string& name) {
         stage.Run(20);
         HostSleep(2);
     }
+    return StageSnapshot(stage, name);
+}
+
+std::vector<u32> StageSnapshot(Stage& stage, const std::string& name) {
     EvtScreenSize size;
     stage.Do([&] { size = EvtGetScreenSize(); });
     std::vector<u32> pixels(size_t(size.width) * size.height);

@@ -7,6 +7,7 @@
 // Runs frames until everything has loaded, and writes "pictures/NAME.png" beside the test program. Returns the pixels,
 // 0xAARRGGBB, top row first.
 std::vector<u32> StagePicture(Stage& stage, const std::string& name);
+std::vector<u32> StageSnapshot(Stage& stage, const std::string& name);     // of the next frame, as things are
 
 // The stage's screen offers 1024 x 768 and 1280 x 1024 as full screen. Without this such a mode doesn't work.
 extern bool g_stageHasFullScreen;

@@ -1,0 +1,405 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AtBase.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFootprint.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ClientTell.h"
+#include "Game/Client/GdCli.h"
+#include "Host/HostThread.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerAgents.h"
+#include "Practice/Things.h"
+#include "Tests/Stage/Watcher.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmCam.h"
+
+// The figures of the practice meadow: the player's at (0, 0), a warden's and a foe's further along y.
+
+using namespace IAgentView;
+
+namespace {
+
+constexpr u32 OWN = SERVER_OWN_AGENT, WARDEN = SERVER_WARDEN, FOE = SERVER_FOE;
+constexpr u32 NEAR_FOE = 901, FAR_FOE = 902, CHEST = 903, LOOT = 904;
+constexpr u32 SWORD = 9001, SHIELD = 9002, BOW = 9003, BAG = 9004;
+
+std::string s_heard;
+intptr_t Listener(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const auto hear = [](const std::string& text) { s_heard += (s_heard.empty() ? "" : "; ") + text; };
+    switch (msg.message) {
+    case UI_MSG_FLOAT_NUMBER: hear(StrFormat("number %d", a.Ref<AtModelNumberRecord>().value)); break;
+    case UI_MSG_DAMAGE_TAKEN: hear(StrFormat("taken %u", a.Ref<DamageTakenMsg>().points)); break;
+    case UI_MSG_SKILL_STARTED: hear(StrFormat("started %g", a.Ref<SkillStartedMsg>().seconds)); break;
+    case UI_MSG_SKILL_HIT: hear(StrFormat("hit %u", a.Ref<AgentValueMsg>().value)); break;
+    case UI_MSG_SKILL_CANCELLED: hear(StrFormat("cancelled %u", a.Ref<AgentValueMsg>().value)); break;
+    case UI_MSG_FOCUS_DIED: hear("died"); break;
+    case UI_MSG_FOCUS_REVIVED: hear("revived"); break;
+    case UI_MSG_ITEM_PICKED_UP: hear(StrFormat("picked %u", a.Ref<ItemPickedUpMsg>().item)); break;
+    default: return FrameDefaultProc(msg, a, b);
+    }
+    return 0;
+}
+
+class Figures : public testing::Test {
+protected:
+    Figures() {
+        player.EntersWorld();
+        Do([] {
+            const HFrame listener = FrameCreate(0, FRAME_STYLE_HIDDEN, 0x7777, Listener);
+            for (u32 event : {UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
+                              UI_MSG_SKILL_CANCELLED, UI_MSG_FOCUS_DIED, UI_MSG_FOCUS_REVIVED, UI_MSG_ITEM_PICKED_UP})
+                FrameRegisterMessage(listener, event);
+            AgentViewSetAutoTarget(false);
+            AgentViewSetAutoTargetNear(false);
+            AgentViewCharSetAttackTiming(OWN, 2, 1);
+            AgentViewCharPoolMax(OWN, AG_POOL_HEALTH, 500);
+            constexpr struct { u32 item, model, type; } ITEMS[] = {
+                {SWORD, THING_SWORD, WEAPON_SWORD}, {SHIELD, THING_SHIELD, WEAPON_SHIELD}, {BOW, THING_BOW, WEAPON_BOW},
+                {BAG, THING_BAG, 3}};
+            for (const auto& row : ITEMS)
+                ItCliOnItem(row.item, row.model, row.type, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
+        });
+        Pass(0.1f);
+        Heard();
+    }
+
+    void Do(const std::function<void()>& what) { player.net.Do(what); }
+    template <typename F>
+    auto Ask(F question) {
+        decltype(question()) answer = {};
+        Do([&] { answer = question(); });
+        return answer;
+    }
+    // In frames of 20 ms, until the figures' own clock has gone on so far.
+    void Pass(f32 seconds) {
+        for (const f64 end = ClockNow() + seconds; ClockNow() < end - 0.005;)
+            player.net.Pass(20);
+    }
+    void AddFoe(u32 agent, Vec2 place) {
+        constexpr u32 NAME = 9131;
+        player.AtGameServer([&](ServerLink& link) {
+            ServerAddCharacter(link, {agent, NAME, FIGURE_VILLAGER_FILE, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
+        });
+        Pass(0.1f);
+    }
+    void AddChest(Vec2 place) {
+        Do([] { GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"Chest"}})); });
+        player.AtGameServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, 77, place, 0); });
+    }
+    void AddLoot(Vec2 place) {
+        player.AtGameServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, place, 0); });
+    }
+    std::vector<u32> All(u32 mask) {
+        std::vector<u32> agents;
+        Do([&] { AgentViewCollectAgents(mask, agents); });
+        std::erase_if(agents, [](u32 agent) { return agent > FOE && (agent < NEAR_FOE || agent > LOOT); });
+        return agents;
+    }
+    static AnimSlot SlotOf(u32 agent) { return Find<CChar>(agent)->Slot(); }
+    static f32 Health(u32 agent) { return AgentViewGetHealthBar(agent).fraction; }
+    static std::string Heard() { return std::exchange(s_heard, {}); }
+
+    Player player;
+};
+using Agents = std::vector<u32>;
+
+}  // namespace
+
+TEST_F(Figures, ABlowShowsWhenItLands) {
+    static bool hasRun;
+    Do([] {
+        AgentViewCharAttack(OWN, FOE, 0);
+        AgentViewCharHitTimed(OWN);
+        AgentViewCharDamage(FOE, OWN, -0.3f, 0, 0);
+        hasRun = false;
+        AgentViewRunAfterActions([] { hasRun = true; });
+    });
+    Pass(0.3f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_ATTACK_WAIT);
+    Pass(0.6f);                                         // it lands after half of the attack's two seconds
+    EXPECT_EQ(SlotOf(OWN), SLOT_ATTACK);
+    EXPECT_EQ(Health(FOE), 1);
+    EXPECT_EQ(Heard(), "");
+    EXPECT_FALSE(hasRun);
+    Pass(0.2f);
+    EXPECT_FLOAT_EQ(Health(FOE), 0.7f);
+    EXPECT_EQ(Heard(), "number -30");
+    EXPECT_TRUE(hasRun);
+
+    Pass(1);
+    EXPECT_TRUE(SlotOf(OWN) == SLOT_GUARD || SlotOf(OWN) == SLOT_GUARD_VARIED);
+    Pass(4);
+    EXPECT_TRUE(SlotOf(OWN) == SLOT_IDLE || SlotOf(OWN) == SLOT_IDLE_VARIED);
+
+    Do([] { AgentViewCharDamage(OWN, FOE, -0.3f, 0, 0); });     // without an action it doesn't wait
+    Pass(0.04f);
+    EXPECT_EQ(Heard(), "taken 150; number -150");
+}
+
+TEST_F(Figures, AnArrowHurtsWhenItArrives) {
+    Do([] {
+        AgentViewCharEquip(OWN, MAIN_HAND, BOW);
+        AgentViewCharAttack(OWN, FOE, 0);
+        AgentViewCharProjectile(OWN, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 7);
+        AgentViewCharProjectileHit(OWN, 7, 0);
+        AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
+    });
+    Pass(1.4f);
+    EXPECT_EQ(Health(FOE), 1);
+    Pass(0.25f);
+    EXPECT_EQ(Heard(), "number -10");
+}
+
+TEST_F(Figures, ASkillIsCastOrBrokenOff) {
+    constexpr u32 SKILL = 100;
+    const auto cast = [] {
+        AgentViewCharActivationOverride(OWN, 1);
+        AgentViewCharSkillUse(OWN, 0, SKILL);
+    };
+    Do(cast);
+    Do([] { AgentViewCharSkillHit22(OWN); });
+    Pass(0.5f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_CAST_WAIT_SELF);
+    EXPECT_EQ(Heard(), "started 1");
+    Pass(0.6f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_CAST_SELF);
+    EXPECT_EQ(Heard(), "hit 100");
+
+    Do(cast);
+    Pass(0.2f);
+    Do([] { AgentViewCharSkillInterrupted(OWN); });
+    Pass(0.6f);
+    EXPECT_EQ(Heard(), "started 1; cancelled 100");
+    EXPECT_LE(SlotOf(OWN), SLOT_GUARD_VARIED);
+}
+
+TEST_F(Figures, ItFallsDiesAndRises) {
+    Do([] { AgentViewCharKnockDown(OWN, 3); });
+    Pass(1.9f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_FALL);
+    Pass(0.3f);                                         // getting up takes its last second
+    EXPECT_EQ(SlotOf(OWN), SLOT_GET_UP);
+    Pass(1);
+
+    // The blow that it had begun still lands.
+    Do([] {
+        AgentViewCharAttack(OWN, FOE, 0);
+        AgentViewCharHitTimed(OWN);
+        AgentViewCharDamage(FOE, OWN, -0.5f, 0, 0);
+        AgentViewCharCancelAttack(WARDEN);
+        AgentViewCharGesture(WARDEN, 0, 0);
+        AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
+    });
+    Pass(0.1f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_DIE);
+    EXPECT_EQ(Heard(), "number -50");
+    const AvBar bar = AgentViewGetHealthBar(OWN);
+    EXPECT_EQ(std::tuple(bar.fraction, bar.rate, bar.cap), std::tuple(0, 0, 1));
+    Pass(1.2f);
+    EXPECT_EQ(Heard(), "died");
+    EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{});
+
+    Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
+    Pass(0.1f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_RISE);
+    EXPECT_EQ(Heard(), "revived");
+    EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
+}
+
+TEST_F(Figures, ItRunsWhileItsAgentMoves) {
+    player.Hears(42, OWN, 0.0f, -400.0f, 0, 0);
+    EXPECT_TRUE(player.Until([] { return SlotOf(OWN) == SLOT_RUN; }));
+    EXPECT_TRUE(player.Until([] { return SlotOf(OWN) == SLOT_IDLE; }));
+    EXPECT_NEAR(AgentViewGetPosition(OWN).y, -400, 1);
+    EXPECT_NEAR(AgentViewGetDirection(OWN).y, -1, 0.01f);
+    std::vector<HGrModel> prints;
+    Do([&] { AvFootprintCollect({}, prints); });
+    EXPECT_FALSE(prints.empty());
+    EXPECT_EQ(std::ranges::count_if(AgentViewGetFootprintGrid().cells, [](u16 cell) { return cell != 0; }), 1);
+}
+
+TEST_F(Figures, NonsenseFromAServerStopsNothing) {
+    constexpr f32 NOT_A_NUMBER = std::numeric_limits<f32>::quiet_NaN();
+    Do([] {
+        for (f32 bad : {NOT_A_NUMBER, NEVER, -NEVER, 1e30f}) {
+            AgentViewCharSetAttackTiming(OWN, bad, 1);
+            AgentViewCharDamage(OWN, FOE, bad, 0, 0);
+            AgentViewCharPoolRate(OWN, AG_POOL_HEALTH, bad);
+            AgentViewCharKnockDown(OWN, bad);
+            AgentViewCharActivationOverride(OWN, bad);
+            AgentViewCharProjectile(OWN, {bad, 0, 0}, 1, EFFECT_ARROW, 1);
+            AgentViewPlayFloatingEffect({0, 0, 0}, EFFECT_FLAMES, bad, 0, OWN);
+        }
+        AgentViewCharDamage(OWN, FOE, 0.5f, 0, 0);
+        AgentViewCharAttack(WARDEN, 12345, 0);
+        AgentViewCharSkillUse(OWN, 0, ~0u);
+        AgentViewCharAttachGhost(OWN, 12345, ~0u);
+        AgentViewCharAura(OWN, ~0u, true);
+        AgentViewCharShowMarker(OWN, ~0u);
+        AgentViewCharEquip(OWN, MAIN_HAND, 54321);
+        for (u32 i = 0; i < 2000; ++i)                  // as after a stall
+            AgentViewCharCancelAttack(OWN);
+        AgentViewCharAttack(OWN, FOE, 0);
+        AgentViewCharHitTimed(OWN);
+        AgentViewCharDamage(FOE, OWN, -0.2f, ~0u, 0);
+    });
+    Pass(1.3f);
+    EXPECT_EQ(Heard(), "number -20");
+    EXPECT_EQ(Health(OWN), 1);
+}
+
+TEST_F(Figures, WhatCameBeforeTheFigureIsShownByIt) {
+    Do([] {
+        AgentViewCharSetProfessions(NEAR_FOE, 3, 4);
+        AgentViewCharStateFlags(NEAR_FOE, AV_STATE_DEAD);
+    });
+    AddFoe(NEAR_FOE, {0, 200});
+    EXPECT_EQ(AgentViewGetProfessions(NEAR_FOE).secondary, 4u);
+    EXPECT_EQ(SlotOf(NEAR_FOE), SLOT_DEAD);
+    EXPECT_EQ(All(AV_ENEMIES), (Agents{FOE, NEAR_FOE}));
+    EXPECT_EQ(All(AV_ENEMIES | AV_NO_DEAD), Agents{FOE});
+    EXPECT_EQ(All(AV_ENEMIES | AV_NO_LIVING), Agents{NEAR_FOE});
+    EXPECT_EQ(All(AV_PLAYERS | AV_RESIDENTS), (Agents{OWN, WARDEN}));
+    EXPECT_EQ(All(AV_PLAYERS | AV_NO_FOCUS), Agents{});
+}
+
+TEST_F(Figures, TargetsAreFoundInTurnAndKept) {
+    AddFoe(NEAR_FOE, {0, 200});
+    AddFoe(FAR_FOE, {0, -800});
+    Do([] {
+        EXPECT_EQ(AgentViewTargetNearest(AV_ENEMIES), NEAR_FOE);
+        for (u32 next : {FOE, FAR_FOE, NEAR_FOE, FOE})
+            EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), next);
+        for (u32 before : {NEAR_FOE, FAR_FOE, FOE})
+            EXPECT_EQ(AgentViewTargetPrev(AV_ENEMIES), before);
+
+        AgentViewHideAll();
+        AgentViewHideAll();
+        AgentViewShowAll();
+        EXPECT_EQ(AgentViewGetSelection(), 0u);
+        AgentViewShowAll();
+        EXPECT_EQ(AgentViewGetSelection(), FOE);
+
+        AgentViewSelect(FAR_FOE);
+        AgentViewDestroyChar(FAR_FOE);
+        EXPECT_EQ(AgentViewGetSelection(), 0u);
+        AgentViewCreateChar(FAR_FOE, CHAR_DEFINITION_NPC + FAR_FOE);
+        EXPECT_EQ(AgentViewGetSelection(), FAR_FOE);
+
+        AgentViewSetAutoTarget(true);                   // the one in front
+        EXPECT_EQ(AgentViewGetSecondaryTarget(), NEAR_FOE);
+        EXPECT_EQ(AgentViewGetEffectiveTarget(), FAR_FOE);
+        AgentViewSelect(0);
+        EXPECT_EQ(AgentViewGetEffectiveTarget(), NEAR_FOE);
+    });
+}
+
+TEST_F(Figures, ThePointerFindsWhoIsUnderIt) {
+    Do([] {
+        for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
+            GrTransIdentity(stack);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1, 1, 10000);
+        GrTransLookAt(GR_TRANS_VIEW, GmCamGetView().eye, FindAgent(FOE)->Centre(), UP);
+        EXPECT_EQ(AgentViewPick(AV_KIND_CHARACTER, {0, 0}), FOE);
+        EXPECT_TRUE(FindAgent(FOE)->Has(VIEW_HOVERED));
+        EXPECT_EQ(AgentViewPick(AV_RESIDENTS, {0, 0}), 0u);
+        EXPECT_EQ(AgentViewPick(AV_KIND_CHARACTER, {0, 0.5f}), 0u);
+        EXPECT_FALSE(FindAgent(FOE)->Has(VIEW_HOVERED));
+    });
+}
+
+TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
+    AddChest({60, 80});
+    Do([] { AgentViewLinkItem(LOOT, CHEST); });
+    AddLoot({30, 40});
+    Do([] { AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING); });
+    Pass(0.4f);
+    EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{CHEST});
+    Pass(0.2f);
+    Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
+    EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{LOOT});
+
+    Do([] {
+        AgentViewItemAttach(LOOT, OWN);
+        AgentViewCharReaction(OWN, 0);
+        AgentViewDestroyItem(LOOT);
+    });
+    Pass(0.3f);
+    EXPECT_EQ(AgentViewGetKind(LOOT), AV_KIND_ITEM);
+    EXPECT_EQ(All(AV_KIND_ITEM), Agents{});
+    Pass(0.2f);
+    EXPECT_EQ(AgentViewGetKind(LOOT), 0u);
+    EXPECT_EQ(Heard(), "picked 9004");
+}
+
+TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
+    const auto shows = [](const char* text) { return Draws(text); };
+    Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
+    AddChest({60, 180});
+    Pass(0.1f);
+    EXPECT_FALSE(shows("\"Chest\""));
+    Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
+    player.Clicks("\"Chest\"");
+    EXPECT_EQ(AgentViewGetSelection(), CHEST);
+
+    Do([] {
+        const AtMonologRecord words = {WARDEN, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"Mind the step"}})};
+        ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{words.agent, words.text});
+        AgentViewCharNumberText4(OWN, 25);
+    });
+    EXPECT_TRUE(player.Sees("Mind the step"));
+    EXPECT_TRUE(player.Sees("+25 experience"));
+    Pass(3.5f);
+    EXPECT_FALSE(shows("Mind the step"));
+    EXPECT_FALSE(shows("+25 experience"));
+}
+
+TEST_F(Figures, Look) {
+    AddFoe(NEAR_FOE, {75, 30});
+    AddChest({-110, 60});
+    AddLoot({-70, 0});
+    Do([] {
+        AgentViewCharEquip(OWN, MAIN_HAND, SWORD);
+        AgentViewCharEquip(OWN, OFF_HAND, SHIELD);
+        AgentViewCharEquip(WARDEN, MAIN_HAND, BOW);
+        AgentViewCharSetAttackTiming(WARDEN, 1.5f, 1);
+        AgentViewCharShowMarker(WARDEN, 0);
+        AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
+        AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM);
+        AgentViewSelect(NEAR_FOE);
+        AgentViewPlaceFlag(1, {200, 200, 0});
+        AgentViewCharKnockDown(FOE, 20);
+        AgSetFacing(OWN, Vec2Normalize({75, 30}), AG_FACING_FORWARD);
+        for (u32 i = 0; i < 8; ++i)
+            AvFootprintAdd({-20.0f + f32(i % 2) * 10, -70 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
+        GmCamZoom(8);
+    });
+    player.Picture("Figures");
+    Do([] {
+        ClientTell(UI_MSG_AGENT_BUBBLE,
+                   AgentTextMsg{NEAR_FOE, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"You will regret that, stranger!"}})});
+        AgentViewCharAttack(WARDEN, FOE, 0);
+        AgentViewCharProjectile(WARDEN, {100, 0, 0}, 0.6f, EFFECT_ARROW, 1);
+        AgentViewCharAttack(OWN, NEAR_FOE, 0);
+        AgentViewCharAttachGhost(FOE, OWN, EFFECT_FLAMES);
+        AgentViewCharDamage(NEAR_FOE, OWN, -0.27f, 0, 0);
+        AgentViewCharDamage(OWN, NEAR_FOE, -0.12f, 100, 0);
+        AgentViewCharHitKind(NEAR_FOE, OWN, 0);
+        AgentViewCharLevelUp(OWN, 2);
+        AgentViewCharNumberText4(OWN, 120);
+        AgentViewCharHitTimed(OWN);
+        AgentViewCharDamage(NEAR_FOE, OWN, -0.34f, 0, 1);
+    });
+    for (u32 i = 0; i < 52; ++i) {
+        Pass(0.02f);
+        HostSleep(2);                                   // files come from other threads
+        if (i == 25)
+            StageSnapshot(player.net.Window(), "FiguresRaise");
+    }
+    StageSnapshot(player.net.Window(), "FiguresFight");
+}
