@@ -161,7 +161,7 @@ void CChar::TakeDamage(const EffectChar& effect) {
 
 // Numbers are shown for what the player's character deals and takes, or the one that he observes takes.
 void CChar::ShowHealthChange(const EffectChar& effect) {
-    constexpr GrColor HURT = 0xFFFF8080;
+    static constexpr GrColor HURT = 0xFFFF8080;
     PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
     if (!shown.IsDead())
         health.Change(effect.applied);
@@ -176,7 +176,7 @@ void CChar::ShowHealthChange(const EffectChar& effect) {
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.other, effect.id);
     else if (isOursHurt && !isObserving)
-        ClientTell(UI_MSG_HURT_UNSEEN, HURT);
+        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &HURT);
 }
 
 void CChar::ChangePool(const EffectChar& effect) {

@@ -17,7 +17,7 @@ enum AgentViewEvent : u32 {
     UI_MSG_LABEL_HIDDEN = 0x1000001A,               // u32 agent
     UI_MSG_LABEL_CHANGED = 0x1000001B,              // AtNameRecord
     UI_MSG_AGENT_PROFESSIONS = 0x1000001D,          // ProfessionMsg
-    UI_MSG_HURT_UNSEEN = 0x1000001F,                // GrColor: the own figure is hurt while it isn't drawn
+    UI_MSG_HURT_UNSEEN = 0x1000001F,                // GrColor, by its address: the own figure is hurt while unseen
     UI_MSG_SELECTION_CHANGED = 0x10000020,          // SelectionMsg
     UI_MSG_FOCUS_AGENT_CHANGED = 0x10000022,        // u32 agent
     UI_MSG_SKILL_HIT = 0x10000024,                  // AgentValueMsg: the skill takes effect

@@ -1,6 +1,7 @@
 #include "Tests/Stage/Watcher.h"
 
 #include "Base/rtl/File.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrDevInt.h"
 #include "Engine/Graphics/GrFont.h"
 #include "Engine/Graphics/GrMatInt.h"
@@ -114,7 +115,9 @@ void WatchedGrDevBeginFrame(HGrDevice device) {
 }
 
 void WatchedGrDevSetRenderTarget(HGrDevice device, HGrTexture texture, bool withDepth) {
-    s_drawsToTexture = texture != nullptr;
+    // A picture that is kept has to be made; those of post-processing are made anew for each frame.
+    s_drawsToTexture = texture && texture != PostProcGetTarget(1) && texture != PostProcGetTarget(2) &&
+                       texture != PostProcGetTarget(POST_PROC_SCENE);
     RealGrDevSetRenderTarget(device, texture, withDepth);
 }
 
@@ -124,7 +127,8 @@ void WatchedGrDevClear(HGrDevice device, u32 flags, GrColor color) {
 }
 
 void WatchedGrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass) {
-    if (s_makesPixels || s_drawsToTexture)
+    constexpr u32 SHADOWS = 1;                      // so are they
+    if (s_makesPixels || (s_drawsToTexture && pass != SHADOWS))
         RealGrDevRenderModels(device, count, models, pass);
     if (s_drawsToTexture)
         return;

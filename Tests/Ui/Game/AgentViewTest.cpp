@@ -213,8 +213,15 @@ TEST_F(Figures, ItFallsDiesAndRises) {
 
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
     player.Hears(42, OWN, 0.0f, -400.0f, 0, 0);
-    EXPECT_TRUE(player.Until([] { return SlotOf(OWN) == SLOT_RUN; }));
-    EXPECT_TRUE(player.Until([] { return SlotOf(OWN) == SLOT_IDLE; }));
+    const auto comesTo = [&](AnimSlot slot) {
+        for (u32 frame = 0; frame < 300 && SlotOf(OWN) != slot; ++frame) {
+            player.Hears(31, 20);                       // the server's clock
+            Pass(0.02f);
+        }
+        return SlotOf(OWN) == slot;
+    };
+    EXPECT_TRUE(comesTo(SLOT_RUN));
+    EXPECT_TRUE(comesTo(SLOT_IDLE));
     EXPECT_NEAR(AgentViewGetPosition(OWN).y, -400, 1);
     EXPECT_NEAR(AgentViewGetDirection(OWN).y, -1, 0.01f);
     std::vector<HGrModel> prints;
@@ -377,7 +384,7 @@ TEST_F(Figures, Look) {
         AgSetFacing(OWN, Vec2Normalize({75, 30}), AG_FACING_FORWARD);
         for (u32 i = 0; i < 8; ++i)
             AvFootprintAdd({-20.0f + f32(i % 2) * 10, -70 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
-        GmCamZoom(8);
+        GmCamZoom(2);
     });
     player.Picture("Figures");
     Do([] {
