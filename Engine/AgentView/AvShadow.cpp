@@ -55,7 +55,7 @@ GrColor ShadowColor(f32 strength) {
     const MapLight light = MapGetLight(0);
     const Color32 sun = Color32::FromArgb(light.sunColor), ambient = Color32::FromArgb(light.ambientColor);
     const f32 brightness = (0.212671f * sun.r + 0.71516f * sun.g + 0.072169f * sun.b) * light.sunIntensity / 255;
-    const f32 share = std::clamp(1 - brightness, 0.0f, 0.75f);
+    const f32 share = std::clamp(1 - brightness + light.ambientIntensity, 0.0f, 0.75f);
     const auto channel = [&](u8 value) { return u8(MathRoundU((255 - value * share) * strength)); };
     return Color32{channel(ambient.b), channel(ambient.g), channel(ambient.r), 255}.Argb();
 }

@@ -145,7 +145,7 @@ void CompositeComponent::Paint(HModel model, const CompositePlace& place) const 
 
 CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position)
     : m_createFlags(createFlags), m_resolution(resolution), m_appearance(appearance),
-      m_profession(FieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT)),
+      m_profession(std::max(FieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT), 1u)),
       m_race(FieldBelow(appearance, CHAR_CAMPAIGN, RACES)), m_sex(Field(appearance, CHAR_SEX)) {
     std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
     ChooseAssets();
