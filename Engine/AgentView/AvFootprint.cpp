@@ -22,6 +22,7 @@ namespace {
 constexpr f32 CELL = 3072, TERRAIN_SQUARE = 96;
 constexpr u32 MOST_VERTICES = 512, MOST_CELLS = 256;
 constexpr f32 TRAIL_STEPS = 63;
+constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};          // surface kinds
 
 using Polygon = std::vector<TexturedVertex>;
 
@@ -134,12 +135,12 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
         return;
     s.last = at;
     const u32 ground = MapGetSurfaceKind(point);
-    if (point.plane != 0 || ground == 8 || ground == 12 || ground == 28 || ground == 40)       // too hard
+    if (point.plane != 0 || std::ranges::count(HARD_GROUNDS, ground))
         return;
 
     // The texture has two slim and two broad prints side by side, deep ones above faint ones.
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
-    const f32 top = ground == 24 || ground == 44 || ground == 48 ? 0 : 0.5f;
+    const f32 top = std::ranges::count(SOFT_GROUNDS, ground) ? 0 : 0.5f;
     const Vec2 along = direction * length, across = Vec2{-direction.y, direction.x} * (isRight ? -length : length) * 0.5f;
     std::vector<Polygon> pieces(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {

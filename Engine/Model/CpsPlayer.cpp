@@ -168,7 +168,7 @@ void CICompositePlayer::ChooseAssets() {
     for (u32 i = 0; i < PROFESSION_COUNT * SEXES * RACES; ++i) {
         const u32 race = (m_race + i) % RACES, sex = (m_sex + i / RACES) % SEXES;
         const u32 profession = (m_profession + i / (RACES * SEXES)) % PROFESSION_COUNT;
-        if (FindMissing(race, sex, profession, type))
+        if (!profession || FindMissing(race, sex, profession, type))
             continue;
         m_race = race;
         m_sex = sex;

@@ -212,7 +212,7 @@ TEST_F(Figures, ItFallsDiesAndRises) {
 }
 
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
-    player.Hears(42, OWN, 0.0f, -400.0f, 0, 0);
+    player.Hears(42, OWN, 300.0f, 0.0f, 0, 0);          // from the path onto the grass
     const auto comesTo = [&](AnimSlot slot) {
         for (u32 frame = 0; frame < 300 && SlotOf(OWN) != slot; ++frame) {
             player.Hears(31, 20);                       // the server's clock
@@ -222,8 +222,8 @@ TEST_F(Figures, ItRunsWhileItsAgentMoves) {
     };
     EXPECT_TRUE(comesTo(SLOT_RUN));
     EXPECT_TRUE(comesTo(SLOT_IDLE));
-    EXPECT_NEAR(AgentViewGetPosition(OWN).y, -400, 1);
-    EXPECT_NEAR(AgentViewGetDirection(OWN).y, -1, 0.01f);
+    EXPECT_NEAR(AgentViewGetPosition(OWN).x, 300, 1);
+    EXPECT_NEAR(AgentViewGetDirection(OWN).x, 1, 0.01f);
     std::vector<HGrModel> prints;
     Do([&] { AvFootprintCollect({}, prints); });
     EXPECT_FALSE(prints.empty());
@@ -383,13 +383,13 @@ TEST_F(Figures, Look) {
         AgentViewCharKnockDown(FOE, 20);
         AgSetFacing(OWN, Vec2Normalize({75, 30}), AG_FACING_FORWARD);
         for (u32 i = 0; i < 8; ++i)
-            AvFootprintAdd({-20.0f + f32(i % 2) * 10, -70 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
+            AvFootprintAdd({110 + f32(i % 2) * 10, -40 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
         GmCamZoom(2);
     });
     player.Picture("Figures");
     Do([] {
-        ClientTell(UI_MSG_AGENT_BUBBLE,
-                   AgentTextMsg{NEAR_FOE, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"You will regret that, stranger!"}})});
+        const auto words = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"You will regret that, stranger!"}});
+        ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, words});
         AgentViewCharAttack(WARDEN, FOE, 0);
         AgentViewCharProjectile(WARDEN, {100, 0, 0}, 0.6f, EFFECT_ARROW, 1);
         AgentViewCharAttack(OWN, NEAR_FOE, 0);
