@@ -1,0 +1,202 @@
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/TrdCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Practice/ArtItems.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Item/GmStylistParts.h"
+
+#include <random>
+
+namespace {
+
+class Trade : public ItemStage {
+protected:
+    enum : u32 { ACCEPT = 2, CART = 8 };
+    static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
+
+    Trade() {
+        player.Hears(88, BOB, u"Bob Barter");
+        player.Hears(89, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
+        Give(BOBS_SHIELD, {9604, {ITEM_MODEL_SHIELD, 24}});
+        Open(GM_WINDOW_INVENTORY);
+        Click(In(GM_WINDOW_INVENTORY, {6, 0}));
+    }
+    void Answer(u32 refusal = 0) {
+        player.Hears(1, refusal);
+        Settle();
+    }
+    void Offer(u32 slot) { Drag(In(GM_WINDOW_INVENTORY, {0, slot}), In(GM_WINDOW_TRADE, {CART, 0})); }
+    void BobOffers(u32 gold) {
+        player.Hears(4, BOBS_SHIELD, 1);
+        player.Hears(3, gold);
+    }
+    bool CanAccept() { return IsEnabled(In(GM_WINDOW_TRADE, {ACCEPT})); }
+};
+
+TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
+    player.Hears(2, 1, BOB);
+    ASSERT_TRUE(player.Sees("wants to trade"));
+    player.Picture("TradePrompt");
+    player.Clicks("\"View\"");
+    EXPECT_EQ(Sent(0), "7");
+    Offer(0);
+    Answer();
+    Offer(1);
+    Answer(1);
+    EXPECT_EQ(Sent(2), "8, 1; 9, 1");
+    EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
+    player.Picture("TradeBegun");
+    BobOffers(1500);
+    EXPECT_FALSE(CanAccept());
+    player.Clicks("Submit Offer");
+    Answer();
+    player.Picture("Trade");
+    player.Clicks("\"Accept\"");
+    Answer();
+    EXPECT_FALSE(CanAccept());
+
+    player.Hears(6);
+    EXPECT_FALSE(CanAccept());
+    player.Hears(317, BOBS_SHIELD, u"Bob Barter");
+    BobOffers(15);
+    player.Picture("TradeChanged");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.Sees("customised for somebody"));
+    EXPECT_EQ(Sent(7), "-");
+    player.Clicks("\"Yes\"");
+    EXPECT_EQ(Sent(7), "-");
+    Answer();
+    player.Hears(7);
+    player.Hears(9);
+    EXPECT_TRUE(player.Sees("gave you"));
+    EXPECT_FALSE(In(GM_WINDOW_TRADE));
+}
+
+TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
+    player.Hears(2, 0, BOB);
+    Settle();
+    Offer(0);
+    Answer();
+    player.Clicks("Submit Offer");
+    Answer();
+    player.Hears(346, STAFF);
+    EXPECT_EQ(Sent(6), "-");
+    Answer();
+    EXPECT_EQ(Sent(5), "8, 1");
+    Answer();
+    player.Clicks("\"Cancel\"");
+    EXPECT_TRUE(In(GM_WINDOW_TRADE)) << "until the server has heard of it";
+    Answer();
+    EXPECT_FALSE(In(GM_WINDOW_TRADE));
+}
+
+using ItemWindows = ItemStage;
+
+TEST_F(ItemWindows, ANewLookCostsAUse) {
+    enum : u32 { APPLY = 0, SEX = 12 };
+    constexpr u32 newLook = 101, newBody = 102;
+    player.Hears(16, newLook, 2, 0);
+    Open(GM_WINDOW_HAIR_STYLE);
+    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
+    Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
+    player.Picture("HairStyle");
+    Click(In(GM_WINDOW_HAIR_STYLE, {APPLY}));
+    player.Clicks("\"OK\"");
+    EXPECT_EQ(Sent(90), "") << "another sex needs the other kind";
+    player.Hears(16, newBody, 1, 0);
+    Click(In(GM_WINDOW_HAIR_STYLE, {APPLY}));
+    player.Clicks("\"Yes\"");
+    EXPECT_EQ(Sent(90), std::to_string(Ask(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
+}
+
+TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
+    enum : u32 { DISMISS = 0, QUESTION = 8, CONFIRM = 2 };
+    constexpr u32 slots = 119;
+    player.Hears(16, slots, 3, 0);
+    player.Hears(116, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Ask(StylistOwnAppearance), 0, 0, 0, 0, 0, 0,
+                 0, 0, 0, 0, u"Old Friend");
+    Open(GM_WINDOW_MERCENARIES);
+    player.Picture("Mercenaries");
+    Click(In(GM_WINDOW_MERCENARIES, {DISMISS}));
+    const HFrame confirm = In(GM_WINDOW_MERCENARIES, {QUESTION, CONFIRM});
+    ASSERT_TRUE(confirm);
+    player.Types(u"Old Frien");
+    EXPECT_FALSE(IsEnabled(confirm));
+    player.Types(u"d");
+    player.Picture("MercenaryDismiss");
+    EXPECT_TRUE(IsEnabled(confirm));
+}
+
+TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
+    enum : u32 { CREATE = 1 };
+    player.Hears(89, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0, CHAR_PVP, 0,
+                 u"Ada Practice");
+    Open(GM_WINDOW_PVP_EQUIPMENT);
+    EXPECT_EQ(Sent(138), "1");
+    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE})));
+    for (u32 upgrade : {2, 3})
+        player.Hears(27, upgrade, 0);
+    player.Hears(28);
+    player.Hears(352, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+    player.Picture("PvpEquipment");
+    Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
+    player.Clicks("\"Create\"");
+    EXPECT_EQ(Sent(139), "");
+}
+
+// Whatever a server says about items, bags and trade, every item lies in the one place that it names.
+TEST_F(ItemWindows, OutliveAConfusedServer) {
+    std::mt19937 random(1);
+    const auto any = [&](u32 count) { return u32(random() % count); };
+    player.Hears(131, SERVER_KEEPER, 0, 1);
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(196, 11, 0);
+    for (u32 round = 0; round < 60; ++round) {
+        for (u32 window : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS})
+            player.net.Do([=] { GmViewOpenWindow(window); });
+        player.AtGameServer([&](ServerLink& link) {
+            for (u32 i = 0; i < 25; ++i) {
+                const u32 item = any(20), other = any(20), bag = any(26), inventory = any(8) ? OWN : any(3);
+                switch (any(24)) {
+                case 0: link.Send(322, inventory, any(7), any(26), bag, any(30), item); break;
+                case 1: link.Send(326, inventory, any(4) ? 0 : bag); break;
+                case 2: link.Send(329, inventory, any(26), bag, any(30), item); break;
+                case 3: link.Send(332, inventory, bag, any(30)); break;
+                case 4: link.Send(335, inventory, any(26), any(26)); break;
+                case 5: link.Send(337, inventory, bag); break;
+                case 6: link.Send(341, inventory, item, other); break;
+                case 7: link.Send(346, item); break;
+                case 8: link.Send(349, item, any(300)); break;
+                case 9: link.Send(330, inventory, any(5), item, other); break;
+                case 10: link.Send(327, inventory, any(12)); break;
+                case 11: link.Send(any(2) ? 359 : 366, inventory, item, 1, &other); break;
+                case 12: link.Send(345, item, u32(random())); break;
+                case 13: link.Send(2, any(2), 1); break;
+                case 14: link.Send(4, item, any(3)); break;
+                case 15: link.Send(any(2) ? 3 : 0, any(9)); break;
+                case 16: link.Send(any(8) ? 325 : 328, OWN); break;
+                case 17:
+                case 18:
+                    ServerSendItem(link, item, {9602, {ITEM_MODEL_SWORD + any(20), u8(any(50)), u8(any(60)),
+                                   u16(random()), any(99), u32(random())}, any(300), u32(random()), any(4)});
+                    break;
+                default: link.Send(321, inventory, item, any(2) ? bag : any(3), any(12));
+                }
+            }
+        });
+        Settle(1);
+        player.net.Do([] {
+            for (u32 bag = 0; bag < BAG_INDEX_NONE; ++bag) {
+                for (u32 item : ItCliGetBagItems(bag)) {
+                    if (item) {
+                        EXPECT_EQ(ItCliGetItemBagIndex(item), bag);
+                    }
+                }
+            }
+        });
+    }
+}
+
+}  // namespace

@@ -1,0 +1,118 @@
+#include "Game/Client/ChCliRequest.h"
+#include "Practice/ArtItems.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+namespace {
+
+class Vendor : public ItemStage {
+protected:
+    static constexpr u32 FIRST_OFFERED = 200;
+
+    // The next offer takes the list.
+    void Lists(std::vector<u32> list, std::initializer_list<ServerItem> goods) {
+        for (u32 id = FIRST_OFFERED; const ServerItem& item : goods)
+            Give(list.emplace_back(id++), item);
+        player.Hears(132, list.size(), list.data());
+    }
+    bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
+
+    const ServerItem sword = {9602, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
+    const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+};
+
+TEST_F(Vendor, TheMerchantSellsAndBuys) {
+    player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
+    ASSERT_TRUE(player.Sees("Choose what you want to buy"));
+    player.Picture("Merchant");
+    player.Clicks("\"Buy\"");
+    EXPECT_TRUE(Has(1230));
+
+    player.Clicks("\"Sell\"");
+    player.Clicks("Staff of Still Water");
+    player.Picture("MerchantSell");
+    player.Clicks("\"Sell\"");
+    player.Clicks("\"No\"");
+    EXPECT_TRUE(Ask([] { return ItCliItemExists(STAFF); })) << "something rare is asked about";
+    player.Clicks("Timber");
+    player.Clicks("\"Sell\"");
+    EXPECT_TRUE(Has(1230 + 125 * 4));
+    player.Clicks("Goodbye");
+    EXPECT_FALSE(In(GM_WINDOW_VENDOR));
+}
+
+TEST_F(Vendor, ATraderDealsAtHisQuote) {
+    constexpr u32 price = 110, soldOut = 10;
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(206, VENDOR_TRADER_BUY, ITEM_TYPE_MATERIAL, 10, 0);
+    player.Hears(206, VENDOR_TRADER_SELL, ITEM_TYPE_MATERIAL, 10, 0);
+    Lists({}, {timber});
+    player.Hears(217, 1, &price);
+    player.Hears(134, VENDOR_TRADER_BUY);
+    player.Clicks("Ask the Price");
+    player.Hears(248, FIRST_OFFERED + 1, 5);
+    EXPECT_TRUE(player.Sees("Ask the Price")) << "a quote for something else";
+    player.Hears(248, FIRST_OFFERED, 120);
+    player.Picture("Trader");
+    player.Clicks("\"Buy\"");
+    EXPECT_EQ(Sent(80), "12, 120, [], 0, [200]");
+    player.Hears(199, VENDOR_TRADER_BUY, soldOut);
+    EXPECT_TRUE(player.Sees("sold out"));
+    player.Clicks("\"OK\"");
+
+    player.Clicks("\"Sell\"");
+    player.Picture("TraderSell");
+    player.Clicks("Ask the Price");
+    player.Hears(248, TIMBER, 90);
+    player.Hears(349, TIMBER, 9);
+    player.Clicks("\"Sell\"");
+    EXPECT_EQ(Sent(80), "") << "the batch is no longer there";
+}
+
+TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
+    player.Hears(197, SERVER_MERCHANT);
+    Lists({0}, {sword, {9603, {ITEM_MODEL_STAFF, 26}, 1, 0, 2}});
+    player.Hears(198, VENDOR_CRAFT, u"");
+    ASSERT_TRUE(player.Sees("You bring the materials"));
+    player.Picture("Crafter");
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(83), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
+    player.Hears(205, VENDOR_CRAFT);
+    player.Hears(346, TIMBER);
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(83), "");
+}
+
+TEST_F(Vendor, ACollectorCountsAllStacks) {
+    const ServerItem feathers = {9609, {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, 5};
+    ServerItem more = feathers;
+    more.bag = FIRST_BAG_ID;
+    more.slot = 10;
+    player.Hears(197, SERVER_MERCHANT);
+    Lists({}, {feathers, sword});
+    player.Hears(198, VENDOR_COLLECT, u"\x108\x107" u"Bring me feathers, and the blade is yours.\x1");
+    ASSERT_TRUE(player.Sees("You need 2 more"));
+    player.Picture("Collector");
+    player.Clicks("\"Exchange\"");
+    Give(100, more);
+    player.Clicks("\"Exchange\"");
+    EXPECT_EQ(Sent(83), "2, 0, [14, 100], <2 bytes>, 0, [201], <1 bytes>");
+}
+
+TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    ASSERT_TRUE(player.Sees("serves you better"));
+    player.Picture("Customiser");
+    player.Clicks("\"Customise\"");
+    player.Clicks("\"Customise\"");
+    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
+    player.Hears(199, VENDOR_CUSTOMIZE, 3);
+    player.Clicks("\"OK\"");
+    player.Clicks("\"Customise\"");
+    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
+    player.Hears(317, SWORD, u"Ada");
+    EXPECT_TRUE(player.Sees("\"Customised\""));
+}
+
+}  // namespace
