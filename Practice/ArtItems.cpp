@@ -413,7 +413,7 @@ void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, con
         files.push_back({{file}, Picture(64, 64, mask), MDL_STREAM_UI_IMAGE2});
 }
 
-// Held at the origin, and pointing along y.
+// Held at the origin, and pointing up.
 struct Solid {
     u32 color;
     std::vector<ShapeRing> rings;                   // z is the way along it
@@ -429,7 +429,7 @@ void AddModel(std::vector<ContentFile>& files, u32 file, u32& nextTexture, const
         model.materials.push_back({nextTexture++});
         ShapeAddRound(mesh, 0, solid.rings, {}, 8, 2);
     }
-    files.push_back({{file}, ModelWrite(model), 2});
+    files.push_back({{file}, ModelWritePacked(model)});
 }
 
 void AddItems(std::vector<ContentFile>& files) {
@@ -437,20 +437,16 @@ void AddItems(std::vector<ContentFile>& files) {
         return Solid{color, {{{0, 0, from}, width, depth}, {{0, 0, to}, width, depth}}};
     };
     const auto lump = [&](u32 color) { return std::vector{rod(color, -7, -4, 4, 4)}; };
-    const struct { u32 file; Painter icon; std::vector<Solid> solids; Painter mask;
-    } items[] = {
-        {ITEM_MODEL_SWORD,
-         Sword,
+    struct Item { u32 file; Painter icon; std::vector<Solid> solids; Painter mask; };
+    const Item items[] = {
+        {ITEM_MODEL_SWORD, Sword,
          {rod(STEEL, -30, -4, 0.4f, 1.4f), rod(GOLD, -4, -3.5f, 0.9f, 4), rod(WOOD, -3, 3, 0.8f, 0.8f)}},
         {ITEM_MODEL_STAFF, Staff, {rod(WOOD, -32, 26, 0.8f, 0.8f), rod(0x70C8F0, -35, -34, 2.2f, 2.2f)}},
         {ITEM_MODEL_SHIELD, Shield, {rod(0x3C5C8C, -5, 5, 1, 9)}},
         {ITEM_MODEL_BACKPACK, Backpack, lump(LEATHER)},
         {ITEM_MODEL_POUCH, Pouch, lump(LEATHER)},
         {ITEM_MODEL_TONIC, [](Pen& p) { Flask(p, 0x58B060); }, lump(0x58B060)},
-        {ITEM_MODEL_DYE, [](Pen& p) { Flask(p, RED); }, lump(RED),
-         [](Pen& p) {
-             p.Dot(PALE, {26, 41}, 12.5f);
-         }},
+        {ITEM_MODEL_DYE, [](Pen& p) { Flask(p, RED); }, lump(RED), [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
         {ITEM_MODEL_KIT, Kit, lump(STEEL)},
         {ITEM_MODEL_TIMBER, Timber, lump(WOOD)},
         {ITEM_MODEL_CLOTH, Cloth, lump(PALE)},
