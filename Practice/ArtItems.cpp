@@ -422,6 +422,7 @@ void AddModel(std::vector<ContentFile>& files, u32 file, u32& nextTexture, const
     ModelFile model;
     model.radius = model.height = 12;
     model.bones = {{}};
+    model.sequences = {{1, 0, {}}};
     for (const Solid& solid : solids) {
         files.push_back({{nextTexture}, Picture(4, 1, [&](Pen& p) { p.Box(solid.color, {-1, -1}, {2, 2}); })});
         ModelMesh& mesh = model.meshes.emplace_back();
@@ -429,7 +430,7 @@ void AddModel(std::vector<ContentFile>& files, u32 file, u32& nextTexture, const
         model.materials.push_back({nextTexture++});
         ShapeAddRound(mesh, 0, solid.rings, {}, 8, 2);
     }
-    files.push_back({{file}, ModelWritePacked(model)});
+    files.push_back({{file}, ModelWrite(model), 2});
 }
 
 void AddItems(std::vector<ContentFile>& files) {

@@ -70,7 +70,6 @@ TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
 
     Drag(Slot(4), Bag(TRASH));
     EXPECT_TRUE(player.Sees("Destroy 125 Timber"));
-    player.Picture("InventoryTrash");
     player.Hears(346, TIMBER);
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
 
@@ -87,7 +86,6 @@ TEST_F(Inventory, SplitsAStack) {
     player.net.Window().KeyUp(EvtKeyShift);
     ASSERT_TRUE(player.Sees("All (12)"));
     player.Types(u"15");
-    player.Picture("InventorySplit");
     player.Hears(349, TONICS, 9);
     player.Clicks("All (9)");
     player.Presses(EvtKeyBackspace);
@@ -110,7 +108,6 @@ TEST_F(Inventory, StoresItemsAndGold) {
 
     player.Clicks("Deposit Gold");
     player.Clicks("All (1p 250g)");
-    player.Picture("StorageGold");
     player.Hears(338, OWN, 1000);
     player.Clicks("\"Deposit\"");
     EXPECT_EQ(Sent(129), "0, 4250") << "no more than there is by then";

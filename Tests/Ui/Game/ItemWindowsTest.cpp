@@ -38,7 +38,6 @@ protected:
 TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     player.Hears(2, 1, BOB);
     ASSERT_TRUE(player.Sees("wants to trade"));
-    player.Picture("TradePrompt");
     player.Clicks("\"View\"");
     EXPECT_EQ(Sent(0), "7");
     Offer(0);
@@ -47,7 +46,6 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     Answer(1);
     EXPECT_EQ(Sent(2), "8, 1; 9, 1");
     EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
-    player.Picture("TradeBegun");
     BobOffers(1500);
     EXPECT_FALSE(CanAccept());
     player.Clicks("Submit Offer");
@@ -61,7 +59,6 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     EXPECT_FALSE(CanAccept());
     player.Hears(317, BOBS_SHIELD, u"Bob Barter");
     BobOffers(15);
-    player.Picture("TradeChanged");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("customised for somebody"));
     EXPECT_EQ(Sent(7), "-");
@@ -125,7 +122,6 @@ TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
     player.Types(u"Old Frien");
     EXPECT_FALSE(IsEnabled(confirm));
     player.Types(u"d");
-    player.Picture("MercenaryDismiss");
     EXPECT_TRUE(IsEnabled(confirm));
 }
 
@@ -143,7 +139,7 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     player.Picture("PvpEquipment");
     Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     player.Clicks("\"Create\"");
-    EXPECT_EQ(Sent(139), "");
+    EXPECT_EQ(Sent(139), "1, 2, [2], 9, 0, 0");
 }
 
 // Whatever a server says about items, bags and trade, every item lies in the one place that it names.

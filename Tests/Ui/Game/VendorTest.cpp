@@ -30,7 +30,6 @@ TEST_F(Vendor, TheMerchantSellsAndBuys) {
 
     player.Clicks("\"Sell\"");
     player.Clicks("Staff of Still Water");
-    player.Picture("MerchantSell");
     player.Clicks("\"Sell\"");
     player.Clicks("\"No\"");
     EXPECT_TRUE(Ask([] { return ItCliItemExists(STAFF); })) << "something rare is asked about";
@@ -61,7 +60,6 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     player.Clicks("\"OK\"");
 
     player.Clicks("\"Sell\"");
-    player.Picture("TraderSell");
     player.Clicks("Ask the Price");
     player.Hears(248, TIMBER, 90);
     player.Hears(349, TIMBER, 9);
