@@ -218,6 +218,8 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     MapUseLightZone(MAP_LIGHTS_DEFAULT);
     GrTransPop(GR_TRANS_VIEW, 1);
     models.insert(models.end(), sky.begin(), sky.end());
+    if (MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY))
+        MapVisDrawDisplay(map, models);
     return {map.isWaterVisible, EnvGetSettings(*map.env).fog.color | 0xFF000000};
 }
 

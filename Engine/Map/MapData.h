@@ -62,6 +62,7 @@ struct MapRecord {
     // For developers
     bool showsPaths = false;
     HandlePtr<HGrModel> pathModel;
+    HandlePtr<HGrModel> visibilitySquares, visibilityChart;     // of this frame
 };
 
 constexpr Vec2 MAP_DEFAULT_EXTENT = {6144, 6144};

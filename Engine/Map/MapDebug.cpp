@@ -3,11 +3,116 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapInt.h"
+#include "Engine/Map/MapVis.h"
 
 #include <algorithm>
+
+namespace {
+
+constexpr u32 SQUARE_CELLS = 2;                   // of the terrain, to a square of what can be seen
+constexpr u32 BOTH_SIDES = 0x80, BLEND = 7;
+
+void PlaceAtOrigin(HGrModel model) {
+    GrTransPush(GR_TRANS_WORLD);
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model, 0);
+    GrTransPop(GR_TRANS_WORLD, 1);
+}
+
+HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
+    constexpr u32 AROUND = 16;
+    constexpr f32 LIFT = 10, HALF = 0.45f * SQUARE_CELLS * TRN_CELL;
+    constexpr GrColor SEEN = 0x6000FF00, HIDDEN = 0x60FF0000, OWN = 0x600000FF;
+    const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
+    const TrnCells cells = TrnQueryCells(*map.terrain);
+    const TrnRange squares = {eye.column - std::min(eye.column, AROUND), eye.row - std::min(eye.row, AROUND),
+                              std::min(eye.column + AROUND + 1, cells.columns / SQUARE_CELLS),
+                              std::min(eye.row + AROUND + 1, cells.rows / SQUARE_CELLS)};
+    struct Vertex { Vec3 position; GrColor color; Vec2 texture; };
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
+    squares.ForEach([&](u32 column, u32 row) {
+        const GrColor color =
+            column == eye.column && row == eye.row ? OWN : bits.Test(s32(column), s32(row)) ? SEEN : HIDDEN;
+        const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
+                            Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
+        for (u32 corner : {0, 1, 2, 2, 1, 3})
+            indices.push_back(u16(vertices.size() + corner));
+        for (const Vec2& off : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
+            const Vec2 p = centre + off * HALF;
+            vertices.push_back({{p.x, p.y, MapGetTerrainAltitude(p) - LIFT}, color, {}});
+        }
+    });
+    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(u32(vertices.size()),
+                                                     GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, vertices.data(),
+                                                     u32(indices.size()), indices.data(), 0));
+    const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
+    constexpr u32 COLORED = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
+    const HGrTexture texture = white.get();
+    const HandlePtr<HGrMaterial> material(
+        GrMaterialCreate(1, &texture, &BLEND, &COLORED, nullptr, nullptr, BOTH_SIDES, 0));
+    const HGrGeoset part = geoset.get();
+    const HGrMaterial look = material.get();
+    return HandlePtr<HGrModel>(GrModelCreate(1, &part, &look, nullptr, nullptr));
+}
+
+// A texel for each square, with the eye in the middle: darker where it isn't seen, and again where its chunk isn't
+HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
+    constexpr u32 SIDE = 256, CHUNK_LEVEL = 4, OVER_ALL = 0x1E0;
+    constexpr u16 BEYOND_MAP = 0x5555, WATER = 0x3391, WITHOUT_LOW_BITS = 0xF7DE;
+    const MapVisibilityBits squares = MapGetVisibilityBits(0, 0), chunks = MapGetVisibilityBits(0, CHUNK_LEVEL);
+    const TrnRange vertices = TrnQueryVertexBounds(*map.terrain);
+    const TrnGridView<u8> textures = TrnMapTextureRange(*map.terrain, vertices);
+    const std::span<const u16> colors = TrnGetLayerColors(*map.terrain);
+    std::vector<u16> pixels;
+    TrnRange{0, 0, SIDE, SIDE}.ForEach([&](u32 x, u32 y) {
+        const s32 column = s32(eye.column + x - SIDE / 2), row = s32(eye.row + y - SIDE / 2);
+        const u32 c = u32(column) * SQUARE_CELLS, r = u32(row) * SQUARE_CELLS;
+        u16 color = c >= vertices.c1 || r >= vertices.r1                     ? BEYOND_MAP
+                    : TrnHeightAt(*map.terrain, c, r) >= map.water->Height() ? WATER
+                                                                             : colors[textures.At(c, r)];
+        for (bool isSeen : {squares.Test(column, row), chunks.Test(column >> CHUNK_LEVEL, row >> CHUNK_LEVEL)})
+            color = isSeen ? color : u16((color & WITHOUT_LOW_BITS) / 2);
+        pixels.push_back(color);
+    });
+    const u8* level = reinterpret_cast<const u8*>(pixels.data());
+    const HandlePtr<HGrTexture> chart(GrTextureCreate(&level, IMG_RGB_565, {SIDE, SIDE}, 1, 0));
+    const HGrTexture texture = chart.get();
+    const HandlePtr<HGrMaterial> material(
+        GrMaterialCreate(1, &texture, &BLEND, nullptr, nullptr, nullptr, OVER_ALL, 0));
+    return HandlePtr<HGrModel>(GrModelCreateQuad({-1, -1, -0.4f, -0.2f}, 1, 0, material.get()));
+}
+
+} // namespace
+
+void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
+    const Rect& rect = map.params.rect;
+    const auto square = [](f32 offset, f32 most) {
+        return u32(std::clamp(offset, 0.0f, most - 1) / TRN_CELL) / SQUARE_CELLS;
+    };
+    const TrnVertex eye = {square(map.eye.x - rect.left, rect.right - rect.left),
+                           square(rect.bottom - map.eye.y, rect.bottom - rect.top)};
+    const auto add = [&](HGrModel model) {
+        PlaceAtOrigin(model);
+        GrModelsCaptureView(1, &model);
+        models.push_back(model);
+    };
+    add((map.visibilitySquares = BuildSquares(map, eye)).get());
+    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
+        GrTransPush(stack);
+        GrTransIdentity(stack);
+    }
+    GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
+    add((map.visibilityChart = BuildChart(map, eye)).get());
+    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
+        GrTransPop(stack, 1);
+}
+
+void MapCyclePropDisplayMode() { PropsCycleDisplayMode(*MapGetCurrent()->props); }
 
 void MapToggleTerrainDisplay() { TrnToggleChunkBorders(*MapGetCurrent()->terrain); }
 
@@ -37,7 +142,7 @@ void MapTogglePathDisplay() {
 
 void MapSetPathDebugDisplay(GrColor color) {
     constexpr f32 HEIGHT = 100;
-    constexpr u32 MOST_INDICES = 60'000, SEGMENTS = 16, BOTH_SIDES = 0x80;
+    constexpr u32 MOST_INDICES = 60'000, SEGMENTS = 16;
     MapRecord& map = *MapGetCurrent();
     if (std::exchange(map.pathModel, nullptr))
         return;
@@ -71,8 +176,5 @@ void MapSetPathDebugDisplay(GrColor color) {
         parts.push_back(geoset.get());
     map.pathModel.reset(GrModelCreate(u32(parts.size()), parts.data(), std::vector(parts.size(), material.get()).data(),
                                       nullptr, nullptr));
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
-    GrModelSetTransform(map.pathModel.get(), 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
+    PlaceAtOrigin(map.pathModel.get());
 }

@@ -34,3 +34,8 @@ struct MapVisResult {
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight);
 void MapVisMarkAllVisible();
+
+// For developers: adds the squares around the eye, green where they are seen, and a chart of them in a corner of the
+// screen. It has captured the views of both.
+struct MapRecord;
+void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models);

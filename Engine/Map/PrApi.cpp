@@ -3,12 +3,25 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/MapQuery.h"
+#include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 
 #include <limits>
 
 namespace {
+
+// What a prop doesn't use isn't shown.
+void ApplyDisplay(const Prop& prop, u32 display) {
+    constexpr struct { u32 overlay, unless; } OVERLAYS[PROP_DISPLAYS] = {
+        {MODEL_OVERLAY_NONE, 0}, {MODEL_OVERLAY_WALLS, PROP_NO_OUTLINE}, {MODEL_OVERLAY_SHAPES, PROP_SEEN_THROUGH},
+        {MODEL_OVERLAY_SHAPES_AND_WALLS, PROP_NO_OUTLINE | PROP_SEEN_THROUGH}, {MODEL_OVERLAY_ORIGIN, 0},
+        {MODEL_OVERLAY_NONE, 0}};
+    const HModel model = prop.model.get();
+    ModelSetMaterialMode(model,
+                         display == PROP_DISPLAY_PART_COUNT ? MODEL_MATERIALS_PART_COUNT : MODEL_MATERIALS_NORMAL);
+    ModelSetDebugOverlay(model, prop.flags & OVERLAYS[display].unless ? 0 : OVERLAYS[display].overlay);
+}
 
 constexpr u32 CELL_FACTOR = 16;
 constexpr f32 LEVEL_DISTANCE = 21504, MAX_DISTANCE = 36864;
@@ -76,6 +89,15 @@ void Props::CreateModel(Prop& prop) {
     if (!(prop.flags & PROP_ALWAYS_DRAWN))
         partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
     ModelSetLayer(model, GR_LAYER_PROPS);
+    if (display != PROP_DISPLAY_PLAIN)
+        ApplyDisplay(prop, display);
+}
+
+void PropsCycleDisplayMode(Props& props) {
+    props.display = (props.display + 1) % PROP_DISPLAYS;
+    for (const Prop& prop : props.list)
+        if (prop.model)
+            ApplyDisplay(prop, props.display);
 }
 
 void PropApplyTexture(Prop& prop) {

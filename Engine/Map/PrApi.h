@@ -41,6 +41,7 @@ bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress&
 void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 distance);
 void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models, std::vector<HGrModel>* refracted);
 void PropsRenderReflection(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models);
+void PropsCycleDisplayMode(Props& props);
 void PropsSetFadeEnabled(Props& props, bool on);                // of what stands between the eye and the target
 void PropsSetDetailLevel(u32 level);                            // 1 or 2, for maps loaded from then on
 

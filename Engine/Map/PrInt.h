@@ -33,6 +33,17 @@ struct Prop : IPartition::Member {
     f32  patience = 1.5f;                         // seconds before it begins to fade, or to come back
 };
 
+// For developers, in the order in which they come
+enum PropDisplay : u32 {
+    PROP_DISPLAY_PLAIN,
+    PROP_DISPLAY_WALLS,
+    PROP_DISPLAY_SHAPES,
+    PROP_DISPLAY_SHAPES_AND_WALLS,
+    PROP_DISPLAY_ORIGIN,
+    PROP_DISPLAY_PART_COUNT,
+    PROP_DISPLAYS,
+};
+
 struct Props {
     explicit Props(const Rect& mapRect);
     ~Props() { partition.Clear(); }
@@ -57,6 +68,7 @@ struct Props {
 
     f32  drawDistance;
     bool fades = true;
+    u32  display = PROP_DISPLAY_PLAIN;
     Vec3 eye, toTarget, direction{0, 1, 0};       // of the last view; the direction has length 1
     std::vector<Prop*> toDraw, toReflect;
     u32  pass = 1;

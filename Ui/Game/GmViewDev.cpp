@@ -115,6 +115,7 @@ constexpr struct Key {
     {F(5), [] { OpenDialog(GM_CHILD_DEV_SOUND, DlgDevSoundProc, nullptr); }},
     {F(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
     {F(7), NextScreenEffect},
+    {F(8), MapCyclePropDisplayMode},
     {F(10), [] { CommCliSendChat(u"/.write", 0); }},
     {F(11), TellPropAtPointer},
     {'A', AgentViewSaveLog},

@@ -2,6 +2,7 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Env/EnvApi.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Host/HostThread.h"
@@ -89,6 +90,31 @@ TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
     EXPECT_TRUE(Is(At(-0.1f, 0.25f), RED)) << "a roof";
     Show({0, -620, -190}, {-700, -620, -550}, "Sky");
     EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
+}
+
+TEST_F(MapScene, DevelopersSeeWhatItIsMadeOf) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    const auto look = [&](const std::string& name) {
+        DrawFrame({0, -620, -490}, {0, 180, -140}, 0);
+        Take("Map-Developer-" + name);
+        return pixels;
+    };
+    Show({0, -620, -490}, {0, 180, -140}, "Developer");
+    const std::vector<u32> plain = look("Plain");
+    for (u32 step = 1; step <= 6; ++step) {
+        MapCyclePropDisplayMode();
+        look("Props" + std::to_string(step));
+        size_t changed = 0;
+        for (size_t i = 0; i < pixels.size(); ++i)
+            changed += !Near(pixels[i], plain[i]);
+        const bool isPlain = changed < pixels.size() / 20;
+        EXPECT_TRUE(step < 5 || isPlain == (step == 6)) << step;
+    }
+    MapSetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY, 1);
+    look("Visibility");
+    MapSetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY, 0);
+    EXPECT_TRUE(Near(At(-0.98f, -0.98f), 0x102828)) << "beyond the map on the chart";
+    EXPECT_GT(At(0.3f, -0.6f) >> 8 & 0xFF, 0xA0u) << "a square that is seen";
 }
 
 TEST_F(MapScene, ThePracticeMapCanBeWalked) {
