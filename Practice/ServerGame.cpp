@@ -42,7 +42,7 @@ void Tick(ServerLink& link) {
 
 // The client has loaded the map: who it is there, and what that character can do.
 void EnterWorld(ServerLink& link) {
-    constexpr u32 start = 1000;
+    constexpr u32 start = 1000, latency = 1;
     const GcCharacterRecord& player = link.world.player;
     const char16_t* name = *player.name ? player.name : u"Nobody";
     u32 appearance, bits;
@@ -51,6 +51,7 @@ void EnterWorld(ServerLink& link) {
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, appearance));
     const u32 level = std::max(1u, bits >> 4 & 0x1F);
 
+    link.Send(13, latency);
     link.Send(32, start);
     link.Send(243, GROUP);
     link.Send(176, Literal(name).c_str());

@@ -23,8 +23,8 @@ public:
         FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
         for (const GmHudRow& row : hud.rows) {
             const UiPlaceTarget target = {row.child, row.placement};
-            FrameSetPriority(FrameCreate(hud.view, 0, GM_CHILD_FREE + u32(m_before.size()), UiCtlPlaceProc, &target),
-                             ABOVE_THE_HUD);
+            const u32 id = GM_CHILD_FREE + u32(m_before.size());
+            FrameSetPriority(FrameCreate(hud.view, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
             PrGetWindowPlacement(row.placement, &m_before.emplace_back(row.placement, PrWindowPlacement{}).second);
             if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked)
                 CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc,
@@ -65,7 +65,7 @@ public:
 
 private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };
-    static constexpr s32 ABOVE_THE_HUD = 4;
+    static constexpr s32 BEHIND_WINDOWS = -1;
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 columnWidth = 210;

@@ -29,7 +29,8 @@ void Begin(bool hasScript) {
     cinematic.isRunning = true;
     cinematic.hasScript = hasScript;
     DnSetSuspended(true);
-    MapEnterCinematicMode();
+    if (MapContextExists())
+        MapEnterCinematicMode();
     AgentViewBeginCinematic();
     ClientTell(UI_MSG_CINEMATIC_BEGAN, u32(hasScript));
 }
@@ -38,7 +39,8 @@ bool Stop() {
     if (!std::exchange(Context().isRunning, false))
         return false;
     AgentViewEndCinematic();
-    MapLeaveCinematicMode();
+    if (MapContextExists())
+        MapLeaveCinematicMode();
     DnSetSuspended(false);
     return true;
 }

@@ -3,6 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Map/Map.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ClientContext.h"
@@ -98,13 +99,17 @@ void GdCliOnOwner(u32 agent, u32 teamKey) {
 }
 
 void GdCliOnPropPaths(u32 prop, u32 closedBits) {
-    for (u32 path = 0; path < 8; ++path)
+    for (u32 path = 0; path < 8 && MapContextExists(); ++path)
         MapSetPropPathEnabled(prop, path, !(closedBits >> path & 1));
 }
 
-void GdCliOnPropSequence(u32 prop, u32 sequence) { MapPropPlaySequence(prop, sequence, 0); }
+void GdCliOnPropSequence(u32 prop, u32 sequence) {
+    if (MapContextExists())
+        MapPropPlaySequence(prop, sequence, 0);
+}
 
 void GdCliOnPropColor(u32 prop, u32 color) {
     const ColorTransform by = ConstColorGadgetAdjust(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
-    MapPropSetColorAdjust(prop, {by.brightness, by.contrast, by.hue, by.saturation, by.lightness});
+    if (MapContextExists())
+        MapPropSetColorAdjust(prop, {by.brightness, by.contrast, by.hue, by.saturation, by.lightness});
 }

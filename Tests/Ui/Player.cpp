@@ -1,5 +1,6 @@
 #include "Tests/Ui/Player.h"
 #include "Base/Platform/MainServices.h"
+#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Host/HostThread.h"
@@ -18,7 +19,7 @@ void Player::EntersWorld(u32 map) {
     LogsIn(u"ann@practice");
     Clicks("\"Play\"");
     const auto isIn = [this](u32 wanted) {
-        return Until([=] { return GmViewGetFrame() && MsCliGetMapId() == wanted; });
+        return Until([=] { return GmViewGetFrame() && MsCliGetMapId() == wanted && AgExists(SERVER_OWN_AGENT); });
     };
     ASSERT_TRUE(isIn(SERVER_MEADOW)) << net.Log();
     if (map != SERVER_MEADOW) {

@@ -23,6 +23,7 @@ constexpr u32 NO_TEAM = 8;
 struct Sprite {
     u32 file = 0, team = NO_TEAM;                 // 0: none
     f32 width = 16, tipStart = 0, tipEnd = 0;     // columns; the fill ends at the first and is full at the second
+    u32 stage = UI_ART_TEXTURE;
     bool operator==(const Sprite&) const = default;
 };
 
@@ -175,7 +176,7 @@ private:
             return;
         if (sprite.team == NO_TEAM)
             FrameAddTextureQuad(frame, rect, FileIdToName(sprite.file), {u32(sprite.width), u32(height)}, {column, 0},
-                                {columns, height}, UI_ART_BLEND, UI_ART_TEXTURE, layer, model);
+                                {columns, height}, UI_ART_BLEND, sprite.stage, layer, model);
         else
             FrameAddImageQuad(frame, rect, GetTeamMaterial(sprite.team), {(columns - 1) / sprite.width, 1},
                               {(column + 0.5f) / sprite.width, 0}, layer, model);
@@ -432,7 +433,9 @@ public:
         const f32 part = Part(draw.value, draw.maximum);
         if (draw.layers & 1u << LAYER_FILL) {
             m_fill.models.clear();
-            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5}, part, LAYER_FILL, &m_fill.models);
+            constexpr u32 takesColor = 410;
+            AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5, takesColor}, part, LAYER_FILL,
+                    &m_fill.models);
             m_fill.Show();
         }
         if (draw.layers & 1u << LAYER_SECOND)

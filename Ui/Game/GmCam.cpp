@@ -158,6 +158,8 @@ bool GmCamUpdate(CameraView& view, f32 seconds) {
 
 CameraView GmCamGetView() { return GetView(true); }
 
+bool GmCamHasView() { return s_shared.rig.eye.isSet; }
+
 Vec3 GmCamGetViewVector(bool canLookBehind) {
     const CameraView view = GetView(canLookBehind);
     return view.target - view.eye;

@@ -23,6 +23,7 @@ void GmCamReset();
 
 // Once for each frame. False, and the view as it was, while there is nothing to look at.
 bool GmCamUpdate(CameraView& view, f32 seconds);
+bool GmCamHasView();                            // it has found something to look at
 CameraView GmCamGetView();
 Vec3 GmCamGetViewVector(bool canLookBehind);    // from the eye to the target
 CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw);      // of somebody who will stand there

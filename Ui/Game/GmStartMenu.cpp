@@ -135,7 +135,8 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {180, 0};
         CtlForEachChild(frame, [&](HFrame child) {
-            const FrameSize size = FrameGetDesiredSize(child, {});
+            const bool isLine = FrameGetChildId(child) == GM_MENU_COUNT;
+            const FrameSize size = FrameGetDesiredSize(child, {isLine ? measure.size->width : 0, 0});
             *measure.size = {std::max(measure.size->width, size.width), measure.size->height + size.height};
         });
     }

@@ -91,7 +91,10 @@ HFrame Recreate(u32 command, HFrame parent, u32 childId) {
 }  // namespace
 
 intptr_t GmStartMenuIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL) ? 0 : UiCtlInstance<CIcon>(msg, a, b);
+    if (!UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL))
+        return UiCtlInstance<CIcon>(msg, a, b);
+    a.Ref<FrameProcQuery>().baseParam = {};
+    return 0;
 }
 
 bool GmStartMenuIconIsPlaced(u32 command) {

@@ -27,7 +27,7 @@ enum GmViewTimer : u32 { GM_TIMER_ERROR, GM_TIMER_WORLD_MAP };
 struct GmViewState {
     HFrame frame = 0;
     FrameSize size;
-    CameraView camera;                          // no field of view: there has been nothing to look at yet
+    CameraView camera;                          // the map's own until there is something to look at
     std::array<u8, GM_CHILD_MORE_PARTIES> hidden = {};      // GmHideReason, by child
 
     bool awaitsCinematic = false;               // the one of the arrival

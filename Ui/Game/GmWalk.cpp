@@ -60,7 +60,7 @@ void Move(Vec2 direction, f32 distance, const Input& input, bool reports) {
         s_walk.sent = TimeGetMs();
     }
     s_walk.corrected = TimeGetMs();
-    CharCliMoveDirection(direction, input.forward, distance, -input.right, reports);
+    CharCliMoveDirection(direction, input.forward, distance, input.right, reports);
 }
 
 void Stop() {
@@ -192,7 +192,7 @@ void GmWalkStopAutorun() { s_walk.autoruns = false; }
 
 void GmWalkStep(f32 seconds) {
     constexpr u32 turnAroundMs = 500;           // for the camera to come along
-    if (!AgentViewGetKind(Subject()))
+    if (!AgentViewGetKind(Subject()) || !GmCamHasView())        // the keys lead where the camera looks
         return;
     if (s_walk.byMouse && !s_walk.buttons && s_walk.aimed)
         StepPointer();

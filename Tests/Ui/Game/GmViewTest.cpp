@@ -1,11 +1,263 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
-#include "Tests/Ui/Player.h"
-#include "Ui/Game/GmView.h"
-#include "Ui/UiApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/CiCli.h"
+#include "Game/Client/MsCli.h"
+#include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmStartMenu.h"
+#include "Ui/UiGame.h"
 
-TEST(GameView, Look) {
-    Player player;
-    player.EntersWorld();
-    EXPECT_EQ(player.Screen(), UI_SCREEN_GAME);
-    player.Picture("World");
+namespace {
+
+constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
+
+class GameView : public InWorld {
+protected:
+    Vec2 Place() { return Ask([] { return AgGetPosition2d(SERVER_OWN_AGENT); }); }
+    Vec3 Sight() { return Ask([] { return GmCamGetViewVector(true); }); }
+    Vec2 Looking() { return Vec2Normalize({Sight().x, Sight().y}); }
+    bool IsOpen(u32 window) { return Child(IdOf(window)); }
+    bool IsShown(u32 child) { return Ask([=] { return FrameIsShown(FrameGetChild(GmViewGetFrame(), child)); }); }
+
+    void Holds(u32 key, u32 ms) {
+        net.Window().KeyDown(key);
+        Pass(ms);
+        net.Window().KeyUp(key);
+        Pass(100);
+    }
+    void Scrolls(s32 clicks) {
+        net.Window().Wheel(120 * clicks);
+        Pass(1500);
+    }
+};
+
+// The client's clock runs faster than the server's here, so only the directions are certain.
+class Walking : public GameView, public testing::WithParamInterface<std::pair<char, Vec2>> {};
+INSTANTIATE_TEST_SUITE_P(, Walking,
+                         testing::Values(std::pair{'W', Vec2{0, 1}}, std::pair{'S', Vec2{0, -1}},
+                                         std::pair{'Q', Vec2{-1, 0}}));
+
+TEST_P(Walking, KeysMoveTheCharacterWithoutTurningIt) {
+    const auto [key, direction] = GetParam();
+    EntersWorld();
+    net.Window().KeyDown(key);
+    EXPECT_TRUE(Until([] { return Vec2Length(AgGetPosition2d(SERVER_OWN_AGENT)) > 30; }));
+    EXPECT_GT(Vec2Dot(Vec2Normalize(Place()), direction), 0.95f);
+    EXPECT_GT(Ask([] { return AgGetDirection(SERVER_OWN_AGENT); }).y, 0.9f);
+    net.Window().KeyUp(key);
+    EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) == Vec2(); }));
 }
+
+TEST_F(GameView, AClickOnTheGroundWalksThere) {
+    EntersWorld();
+    Picture("World");
+    net.Window().Click(700, 200);                   // to the right, and behind the character
+    EXPECT_TRUE(Until([] { return AgGetPosition2d(SERVER_OWN_AGENT).x > 50; }));
+    EXPECT_LT(Place().y, 0);
+}
+
+TEST_F(GameView, TheCameraTurnsAndZooms) {
+    EntersWorld();
+    Drags({500, 500}, {560, 500}, EvtButtonRight);
+    Pass(500);
+    EXPECT_GT(Looking().x, 0.1f) << "to the right";
+    Holds('A', 1200);
+    EXPECT_LT(Looking().x, -0.1f) << "to the left";
+
+    net.Window().Move(500, 500);
+    const struct { s32 clicks; f32 distance; } steps[] = {
+        {-20, 900}, {2, 712.5f}, {20, 2},           // into first person,
+        {-1, 2}, {-3, 118.75f},                     // which one stray click doesn't end
+    };
+    for (const auto [clicks, distance] : steps) {
+        Scrolls(clicks);
+        EXPECT_NEAR(Vec3Length(Sight()), distance, 25) << clicks;
+    }
+}
+
+TEST_F(GameView, TheNearestFoeIsSelectedAndAttacked) {
+    EntersWorld();
+    Presses('C');
+    EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_FOE);
+    EXPECT_TRUE(Sees("Meadow Wisp"));
+    Presses(EvtKeySpace);
+    EXPECT_TRUE(HasSent("<  44")) << net.Log();
+
+    const FrameGeometry target = Where(GM_CHILD_TARGET);
+    net.Window().Click(target.position.x + target.size.width - 15, target.position.y + target.size.height / 2);
+    EXPECT_EQ(Ask(AgentViewGetSelection), 0u) << "by the cross";
+}
+
+TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
+    const struct { u32 key, window; } rows[] = {
+        {'H', GM_WINDOW_ATTRIBUTES}, {'K', GM_WINDOW_DECK_BUILDER}, {'N', GM_WINDOW_FRIENDS},
+        {'G', GM_WINDOW_GUILD},      {F(10), GM_WINDOW_HELP},       {'I', GM_WINDOW_INVENTORY},
+        {F(9), GM_WINDOW_BAGS},      {'U', GM_WINDOW_MISSION_MAP},  {'P', GM_WINDOW_PARTY_SEARCH},
+        {'L', GM_WINDOW_QUESTS},
+    };
+    EntersWorld(SERVER_TOWN);
+    for (const auto [key, window] : rows) {
+        Presses(key);
+        ASSERT_TRUE(IsOpen(window)) << window;
+        Pass(200);
+        const auto [corner, size, screen, anchors] = Where(IdOf(window));
+        EXPECT_TRUE(size.width > 100 && size.height > 100 && corner.x >= 0 && corner.y >= 0
+                    && corner.x + size.width <= screen.width && corner.y + size.height <= screen.height) << window;
+        net.Do([] { FrameSetFocus(0); });
+        Presses(key);
+        EXPECT_FALSE(IsOpen(window)) << window;
+    }
+}
+
+TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
+    EntersWorld();
+    Presses('H');
+    const FrameGeometry before = Where(IdOf(GM_WINDOW_ATTRIBUTES));
+    const Vec2 title = before.position + Vec2{before.size.width / 2, before.size.height - 15}, way = {200, -40};
+    Drags(title, title + way);
+
+    Broadcast(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_TOWN});
+    ASSERT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
+    Pass(200);
+    ASSERT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
+    EXPECT_LT(Vec2Length(Where(IdOf(GM_WINDOW_ATTRIBUTES)).position - before.position - way), 2);
+}
+
+TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
+    EntersWorld();
+    Clicks("\"Menu\"");
+    Picture("Menu");
+    Clicks("\"Menu\"");
+    EXPECT_FALSE(Draws("\"Friends\""));
+    Clicks("\"Menu\"");
+    Clicks("\"Friends\"");
+    EXPECT_TRUE(IsOpen(GM_WINDOW_FRIENDS));
+    EXPECT_FALSE(Draws("\"Log out\""));
+
+    constexpr Vec2 spot = {800, 300};
+    constexpr u32 icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_HERO;
+    Clicks("\"Menu\"");
+    Drags(MiddleOf("\"Character\""), spot);
+    ASSERT_TRUE(Child(icon));
+    EXPECT_LT(Vec2Length(MiddleOf(icon) - spot), 2);
+    net.Window().Click(spot.x, spot.y);
+    EXPECT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
+    Drags(spot, MiddleOf(GM_CHILD_START_MENU));
+    EXPECT_FALSE(Child(icon));
+}
+
+TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
+    EntersWorld();
+    const Vec2 compass = MiddleOf(GM_CHILD_COMPASS), way = {-5, -200};
+    Presses(F(11));
+    Clicks("\"Interface\"");
+    Drags(compass, compass + way);
+    EXPECT_LT(Vec2Length(MiddleOf(GM_CHILD_COMPASS) - compass - way), 2);
+    const Vec2 moved = MiddleOf(GM_CHILD_COMPASS);
+    Presses(EvtKeyUp);
+    EXPECT_NEAR(MiddleOf(GM_CHILD_COMPASS).y, moved.y + 1, 0.01f);
+
+    Clicks("\"Skill bar\"");
+    EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
+    Picture("Arranging");
+    Clicks("\"Undo\"");
+    EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
+    EXPECT_EQ(MiddleOf(GM_CHILD_COMPASS), compass);
+    Presses(F(11));
+    EXPECT_FALSE(Child(GM_CHILD_FREE));
+}
+
+TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
+    EntersWorld(SERVER_TOWN);
+    Clicks("district 1");
+    Clicks("International");
+    Clicks("\"No\"");
+    EXPECT_TRUE(Sees("district 1"));
+    EXPECT_FALSE(Draws("International"));
+
+    Clicks("district 1");
+    Clicks("Other districts");
+    Clicks("\"America\"");
+    Clicks("\"International\"");
+    Picture("Districts");
+    net.Forget();
+    Clicks("\"Travel\"");
+    EXPECT_TRUE(HasSent("799, 254, 0, 0")) << net.Log();
+}
+
+TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
+    EntersWorld();
+    Hears(259, 0);
+    Hears(258, 1);
+    Hears(257, 1, 4);
+    EXPECT_TRUE(Sees("1 of 4"));
+    EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
+    Presses('H');
+    EXPECT_FALSE(IsOpen(GM_WINDOW_ATTRIBUTES));
+    Clicks("\"Skip\"");
+    EXPECT_TRUE(HasSent("< 104"));
+
+    Hears(261);
+    Pass(1000);
+    EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
+    EXPECT_FALSE(Draws("\"Skip\""));
+}
+
+TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
+    EntersWorld(SERVER_TOWN);
+    Presses('M');
+    EXPECT_TRUE(Until([] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); }));
+    Presses('M');
+    EXPECT_TRUE(Until([] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); }));
+    EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
+}
+
+TEST_F(GameView, ThePlayerLeavesAndComesBack) {
+    EntersWorld();
+    Presses(F(12));
+    Clicks("\"Other character\"");
+    ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
+    Pass(1000);
+    Clicks("\"Play\"");
+    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+}
+
+TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
+    EntersWorld();
+    net.server.Do([&] {
+        net.server.ForEachLink([](ServerLink& link) {
+            if (link.Kind() == ServerKind::Game)
+                link.Close();
+        });
+    });
+    EXPECT_TRUE(Until([] { return !GmViewGetFrame(); }));
+    EXPECT_TRUE(Sees("was lost"));
+    Pass(6000);
+    Clicks("\"Yes\"");
+    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << net.Log() << Drawn();
+}
+
+TEST_F(GameView, KeysForDevelopersNeedTheServersLeave) {
+    const auto press = [this](u32 key) {
+        for (u32 held : {EvtKeyControl, EvtKeyShift})
+            net.Window().KeyDown(held);
+        Presses(key);
+        for (u32 held : {EvtKeyControl, EvtKeyShift})
+            net.Window().KeyUp(held);
+        Pass(100);
+    };
+    const auto isFree = [] { return GmCamGetRequest(GM_CAM_FREE); };
+    EntersWorld();
+    press('F');
+    EXPECT_FALSE(Ask(isFree));
+    Hears(371, 4);
+    for (u32 key : {u32('F'), u32('K'), u32('P'), u32('T'), u32('V'), u32(EvtKeyPageUp), F(2), F(7), F(11), F(6)})
+        press(key);
+    EXPECT_TRUE(Ask(isFree));
+    EXPECT_TRUE(Child(GM_CHILD_DEV_TEXT));
+    Hears(371, 0);
+    EXPECT_FALSE(Ask(isFree));
+}
+
+}  // namespace

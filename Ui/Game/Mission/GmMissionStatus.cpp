@@ -60,10 +60,8 @@ public:
         constexpr u32 urgentSeconds = 30;
         constexpr f32 flashSeconds = 0.5f;
         u32 clockMs = 0;
-        if (m_params.showsClock)
-            m_seconds = MsCliGetClockMs(&clockMs) ? clockMs / 1000.0 : 0;
-        else
-            m_seconds = std::max(m_seconds - timer.seconds, 0.0);
+        MsCliGetClockMs(&clockMs);              // also one that stands
+        m_seconds = m_params.showsClock ? clockMs / 1000.0 : std::max(m_seconds - timer.seconds, 0.0);
         FrameSetTimer(frame, 0, 0.25f);
 
         const u32 whole = u32(std::llround(m_seconds));

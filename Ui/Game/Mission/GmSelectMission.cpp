@@ -68,7 +68,7 @@ public:
         FrameEnable(AddButton(ACCEPT, 31436), !m_maps.empty() && !m_options.empty());
         AddButton(CANCEL, 24);
         UiStyleText(AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
-        AddText(LABEL, TextEncodeId(837), SIZES | CTL_TEXT_SINGLE_LINE);
+        AddText(LABEL, TextEncodeId(837), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
         AddDescription(frame, DESCRIPTION, ANY_OPTION.description);
 
         const HFrame options = FrameCreate(frame, 0, OPTIONS, UiDropListProc);
@@ -122,7 +122,8 @@ private:
         placer.left = {all.left + gap, all.bottom + gap, all.right - gap, placer.left.bottom - 2 * gap};
         placer.Place(Child(NAME), UiPlacer::STACK);
         placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
-        placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                     {MARGINS_HEIGHT_EXACT, 0, FrameGetDesiredSize(Child(OPTIONS), {}).height});
         placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);

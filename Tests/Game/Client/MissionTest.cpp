@@ -1,0 +1,109 @@
+#include "Game/Client/CiCli.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Client/MsCliMission.h"
+#include "Net/Conn/CiMsg.h"
+#include "Net/Conn/GdMsg.h"
+#include "Net/Conn/MsMsg.h"
+#include "Tests/Game/Client/ClientStage.h"
+#include "Tests/Seed.h"
+
+namespace {
+
+using Mission = ClientStage;
+
+TEST_F(Mission, TheClockRunsUpOrDownToItsLimit) {
+    const auto reading = [] {
+        u32 ms = 0;
+        const bool runs = MsCliGetClockMs(&ms);
+        return std::to_string(ms) + (runs ? "" : " stands");
+    };
+    EXPECT_EQ(reading(), "0 stands");
+    Send(389, 5000);
+    Pass(1000);
+    EXPECT_EQ(reading(), "6000");
+    Send(391, 6500);
+    EXPECT_EQ(reading(), "500");
+    Pass(1000);
+    EXPECT_EQ(reading(), "0");
+    Send(393, 2000);
+    Pass(1000);
+    EXPECT_EQ(reading(), "4500 stands");
+    Send(388);
+    EXPECT_EQ(reading(), "0 stands");
+}
+
+TEST_F(Mission, TimersRunBothWays) {
+    Send(425, 0, 100);
+    Send(426, 5, 1500);
+    Send(425, MISSION_TIMERS, 100);
+    Pass(1000);
+    EXPECT_EQ(MsCliGetTimer(0), 1100u);
+    EXPECT_EQ(MsCliGetTimer(5), 500u);
+    Send(427, 0);
+    Pass(1000);
+    for (u32 timer : {0u, 5u, MISSION_TIMERS})
+        EXPECT_EQ(MsCliGetTimer(timer), 0u) << timer;
+}
+
+TEST_F(Mission, OnlyCountersThatExistChange) {
+    Watch(UI_MSG_PROGRESS_ADDED, "added", "u");
+    Watch(UI_MSG_PROGRESS_CHANGED, "changed", "u");
+    Watch(UI_MSG_PROGRESS_REMOVED, "removed", "u");
+    const auto add = [this](u32 index) { return Send(417, index, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2); };
+    EXPECT_EQ(add(3), "added 3");
+    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(418, 4) + Send(419, 4, 0, 0.0f, 0.5f, 1, 2), "");
+    EXPECT_EQ(Send(419, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
+    MissionProgress counter;
+    ASSERT_TRUE(MsCliGetProgress(3, &counter));
+    EXPECT_EQ(counter.fraction, 0.5f);
+    EXPECT_EQ(counter.tooltip, nullptr);
+    EXPECT_EQ(Send(418, 3), "removed 3");
+    EXPECT_FALSE(MsCliGetProgress(3, &counter));
+}
+
+TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
+    Watch(UI_MSG_NOTICE, "notice", "t");
+    Send(432, u"Half ");
+    Send(432, u"a notice");
+    EXPECT_EQ(Send(384), "notice Half a notice");
+
+    Send(432, u"Another");
+    Send(389, 5000);
+    Send(417, 0, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2);
+    Send(411, 0, 799, MS_OUTPOST, 3, 0, 0);
+    u32 ms;
+    MissionProgress counter;
+    EXPECT_EQ(Send(384), "");
+    EXPECT_FALSE(MsCliGetClockMs(&ms));
+    EXPECT_FALSE(MsCliGetProgress(0, &counter));
+    EXPECT_EQ(MsCliGetMapId(), 799u);
+    EXPECT_EQ(MsCliGetDistrictNumber(), 3u);
+}
+
+TEST_F(Mission, CinematicsBeginAndEndInPairs) {
+    Watch(UI_MSG_CINEMATIC_BEGAN, "began", "=");
+    Watch(UI_MSG_CINEMATIC_ENDED, "ended");
+    Watch(UI_MSG_CINEMATIC_NO_SKIP, "no skip");
+    Watch(UI_MSG_CINEMATIC_VOTES, "votes", "uu");
+    EXPECT_EQ(Send(261) + Send(257, 1, 2), "");
+    EXPECT_EQ(Send(259, 1), "began 0; no skip");
+    Send(258, 1);
+    EXPECT_EQ(Send(257, 1, 2), "votes 1 2");
+    EXPECT_EQ(Send(263), "ended; began 1");
+    CiCliTick();
+    EXPECT_EQ(Heard(), "ended");
+}
+
+TEST_F(Mission, NoMessageEndsTheProgram) {
+    CRandom random(TestSeed());
+    for (u32 i = 0; i < 20'000; ++i) {
+        Wire().SendAnything(i % 4 ? MsMsgTables : i % 8 ? GdMsgTables : CiMsgTables, random);
+        for (u32 key : MsCliGetTeams())
+            MsCliGetTeamName(MsCliFindTeam(key, 0));
+        u32 cursor = 0;
+        while (const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor))
+            MsCliGetTournamentParty(tournament->id, tournament->currentRound, 0);
+    }
+}
+
+}  // namespace

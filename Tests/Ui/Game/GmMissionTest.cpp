@@ -1,0 +1,126 @@
+#include "Engine/AgentView/AvEvent.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/PyCli.h"
+#include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/GmAnim.h"
+#include "Ui/Game/Mission/GmMission.h"
+#include "Ui/Game/Party/PtFrame.h"
+
+namespace {
+
+using MissionWindows = InWorld;
+const std::u16string WARDEN = ServerCoded(9130), WISP = ServerCoded(9131), MARKET = ServerCoded(9133);
+
+TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
+    constexpr u32 canJoinAndCancel = 3;
+    EntersWorld();
+    Hears(392, WARDEN.c_str(), 1);
+    Hears(390, WISP.c_str(), canJoinAndCancel, 5, 3);
+    Broadcast(UI_MSG_PARTY_STATUS, PartyStatusMsg{MARKET.c_str(), false, 3700});
+    EXPECT_TRUE(Sees("01:01:40"));
+    EXPECT_GT(MiddleOf("Larkfield Market").y, MiddleOf("Warden Ilse").y + 40);
+    EXPECT_GT(MiddleOf("Warden Ilse").y, MiddleOf("Meadow Wisp").y + 40);
+
+    Hears(388);
+    Pass(5000);
+    EXPECT_TRUE(Sees("\"00:00\"")) << "and stays there";
+    EXPECT_FALSE(Draws("Warden Ilse"));
+    Hears(390, u"", 0, 0, 0);
+    Pass(100);
+    EXPECT_FALSE(Draws("\"Join\""));
+}
+
+TEST_F(MissionWindows, CountersComeAndGo) {
+    constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
+    EntersWorld();
+    Hears(417, 0, WARDEN.c_str(), u"", 2, 0.0f, 0.6f, green, white);
+    Hears(417, 31, WISP.c_str(), u"", 0, NAN, 1e30f, green, white);
+    const Vec2 first = MiddleOf("Warden Ilse");
+    EXPECT_LT(MiddleOf("Meadow Wisp").y, first.y - 30);
+    Hears(418, 0);
+    Pass(500);
+    EXPECT_FALSE(Draws("Warden Ilse"));
+    EXPECT_EQ(MiddleOf("Meadow Wisp").y, first.y);
+
+    Hears(418, 31);                                 // and back while it fades
+    Hears(417, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
+    Pass(1000);
+    EXPECT_TRUE(Draws("Larkfield Market"));
+}
+
+TEST_F(MissionWindows, ANewLevelLeadsToTheAttributes) {
+    EntersWorld();
+    EXPECT_TRUE(Sees("Level 20"));
+    EXPECT_FALSE(Draws("gained a level"));
+    net.Do([] { FrameBroadcastMessage(UI_MSG_COUNTER_CHANGED, COUNTER_LEVEL); });
+    Clicks("gained a level");
+    EXPECT_TRUE(Child(IdOf(GM_WINDOW_DECK_BUILDER)));
+    EXPECT_FALSE(Draws("gained a level"));
+}
+
+TEST_F(MissionWindows, HitsOfOneSkillAddUpAndFade) {
+    EntersWorld();
+    for (u32 skill : {1, 0, 5000, 1, 1})
+        Broadcast(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{10, skill});
+    EXPECT_TRUE(Sees("\"3x\""));
+    Pass(5500);
+    EXPECT_FALSE(Draws("\"3x\""));
+}
+
+TEST_F(MissionWindows, RewardsAreShownForAWhile) {
+    const Reward ranked[] = {{1, 500, 100, 1}, {9, 1, 1, 1}, {2, 1000, 200, 0}}, plain[] = {{4, 50, 0, 77}};
+    EntersWorld();
+    Broadcast(UI_MSG_MAP_STATUS_LIST, CompletionMsg{MARKET.c_str(), ranked, 200});
+    EXPECT_TRUE(Sees("1,000 experience, 200 gold"));
+    Picture("Completion");
+    Broadcast(UI_MSG_QUEST_COMPLETE, CompletionMsg{nullptr, plain});
+    EXPECT_TRUE(Sees("77 skill")) << Drawn();
+    EXPECT_FALSE(Draws("Your rewards"));
+    Pass(9500);
+    EXPECT_FALSE(Child(GM_CHILD_COMPLETION));
+}
+
+TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
+    static std::vector<std::pair<u32, u32>> chosen;
+    const FrameProc parent = [](const FrameMsg& msg, FrameArg a, FrameArg b) {
+        if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == SELECT_MISSION_NOTIFY_CHOSEN)
+            chosen.emplace_back(a.Ref<FrameNotify>().a.Ref<PtMapChoice>().map,
+                                a.Ref<FrameNotify>().a.Ref<PtMapChoice>().value);
+        return FrameDefaultProc(msg, a, b);
+    };
+    const auto open = [&](std::vector<u32> maps, std::vector<PartyEntryOption> options) {
+        const PartyEntryChoices choices = {maps, options};
+        net.Do([&] {
+            FrameSetRect(FrameCreate(FrameCreate(0, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, 99, parent), 0, 0,
+                                     GmSelectMissionProc, &choices),
+                         {260, 100}, {500, 560});
+        });
+    };
+    EntersWorld();
+    open({SERVER_MEADOW, SERVER_TOWN}, {{7, 9130, 9132}, {8, 9131, 9132}});
+    Clicks("\"Larkfield Market\"");
+    Clicks("\"Any\"");
+    Clicks("\"Meadow Wisp\"");
+    Clicks("\"Enter\"");
+    open({5000, SERVER_MEADOW}, {{7, 9130, 9132}});
+    Clicks("\"Enter\"");
+    open({}, {});
+    Clicks("\"Enter\"");
+    Clicks("\"Cancel\"");
+    EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
+}
+
+TEST_F(MissionWindows, TheAnimationMonitorHasARowForEachAgent) {
+    EntersWorld();
+    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, WARDEN.c_str(), WISP.c_str(), WISP.c_str()});
+    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), WISP.c_str(), WISP.c_str()});
+    EXPECT_TRUE(Sees("Larkfield Market"));
+    EXPECT_FALSE(Draws("Warden Ilse"));
+    net.Do([] { FrameBroadcastMessage(UI_MSG_ANIMATION_REPORTS_END, 7); });
+    Pass(100);
+    EXPECT_FALSE(Draws("Sequence"));
+}
+
+}  // namespace

@@ -1,0 +1,48 @@
+#pragma once
+#include "Engine/Frame/FrInput.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
+
+// A player, with questions to the game view.
+class InWorld : public testing::Test, protected Player {
+protected:
+    template <typename F>
+    auto Ask(F question) {
+        decltype(question()) answer = {};
+        net.Do([&] { answer = question(); });
+        return answer;
+    }
+    template <typename T>
+    void Broadcast(u32 event, const T& record) {
+        net.Do([&] { FrameBroadcastMessage(event, &record); });
+    }
+    static u32 IdOf(u32 window) { return GM_CHILD_WINDOW + window; }
+    HFrame Child(u32 id) { return Ask([=] { return FrameGetChild(GmViewGetFrame(), id); }); }
+    FrameGeometry Where(u32 id) { return Ask([=] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), id)); }); }
+    Vec2 MiddleOf(u32 id) {
+        const FrameGeometry at = Where(id);
+        return at.position + Vec2{at.size.width, at.size.height} * 0.5f;
+    }
+    Vec2 MiddleOf(const std::string& text) {
+        EXPECT_TRUE(Sees(text)) << text;
+        FrameRect at = {};
+        for (const std::string& line : DrawnLines())
+            if (line.find(text) != line.npos)
+                std::sscanf(line.c_str(), "%f %f %f %f", &at.left, &at.bottom, &at.right, &at.top);
+        return {(at.left + at.right) / 2, (at.bottom + at.top) / 2};
+    }
+
+    void Pass(u32 ms) {
+        for (u32 passed = 0; passed < ms; passed += 100)
+            net.Pass(100);
+    }
+    void Drags(Vec2 from, Vec2 to, u32 button = EvtButtonLeft) {
+        Stage& window = net.Window();
+        for (f32 part : {0.0f, 0.5f, 1.0f}) {
+            window.Move(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
+            window.Run();
+            part == 0 ? window.Press(button) : part == 1 ? window.Release(button) : void();
+            window.Run();
+        }
+    }
+};
