@@ -215,11 +215,13 @@ TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
         const MapPoint home = {-1400, -1400};
         for (u32 i = 0; i < 150; ++i) {
             const MapPoint p = {random.NextFloat() * 2800 - 1400, random.NextFloat() * 2800 - 1400};
-            if (!Has(p.Flat())) {
-                EXPECT_TRUE(crossesWall(home.Flat(), p.Flat())) << seed << ": " << p.x << ", " << p.y;
+            const bool isInSolid =
+                std::ranges::any_of(solids, [&](const Outline& s) { return PointInPolygon(p.Flat(), s); });
+            if (!Has(p.Flat())) {                 // or they enclose it
+                EXPECT_TRUE(isInSolid || crossesWall(home.Flat(), p.Flat())) << seed << ": " << p.x << ", " << p.y;
                 continue;
             }
-            EXPECT_TRUE(std::ranges::none_of(solids, [&](const Outline& s) { return PointInPolygon(p.Flat(), s); }));
+            EXPECT_FALSE(isInSolid) << seed << ": " << p.x << ", " << p.y;
             const Corners route = Route(home, p);
             ASSERT_TRUE(isSound(home.Flat(), route) && route.back() == p) << seed << ": to " << p.x << ", " << p.y;
             const Vec2 way = {any(2000) + 1, any(2000)};
