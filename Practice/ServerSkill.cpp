@@ -36,6 +36,10 @@ void SendBits(ServerLink& link, u32 code, const std::set<u32>& skills) {
 
 // Attributes
 
+void SendProfessions(ServerLink& link) {
+    link.Send(184, OWN, Build(link).primary, Build(link).secondary, 0);
+    link.Send(167, OWN, Build(link).primary, Build(link).secondary);
+}
 u32 SpentPoints(const ServerBuild& build) {
     u32 points = 0;
     for (const auto& [attribute, rank] : build.ranks)
@@ -117,19 +121,17 @@ void TakeEffect(ServerLink& link, u32 skill) {
 
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     enum Property : u32 { USED_AT_ONCE = 48, HIT = 58, BEGUN = 60 };
-    link.Send(227, OWN, skill, copy);
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || !link.visit.busySkills.insert(skill).second)
-        return;
+        return link.Send(227, OWN, skill, copy);
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
-    link.Send(104, OWN, skill, copy);
     link.Send(161, activationMs ? BEGUN : USED_AT_ONCE, OWN, target, skill);
     if (rules.adrenaline)
         link.Send(211, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {
         if (activationMs)
             link.Send(160, HIT, OWN, 0);
-        link.Send(105, OWN);
+        link.Send(227, OWN, skill, copy);
         link.Send(230, OWN, skill, copy, recharge);
         TakeEffect(link, skill);
     });
@@ -223,7 +225,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     if (build.primary != profession)
         Begin(build = {}, profession);
     link.Send(56, OWN, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
-    link.Send(184, OWN, build.primary, build.secondary, 0);
+    SendProfessions(link);
     link.Send(183, OWN, SECONDARY_BITS);
     SendRanks(link);
     SendBits(link, 30, build.unlocked);
@@ -254,7 +256,7 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
     }
     case CharMsgSend71.MsgCode:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
-        link.Send(184, OWN, build.primary, build.secondary, 0);
+        SendProfessions(link);
         SendRanks(link);
         SendBar(link, false);
         break;

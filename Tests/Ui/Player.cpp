@@ -66,7 +66,7 @@ bool Player::Sees(const std::string& text) {
     });
 }
 
-void Player::Clicks(const std::string& text) {
+Vec2 Player::Finds(const std::string& text) {
     EXPECT_TRUE(Sees(text)) << text << " is not in\n" << Drawn();
     f32 x = 0, y = 0;
     for (const std::string& line : DrawnLines()) {
@@ -76,7 +76,26 @@ void Player::Clicks(const std::string& text) {
             y = (bottom + top) / 2;
         }
     }
-    net.Window().Click(x, y);
+    return {x, y};
+}
+
+void Player::Clicks(const std::string& text) {
+    const Vec2 place = Finds(text);
+    net.Window().Click(place.x, place.y);
+}
+
+void Player::Drags(Vec2 from, Vec2 to) {
+    Stage& window = net.Window();
+    window.Move(from.x, from.y);
+    window.Run();
+    window.Press();
+    for (const f32 part : {0.f, 0.5f, 1.f}) {
+        const Vec2 place = from + (to - from) * part;
+        window.Move(place.x, place.y);
+        window.Run();
+    }
+    window.Release();
+    window.Run();
 }
 
 void Player::Types(std::u16string_view text) {

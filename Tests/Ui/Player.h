@@ -21,7 +21,9 @@ public:
     bool HasSent(const std::string& text);          // a line of the servers' log has it, within ten seconds
 
     bool Sees(const std::string& text);             // within ten seconds
-    void Clicks(const std::string& text);           // the last one that is drawn with it
+    Vec2 Finds(const std::string& text);            // the middle of the last one that is drawn with it
+    void Clicks(const std::string& text);           // there
+    void Drags(Vec2 from, Vec2 to);
     void Types(std::u16string_view text);
     void Presses(u32 key);
     void LogsIn(const char16_t* account = u"ann@practice");       // as far as the screen of characters

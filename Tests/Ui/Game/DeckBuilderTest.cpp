@@ -1,0 +1,80 @@
+#include "Game/Client/ChCliAttrib.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
+
+namespace {
+
+using enum SkillPlayer::Skill;
+constexpr u32 OWN = SkillPlayer::OWN;
+constexpr char16_t SOMEBODY[] = {0x100 + 30'001, 0};        // a text that is its own number
+
+}  // namespace
+
+TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    constexpr u32 illWishing = 7;
+    const Vec2 raise = {110, player.Finds("\"Ill Wishing\"").y}, lower = {raise.x - 28, raise.y};
+    for (const Vec2 button : {raise, raise, raise, lower})
+        player.ClicksAt(button);
+    EXPECT_TRUE(player.Sees("57 of 60 points"));
+    EXPECT_EQ(player.Build().ranks[illWishing], 2u);
+    player.Picture("DeckBuilder");
+
+    player.Chooses("\"Attributes (");
+    player.Chooses("\"Ill Wishing (1)");
+    constexpr Vec2 lastSlot = {440, 150};
+    player.Drags(player.Finds("\"Creeping Chill"), lastSlot);
+    EXPECT_EQ(player.Skills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
+}
+
+TEST(DeckBuilder, AnotherSecondaryProfessionTakesTheSkillsOfTheOldOneOff) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.Chooses("\"Fighter / Bone mage");
+    player.Chooses("\"Fighter / Healer");
+    EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(OWN, 1).skill == 0; }));
+    EXPECT_TRUE(player.Sees("\"Mending\""));
+    EXPECT_FALSE(Draws("\"Grave Lore\""));
+}
+
+TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
+    SkillPlayer player(SERVER_TOWN);
+    constexpr u32 offersSkill = 130;
+    player.Hears(offersSkill, SERVER_WARDEN, CAMP);
+    const Vec2 take = player.Finds("\"Take\"");
+    player.ClicksAt({take.x + 120, take.y + 76});
+    player.Picture("SkillPlace");
+    player.ClicksAt(take);
+    EXPECT_TRUE(player.HasOpen(GM_WINDOW_SKILL_PLACE, false));
+    EXPECT_TRUE(player.HasSent("<  66                     7"));
+}
+
+TEST(DeckBuilder, OneOfTheFoesSkillsIsCaptured) {
+    SkillPlayer player(SERVER_MEADOW);
+    const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
+    player.Hears(216, std::size(skills), skills);
+    player.Hears(217, std::size(foes), foes);
+    player.Hears(213);
+    player.Chooses("\"Stand Firm");
+    player.Picture("SkillCapture");
+    player.Chooses("\"Capture\"");
+    EXPECT_TRUE(player.HasSent("<  96                     3212"));
+}
+
+TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_ATTRIBUTES);
+    EXPECT_TRUE(player.Sees("\"4,000 / 10,000\""));
+    player.Chooses("\"Titles");
+    player.ClicksAt({84, player.Finds("\"Stroller").y - 10});
+    EXPECT_TRUE(player.HasSent("<  93"));
+    player.Picture("CharacterSheet");
+
+    constexpr u32 service = 131, feats = 2, feat = 404, featsEnd = 405, set = 1, today = 0;
+    player.Hears(service, SERVER_WARDEN, feats, set);
+    for (u32 place = 0; place < 4; ++place)
+        player.Hears(feat, set, 0, today, place, 1200 - place, SOMEBODY, 0);
+    player.Hears(featsEnd, set, today);
+    for (const char* text : {"\"1,200\"", "\"30001\"", "\"4.\""})
+        EXPECT_TRUE(player.Sees(text)) << text;
+}

@@ -1,0 +1,90 @@
+#include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Skill/GmCtlTextureCache.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+
+namespace {
+
+using enum SkillPlayer::Skill;
+constexpr u32 OWN = SkillPlayer::OWN;
+
+}  // namespace
+
+TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
+    SkillPlayer player(SERVER_MEADOW);
+    player.Points(player.Slot(1));
+    EXPECT_TRUE(player.Sees("\"Creeping Chill\""));
+
+    player.Presses(EvtKey0 + 3);
+    EXPECT_TRUE(player.Until([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
+    constexpr Vec2 firstEffect = {30, 740};
+    player.Points(firstEffect);
+    EXPECT_TRUE(player.Sees("\"Fleet of Foot\""));
+
+    constexpr u32 morale = 157, adrenaline = 208, activationTime = 61, skillBegun = 60;
+    player.Hears(morale, OWN, 85);
+    player.Hears(adrenaline, OWN, 50);
+    player.Hears(163, activationTime, OWN, 8.f);
+    player.Hears(161, skillBegun, OWN, OWN, REST);
+    player.Presses(EvtKeyTab);
+    player.Hears(161, skillBegun, SERVER_FOE, OWN, SPARK);
+    player.Points(player.Slot(1));
+    for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
+        EXPECT_TRUE(player.Sees(text)) << text;
+    player.Picture("SkillBar");
+}
+
+TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
+    SkillPlayer player(SERVER_MEADOW);
+    constexpr u32 maintains = 63, effect = 77;
+    constexpr Vec2 firstUpkeep = {28, 676};
+    player.Hears(maintains, OWN, OWN, VIGIL, 0, effect);
+    player.Points(firstUpkeep);
+    EXPECT_TRUE(player.Sees("\"Lantern Vigil\""));
+    player.DoubleClicks(firstUpkeep);
+    EXPECT_TRUE(player.HasSent("<  47"));
+}
+
+TEST(SkillBar, InATownSkillsAreDraggedAndTheServerRemembersIt) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Drags(player.Slot(0), player.Slot(2));
+    player.Drags(player.Slot(1), player.Slot(7));
+    player.Drags(player.Slot(4), {700, 400});
+    const SkillPlayer::Bar expected = {FLEET, 0, REST, GLOW, 0, ONWARD, VIGIL, CHILL};
+    EXPECT_EQ(player.Skills(), expected);
+    EXPECT_EQ(player.Build().bar, expected);
+}
+
+TEST(SkillBar, DescriptionsFollowTheRank) {
+    SkillPlayer player(SERVER_MEADOW);
+    player.net.Do([&] {
+        const struct { const char16_t* coded; std::string part; } cases[] = {
+            {GmSkGetDescriptionAt(REST, 0), "60"},          {GmSkGetDescriptionAt(REST, 12), "132"},
+            {GmSkGetDescriptionAt(REST, 20), "180"},        {GmSkGetDescriptionRange(CHILL, true), "15...27"},
+            {GmSkGetDescriptionRange(CHILL, false), "Your foe takes"},
+            {GmSkGetDescriptionAt(VIGIL, 0), "Elite Blessing"},
+        };
+        std::vector<std::u16string> kept;           // coded texts are temporary
+        for (const auto& row : cases)
+            kept.push_back(row.coded);
+        for (size_t i = 0; i < kept.size(); ++i)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.Reads(kept[i].c_str()));
+    });
+}
+
+TEST(SkillBar, IconsThatNobodyShowsGoInTheOrderOfTheirLastUse) {
+    SkillPlayer player(SERVER_MEADOW);
+    player.net.Do([] {
+        constexpr u32 shown = 915'001, older = 915'002, newer = 915'003;
+        GmCtlTextureCache cache;
+        cache.Acquire(shown);
+        cache.Preload(newer);
+        cache.Preload(older);
+        cache.Acquire(newer);
+        cache.Release(newer);
+        cache.Trim(2);
+        EXPECT_TRUE(cache.Has(shown) && cache.Has(newer) && !cache.Has(older));
+        cache.Trim(0);
+        EXPECT_TRUE(cache.Has(shown) && !cache.Has(newer));
+        cache.Release(shown);
+    });
+}

@@ -1,0 +1,64 @@
+#include "Game/Client/ChCliAttrib.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Template/Templates.h"
+
+namespace {
+
+constexpr u32 OWN = SkillPlayer::OWN;
+
+struct Templates : testing::Test {
+    template <typename Record>
+    void Open(u32 event, const Record& record) {
+        player.net.Do([&] { FrameBroadcastMessage(event, &record); });
+        player.Settles();
+    }
+    void TypeBeside(const std::string& label, std::u16string_view text) {
+        player.ClicksAt(player.Finds(label) + Vec2{200, 0});
+        player.Types(text);
+    }
+    SkillPlayer player{SERVER_TOWN};
+};
+
+}  // namespace
+
+TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
+    constexpr u32 brawn = 17;
+    const SkillPlayer::Bar saved = player.Skills();
+    player.net.Do([] { CharCliAttribRaise(OWN, brawn); });
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+    TypeBeside("\"Name\"", u"First");
+    player.Chooses("\"Save\"");
+    EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL, false));
+
+    player.Drags(player.Slot(0), player.Slot(7));
+    player.net.Do([] { CharCliAttribLower(OWN, brawn); });
+    ASSERT_NE(player.Skills(), saved);
+    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
+    player.Chooses("\"First\"");
+    player.Picture("TemplateLoad");
+    player.Chooses("\"Load\"");
+    EXPECT_EQ(player.Build().bar, saved);
+    EXPECT_EQ(player.Build().ranks[brawn], 1u);
+
+    Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
+    player.Chooses("\"First\"");
+    player.Chooses("\"Rename\"");
+    player.Types(u"Second");
+    player.Picture("TemplateManage");
+    player.Presses(EvtKeyEnter);
+    player.Chooses("Second\"");
+    player.Chooses("\"Delete\"");
+    EXPECT_FALSE(Draws("Second\"")) << Drawn();
+}
+
+TEST_F(Templates, ACodeShowsItsBuildOrWhyItCannotBeUsed) {
+    const struct { const char16_t* code; const char* shown; } cases[] = {
+        {u"OQQAQBAkBByCyDyEyFyAAA", "\"Fighter / Bone mage\""},
+        {u"OwAAAAAAAAAAAAAA", "This template is for"},
+        {u"!", "can't be read"},
+    };
+    for (const auto& [code, shown] : cases) {
+        Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, code, u"Mine"});
+        EXPECT_TRUE(Draws(shown)) << shown << " is not in\n" << Drawn();
+    }
+}

@@ -1,0 +1,93 @@
+#include "Game/Client/ChCliCounter.h"
+#include "Item/ItCli.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+namespace {
+
+using enum SkillPlayer::Skill;
+enum Message : u32 { LIST = 132, ITEMS = 133, OFFER = 196, VENDOR = 197, RESULT = 199, DONE = 205, REPLACED = 207 };
+
+struct Unlocks : testing::Test {
+    void Offer(VendorKind kind) {
+        player.Hears(VENDOR, SERVER_TUTOR);
+        player.Hears(OFFER, kind, 0);
+    }
+    void TalkToTutor() {
+        player.AtGameServer([](ServerLink& link) {
+            const u32 talk[] = {63, SERVER_TUTOR};
+            ServerSkillAnswer(link, talk);
+        });
+    }
+    // Its name is its number.
+    void SendUpgrade(u32 item, u32 tag, u32 profession, u32 cost) {
+        const char16_t name[] = {char16_t(0x100 + item), 0};
+        const u32 modifiers[] = {603 << 20 | tag << 8, 614 << 20 | cost};
+        player.Hears(357, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2,
+                     modifiers[0], modifiers[1]);
+    }
+    SkillPlayer player{SERVER_TOWN};
+};
+
+}  // namespace
+
+TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
+    TalkToTutor();
+    player.Chooses("\"Sweeping Cut");
+    player.Picture("Trainer");
+    player.Chooses("\"Learn\"");
+    EXPECT_TRUE(player.Until([] { return CharCliIsSkillUnlocked(CUT); }));
+
+    player.Chooses("\"Unlock Skills");
+    player.Chooses("\"Stand Firm");
+    EXPECT_TRUE(player.Sees("\"Cost: 3,000 arena points"));
+    player.Picture("UnlockSkill");
+    player.Chooses("\"Unlock\"");
+    EXPECT_TRUE(player.Sees("\"Your arena points: 1,000"));
+    EXPECT_FALSE(Draws("\"Cost: 3,000"));
+
+    const Vec2 title = player.Finds("\"Fighter skills");
+    player.ClicksAt({title.x + 8, title.y + 40});
+    EXPECT_TRUE(player.Sees("\"Long Shot"));
+}
+
+TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
+    constexpr u32 own = 30'001, others = 30'002, unlocked = 30'003, armor = 0;
+    SendUpgrade(own, armor, 1, 200);
+    SendUpgrade(others, armor, 2, 200);
+    SendUpgrade(unlocked, armor, 1, 0);
+    Offer(VENDOR_UNLOCK_ITEM);
+    const u32 items[] = {own, others};
+    player.Hears(LIST, std::size(items), items);
+    player.Hears(ITEMS, VENDOR_UNLOCK_ITEM);
+    player.Chooses("\"30001");
+    EXPECT_FALSE(Draws("\"30002"));                 // its group is closed
+    EXPECT_TRUE(player.Sees("\"Cost: 200 arena points"));
+    player.Picture("UnlockItem");
+
+    player.Chooses("\"Unlock\"");
+    EXPECT_TRUE(player.HasSent("<  83"));
+    player.Hears(DONE, VENDOR_UNLOCK_ITEM);
+    player.Hears(REPLACED, own, unlocked);
+    player.Settles();
+    EXPECT_TRUE(Draws("\"30003") && Draws("\"Unlocked\""));
+    EXPECT_FALSE(Draws("\"30001") || Draws("\"Cost:"));
+}
+
+TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
+    constexpr u32 heroes = 120, cheap = 1, dear = 2, unknown = 900;
+    Offer(VENDOR_UNLOCK_HERO);
+    player.Hears(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, 0, 0, 0, unknown, 1, 0, 0, 0, cheap, 77, 0, 0, 0);
+    player.Chooses("\"6,000\"");
+    player.Chooses("\"Unlock\"");
+    player.Chooses("\"3,000\"");
+    player.Picture("UnlockHero");
+    player.net.Forget();
+    for (u32 click = 0; click < 2; ++click)
+        player.Chooses("\"Unlock\"");
+    player.Hears(DONE, VENDOR_UNLOCK_HERO);
+    EXPECT_TRUE(player.Sees("\"Unlocked\""));
+    const std::string log = player.net.Log(), request = "<  65";
+    EXPECT_NE(log.find(request), log.npos);
+    EXPECT_EQ(log.find(request), log.rfind(request));
+}
