@@ -1,3 +1,4 @@
+#include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
@@ -12,6 +13,7 @@ constexpr u32 OWN = SkillPlayer::OWN;
 TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     SkillPlayer player(SERVER_MEADOW);
     player.Points(player.Slot(1));
+    player.net.Do([]{ for (HFrame f = FrameGetMouseOver(); f; f = FrameGetParent(f)) printf("over %u\n", FrameGetChildId(f)); });
     EXPECT_TRUE(player.Sees("\"Creeping Chill\""));
 
     player.Presses(EvtKey0 + 3);

@@ -104,11 +104,12 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code != CTL_FRAME_LIST_NOTIFY_ITEM) {
-            ShowDetail();
+        if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+            ShowDetail(m_offers.at(notify.a.U32()));
             Update();
-        } else if (notify.childId == LIST && notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
-            Send(ACCEPT, CTL_BTN_CLICK);
+        } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+            if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
+                Send(ACCEPT, CTL_BTN_CLICK);
         } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
             m_askedFor = Selected()->hero;
             m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_askedFor));
@@ -131,13 +132,9 @@ private:
         if (const auto [kept, isNew] = m_offers.insert_or_assign(offer.hero, offer); isNew)
             CtlFrameListAddItem(Child(LIST), 0, offer.hero, TCtlInstance<Row>::Proc, &kept->second);
     }
-    void ShowDetail() {
-        if (const VendorHero* offer = Selected()) {
-            const VnHeroDetail detail = {offer->hero, offer->profession, offer->look[1], offer->look[0]};
-            Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
-        } else {
-            Send(DETAIL, VN_HERO_DETAIL_CLEAR);
-        }
+    void ShowDetail(const VendorHero& offer) {
+        const VnHeroDetail detail = {offer.hero, offer.profession, offer.look[1], offer.look[0]};
+        Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
     }
     void Update() {
         constexpr u32 textCost = 54516, textIsUnlocked = 54559;

@@ -79,7 +79,7 @@ public:
     }
     void OnCreate(FrameArg param) override {
         constexpr u32 textForAll = 61766;
-        const u32 profession = param.Ref<FrameArg>().U32();
+        const u32 profession = param.U32();
         FrameCreate(frame, SIZES, ITEMS, CtlFrameListSelectProc);
         Hears({UI_MSG_VENDOR_ITEM_REPLACED});
         if (profession == NO_HEADER)
@@ -92,15 +92,19 @@ public:
         FrameShow(Child(ITEMS), isOpen);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == HEADER) {
-            FrameShow(Child(ITEMS), Send(HEADER, UI_GROUP_HEADER_IS_OPEN));
+        if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
+            FrameShow(Child(ITEMS), bool(notify.a));
             FrameUpdateSize(frame);
-        } else if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM) {
-            if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
-                FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK);
-            FrameNotifyParent(frame, NOTIFY_CHANGED);
-        } else if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
-            FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
+        }
+        if (notify.childId != ITEMS)
+            return;
+        switch (notify.code) {
+        case CTL_FRAME_LIST_NOTIFY_SELECTED: FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); [[fallthrough]];
+        case CTL_FRAME_LIST_NOTIFY_DESELECTED: FrameNotifyParent(frame, NOTIFY_CHANGED); break;
+        case CTL_FRAME_LIST_NOTIFY_ITEM:
+            if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
+                FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
+            break;
         }
     }
 
@@ -155,10 +159,11 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
             return CVnUnlockPage::OnChildNotify(notify);
-        if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK) {
+        const u32 code = notify.a.Ref<CtlItemNotify>().code;
+        if (code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
             Send(ACCEPT, CTL_BTN_CLICK);
+        if (code != Group::NOTIFY_CHANGED)
             return;
-        }
         Close(DETAIL);
         if (const u32 item = Selected())
             FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, TCtlInstance<Entry>::Proc, item);
