@@ -1,4 +1,5 @@
 #include "Practice/ArtItems.h"
+#include "Ui/Controls/GmKeyLabel.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/Shape.h"
@@ -242,6 +243,15 @@ void Digit(Pen& p, u32 digit, ArtPoint at = {}, u32 color = 0xFFEAB8) {
     p.Path(color, path, 2.3f);
 }
 
+// In the lower right corner of a square of 36. Function keys are told apart by their colour.
+void KeyLabel(Pen& p, u32 cell) {
+    constexpr u32 digitKeys = 10, functionKeyColor = 0xA8D4FF;
+    const u32 number = cell < digitKeys ? (cell + 1) % 10 : cell - digitKeys + 1;
+    if (number >= 10)
+        Digit(p, 1, {6, 14}, functionKeyColor);
+    Digit(p, number % 10, {15, 14}, cell < digitKeys ? 0xFFEAB8 : functionKeyColor);
+}
+
 // Signs, in a square of 32
 
 void Pointer(Pen& p, u32 color) {
@@ -333,6 +343,7 @@ void AddCells(std::vector<ContentFile>& files) {
         if (cell == 11)
             p.Dot(DARK, {10, 10}, 8), p.Path(0x98D870, {{6, 10}, {9, 14}, {14, 6}}, 2.5f);
     })});
+    files.push_back({{UI_FILE_KEY_LABELS, UI_FILE_SKILL_KEY_LABELS}, Sheet(128, 128, {24, 24}, 36, 22, KeyLabel)});
     files.push_back({{ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1}, Sheet(256, 256, {51.2f, 64}, 64, 20, SlotPicture)});
     files.push_back({{ITEM_FILE_LOCKED}, Picture(64, 64, Lock)});
     files.push_back({{ITEM_FILE_PROTECTED}, Picture(32, 64, [](Pen& p) { p.ink = GOLD, Lock(p); })});

@@ -183,7 +183,7 @@ bool Teach(ServerLink& link, u32 answer) {
         build.rewardPoints -= price;
         link.Send(239, COUNTER_REWARD, -price);
         link.Send(205, UNLOCKS);
-        link.Send(29, skill, 1);
+        link.Send(29, skill, 0);
     } else {
         link.Send(199, kind, refused);
     }

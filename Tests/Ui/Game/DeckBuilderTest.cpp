@@ -20,10 +20,8 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     EXPECT_EQ(player.Build().ranks[illWishing], 2u);
     player.Picture("DeckBuilder");
 
-    player.Chooses("\"Attributes (");
-    player.Chooses("\"Ill Wishing (1)");
-    constexpr Vec2 lastSlot = {440, 150};
-    player.Drags(player.Finds("\"Creeping Chill"), lastSlot);
+    player.Chooses("\"Attributes (");           // closes them; the skill's group has opened with its rank
+    player.Drags(player.Finds("\"Creeping Chill"), player.DeckSlot(7));
     EXPECT_EQ(player.Skills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
 }
 

@@ -1,4 +1,3 @@
-#include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
@@ -13,7 +12,6 @@ constexpr u32 OWN = SkillPlayer::OWN;
 TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     SkillPlayer player(SERVER_MEADOW);
     player.Points(player.Slot(1));
-    player.net.Do([]{ for (HFrame f = FrameGetMouseOver(); f; f = FrameGetParent(f)) printf("over %u\n", FrameGetChildId(f)); });
     EXPECT_TRUE(player.Sees("\"Creeping Chill\""));
 
     player.Presses(EvtKey0 + 3);
@@ -46,11 +44,13 @@ TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     EXPECT_TRUE(player.HasSent("<  47"));
 }
 
-TEST(SkillBar, InATownSkillsAreDraggedAndTheServerRemembersIt) {
+TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
     SkillPlayer player(SERVER_TOWN);
-    player.Drags(player.Slot(0), player.Slot(2));
-    player.Drags(player.Slot(1), player.Slot(7));
-    player.Drags(player.Slot(4), {700, 400});
+    player.ClicksAt(player.Slot(0));
+    ASSERT_TRUE(player.HasOpen(GM_WINDOW_DECK_BUILDER));
+    player.Drags(player.DeckSlot(0), player.DeckSlot(2));
+    player.Drags(player.DeckSlot(1), player.DeckSlot(7));
+    player.Drags(player.DeckSlot(4), {700, 400});
     const SkillPlayer::Bar expected = {FLEET, 0, REST, GLOW, 0, ONWARD, VIGIL, CHILL};
     EXPECT_EQ(player.Skills(), expected);
     EXPECT_EQ(player.Build().bar, expected);
@@ -82,6 +82,7 @@ TEST(SkillBar, IconsThatNobodyShowsGoInTheOrderOfTheirLastUse) {
         cache.Preload(newer);
         cache.Preload(older);
         cache.Acquire(newer);
+        HandleClose(cache.Get(newer));
         cache.Release(newer);
         cache.Trim(2);
         EXPECT_TRUE(cache.Has(shown) && cache.Has(newer) && !cache.Has(older));

@@ -58,6 +58,13 @@ struct SkillPlayer : Player {
         constexpr Vec2 first = {316, 42};
         return {first.x + 56 * f32(slot), first.y};
     }
+    Vec2 DeckSlot(u32 slot) {                       // of the one in the skills window
+        constexpr Vec2 first = {80, 150};
+        return {first.x + 51.5f * f32(slot), first.y};
+    }
+    void SwapsSlots(u32 a, u32 b) {
+        net.Do([=] { CharCliSkillbarMoveSlot(OWN, a, b); });
+    }
     Bar Skills() {
         Bar bar;
         net.Do([&] {

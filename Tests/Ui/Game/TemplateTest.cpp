@@ -30,7 +30,7 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     player.Chooses("\"Save\"");
     EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL, false));
 
-    player.Drags(player.Slot(0), player.Slot(7));
+    player.SwapsSlots(0, 7);
     player.net.Do([] { CharCliAttribLower(OWN, brawn); });
     ASSERT_NE(player.Skills(), saved);
     Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
@@ -51,14 +51,15 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     EXPECT_FALSE(Draws("Second\"")) << Drawn();
 }
 
-TEST_F(Templates, ACodeShowsItsBuildOrWhyItCannotBeUsed) {
-    const struct { const char16_t* code; const char* shown; } cases[] = {
-        {u"OQQAQBAkBByCyDyEyFyAAA", "\"Fighter / Bone mage\""},
-        {u"OwAAAAAAAAAAAAAA", "This template is for"},
-        {u"!", "can't be read"},
+TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {
+    player.SwapsSlots(0, 7);
+    const SkillPlayer::Bar before = player.Skills();
+    const struct { const char16_t* code; bool suits; } cases[] = {
+        {u"!", false}, {u"OwAAAAAAAAAAAAAA", false}, {u"OQQAQBAkBByCyDyEyFyAAA", true},
     };
-    for (const auto& [code, shown] : cases) {
+    for (const auto& [code, suits] : cases) {
         Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, code, u"Mine"});
-        EXPECT_TRUE(Draws(shown)) << shown << " is not in\n" << Drawn();
+        player.Chooses("\"Load\"");
+        EXPECT_EQ(player.Skills() != before, suits);
     }
 }

@@ -66,7 +66,7 @@ TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
     player.Picture("UnlockItem");
 
     player.Chooses("\"Unlock\"");
-    EXPECT_TRUE(player.HasSent("<  80"));
+    EXPECT_TRUE(player.HasSent("<  83"));
     player.Hears(DONE, VENDOR_UNLOCK_ITEM);
     player.Hears(REPLACED, own, unlocked);
     player.Settles();

@@ -18,7 +18,7 @@ constexpr ImgSize ICON = {56, 56}, SIGN = {32, 32};
 constexpr UiSheet ORDERS = {157942, {64, 64}, SIGN};
 constexpr UiSheet FLAMES = {143772, {256, 256}, {64, 64}, UiSheet::SHADE};      // the first row of a cell is dark
 constexpr UiSheet SHIMMER = {143774, {256, 256}, {64, 64}, UiSheet::GLOW};
-constexpr UiSheet KEYS = {143032, {128, 128}, {24, 24}};
+constexpr UiSheet KEYS = {UI_FILE_SKILL_KEY_LABELS, {128, 128}, {24, 24}};
 constexpr UiSheet NATURES = {164476, {128, 64}, SIGN}, TARGETS = {164477, {128, 64}, SIGN};
 constexpr UiSheet WEAPONS = {158160, {128, 128}, {21, 64}}, UNMET = {158162, {64, 64}, ICON};
 
