@@ -1,3 +1,4 @@
+#include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Template/Templates.h"
@@ -46,9 +47,12 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     player.Types(u"Second");
     player.Picture("TemplateManage");
     player.Presses(EvtKeyEnter);
-    player.Chooses("Second\"");
+    player.Chooses("\"Second\"");
     player.Chooses("\"Delete\"");
-    EXPECT_FALSE(Draws("Second\"")) << Drawn();
+    player.net.Do([] {
+        u32 id = 0;
+        EXPECT_FALSE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\", id));
+    });
 }
 
 TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {

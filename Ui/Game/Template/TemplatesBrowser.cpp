@@ -274,7 +274,8 @@ private:
         enum : u32 { TEXT_SAVED = 50529, TEXT_NOT_WRITTEN = 54103, TEXT_FAILED };
         const std::u16string name = Path() + CtlEditGetText(Child(NAME));
         const u32 result = TemplatesSave(name.c_str(), m_template);
-        Report(result == TEMPLATE_OK ? TEXT_SAVED : result == TEMPLATE_FILE_FAILED ? TEXT_NOT_WRITTEN : TEXT_FAILED, name);
+        Report(result == TEMPLATE_OK ? TEXT_SAVED : result == TEMPLATE_FILE_FAILED ? TEXT_NOT_WRITTEN : TEXT_FAILED,
+               name.substr(1));
         FrameDestroy(frame);
     }
     void Arrange(UiPlacer& placer) override {

@@ -22,7 +22,7 @@ public:
             Add(a.Ref<VendorListMsg>().first, UNLOCKED);
             Add(a.Ref<VendorListMsg>().second, 0);
         } else if (msg.message == UI_MSG_SKILL_UNLOCKED) {
-            SkListSetFlags(Child(LIST), GmSkGetVariant(a.Ref<u32>()), UNLOCKED);
+            SkListSetFlags(Child(LIST), GmSkGetVariant(a.U32()), UNLOCKED);
         }
         return CVnUnlockPage::OnMessage(msg, a, b);
     }
