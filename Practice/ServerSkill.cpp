@@ -154,18 +154,6 @@ void ListLocked(ServerLink& link, u32 profession) {
     }
     link.Send(226, UNLOCKS);
 }
-void Offer(ServerLink& link) {
-    const ServerBuild& build = Build(link);
-    const std::vector<u32> skills = Skills([&](u32 skill) {
-        const u32 profession = ConstSkillGet(skill).profession;
-        return !profession || profession == build.primary || profession == build.secondary;
-    });
-    link.Send(197, SERVER_TUTOR);
-    link.Send(132, skills.size(), skills.data());
-    link.Send(204, TEACHES);
-    link.Send(196, UNLOCKS, 0);
-    ListLocked(link, build.primary);
-}
 bool Teach(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
     ServerBuild& build = Build(link);
@@ -220,6 +208,19 @@ void SendStandings(ServerLink& link, u32 level) {
 
 }  // namespace
 
+void ServerTutorOffers(ServerLink& link) {
+    const ServerBuild& build = Build(link);
+    const std::vector<u32> skills = Skills([&](u32 skill) {
+        const u32 profession = ConstSkillGet(skill).profession;
+        return !profession || profession == build.primary || profession == build.secondary;
+    });
+    link.Send(197, SERVER_TUTOR);
+    link.Send(132, skills.size(), skills.data());
+    link.Send(204, TEACHES);
+    link.Send(196, UNLOCKS, 0);
+    ListLocked(link, build.primary);
+}
+
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = Build(link);
     if (build.primary != profession)
@@ -233,7 +234,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     SendBar(link, true);
     SendStandings(link, level);
     if (link.visit.IsOutpost())
-        ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {-330, 180}, CHAR_RESIDENT});
+        ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
 bool ServerSkillAnswer(ServerLink& link, const u32* record) {
@@ -282,7 +283,7 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend63.MsgCode:
         if (record[1] != SERVER_TUTOR)
             return false;
-        Offer(link);
+        ServerApproach(link, SERVER_TUTOR, [&link] { ServerTutorOffers(link); });
         break;
     case CharMsgSend65.MsgCode: return Teach(link, record[1]);
     default: return false;

@@ -21,5 +21,6 @@ struct ServerBuild {
     u32 titleTrack = 0;                                     // that it wears
 };
 
+void ServerTutorOffers(ServerLink& link);
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
 bool ServerSkillAnswer(ServerLink& link, const u32* record);        // false: it is about something else

@@ -13,12 +13,6 @@ struct Unlocks : testing::Test {
         player.Hears(VENDOR, SERVER_TUTOR);
         player.Hears(OFFER, kind, 0);
     }
-    void TalkToTutor() {
-        player.AtGameServer([](ServerLink& link) {
-            const u32 talk[] = {63, SERVER_TUTOR};
-            ServerSkillAnswer(link, talk);
-        });
-    }
     // Its name is its number.
     void SendUpgrade(u32 item, u32 tag, u32 profession, u32 cost) {
         const char16_t name[] = {char16_t(0x100 + item), 0};
@@ -32,7 +26,7 @@ struct Unlocks : testing::Test {
 }  // namespace
 
 TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
-    TalkToTutor();
+    player.AtGameServer(ServerTutorOffers);
     player.Chooses("\"Sweeping Cut");
     player.Picture("Trainer");
     player.Chooses("\"Learn\"");
