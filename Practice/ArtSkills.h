@@ -1,4 +1,4 @@
 #pragma once
 #include "Practice/Content.h"
 
-void ContentAddSkillArt(std::vector<ContentFile>& files);       // icons, what lies over them, and the signs of their windows
+void ContentAddSkillArt(std::vector<ContentFile>& files);  // icons, what lies over them, and the signs of their windows

@@ -14,9 +14,9 @@
 namespace {
 
 enum : u32 {
-    TEXT_BREAK = 2, TEXT_UNKNOWN = 3,
-    TEXT_RANK = 707, TEXT_RANK_CHANGED = 708, TEXT_LOWER = 709, TEXT_NOT_HERE = 710, TEXT_RAISE = 711, TEXT_MISSING = 712,
-    TEXT_LEVEL = 768, TEXT_LEVEL_TIP = 769, TEXT_SKILL_POINTS = 772, TEXT_SKILL_POINTS_TIP = 773,
+    TEXT_BREAK = 2, TEXT_UNKNOWN = 3, TEXT_RANK = 707, TEXT_RANK_CHANGED = 708, TEXT_LOWER = 709, TEXT_NOT_HERE = 710,
+    TEXT_RAISE = 711, TEXT_MISSING = 712, TEXT_LEVEL = 768, TEXT_LEVEL_TIP = 769, TEXT_SKILL_POINTS = 772,
+    TEXT_SKILL_POINTS_TIP = 773,
 };
 
 class AttributeTip : public CUiPanel {
@@ -110,7 +110,8 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
     intptr_t OnCounter(FrameArg counter, FrameArg) {
-        return counter.U32() == m_counter ? FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter)) : 0;
+        return counter.U32() == m_counter ? FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter))
+                                          : 0;
     }
     static constexpr UiMessage<Stat> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stat::OnCounter}};
 

@@ -9,4 +9,6 @@ intptr_t UiCtlPlusButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // An edit box that gives the keyboard back to the game at Enter, Escape and Tab.
 intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { UI_EDIT_KEEP_ON_ENTER = 0x1, UI_EDIT_KEEP_ON_ESCAPE = 0x2, UI_EDIT_KEEP_ON_TAB = 0x4 };    // of the procedure
+enum : u32 {                                        // flags of the procedure
+    UI_EDIT_KEEP_ON_ENTER = 0x1, UI_EDIT_KEEP_ON_ESCAPE = 0x2, UI_EDIT_KEEP_ON_TAB = 0x4,
+};

@@ -11,6 +11,8 @@ intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg
 
 // For the button, or with UI_MENU_BUTTON_PLAIN for an icon.
 template <const UiMenuFace& Face, u32 Style = 0>
-intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiMenuFaceAnswer(Face, Style, msg, a, b); }
+intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiMenuFaceAnswer(Face, Style, msg, a, b);
+}
 
 constexpr UiSheet UI_SHEET_BUTTON_GLOW = {152636, {32, 32}, {32, 32}, UiSheet::GLOW};

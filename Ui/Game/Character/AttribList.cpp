@@ -66,13 +66,14 @@ public:
         FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
         FrameCreate(frame, 0, RAISE, ArrowProc, {}, u"BtnInc");
         AddText(RANK, nullptr, UI_STYLE_CENTRED_LINE, u"Level");
-        UiStyleText(AddText(NAME, TextEncodeId(ConstAttribGetName(m_key.attribute)), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE,
-                            u"Name"),
+        UiStyleText(AddText(NAME, TextEncodeId(ConstAttribGetName(m_key.attribute)),
+                            CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"Name"),
                     UI_FONT_BODY, UI_COLOR_LABEL);
         for (u32 child : {LOWER, RAISE, RANK, NAME}) {
             FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
             FrameSetTooltip(Child(child), tipStyles[child], GmTipCharAttribProc, &m_key, sizeof m_key);
-            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
+            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                                     {});
         }
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();

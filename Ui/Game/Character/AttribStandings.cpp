@@ -52,7 +52,8 @@ protected:
         Send(BAR, UI_BAR_SET_STYLE, UI_BAR_RANK);
         AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
         UiTipSetObject(frame, {tip, Id()});
-        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {MARK_SIZE, 0});
+        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                                 {MARK_SIZE, 0});
     }
     void ShowBar(u32 value, u32 maximum, const char16_t* caption) {
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, maximum);
@@ -84,8 +85,8 @@ protected:
     }
     void RefreshRows() {
         u32 id = 0;
-        for (HFrame row = 0, before = 0; CtlFrameListGetAdjacentVisible(m_rows, row ? CTL_NEXT : CTL_FIRST, id, &row, &id);
-             before = row) {
+        for (HFrame row = 0, before = 0;
+             CtlFrameListGetAdjacentVisible(m_rows, row ? CTL_NEXT : CTL_FIRST, id, &row, &id); before = row) {
             FrameSendMessage(row, ROW_SET_FIRST, !before);
             FrameSendMessage(row, ROW_REFRESH);
         }
@@ -187,9 +188,13 @@ private:
 constexpr u32 TITLE_IN_TENTHS = 0x1, TITLE_SHOWS_GOAL = 0x2;
 constexpr u32 NO_NEXT_RANK = ~0u;
 
-bool IsFemale() { return CharCliUnpackAppearance(CHAR_SEX, CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance); }
+bool IsFemale() {
+    return CharCliUnpackAppearance(CHAR_SEX, CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance);
+}
 const char16_t* TrackName(u32 track) { return CharCliGetTitleTrackText(track, IsFemale(), true); }
-const char16_t* TitleName(u32 title) { return TextEncodeId(title < TITLE_COUNT ? ConstTitleGetName(title) : TextIdUnknown); }
+const char16_t* TitleName(u32 title) {
+    return TextEncodeId(title < TITLE_COUNT ? ConstTitleGetName(title) : TextIdUnknown);
+}
 
 struct Progress { u32 value, maximum; };
 Progress AttribTitleProgress(const TitleEntry& title) {
@@ -222,7 +227,8 @@ public:
             return TitleName(m_title);
         const TitleEntry& title = CharCliGetTitleEntry(m_title);
         if (title.nextStart == NO_NEXT_RANK)
-            return TextEncodeIdArgs(textHighest, {{TextCoded1, TrackName(title.track)}, {TextCoded2, TitleName(m_title)}});
+            return TextEncodeIdArgs(textHighest,
+                                    {{TextCoded1, TrackName(title.track)}, {TextCoded2, TitleName(m_title)}});
         const char16_t* text =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
                                 {{TextCoded1, TrackName(title.nextTrack)},
@@ -271,10 +277,12 @@ private:
 
         const char16_t* points = CharCliFormatTitleValue(title.flags, title.points);
         if ((title.flags & (TITLE_IN_TENTHS | TITLE_SHOWS_GOAL)) == TITLE_SHOWS_GOAL)
-            points = TextEncodeIdArgs(textOutOf, {{TextNum1, title.points},
-                                                  {TextNum2, title.nextStart == NO_NEXT_RANK ? title.trackStart : title.nextStart}});
+            points = TextEncodeIdArgs(
+                textOutOf, {{TextNum1, title.points},
+                            {TextNum2, title.nextStart == NO_NEXT_RANK ? title.trackStart : title.nextStart}});
         const auto [value, maximum] = AttribTitleProgress(title);
-        ShowBar(value, maximum, TextEncodeCodedArgs(CharCliGetTitleEntryText(Id(), TitleText::Label), {{TextCoded1, points}}));
+        ShowBar(value, maximum,
+                TextEncodeCodedArgs(CharCliGetTitleEntryText(Id(), TitleText::Label), {{TextCoded1, points}}));
         CtlTextSetText(Child(NAME), CharCliGetTitleTrack(title.track).rank
                                         ? TrackName(title.track)
                                         : TextEncodeIdArgs(textNoRank, {{TextCoded1, TitleName(Id())}}));

@@ -22,7 +22,9 @@ public:
                                 {{TextNum1, next - std::min(next, experience)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
-    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override { return msg.message == UI_MSG_COUNTER_CHANGED; }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override {
+        return msg.message == UI_MSG_COUNTER_CHANGED;
+    }
 };
 
 class Stats : public CUiPage {
@@ -107,4 +109,6 @@ private:
 }  // namespace
 
 intptr_t AttribStatsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stats>(msg, a, b); }
-intptr_t AttribRecordPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<RecordPage>(msg, a, b); }
+intptr_t AttribRecordPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<RecordPage>(msg, a, b);
+}

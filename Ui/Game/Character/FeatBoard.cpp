@@ -22,7 +22,8 @@
 
 namespace {
 
-constexpr struct { u32 tab, title; } CATEGORIES[FEAT_LIST_CATEGORIES] = {{31715, 32232}, {31843, 32233}, {58890, 58891}};
+struct CategoryTexts { u32 tab, title; };
+constexpr CategoryTexts CATEGORIES[FEAT_LIST_CATEGORIES] = {{31715, 32232}, {31843, 32233}, {58890, 58891}};
 constexpr u32 MEDALS = 3;
 constexpr u32 PAGE_FILL = 64;                       // a: the set
 
@@ -50,7 +51,8 @@ public:
             return;
         m_trophy = std::min(key.index, MEDALS);
         const u32 map = MsCliGetMapId();
-        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, line), UI_FONT_HEADING);
+        FrameSetFont(AddText(MAP, map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr, line),
+                     UI_FONT_HEADING);
         FrameSetFont(AddText(RESULT,
                              TextEncodeIdArgs(textResult, {{TextCoded1, TextEncodeId(CATEGORIES[key.category].tab)},
                                                            {TextCoded2, PlaceText(key.index)},

@@ -60,10 +60,12 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// The icon, perhaps a grey veil, and the border, each over the last by its own alpha. The whole is as opaque as the model.
+// The icon, perhaps a grey veil, and the border, each over the last by its own alpha. The whole is as opaque as the
+// model.
 HGrMaterial MakeMaterial(HGrTexture icon, bool isDim) {
     constexpr u32 take = 0, blend = 7, clamped = 0x180, flat = 0x3E0;
-    constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA, flags = clamped | GR_LAYER_CONSTANT_ALPHA;
+    constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
+                  flags = clamped | GR_LAYER_CONSTANT_ALPHA;
     const HandlePtr<HGrTexture> grey(GrTextureCreateSolidDefault(0xC0404040));
     const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), 0x10));
     const u32 count = isDim ? 3 : 2;
@@ -319,7 +321,9 @@ private:
 
 }  // namespace
 
-intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<SkImage>::Proc(msg, a, b); }
+intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<SkImage>::Proc(msg, a, b);
+}
 
 HGrModel SkImageMakeQuadModel(const FrameRect& rect, HGrMaterial material, Vec2 origin, FrameSize extent) {
     const Vec2 end = {origin.x + extent.width, origin.y + extent.height};

@@ -85,7 +85,8 @@ public:
 
         case UI_MSG_SKILL_GROUP_TOGGLED:
             if (const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
-                agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping && m_groups.contains(key.group))
+                agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping &&
+                m_groups.contains(key.group))
                 Expand(key.group, isExpanded);
             return 0;
         case UI_MSG_AGENT_PROFESSION_RECORD:
@@ -136,7 +137,8 @@ private:
         UiPlacer head = placer;
         f32 headHeight = 0;
         for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK})
-            headHeight = std::max(headHeight, head.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
+            headHeight = std::max(headHeight,
+                                  head.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
         head.left.bottom = head.left.top - headHeight;
         head.Place(Child(TITLE), UiPlacer::ROW);
         placer.Gap(MARGINS_TOP, headHeight + 2);
@@ -206,7 +208,8 @@ private:
             group.isExpanded = GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key});
             group.frame = CtlFrameListAddItem(Child(GROUPS), 0, key, GmCtlSkListGroupProc, &group);
         }
-        entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc, &entry);
+        entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
+                                          &entry);
         ++group.count;
         FrameSendMessage(group.frame, SK_ITEM_UPDATE);
     }

@@ -105,7 +105,8 @@ private:
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
         if (hasTag && isDim) {
-            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_FAINT);
+            FrameSetFont(AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE),
+                         UI_FONT_FAINT);
             return;
         }
         for (u32 column = 0; column < SK_STAT_COLUMNS; ++column)
@@ -162,7 +163,8 @@ struct Grid {
 };
 FrameSize MeasureGrid(HFrame list, FrameSize available) {
     const Grid grid(list, available.width);
-    return {f32(grid.columns) * grid.cell.width, f32((grid.items.size() + grid.columns - 1) / grid.columns) * grid.cell.height};
+    return {f32(grid.columns) * grid.cell.width,
+            f32((grid.items.size() + grid.columns - 1) / grid.columns) * grid.cell.height};
 }
 void LayoutGrid(HFrame list, FrameSize size) {
     const Grid grid(list, size.width);
@@ -224,11 +226,14 @@ private:
 }  // namespace
 
 intptr_t GmCtlSkListGroupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Group>(msg, a, b); }
-intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Entry>::Proc(msg, a, b); }
+intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Entry>::Proc(msg, a, b);
+}
 
 HFrame SkListGroupGetEntries(HFrame group) { return FrameGetChild(group, GROUP_ENTRIES); }
 
 bool SkListGroupIsAfter(HFrame a, HFrame b) {
-    const auto &first = FrameGetUserData(a).Ref<SkListGroupState>(), &second = FrameGetUserData(b).Ref<SkListGroupState>();
+    const auto &first = FrameGetUserData(a).Ref<SkListGroupState>(),
+               &second = FrameGetUserData(b).Ref<SkListGroupState>();
     return std::tie(first.order, first.title) > std::tie(second.order, second.title);
 }

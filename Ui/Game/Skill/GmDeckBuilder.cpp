@@ -35,8 +35,9 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_DRAG_OVER:
-            if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
-                                                          static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
+            if (const auto& drag = a.Ref<FrameDragMsg>();
+                drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
+                static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
                 *drag.accept = GM_DROP_REMOVE;
             return 0;
         case UI_MSG_PROFESSIONS_CHANGED:
@@ -58,7 +59,8 @@ public:
         FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, TEMPLATES, TemplatesStorageMenuProc);
         Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
-        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING, UI_COLOR_LABEL);
+        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING,
+                    UI_COLOR_LABEL);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, PROFESSIONS, UiDropListProc);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, POINTS, UiCtlGroupHeaderProc);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | ATTRIB_LIST_NO_BORDER, ATTRIBUTES, AttribListProc);
@@ -105,7 +107,8 @@ private:
             row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
             placer.Gap(MARGINS_TOP, height + 3);
             placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
-            placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, placer.left.Height() / 2});
+            placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
+                         {MARGINS_HEIGHT_AT_MOST, 0, placer.left.Height() / 2});
             placer.Gap(MARGINS_TOP, 6);
         }
         placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -121,7 +124,8 @@ private:
         ListProfessions();
         const char16_t* title = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_FIXED_TITLE : TEXT_TITLE);
         if (agent && !GmSkMapHasFixedBar())
-            title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+            title = TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
+                                     {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
         FrameSetTitle(frame, title);
         FrameBroadcastMessage(UI_MSG_DECK_EDITING, agent);
     }
@@ -150,8 +154,10 @@ private:
                 continue;
             const char16_t* text = GmSkProfessionText(primary);
             if (other)
-                text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(other)}});
-            CtlDropListAddItem(list, heroData ? TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE) : text, other);
+                text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
+                                        {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(other)}});
+            CtlDropListAddItem(list, heroData ? TextAppendId(text, heroData->option ? TEXT_FEMALE : TEXT_MALE) : text,
+                               other);
         }
         CtlDropListSelectValue(list, secondary);
         FrameEnable(list, MsCliGetInstanceType() == MS_OUTPOST && CtlGetMsg(list, CTL_DROP_LIST_GET_COUNT) > 1);

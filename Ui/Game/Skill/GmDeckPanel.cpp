@@ -83,9 +83,9 @@ private:
             Send(slot, SK_IMAGE_SET_SKILL, skill);
             const char16_t* text = TextEncodeId(GmSkMapHasFixedBar() ? TEXT_EMPTY_FIXED_SLOT : TEXT_EMPTY_SLOT);
             if (skill)
-                text = TextEncodeIdArgs(TEXT_NAMED,
-                                        {{TextCoded1, GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name))},
-                                         {TextCoded2, GmSkGetDescriptionFor(skill, m_agent)}});
+                text = TextEncodeIdArgs(
+                    TEXT_NAMED, {{TextCoded1, GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name))},
+                                 {TextCoded2, GmSkGetDescriptionFor(skill, m_agent)}});
             CtlTextMlSetText(Child(FIRST_TEXT + slot), GmSkColorText(u"#B0B0B0", text));
         }
     }
@@ -155,9 +155,9 @@ public:
         if (m_deck.seed)
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_SEALED_DECK));
         ShowView();
-        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED, UI_MSG_SKILLS_CHANGED,
-               UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED, UI_MSG_SEALED_DECK_SHOWN,
-               PrMessageFlag});
+        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+               UI_MSG_SKILLS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED,
+               UI_MSG_SEALED_DECK_SHOWN, PrMessageFlag});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -253,8 +253,9 @@ private:
         };
         if (m_agent != CharCliGetOwnAgentId()) {
             for (u32 skill = 1; skill < SKILL_COUNT; ++skill)
-                if (const SkillRecord& record = ConstSkillGet(skill); AcctCliGetUnlockedSkills().Get(skill) && suits(record) &&
-                                                                      record.title == TITLE_NONE && !(record.flags & SKILL_LIMITED))
+                if (const SkillRecord& record = ConstSkillGet(skill); AcctCliGetUnlockedSkills().Get(skill) &&
+                                                                      suits(record) && record.title == TITLE_NONE &&
+                                                                      !(record.flags & SKILL_LIMITED))
                     skills.push_back(skill);
         } else if (m_deck.seed) {
             constexpr u32 mostShownWhole = 1000;
@@ -262,8 +263,10 @@ private:
             ConstSealedDeckGenerate(deck, m_deck.seed, m_deck.size, SEALED_ALL_PROFESSIONS, false);
             for (u32 skill : deck) {
                 const SkillRecord& record = ConstSkillGet(skill);
-                const bool isEliteOfSecondary = record.flags & SKILL_ELITE && record.profession && record.profession != primary;
-                if (skill && ((m_deck.isWhole && deck.Count() <= mostShownWhole) || (suits(record) && !isEliteOfSecondary)))
+                const bool isEliteOfSecondary = record.flags & SKILL_ELITE && record.profession &&
+                                                record.profession != primary;
+                if (skill &&
+                    ((m_deck.isWhole && deck.Count() <= mostShownWhole) || (suits(record) && !isEliteOfSecondary)))
                     skills.push_back(skill);
             }
         } else {

@@ -68,7 +68,8 @@ public:
             m_icons.erase(icon);
             FrameDestroy(notify.frame);
             Rearrange();
-        } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() && icon[1].group == icon->group) {
+        } else if (notify.code == EFFECT_ICON_NOTIFY_CHANGED && icon + 1 != m_icons.end() &&
+                   icon[1].group == icon->group) {
             const Icon renewed = *icon;
             m_icons.erase(icon);
             Activate(renewed);
@@ -85,8 +86,10 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.Size());
         const u32 perLine = grid.across > 1 ? grid.along : ~0u;
-        const u32 inward = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT, outward = inward ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
-        const u32 far = m_corner.isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM, near = far ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
+        const u32 inward = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
+                  outward = inward ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
+        const u32 far = m_corner.isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
+                  near = far ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
         for (u32 i = 0; i < m_icons.size(); ++i) {
             Vec2 at = Vec2{f32(i % perLine), f32(i / perLine)} * grid.cell;
             if (grid.isTall)

@@ -62,7 +62,8 @@ public:
             return;
         const Vec2 unit = FrameTestStyle(frame, FLOATER_RELATIVE) ? Vec2{content.width, content.height} : Vec2{1, 1};
         const Vec2 centre = m_position.At(m_time) * unit;
-        const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit * m_scale.At(m_time);
+        const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit *
+                           m_scale.At(m_time);
         GrTransPush(GR_TRANS_WORLD);
         GrTransIdentity(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {centre.x, centre.y, 0});

@@ -44,7 +44,8 @@ public:
             m_params = a.Ref<FrameArg>().Ref<EffectIconParams>();
         else if (msg.message == EFFECT_ICON_POP)
             Pop();
-        else if (msg.message == FRAME_MSG_CREATED || (msg.message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
+        else if (msg.message == FRAME_MSG_CREATED ||
+                 (msg.message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
             UpdateTooltip();
         else if (msg.message > EFFECT_ICON_POP)
             OnChange(msg.message, a);
@@ -187,7 +188,9 @@ private:
         else
             CharCliSendRequest39(m_params.agent, m_params.id);
     }
-    void SetTooltip() override { GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_AT_RANK, .rank = m_rank}); }
+    void SetTooltip() override {
+        GmTipSkillSet(frame, {.skill = m_params.id, .mode = SKILL_TIP_AT_RANK, .rank = m_rank});
+    }
 
     u32 m_rank = 0;
     f32 m_secondsLeft = 0, m_longest = 0;
@@ -241,8 +244,12 @@ class CounterTip : public UiTipObject {
 public:
     explicit CounterTip(const UiTipSource& source) : m_agent(source.id) {}
     const char16_t* GetText() override { return Kind.describe(m_agent); }
-    void CollectEvents(std::vector<u32>& events) override { events.insert(events.end(), {Kind.events[0], Kind.events[1]}); }
-    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override { return msg.message >= FRAME_MSG_GAME_EVENT; }
+    void CollectEvents(std::vector<u32>& events) override {
+        events.insert(events.end(), {Kind.events[0], Kind.events[1]});
+    }
+    bool IsInvalidatedBy(const FrameMsg& msg, FrameArg, FrameArg) override {
+        return msg.message >= FRAME_MSG_GAME_EVENT;
+    }
 
 private:
     u32 m_agent;
@@ -319,7 +326,8 @@ private:
 s64 MoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - USUAL_MORALE; }
 const char16_t* DescribeMorale(u32 agent) {
     const s64 change = MoraleChange(agent);
-    return change > 0 ? DescribeAgent(agent, 50501, 50500, u32(change)) : DescribeAgent(agent, 50503, 50502, u32(-change));
+    return change > 0 ? DescribeAgent(agent, 50501, 50500, u32(change))
+                      : DescribeAgent(agent, 50503, 50502, u32(-change));
 }
 constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
 
@@ -352,7 +360,10 @@ const char16_t* DescribeProgress(u32) {
     const auto [left, defeated] = CharCliGetPairValue();
     if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
         return TextEncodeIdArgs(left ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
-    return TextEncodeId(!IsMission() ? textNothingToDo : IsMapDone() ? textDone : MsCliGetMapWorld() ? textNeedsMastery : textNeedsBonus);
+    return TextEncodeId(!IsMission()         ? textNothingToDo
+                        : IsMapDone()        ? textDone
+                        : MsCliGetMapWorld() ? textNeedsMastery
+                                             : textNeedsBonus);
 }
 constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOUNCE_PROGRESS, DescribeProgress};
 
@@ -361,8 +372,8 @@ public:
     explicit ProgressIcon(const FrameMsg& msg) : CounterIcon(msg) {}
     void OnCreate(FrameArg) override {
         constexpr u32 file = 293028;
-        m_pictures.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56}, {128, 64},
-                                                         FileIdToName(file), 2));
+        m_pictures.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56},
+                                                         {128, 64}, FileIdToName(file), 2));
         FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressThinProc)), 2);
         Start(CTL_TEXT_RIGHT | CTL_TEXT_BOTTOM);
     }
@@ -391,8 +402,12 @@ private:
 
 bool GmEffectHasMorale(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
 
-intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<SkillIcon>::Proc(msg, a, b); }
-intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<ValueIcon>::Proc(msg, a, b); }
+intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<SkillIcon>::Proc(msg, a, b);
+}
+intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<ValueIcon>::Proc(msg, a, b);
+}
 intptr_t GmEffectUpkeepProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return TCtlInstance<UpkeepIcon>::Proc(msg, a, b);
 }

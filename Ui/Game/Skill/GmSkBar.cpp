@@ -225,7 +225,8 @@ private:
         Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, isFilled && CharCliSkillbarGetSlotFlag(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_PENDING, CharCliSkillbarIsSlotPending(m_agent, m_slot));
         Send(IMAGE, SK_IMAGE_SET_ACTIVE, isFilled && CharCliSkillbarIsSlotActive(m_agent, m_slot));
-        const u32 msLeft = CharCliSkillbarGetRecharge(m_agent, m_slot), usual = ConstSkillGet(m_held.skill).rechargeSeconds;
+        const u32 msLeft = CharCliSkillbarGetRecharge(m_agent, m_slot),
+                  usual = ConstSkillGet(m_held.skill).rechargeSeconds;
         const f32 left = msLeft == SKILL_RECHARGE_NEVER ? INFINITY : f32(msLeft) / 1000;
         ShowRecharge({left, usual == SKILL_RECHARGE_NEVER ? left : std::max(left, f32(usual))});
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));

@@ -111,11 +111,14 @@ const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool concise) {
     const u32 type = GmSkGetTypeTextId(skill, false);
     if (type == TEXT_NOTHING)
         return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, source}});
-    return TextEncodeIdArgs(TEXT_WITH_TYPE, {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, source}});
+    return TextEncodeIdArgs(TEXT_WITH_TYPE,
+                            {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, source}});
 }
 
 u32 ChooseTarget(u32 targetKind, u32 own) {
-    const auto suits = [&](u32 agent) { return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent); };
+    const auto suits = [&](u32 agent) {
+        return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent);
+    };
     const u32 selected = AgentViewGetSelection(), suggested = AgentViewGetSecondaryTarget();
     if (suits(selected))
         return selected;
@@ -200,10 +203,13 @@ u32 GmSkGetTypeTextId(u32 skill, bool generic) {
         flags &= ~(FLAG_TOUCH | FLAG_SHORT_RANGE);
     if (generic)
         flags &= ~u32(SKILL_ELITE);
-    const u32 text =
-        record.type == SKILL_TYPE_ATTACK ? FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags)
-        : record.type != SKILL_TYPE_RITUAL ? FindTypeText(TYPE_TEXTS, record.type, flags)
-        : FindTypeText(RITUAL_TEXTS, record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession, flags);
+    const u32 text = record.type == SKILL_TYPE_ATTACK
+                         ? FindTypeText(ATTACK_TEXTS, Attack(record.typeValues[4], record.comboState), flags)
+                     : record.type != SKILL_TYPE_RITUAL
+                         ? FindTypeText(TYPE_TEXTS, record.type, flags)
+                         : FindTypeText(RITUAL_TEXTS,
+                                        record.title == TITLE_WITH_RITUALS ? RITUAL_OF_TITLE : record.profession,
+                                        flags);
     if (text == TEXT_UNKNOWN)
         LogUnknownType(skill);
     return text;
@@ -213,7 +219,9 @@ const char16_t* GmSkGetDescriptionRange(u32 skill, bool concise) {
     return Describe(skill, 0, ConstSkillGet(skill).title == TITLE_NONE ? HIGHEST_BOUGHT_RANK : HIGHEST_RANK, concise);
 }
 
-const char16_t* GmSkGetDescription(u32 skill) { return GmSkGetDescriptionRange(skill, PrGetFlag(PrFlagConciseSkillText)); }
+const char16_t* GmSkGetDescription(u32 skill) {
+    return GmSkGetDescriptionRange(skill, PrGetFlag(PrFlagConciseSkillText));
+}
 
 const char16_t* GmSkGetDescriptionAt(u32 skill, u32 rank) {
     constexpr u32 beyondAnyRank = 1000;             // a server may name any number

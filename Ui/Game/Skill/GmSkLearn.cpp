@@ -79,7 +79,8 @@ public:
         switch (msg.message) {
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (const auto& now = a.Ref<ProfessionMsg>(); now.agent == CharCliGetOwnAgentId() &&
-                                                          now.primary != m_tome.profession && now.secondary != m_tome.profession)
+                                                          now.primary != m_tome.profession &&
+                                                          now.secondary != m_tome.profession)
                 FrameDestroy(frame);
             return 0;
         case UI_MSG_ITEM_REMOVED:
@@ -142,7 +143,8 @@ public:
     }
     void OnCreate(FrameArg param) override {
         enum : u32 {
-            TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE, TEXT_CHOOSE, TEXT_ALL_KNOWN, TEXT_NONE, TEXT_OF_BOTH, TEXT_OF_ONE,
+            TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE, TEXT_CHOOSE, TEXT_ALL_KNOWN, TEXT_NONE, TEXT_OF_BOTH,
+            TEXT_OF_ONE,
         };
         const auto& offer = param.Ref<SkillCaptureMsg>();
         const CharDefinition& player = CharCliGetPlayerDefinition(MsCliGetPlayerNumber());
@@ -175,9 +177,10 @@ private:
             return;
         const SkillRecord& record = ConstSkillGet(selected.skill);
         FrameEnable(Child(ACCEPT), false);
-        UiTipSetText(Child(ACCEPT),
-                     TextEncodeIdArgs(textNeedsCampaign, {{TextCoded1, TextEncodeId(record.name)},
-                                                          {TextCoded2, TextEncodeId(ConstChapterGetText3(record.chapter))}}));
+        UiTipSetText(
+            Child(ACCEPT),
+            TextEncodeIdArgs(textNeedsCampaign, {{TextCoded1, TextEncodeId(record.name)},
+                                                 {TextCoded2, TextEncodeId(ConstChapterGetText3(record.chapter))}}));
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
@@ -217,8 +220,9 @@ public:
         return CUiPanel::OnMessage(msg, a, b);
     }
     void OnCreate(FrameArg param) override {
-        constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3", u"SkillIcon4",
-                                                               u"SkillIcon5", u"SkillIcon6", u"SkillIcon7", u"SkillIcon8"};
+        constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3",
+                                                               u"SkillIcon4", u"SkillIcon5", u"SkillIcon6",
+                                                               u"SkillIcon7", u"SkillIcon8"};
         struct Texts { u32 gained, noRoom, equip, cancel; };
         constexpr Texts owned = {871, 872, 874, 875}, lent = {56176, 56177, 56175, TEXT_CANCEL};
         constexpr u32 textTitle = 870, textLater = 873;

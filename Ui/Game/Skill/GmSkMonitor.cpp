@@ -175,7 +175,8 @@ private:
         if (!agent || !IsSkill(skill))
             return;
         if (!Child(agent)) {
-            const HFrame display = UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, agent, TCtlInstance<Display>::Proc));
+            const HFrame display = UiIgnoreMouse(
+                FrameCreate(frame, FRAME_STYLE_FILL, agent, TCtlInstance<Display>::Proc));
             if (agent == m_selected)
                 FrameSetPriority(display, ++m_priority);
             else

@@ -81,7 +81,8 @@ private:
         constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680, suppressCommand = 208;
         const char16_t* text = m_tip.mode == SKILL_TIP_AT_RANK
                                    ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
-                                   : GmSkGetDescriptionFor(m_tip.skill, m_tip.mode == SKILL_TIP_OF_AGENT ? m_tip.agent : 0);
+                                   : GmSkGetDescriptionFor(m_tip.skill,
+                                                           m_tip.mode == SKILL_TIP_OF_AGENT ? m_tip.agent : 0);
         if (m_tip.hint != SKILL_TIP_NO_HINT) {
             const u32 key = SkFindKey(suppressCommand);
             text = TextAppendIdArgs(TextAppendId(text, textParagraph),

@@ -41,7 +41,8 @@ public:
             return 0;
         case FRAME_MSG_HIT_CLIENT: {
             const auto& hit = a.Ref<FrameHitTestMsg>();
-            *hit.result = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
+            *hit.result = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y}) ? FRAME_HIT_CLIENT
+                                                                                      : FRAME_HIT_NOTHING;
             return 0;
         }
         case FRAME_MSG_DRAG_OVER:
@@ -168,7 +169,8 @@ public:
         const auto [columns, cell] = ChooseGrid(size.Size());
         CtlForEachChild(frame, [&](HFrame slot) {
             const u32 set = FrameGetChildId(slot);
-            FrameSetRect(slot, {f32(set % columns) * SMALL * cell, size.height - Span(set / columns + 1) * cell}, {cell, cell});
+            FrameSetRect(slot, {f32(set % columns) * SMALL * cell, size.height - Span(set / columns + 1) * cell},
+                         {cell, cell});
         });
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {

@@ -39,7 +39,8 @@ SkListGroup ByCost(u32 skill) {
 }
 
 SkListGroup ByProfession(u32 profession, u32 agent) {
-    constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION, TEXT_OF_PROFESSION};
+    constexpr u32 texts[] = {TEXT_NO_PROFESSION, TEXT_PRIMARY, TEXT_SECONDARY, TEXT_OTHER_PROFESSION,
+                             TEXT_OF_PROFESSION};
     const u32 order = !profession                                          ? 0
                       : !agent                                             ? 4
                       : profession == CharCliGetPrimaryProfession(agent)   ? 1
@@ -54,7 +55,8 @@ u32 TypeKey(const SkillRecord& record) {
     const u32 type = record.type == alsoPlainSkill ? plainSkill : record.type;
     const bool isAttack = type == SKILL_TYPE_ATTACK;
     const u32 combo = isAttack ? record.comboState : noCombo;
-    const u32 variant = isAttack ? record.typeValues[4] : type == SKILL_TYPE_BLESSING && record.flags & SKILL_KEEPS_WALKING;
+    const u32 variant = isAttack ? record.typeValues[4]
+                                 : type == SKILL_TYPE_BLESSING && record.flags & SKILL_KEEPS_WALKING;
     return combo << 28 | variant << 16 | type << 8 | (type == SKILL_TYPE_RITUAL ? record.profession : noProfession);
 }
 

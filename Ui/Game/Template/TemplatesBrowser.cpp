@@ -83,7 +83,9 @@ protected:
         Send(LIST, TEMPLATE_LIST_GET_SELECTED, {}, &selected);
         return selected;
     }
-    u32 SelectedTemplate() const { return Selected().isTemplate && AcctCliTemplateExists(Selected().id) ? Selected().id : 0; }
+    u32 SelectedTemplate() const {
+        return Selected().isTemplate && AcctCliTemplateExists(Selected().id) ? Selected().id : 0;
+    }
     std::u16string Path() const {
         std::u16string path;
         Send(LIST, TEMPLATE_LIST_GET_PATH, {}, &path);
@@ -170,11 +172,14 @@ private:
                          : result == TEMPLATE_BAD_CODE      ? TEXT_BAD_CODE
                          : result == TEMPLATE_FILE_FAILED ? TEXT_NO_FILE
                                                           : TEXT_FAILED;
-        const char16_t* problem = text == TEXT_FAILED ? TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored)) : nullptr;
-        CommCliPostText(CHAT_NOTICE, problem ? problem
-                                             : TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
-                                                                       {TextCoded2, TemplatesGetKindName(m_kind)},
-                                                                       {TextStr3, id ? AcctCliTemplateGetName(id) : u""}}));
+        const char16_t* problem = text == TEXT_FAILED
+                                      ? TemplatesGetProblemText(m_agent, TemplatesCheck(m_agent, stored))
+                                      : nullptr;
+        CommCliPostText(CHAT_NOTICE, problem
+                                         ? problem
+                                         : TextEncodeIdArgs(text, {{TextCoded1, m_agentName.c_str()},
+                                                                   {TextCoded2, TemplatesGetKindName(m_kind)},
+                                                                   {TextStr3, id ? AcctCliTemplateGetName(id) : u""}}));
         FrameDestroy(frame);
     }
     void Arrange(UiPlacer& placer) override {
@@ -218,7 +223,8 @@ public:
         const auto& open = param.Ref<TemplateSaveMsg>();
         m_agent = open.agent;
         m_agentName = m_agent ? CharCliGetAgentName(m_agent) : u"";
-        m_template = m_agent ? TemplatesCapture(m_agent, open.kind) : AnyTemplate{open.kind, open.skills, open.equipment};
+        m_template = m_agent ? TemplatesCapture(m_agent, open.kind)
+                             : AnyTemplate{open.kind, open.skills, open.equipment};
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
         AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS);
@@ -246,7 +252,9 @@ private:
     // The list shows what would be overwritten, or the folder whose name is typed with a backslash behind it.
     void FollowName() {
         const std::u16string name = CtlEditGetText(Child(NAME)), path = Path();
-        const auto is = [](const std::u16string& a, const std::u16string& b) { return !StrCompareNIW(a.c_str(), b.c_str()); };
+        const auto is = [](const std::u16string& a, const std::u16string& b) {
+            return !StrCompareNIW(a.c_str(), b.c_str());
+        };
         TemplateListItem match = {0, name != u"..\\"};
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);)
             if (is(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
@@ -378,8 +386,12 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<LoadWindow>::Proc(msg, a, b); }
-intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<SaveWindow>::Proc(msg, a, b); }
+intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<LoadWindow>::Proc(msg, a, b);
+}
+intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<SaveWindow>::Proc(msg, a, b);
+}
 
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 textEquipment = 54205, textSkills = 54206;

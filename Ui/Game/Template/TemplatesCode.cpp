@@ -13,8 +13,8 @@
 namespace {
 
 enum : u32 {
-    TEXT_CANCEL = 24, TEXT_SKILLS_OF = 44160, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801, TEXT_CHAT = 59954,
-    TEXT_EQUIPMENT_OF = 59955, TEXT_CODE = 59956,
+    TEXT_CANCEL = 24, TEXT_SKILLS_OF = 44160, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801,
+    TEXT_CHAT = 59954, TEXT_EQUIPMENT_OF = 59955, TEXT_CODE = 59956,
 };
 
 class CodeWindow : public CUiPanel {
@@ -136,4 +136,6 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CodeWindow>::Proc(msg, a, b); }
+intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<CodeWindow>::Proc(msg, a, b);
+}

@@ -78,8 +78,8 @@ void TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
         const u32 wanted = item.item || !isOwn ? item.item : ItCliGetPvpItemId(worn);
         if ((worn && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) || (isOwn && !wanted))
             continue;
-        ItCliSetPvpEquipment(inventory, wanted, std::span(item.upgrades).first(item.upgradeCount), item.color, item.slot,
-                             fromTemplate);
+        ItCliSetPvpEquipment(inventory, wanted, std::span(item.upgrades).first(item.upgradeCount), item.color,
+                             item.slot, fromTemplate);
     }
 }
 
@@ -110,8 +110,8 @@ u32 TemplatesLoad(u32 id, AnyTemplate& out) {
     if (!AcctCliTemplateExists(id))
         return TEMPLATE_FILE_FAILED;
     const u32 kind = AcctCliTemplateGetKind(id);
-    const u32 result =
-        kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, out.skills) : AcctCliTemplateLoadEquipment(id, out.equipment);
+    const u32 result = kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, out.skills)
+                                               : AcctCliTemplateLoadEquipment(id, out.equipment);
     if (result == TEMPLATE_OK)
         out.kind = kind;
     return result;
@@ -133,7 +133,8 @@ std::u16string TemplatesEncode(const AnyTemplate& source) {
 
 bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& out) {
     out = {kind};
-    return kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code, out.skills) : AcctTemplateDecodeEquipment(code, out.equipment);
+    return kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code, out.skills)
+                                   : AcctTemplateDecodeEquipment(code, out.equipment);
 }
 
 TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
@@ -152,17 +153,23 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
 }
 
 const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict) {
-    enum : u32 { TEXT_SECONDARY = 47352, TEXT_NO_CAMPAIGN, TEXT_CAMPAIGN_ONLY_PVP, TEXT_CAMPAIGN_NOT_PVP, TEXT_PROFESSION };
+    enum : u32 {
+        TEXT_SECONDARY = 47352, TEXT_NO_CAMPAIGN, TEXT_CAMPAIGN_ONLY_PVP, TEXT_CAMPAIGN_NOT_PVP, TEXT_PROFESSION,
+    };
     if (verdict.problems & TEMPLATE_PROBLEM_PROFESSION)
         return TextEncodeIdArgs(TEXT_PROFESSION, {{TextCoded1, GmSkProfessionText(verdict.primary)},
                                                   {TextCoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
                                                   {TextCoded3, CharCliGetAgentName(agent)}});
     const TextArg secondary = {TextCoded1, GmSkProfessionText(verdict.secondary)};
-    const bool lacksWorld = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN, lacksPvp = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+    const bool lacksWorld = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN,
+               lacksPvp = verdict.problems & TEMPLATE_PROBLEM_CAMPAIGN_PVP;
     if (lacksWorld || lacksPvp)
         return TextEncodeIdArgs(
-            !lacksPvp ? TEXT_CAMPAIGN_ONLY_PVP : !lacksWorld ? TEXT_CAMPAIGN_NOT_PVP : TEXT_NO_CAMPAIGN,
-            {secondary, {TextCoded2, TextEncodeId(ConstChapterGetText2(ConstCharGetProfessionChapter(verdict.secondary)))}});
+            !lacksPvp     ? TEXT_CAMPAIGN_ONLY_PVP
+            : !lacksWorld ? TEXT_CAMPAIGN_NOT_PVP
+                          : TEXT_NO_CAMPAIGN,
+            {secondary,
+             {TextCoded2, TextEncodeId(ConstChapterGetText2(ConstCharGetProfessionChapter(verdict.secondary)))}});
     return verdict.problems & TEMPLATE_PROBLEM_SECONDARY ? TextEncodeIdArgs(TEXT_SECONDARY, {secondary}) : nullptr;
 }
 

@@ -63,8 +63,9 @@ public:
                          {.text = m_record.name.c_str(),
                           .rect = {INDENT, 0, std::max(content.width, INDENT), content.height},
                           .flags = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
-                          .color = m_record.rank == EntryRecord::UNUSABLE ? (m_isSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
-                                                                          : (m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT)},
+                          .color = m_record.rank == EntryRecord::UNUSABLE
+                                       ? (m_isSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
+                                       : (m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT)},
                          FrameTextLayer);
     }
     template <bool IsSelected>
@@ -185,7 +186,8 @@ private:
             add({id, false}, {EntryRecord::FOLDER, name.substr(name.rfind(u'\\') + 1)});
         }
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
-            add({id}, {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
+            add({id},
+                {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
         const bool isKept = Select(selected);
         m_isRefilling = false;
 

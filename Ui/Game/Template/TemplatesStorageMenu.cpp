@@ -53,7 +53,8 @@ private:
                 continue;
             u32 isOpen = 0;
             FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, windows[hasKind ? m_kind : 0], &isOpen);
-            const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, command};
+            const UiDropMenuItem item = {command, TextEncodeId(text), UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>,
+                                         command};
             const bool isGrey = isOpen || (command == LOAD && MsCliGetInstanceType() == MS_COMBAT);
             Send(0, isGrey ? UI_MENU_ADD_GREY : UI_MENU_ADD, &item);
         }

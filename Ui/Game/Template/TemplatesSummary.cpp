@@ -24,7 +24,8 @@
 namespace {
 
 enum : u32 {
-    TEXT_COMMA = 9, TEXT_PROFESSIONS = 767, TEXT_RANK_OF = 47348, TEXT_BAD_CODE, TEXT_FAILED, TEXT_NO_FILE, TEXT_CODE = 59953,
+    TEXT_COMMA = 9, TEXT_PROFESSIONS = 767, TEXT_RANK_OF = 47348, TEXT_BAD_CODE, TEXT_FAILED, TEXT_NO_FILE,
+    TEXT_CODE = 59953,
 };
 
 u32 GetShownSkill(u32 skill) {
@@ -42,7 +43,8 @@ const char16_t* ListAttributes(const SkillTemplate& source) {
     const char16_t* text = nullptr;
     for (u32 i : order) {
         const char16_t* one = TextEncodeIdArgs(
-            TEXT_RANK_OF, {{TextNum1, source.ranks[i]}, {TextCoded1, TextEncodeId(ConstAttribGetName(source.attributes[i]))}});
+            TEXT_RANK_OF,
+            {{TextNum1, source.ranks[i]}, {TextCoded1, TextEncodeId(ConstAttribGetName(source.attributes[i]))}});
         text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), one) : one;
     }
     return text;
@@ -168,9 +170,10 @@ private:
             const HFrame icon = FrameCreate(frame, 0, IconId(slot, 0), GmCtlSkImageProc);
             FrameSendMessage(icon, SK_IMAGE_SET_SKILL, skill);
             if (!HasStyle(SUMMARY_IN_TOOLTIP))
-                GmTipSkillSet(icon, {.skill = skill,
-                                     .mode = SKILL_TIP_AT_RANK,
-                                     .rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()]});
+                GmTipSkillSet(
+                    icon, {.skill = skill,
+                           .mode = SKILL_TIP_AT_RANK,
+                           .rank = attribute == attributes.end() ? 0 : source.ranks[attribute - attributes.begin()]});
         }
     }
     void ShowEquipment(const EquipmentTemplate& source) {
@@ -188,15 +191,16 @@ private:
         }
     }
     void ShowProfessions() {
-        constexpr u32 ofSecondary = TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP;
+        constexpr u32 ofSecondary = TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN |
+                                    TEMPLATE_PROBLEM_CAMPAIGN_PVP;
         const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
         const TemplateVerdict verdict = TemplatesCheck(m_agent || isSkills ? m_agent : CharCliGetOwnAgentId(), m_shown);
         const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
         const char16_t* text = WarnIf(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary);
         if (AcctTemplateUsesSecondary(m_shown.skills))
-            text = TextEncodeIdArgs(TEXT_PROFESSIONS,
-                                    {{TextCoded1, text},
-                                     {TextCoded2, WarnIf(verdict.problems & ofSecondary, u32(m_shown.skills.secondary))}});
+            text = TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, text},
+                                                       {TextCoded2, WarnIf(verdict.problems & ofSecondary,
+                                                                           u32(m_shown.skills.secondary))}});
         SetLine(PROFESSIONS, primary && primary != PROFESSION_UNKNOWN ? text : nullptr);
     }
 
@@ -206,15 +210,17 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Summary>::Proc(msg, a, b); }
+intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Summary>::Proc(msg, a, b);
+}
 
 intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         UiTipInstallProc(a);
     } else if (msg.message == FRAME_MSG_CREATE) {
         const auto& tip = a.Ref<FrameArg>().Ref<TemplateTip>();
-        const HFrame summary =
-            FrameCreate(msg.frame, UI_STYLE_SIZES | u32(FRAME_STYLE_FILL) | SUMMARY_IN_TOOLTIP, 0, TemplatesSummaryProc);
+        const HFrame summary = FrameCreate(msg.frame, UI_STYLE_SIZES | u32(FRAME_STYLE_FILL) | SUMMARY_IN_TOOLTIP, 0,
+                                           TemplatesSummaryProc);
         FrameSendMessage(UiIgnoreMouse(summary), SUMMARY_SET_AGENT, tip.agent);
         FrameSendMessage(summary, SUMMARY_SHOW_STORED, tip.id);
     } else if (msg.message == FRAME_MSG_MEASURE) {

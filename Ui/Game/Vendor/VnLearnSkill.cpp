@@ -54,7 +54,8 @@ public:
             if (!skill || skill >= SKILL_COUNT)
                 continue;
             const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
-            SkListAdd(Child(LIST), {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
+            SkListAdd(Child(LIST),
+                      {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
         }
         Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILL_LEARNT, UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_RESULT,
                UI_MSG_GOLD_CHANGED});
