@@ -57,8 +57,10 @@ void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
 void SendRanks(ServerLink& link) {
     ServerBuild& build = Build(link);
     std::erase_if(build.ranks, [&](const auto& entry) {
+        if (!entry.second)                          // also of what is no attribute
+            return true;
         const u32 profession = ConstAttribGetProfession(entry.first);
-        return !entry.second || (profession != build.primary && profession != build.secondary);
+        return profession != build.primary && profession != build.secondary;
     });
     std::vector<u32> columns;
     for (u32 column = 0; column < 3; ++column)
