@@ -424,51 +424,35 @@ void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, con
         files.push_back({{file}, Picture(64, 64, mask), MDL_STREAM_UI_IMAGE2});
 }
 
-// Held at the origin, and pointing up.
-struct Solid {
-    u32 color;
-    std::vector<ShapeRing> rings;                   // z is the way along it
-};
-void AddModel(std::vector<ContentFile>& files, u32 file, u32& nextTexture, const std::vector<Solid>& solids) {
-    ModelFile model;
+// What is too small to have a shape of its own.
+void AddLump(std::vector<ContentFile>& files, u32 file, u32 color) {
+    const u32 texture = file + 100;
+    files.push_back({{texture}, Picture(4, 1, [&](Pen& p) { p.Box(color, {-1, -1}, {2, 2}); })});
+    ModelFile model = {.meshes = {{}}, .materials = {{texture}}, .bones = {{}}, .sequences = {{1, 0, {}}}};
     model.radius = model.height = 12;
-    model.bones = {{}};
-    model.sequences = {{1, 0, {}}};
-    for (const Solid& solid : solids) {
-        files.push_back({{nextTexture}, Picture(4, 1, [&](Pen& p) { p.Box(solid.color, {-1, -1}, {2, 2}); })});
-        ModelMesh& mesh = model.meshes.emplace_back();
-        mesh.material = u32(model.materials.size());
-        model.materials.push_back({nextTexture++});
-        ShapeAddRound(mesh, 0, solid.rings, {}, 8, 2);
-    }
+    ShapeAddRound(model.meshes[0], 0, {{{0, 0, -7}, 4, 4}, {{0, 0, -4}, 4, 4}}, {}, 8, 2);
     files.push_back({{file}, ModelWrite(model), 2});
 }
 
 void AddItems(std::vector<ContentFile>& files) {
-    const auto rod = [](u32 color, f32 from, f32 to, f32 width, f32 depth) {
-        return Solid{color, {{{0, 0, from}, width, depth}, {{0, 0, to}, width, depth}}};
-    };
-    const auto lump = [&](u32 color) { return std::vector{rod(color, -7, -4, 4, 4)}; };
-    struct Item { u32 file; Painter icon; std::vector<Solid> solids; Painter mask; };
+    AddIcon(files, ITEM_MODEL_SWORD, Sword, {});
+    AddIcon(files, ITEM_MODEL_STAFF, Staff, {});
+    AddIcon(files, ITEM_MODEL_SHIELD, Shield, {});
+    struct Item { u32 file, color; Painter icon, mask; };
     const Item items[] = {
-        {ITEM_MODEL_SWORD, Sword,
-         {rod(STEEL, -30, -4, 0.4f, 1.4f), rod(GOLD, -4, -3.5f, 0.9f, 4), rod(WOOD, -3, 3, 0.8f, 0.8f)}},
-        {ITEM_MODEL_STAFF, Staff, {rod(WOOD, -32, 26, 0.8f, 0.8f), rod(0x70C8F0, -35, -34, 2.2f, 2.2f)}},
-        {ITEM_MODEL_SHIELD, Shield, {rod(0x3C5C8C, -5, 5, 1, 9)}},
-        {ITEM_MODEL_BACKPACK, Backpack, lump(LEATHER)},
-        {ITEM_MODEL_POUCH, Pouch, lump(LEATHER)},
-        {ITEM_MODEL_TONIC, [](Pen& p) { Flask(p, 0x58B060); }, lump(0x58B060)},
-        {ITEM_MODEL_DYE, [](Pen& p) { Flask(p, RED); }, lump(RED), [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
-        {ITEM_MODEL_KIT, Kit, lump(STEEL)},
-        {ITEM_MODEL_TIMBER, Timber, lump(WOOD)},
-        {ITEM_MODEL_CLOTH, Cloth, lump(PALE)},
-        {ITEM_MODEL_INGOT, Ingot, lump(STEEL)},
-        {ITEM_MODEL_FEATHER, Feather, lump(0x78B4C8)},
-        {ITEM_MODEL_GEM, Gem, lump(0x9860D0)},
+        {ITEM_MODEL_BACKPACK, LEATHER, Backpack},
+        {ITEM_MODEL_POUCH, LEATHER, Pouch},
+        {ITEM_MODEL_TONIC, 0x58B060, [](Pen& p) { Flask(p, 0x58B060); }},
+        {ITEM_MODEL_DYE, RED, [](Pen& p) { Flask(p, RED); }, [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
+        {ITEM_MODEL_KIT, STEEL, Kit},
+        {ITEM_MODEL_TIMBER, WOOD, Timber},
+        {ITEM_MODEL_CLOTH, PALE, Cloth},
+        {ITEM_MODEL_INGOT, STEEL, Ingot},
+        {ITEM_MODEL_FEATHER, 0x78B4C8, Feather},
+        {ITEM_MODEL_GEM, 0x9860D0, Gem},
     };
-    u32 nextTexture = 916'101;
-    for (const auto& item : items) {
-        AddModel(files, item.file, nextTexture, item.solids);
+    for (const Item& item : items) {
+        AddLump(files, item.file, item.color);
         AddIcon(files, item.file, item.icon, item.mask);
     }
 }

@@ -1,13 +1,13 @@
 #pragma once
-#include "Practice/Content.h"
 #include "Practice/Figure.h"
+#include "Practice/Things.h"
 
 // The pictures of the item windows, and the practice world's items: each a model file with its icon.
 
 enum PracticeItemFile : u32 {
-    ITEM_MODEL_SWORD = 916'001, ITEM_MODEL_STAFF, ITEM_MODEL_SHIELD, ITEM_MODEL_BACKPACK, ITEM_MODEL_POUCH,
-    ITEM_MODEL_TONIC, ITEM_MODEL_DYE, ITEM_MODEL_KIT, ITEM_MODEL_TIMBER, ITEM_MODEL_CLOTH, ITEM_MODEL_INGOT,
-    ITEM_MODEL_FEATHER, ITEM_MODEL_GEM,
+    ITEM_MODEL_SWORD = THING_SWORD, ITEM_MODEL_STAFF = THING_STAFF, ITEM_MODEL_SHIELD = THING_SHIELD,
+    ITEM_MODEL_BACKPACK = 916'004, ITEM_MODEL_POUCH, ITEM_MODEL_TONIC, ITEM_MODEL_DYE, ITEM_MODEL_KIT,
+    ITEM_MODEL_TIMBER, ITEM_MODEL_CLOTH, ITEM_MODEL_INGOT, ITEM_MODEL_FEATHER, ITEM_MODEL_GEM,
 };
 void ContentAddItemArt(std::vector<ContentFile>& files);
 

@@ -175,7 +175,7 @@ TEST_F(ItemWindows, OutliveAConfusedServer) {
                 case 16: link.Send(any(8) ? 325 : 328, OWN); break;
                 case 17:
                 case 18:
-                    ServerSendItem(link, item, {9602, {ITEM_MODEL_SWORD + any(20), u8(any(50)), u8(any(60)),
+                    ServerSendItem(link, item, {9602, {ITEM_MODEL_BACKPACK + any(20), u8(any(50)), u8(any(60)),
                                    u16(random()), any(99), u32(random())}, any(300), u32(random()), any(4)});
                     break;
                 default: link.Send(321, inventory, item, any(2) ? bag : any(3), any(12));
