@@ -83,7 +83,7 @@ ServerInventory Begin(u32 profession) {
         {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_CUSTOMIZABLE}},
         A_SHIELD,
         Tonic(12),
-        Dye(3),
+        Dye(5),
         Material(TIMBER, ITEM_MODEL_TIMBER, 0, 125),
         Material(CLOTH, ITEM_MODEL_CLOTH, 1, 8),
         {FEATHER, {ITEM_MODEL_FEATHER, TYPE_TROPHY, 0, 0, 7, ITEM_STACKS}, 3},

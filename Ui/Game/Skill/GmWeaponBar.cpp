@@ -95,9 +95,9 @@ public:
         for (u32 item : {weapons.offHand, weapons.mainHand})
             if (const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr})
                 FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
-                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, 0);
+                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, 1);
         SkDrawKey(frame, {square.right - side * keySize, square.bottom, square.right, square.bottom + side * keySize},
-                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), 0);
+                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), 2);
     }
 
 private:
