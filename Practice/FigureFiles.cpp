@@ -53,6 +53,13 @@ public:
             ContentAddArmorIcon(m_files, m_next, part);
         return Add(ModelWrite(model), 2);
     }
+    u32 AddCape() {
+        constexpr u32 EMBLEM_SLOT = 3;
+        ModelFile model;
+        model.meshes = {FigureMakeCape()};
+        model.materials = {{.texture = m_blank, .slot = EMBLEM_SLOT, .isCloth = true}};
+        return Add(ModelWrite(model), 2);
+    }
     u32 AddSkeleton() {
         ModelFile model;
         model.isForParts = true;
@@ -113,6 +120,9 @@ std::vector<Piece> MakePieces(Factory& factory) {
                 factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = look.cloth, .trim = look.trim}, true);
         }
     addHeads({2, 3});
+    constexpr u32 CAPE_TYPE = 9;
+    const u32 cape = factory.AddCape();
+    pieces.push_back({CAPE_TYPE, 1, {cape, 0, 0, 0, 0, cape}});
     return pieces;
 }
 

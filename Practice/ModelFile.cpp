@@ -122,19 +122,21 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8, ALPHA_TESTED = 0x20, VERTEX_ALPHA = 0x1000;
     constexpr u8 BOTH_SIDES = 0x1, KEEPS_DEPTH = 0x8, ADDED_BY_ALPHA = 2, BLENDED_BY_ALPHA = 4;
     const u32 count = u32(model.materials.size());
+    auto isCutOut = [](const ModelMaterial& material) { return material.isGroundCover || material.isCloth; };
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
-        const u8 flags = material.isOfParticles ? BOTH_SIDES | KEEPS_DEPTH : material.isGroundCover ? BOTH_SIDES : 0;
+        const u8 flags = material.isOfParticles ? BOTH_SIDES | KEEPS_DEPTH : isCutOut(material) ? BOTH_SIDES : 0;
         out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
         out.Put(u16(material.isOfParticles   ? MODULATED_BY_LIGHT | VERTEX_ALPHA
                     : material.isGroundCover ? ALPHA_TESTED
+                    : material.isCloth       ? ALPHA_TESTED | MODULATED_BY_LIGHT
                     : material.isLit         ? MODULATED_BY_LIGHT
                                              : 0));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles ? ADDED_BY_ALPHA : material.isGroundCover ? BLENDED_BY_ALPHA : u8(0));
+        out.Put(material.isOfParticles ? ADDED_BY_ALPHA : isCutOut(material) ? BLENDED_BY_ALPHA : u8(0));
     for (u32 i = 0; i < count; ++i)
         out.Put(u8(i));
     for (const ModelMaterial& material : model.materials)

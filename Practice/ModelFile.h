@@ -22,6 +22,7 @@ struct ModelMaterial {
     bool isLit = true;
     bool isOfParticles = false;                   // added to the picture as their colours say
     bool isGroundCover = false;                   // blended by its alpha and seen from both sides; such a model has no other
+    bool isCloth = false;                         // cut out by its alpha and seen from both sides
 };
 
 struct ModelPose {

@@ -15,11 +15,15 @@ public:
             MsgProtocolRegister(MsgProtocolGame, 0, *tables);
         m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
     }
+    // Beside a client that is connected, inside its context.
+    struct Beside {};
+    explicit GameWire(Beside) : m_isBeside(true) { m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest); }
     ~GameWire() {
         if (m_table)
             PropTableDestroy(m_table);
         MsgProtocolRelease(m_protocol);
-        MsgProtocolUnregister(MsgProtocolGame, 0);
+        if (!m_isBeside)
+            MsgProtocolUnregister(MsgProtocolGame, 0);
     }
 
     // A message by its code, with a number, text, list or address for each field.
@@ -103,4 +107,5 @@ private:
     PropTable* m_table = nullptr;
     MsgProtocol* m_protocol = nullptr;
     u32 m_largest = 0;
+    bool m_isBeside = false;
 };

@@ -4,14 +4,20 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
+#include "Tests/Game/GameWire.h"
+#include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
 namespace {
 
+constexpr u32 HERO = 90, PET = 91;                  // agents
 constexpr u8 OTHER_KEY[16] = {2};
 
 class SocialWindows : public testing::Test {
@@ -35,6 +41,20 @@ protected:
             ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number, {-200, f32(agent)}, SERVER_OWN_GROUP);
             link.Send(467, number);
             link.Send(460, number, number, 1);
+        });
+    }
+    void Follow() {
+        player.AtGameServer([](ServerLink& link) {
+            constexpr u32 hero = 1, level = 12, profession = 3, name = 9140;
+            ServerAddCharacter(link, {HERO, name, FIGURE_GUARD_FILE, {-90, 20}, 0, SERVER_OWN_GROUP, level});
+            ServerAddCharacter(link, {PET, name, FIGURE_SPIRIT_FILE, {90, 20}, 0, SERVER_OWN_GROUP, level});
+            link.Send(115, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+            link.Send(114, hero, HERO, 0, 0);
+            link.Send(451, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
+            const u32 teams[] = {SERVER_PARTY, SERVER_OWN_GROUP};
+            link.Send(416, 1, teams);
+            link.Send(171, PET, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + PET);
+            link.Send(179, PET, SERVER_OWN_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
         });
     }
     bool Loses(const std::string& text) {
@@ -93,10 +113,78 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     player.Hears(129, SERVER_WARDEN);
     player.Hears(126, 3, u"\x119", 0x81, ~0u);
     player.Hears(126, 11, u"\x11A", 0x82, ~0u);
-    Open(GM_WINDOW_FRIENDS);
-    player.net.Do([] { FriendAdd(u"Tam Birchley", u"Tam Birchley", FRIEND_PARTY_MET); });
-    EXPECT_TRUE(player.Sees("Tam Birchley"));
+    player.Hears(159, SERVER_WARDEN, u"\x24AA", 0, u"\x24B5");
+    EXPECT_TRUE(player.Sees("Level 5"));
     player.Picture("Talk");
+    player.Clicks("\"No\"");
+    EXPECT_TRUE(player.HasSent("130")) << player.net.Log();
+}
+
+TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
+    player.EntersWorld();
+    Open(GM_WINDOW_FRIENDS);
+    const auto tell = [&](u32 id, u32 type, u32 status, const char16_t* name) {
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.Send(32, id, status ? SERVER_TOWN : 0, type, status, name);
+            });
+        });
+    };
+    tell(1, FRIEND_FRIEND, FRIEND_OFFLINE, u"Ida Corrin");
+    tell(2, FRIEND_FRIEND, FRIEND_OFFLINE, u"Hob Tanner");
+    tell(3, FRIEND_IGNORED, FRIEND_OFFLINE, u"Tam Birchley");
+    tell(1, FRIEND_FRIEND, FRIEND_AWAY, u"Ida Corrin");
+    player.Clicks("Type a name to add");
+    player.Types(u"Pell Harrow");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Pell Harrow"));
+    EXPECT_TRUE(player.Sees("Ida Corrin has come online."));
+
+    player.net.Do([] {
+        FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_COLLAPSE);
+        FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_OPEN_FULL);
+        FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin");
+    });
+    player.Types(u"Are you there?");
+    player.Picture("Friends");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Ida Corrin,Are you there?"));
+}
+
+TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
+    player.EntersWorld();
+    Follow();
+    player.net.Do([] {
+        FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1);
+        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
+    });
+    EXPECT_TRUE(player.Sees("Pip"));
+    player.Hears(470);
+    player.Hears(432, u"\x24B5");
+    player.Hears(384);
+    player.Picture("Commanders");
+    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
+    player.Hears(180, PET);
+    EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
+}
+
+TEST_F(SocialWindows, NoMessageEndsThem) {
+    player.EntersWorld(SERVER_TOWN);
+    Follow();
+    Arrives(2, u"Tam Birchley");
+    CRandom random(TestSeed());
+    for (u32 round = 0; round < 60; ++round) {
+        player.net.Do([&] {
+            GuildContextGet().selectedPage = round % 4;
+            for (u32 window : {GM_WINDOW_GUILD, GM_WINDOW_PARTY_SEARCH, GM_WINDOW_MINIONS})
+                GmViewOpenWindow(window);
+            GameWire wire(GameWire::Beside{});
+            for (u32 i = 0; i < 100; ++i)
+                wire.SendAnything(i % 2 ? PyMsgTables : GuMsgTables, random);
+        });
+        player.net.Pass(50);
+    }
 }
 
 TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
@@ -144,8 +232,10 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Hears(288, GUILD_RANK_LEADER);
     player.Hears(197, SERVER_WARDEN);
     player.Hears(196, VENDOR_GUILD_CAPE, 0);
-    player.Clicks("\"Random\"");
     player.Picture("Cape");
+    player.Clicks("\"Random\"");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.HasSent(" 62 "));
 
     player.Hears(197, SERVER_WARDEN);
     player.Hears(201, VENDOR_GUILD_SERVICE, ~0u, 0x4);
@@ -155,12 +245,14 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Hears(197, SERVER_WARDEN);
     player.Hears(202, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(player.Sees("not sworn"));
-    player.Picture("Faction");
 
     player.Hears(197, SERVER_WARDEN);
     player.Hears(196, VENDOR_GUILD_REGISTER, 0);
     EXPECT_TRUE(player.Sees("You belong to Lantern Keepers"));
     player.Hears(284);
     player.Types(u"Mill Wardens");
-    player.Picture("Registrar");
+    player.Presses(EvtKeyTab);
+    player.Types(u"Mill");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.HasSent("\"Mill Wardens\""));
 }

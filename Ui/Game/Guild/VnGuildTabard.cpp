@@ -121,9 +121,15 @@ public:
     void OnMessage(u32, FrameArg, FrameArg) override {
         if (m_design->symbol < ConstGuildGetEmblemCount())
             CtlFrameListSelectItem(ListIn(VIEW), m_design->symbol);
-        Scroll();
+        FrameSetTimer(frame, 0, WAIT_SECONDS);
     }
-    void OnTimer(const FrameTimerMsg&) override { Scroll(); }
+    // The view has no range before it has been laid out.
+    void OnTimer(const FrameTimerMsg&) override {
+        if (CtlViewGetHorzScroll(Child(VIEW)).maximum)
+            GmScrollToSelected(Child(VIEW), m_design->symbol);
+        else
+            FrameSetTimer(frame, 0, WAIT_SECONDS);
+    }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED && std::exchange(m_design->symbol, notify.a.U32()) != notify.a.U32())
             Changed();
@@ -131,15 +137,7 @@ public:
 
 private:
     enum : u32 { VIEW };
-
-    // The view has no range before it has been laid out.
-    void Scroll() const {
-        constexpr f32 waitSeconds = 0.1f;
-        if (CtlViewGetHorzScroll(Child(VIEW)).maximum)
-            GmScrollToSelected(Child(VIEW), m_design->symbol);
-        else
-            FrameSetTimer(frame, 0, waitSeconds);
-    }
+    static constexpr f32 WAIT_SECONDS = 0.1f;
 };
 intptr_t EmblemPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CEmblemPicker>(msg, a, b);

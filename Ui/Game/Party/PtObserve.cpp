@@ -2,6 +2,7 @@
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstGuild.h"
+#include "Ui/Controls/UiTabard.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmPage.h"
 #include "Ui/Game/Party/PtBody.h"
@@ -19,7 +20,6 @@ enum : u32 { CELL_FRAME, CELL_FRAME_LIT, CELL_NEW_WINDOW };
 // A team's colour with its guild's emblem. Its id is the team.
 intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 neutral = 7, emblemWord = 5;
-    constexpr f32 quarterTurn = 1.5707964f;         // emblems are stored lying
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL))
         return 0;
     if (msg.message != FRAME_MSG_DRAW_PART)
@@ -30,11 +30,8 @@ intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     CtlFillRect(msg.frame, {r.left + 1, r.bottom + 1, r.right - 1, r.top - 1}, PtUtilGetTeamColor(color ? color : neutral, 255),
                 part.layer);
     const CapeDesign* design = MsCliGetTeamEmblem(team);
-    if (const u32 file = design ? ConstGuildGetEmblem(design->words[emblemWord]) : 0) {
-        UiMesh emblem;
-        emblem.AddSprite({(r.left + r.right) / 2, (r.bottom + r.top) / 2}, {r.Width() / 2, r.Height() / 2}, quarterTurn);
-        emblem.Draw(msg.frame, UiMaterialFromFile(file).get(), part.layer);
-    }
+    if (const u32 file = design ? ConstGuildGetEmblem(design->words[emblemWord]) : 0)
+        UiTabardDrawUpright(msg.frame, r, UiMaterialFromFile(file).get(), part.layer);
     TEAM_FRAMES.Draw(msg.frame, r, FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED) ? CELL_FRAME_LIT : CELL_FRAME, part.layer);
     GmDrawButtonHover(msg.frame, r, part.layer);
     return 0;
