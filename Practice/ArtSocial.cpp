@@ -26,7 +26,8 @@ struct Cell : ArtCanvas {
     void Plate(u32 edge, u32 ground = DARK, f32 opacity = 1) {
         auto depth = [&](f32 x, f32 y) {
             constexpr f32 round = 4;
-            const f32 dx = std::abs(x - At(0, 0).x) - At(0, 0).x + round, dy = std::abs(y - At(0, 0).y) - At(0, 0).y + round;
+            const f32 dx = std::abs(x - At(0, 0).x) - At(0, 0).x + round,
+                      dy = std::abs(y - At(0, 0).y) - At(0, 0).y + round;
             return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - round;
         };
         Fill(ArtRgb(ground, opacity), depth);
@@ -37,7 +38,9 @@ struct Cell : ArtCanvas {
             Line(ArtRgb(color), At(to[-1].x, to[-1].y), At(to->x, to->y), thickness);
     }
     void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), At(x, y), At(x, y), size); }
-    void Arrow(u32 color, f32 way, f32 x = 0) { Stroke(color, {{x - 2 * way, -4}, {x + 2 * way, 0}, {x - 2 * way, 4}}); }
+    void Arrow(u32 color, f32 way, f32 x = 0) {
+        Stroke(color, {{x - 2 * way, -4}, {x + 2 * way, 0}, {x - 2 * way, 4}});
+    }
     void Emblem(E emblem, u32 color = GOLD) { ArtPaintEmblem(*this, emblem, At(0, 0), f32(height) * 0.36f, color); }
 };
 
@@ -86,7 +89,9 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         cell.Dot(DARK, 11);
         cell.Dot(index == 0 ? GREEN : index == 1 ? GOLD : RED, 8);
     });
-    add(GM_FILE_READY_MARK, {128, 32}, {32, 32}, 3, [](Cell& cell, u32) { cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4); });
+    add(GM_FILE_READY_MARK, {128, 32}, {32, 32}, 3, [](Cell& cell, u32) {
+        cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4);
+    });
     for (u32 file : {GM_FILE_HERO_MODES, GM_FILE_PET_MODES})
         add(file, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
             constexpr E modes[] = {E::Swords, E::Banner, E::Leaf};
@@ -101,7 +106,8 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     add(GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}, 26, [](Cell& cell, u32 index) {
         cell.Emblem(E(index / 2), index % 2 ? 0xFFFFFF : GOLD);
     });
-    add(GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}, 22, [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
+    add(GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}, 22,
+        [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
 
     add(PT_FILE_REQUESTS, {128, 16}, {32, 16}, 3, [](Cell& cell, u32 index) {
         if (index != 1)
@@ -198,7 +204,8 @@ void AddCapes(std::vector<ContentFile>& files) {
         })});
     }
     for (u32 pattern = 1; const u32 file = ConstGuildGetTabardFile(pattern); ++pattern)
-        files.push_back({{file}, Cape([=](f32 across, f32 down) { return ArtRgb(CLOTH, IsPatterned(pattern, across, down)); })});
+        files.push_back(
+            {{file}, Cape([=](f32 across, f32 down) { return ArtRgb(CLOTH, IsPatterned(pattern, across, down)); })});
     files.push_back({{UI_FILE_TABARD_FOLDS}, Cape([](f32 across, f32 down) {
         const f32 light = 1 - (0.08f + 0.2f * down) * (1 + std::sin(across * 11 + down * 2)) / 2;
         return ArtColor{light, light, light, 1};

@@ -47,7 +47,8 @@ void SendGuild(ServerLink& link, const char16_t* player) {
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
     link.Send(283, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& one : members)
-        link.Send(298, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none, one.rank);
+        link.Send(298, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,
+                  one.rank);
     link.Send(281, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(290, FOUNDING_DAY, Coded(FOUNDED).c_str());
     link.Send(290, FOUNDING_DAY + 12, Coded(JOINED).c_str());

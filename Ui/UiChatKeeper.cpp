@@ -24,7 +24,8 @@ void Keep(u32 event, const ChatMsg& line) {
         return;
     if (event == UI_MSG_CHAT_NAMED)
         ChatEditNoteWhisper(line.name);
-    else if (const char16_t* name = CharCliGetPlayerPlainName(line.player); name && line.player != MsCliGetPlayerNumber())
+    else if (const char16_t* name = CharCliGetPlayerPlainName(line.player);
+             name && line.player != MsCliGetPlayerNumber())
         ChatEditNoteWhisper(name);
 }
 

@@ -134,7 +134,8 @@ u32 FriendCount(u32 type) {
 
 bool FriendIsIgnored(const char16_t* name) {
     return FindIf([=](const FriendRecord& record) {
-        return record.type == FRIEND_IGNORED && (IsSameName(record.name, name) || IsSameName(record.characterName, name));
+        return record.type == FRIEND_IGNORED &&
+               (IsSameName(record.name, name) || IsSameName(record.characterName, name));
     });
 }
 

@@ -158,7 +158,8 @@ const GuildMember* GuCliNextMember(u32& cursor) { return ClientNext(Own().member
 const GuildMember* GuCliFindMember(u32 id) { return ClientFind(Own().members, id); }
 
 u32 GuCliCountFullMembers() {
-    return u32(std::ranges::count_if(Own().members, [](const auto& one) { return one.second.rank >= GUILD_RANK_MEMBER; }));
+    return u32(
+        std::ranges::count_if(Own().members, [](const auto& one) { return one.second.rank >= GUILD_RANK_MEMBER; }));
 }
 
 const GuildAllianceEntry* GuCliNextAllianceEntry(u32& cursor) {
@@ -391,7 +392,9 @@ void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
     ClientTell(UI_MSG_GUILD_MOTD);
 }
 
-void GuCliOnMsg309(u32 transaction, u32 result) { ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result}); }
+void GuCliOnMsg309(u32 transaction, u32 result) {
+    ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
+}
 void GuCliOnMsg310(u32 map) { Own().hallMap = std::min(map, MAP_NONE); }
 void GuCliOnMsg311() { ClientTell(UI_MSG_GUILD_REFRESH); }
 

@@ -119,7 +119,7 @@ const char16_t* GuCliGetGuildTag(u32 guild);
 const GuildTabard* GuCliGetGuildTabard(u32 guild);                  // null: it has none
 u32  GuCliGetGuildFeatureLevel(u32 guild);
 u32  GuCliGetGuildFlags(u32 guild);
-bool GuCliIsGuildFlag4Set(u32 guild);               // for the own guild: a hall that the player stands in is not its own
+bool GuCliIsGuildFlag4Set(u32 guild);               // of the own guild: the player is in another's hall
 u32  GuCliGetGuildRegion(u32 guild);
 GuildFaction GuCliGetGuildFaction(u32 guild);
 

@@ -240,7 +240,8 @@ void PyCliTravelBack(bool flag) { PyMsgSend184(flag); }
 
 void PyCliPartyAddAgent(u32 party, u32 agent) {
     Party* record = FindParty(party);
-    if (record && !Find(record->agents, agent, std::identity()) && Add(__func__, record->agents, agent, std::identity()))
+    if (record && !Find(record->agents, agent, std::identity()) &&
+        Add(__func__, record->agents, agent, std::identity()))
         ClientTell(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{About(party), agent});
 }
 
@@ -306,12 +307,14 @@ void PyCliOnMsg447(u32 isLeader) {
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level) {
     PartyHenchman henchman = {agent, {}, profession, level};
     StrCopyW(henchman.name, name, std::size(henchman.name));
-    if (Party* record = Named(__func__, party); record && Add(__func__, record->henchmen, henchman, &PartyHenchman::agent))
+    if (Party* record = Named(__func__, party);
+        record && Add(__func__, record->henchmen, henchman, &PartyHenchman::agent))
         TellMembership(UI_MSG_PARTY_HENCHMAN_ADDED, PartyMemberMsg{About(party), agent});
 }
 
 void PyCliOnMsg449(u32 party, u32 agent) {
-    if (Party* record = Named(__func__, party); record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
+    if (Party* record = Named(__func__, party);
+        record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
         TellMembership(UI_MSG_PARTY_HENCHMAN_REMOVED, PartyMemberMsg{About(party), agent});
 }
 

@@ -42,7 +42,8 @@ HFrame CGmPage::ListIn(u32 viewId) const { return CtlViewGetContent(Child(viewId
 HFrame CGmPage::Ask(u32 id, const char16_t* question) {
     enum : u32 { YES = 25, NO = 26 };
     Drop(id);
-    constexpr u32 style = u32(FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL) | DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1;
+    constexpr u32 style =
+        u32(FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL) | DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1;
     const HFrame box = FrameCreate(frame, style, id, UiDlgFrameProc, question);
     FrameAddProc(box, UiCtlDlgProc);
     FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
@@ -82,7 +83,8 @@ void GmListSetRows(HFrame list, std::span<const GmRow> rows) {
     std::vector<HFrame> kept;
     for (const GmRow& row : rows) {
         const auto [first, end] = old.equal_range(row.id);
-        const auto found = std::find_if(first, end, [&](const auto& one) { return FrameHasProc(one.second, row.procedure); });
+        const auto found =
+            std::find_if(first, end, [&](const auto& one) { return FrameHasProc(one.second, row.procedure); });
         kept.push_back(found == end ? 0 : old.extract(found).mapped());
     }
     CtlFrameListSetSortFunc(list, nullptr);
@@ -90,11 +92,13 @@ void GmListSetRows(HFrame list, std::span<const GmRow> rows) {
         FrameDestroy(row);
     for (u32 place = 0; place < rows.size(); ++place) {
         const GmRow& row = rows[place];
-        const HFrame item = kept[place] ? kept[place] : CtlFrameListAddItem(list, row.style, row.id, row.procedure, row.id);
+        const HFrame item =
+            kept[place] ? kept[place] : CtlFrameListAddItem(list, row.style, row.id, row.procedure, row.id);
         FrameSetUserData(item, place);
         FrameShow(item, row.isShown);
     }
-    CtlFrameListSetSortFunc(list, [](HFrame a, HFrame b) { return FrameGetUserData(a).U32() > FrameGetUserData(b).U32(); });
+    CtlFrameListSetSortFunc(list,
+                            [](HFrame a, HFrame b) { return FrameGetUserData(a).U32() > FrameGetUserData(b).U32(); });
 }
 
 HFrame GmListFindRow(HFrame list, FrameProc procedure, u32 id) {

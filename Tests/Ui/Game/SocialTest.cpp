@@ -38,7 +38,8 @@ protected:
             std::memcpy(&appearance, link.world.player.data + 8, sizeof appearance);
             link.Send(88, number, name);
             link.Send(89, number, agent, appearance, 0, 0, 0, name);
-            ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number, {-200, f32(agent)}, SERVER_OWN_GROUP);
+            ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number, {-200, f32(agent)},
+                           SERVER_OWN_GROUP);
             link.Send(467, number);
             link.Send(460, number, number, 1);
         });
@@ -51,8 +52,7 @@ protected:
             link.Send(115, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);
             link.Send(114, hero, HERO, 0, 0);
             link.Send(451, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
-            const u32 teams[] = {SERVER_PARTY, SERVER_OWN_GROUP};
-            link.Send(416, 1, teams);
+            link.Send(416, 1, SERVER_PARTY, SERVER_OWN_GROUP);
             link.Send(171, PET, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + PET);
             link.Send(179, PET, SERVER_OWN_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
         });

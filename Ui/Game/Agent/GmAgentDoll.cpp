@@ -88,7 +88,8 @@ public:
             return;
         case UI_MSG_ITEM_EQUIPPED:
         case UI_MSG_ITEM_UNEQUIPPED:
-            if (const auto& change = a.Ref<const ItemEquipMsg>(); m_agent && change.inventory == GmItemGetAgentItems(m_agent))
+            if (const auto& change = a.Ref<const ItemEquipMsg>();
+                m_agent && change.inventory == GmItemGetAgentItems(m_agent))
                 SetSlot(change.slot, message == UI_MSG_ITEM_EQUIPPED && change.isShown ? change.item : 0);
             return;
         }
@@ -140,7 +141,8 @@ private:
 
     void SetSlot(u32 slot, u32 item) const {
         const DollSlot worn = {item, slot};
-        if (slot < COMPOSITE_SLOTS && (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
+        if (slot < COMPOSITE_SLOTS &&
+            (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
             Tell(DOLL, DOLL_SET_SLOT, &worn);
     }
 
@@ -193,7 +195,8 @@ private:
         if (hero && ShowComposite(hero->appearance[0], hero->appearance[1],
                                   hero->hero == narrowHero ? DOLL_SET_COMPOSITE_NARROW : DOLL_SET_COMPOSITE))
             return;
-        if (PetData pet; !CharCliFindPet(m_agent, pet) || !ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
+        if (PetData pet;
+            !CharCliFindPet(m_agent, pet) || !ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE))
             GmDollShowFigure(Child(DOLL), m_agent);
     }
 
@@ -204,7 +207,8 @@ private:
         u32 hidden = 0;
         for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieces; ++piece)
             hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
-        if (instance == MS_COMBAT && (MsCliGetMapFlags() & (MAP_LOCAL_PICTURE | mapAllowsCostumes)) == MAP_LOCAL_PICTURE)
+        if (instance == MS_COMBAT &&
+            (MsCliGetMapFlags() & (MAP_LOCAL_PICTURE | mapAllowsCostumes)) == MAP_LOCAL_PICTURE)
             hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
         return hidden;
     }
@@ -233,7 +237,8 @@ bool GmDollShowOverride(HFrame doll, u32 agent) {
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, appearance);
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
         const u32 word = CharCliGetAgentOverridePiece(agent, i);
-        if (const DollPiece piece = {word & 0xFFFF, word >> 16, CharCliGetAgentOverrideColor(agent, i)}; piece.composite)
+        if (const DollPiece piece = {word & 0xFFFF, word >> 16, CharCliGetAgentOverrideColor(agent, i)};
+            piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }
     return true;

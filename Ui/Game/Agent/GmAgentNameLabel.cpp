@@ -115,7 +115,8 @@ const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
         return hasLevel ? TextEncodeIdArgs(LEVEL_ALONE, {{TextNum1, level}}) : TextEncodeId(GM_TEXT_EMPTY);
     const TextArg first = {TextCoded1, name(primary)}, second = {TextCoded2, name(secondary)};
     const u32 text = secondary ? TWO : ONE;
-    return hasLevel ? TextEncodeIdArgs(text, {first, second, {TextNum1, level}}) : TextEncodeIdArgs(text, {first, second});
+    return hasLevel ? TextEncodeIdArgs(text, {first, second, {TextNum1, level}})
+                    : TextEncodeIdArgs(text, {first, second});
 }
 
 const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool withLevel) {

@@ -67,7 +67,10 @@ private:
 };
 intptr_t StatusDotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusDot>(msg, a, b); }
 
-enum BarStyle : u32 { BAR_HEALTH_A, BAR_HEALTH_B, BAR_UNAVAILABLE, BAR_ENERGY, BAR_HEALTH = 5, BAR_HEALTH_C = 7, BAR_EMPTY };
+enum BarStyle : u32 {
+    BAR_HEALTH_A, BAR_HEALTH_B, BAR_UNAVAILABLE, BAR_ENERGY, BAR_HEALTH = 5, BAR_HEALTH_C = 7,
+    BAR_EMPTY,
+};
 constexpr u32 BAR_RANGE = 2048, BAR_NO_TEAM = 8;
 
 // What a bar shows.
@@ -154,7 +157,9 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 smallHeight = 22, thickness = 0.08f, thinnest = 4;
-        const auto across = [&](f32 length, f32 room) { return std::max(std::min(thickness * length, room), thinnest); };
+        const auto across = [&](f32 length, f32 room) {
+            return std::max(std::min(thickness * length, room), thinnest);
+        };
         FrameSize& size = *measure.size;
         if (!HasStyle(GM_STATUS_LARGE))
             size = {measure.width, smallHeight};
@@ -195,7 +200,8 @@ private:
         Tell(DOT, GM_STATUS_SET_AGENT, agent);
 
         Drop(READY);
-        if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() && !MsCliIsObserving()) {
+        if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() &&
+            !MsCliIsObserving()) {
             AddIcon(READY, {{GM_FILE_READY_MARK, {128, 32}, {32, 32}}, 1});
             Show(READY, PyCliGetPlayerFlag2(PARTY_OWN, player));
         }
@@ -274,14 +280,17 @@ private:
 
     BarLook Look(BarLook look, const AvBar& bar, f32 pointsPerArrow, f32 leastPoints) const {
         constexpr f32 mostArrows = 10, mostPoints = 1e9f;
-        const auto within = [](f32 value, f32 low, f32 high) { return std::isnan(value) ? 0 : std::clamp(value, low, high); };
+        const auto within = [](f32 value, f32 low, f32 high) {
+            return std::isnan(value) ? 0 : std::clamp(value, low, high);
+        };
         const f32 reachable = within(bar.cap, 0, 1), share = within(bar.fraction, 0, reachable);
         look.value = u32(std::lround(share * BAR_RANGE));
         look.reachable = u32(std::lround(reachable * BAR_RANGE));
         if (HasStyle(GM_STATUS_NUMBERS)) {
             const f32 points = within(f32(bar.maximum) * share, leastPoints, mostPoints);
             look.number = bar.stateFlags & AV_STATE_DEAD ? 0 : u32(points + 0.001f);
-            look.arrows = s32(std::lround(within(f32(bar.maximum) * bar.rate / pointsPerArrow, -mostArrows, mostArrows)));
+            look.arrows =
+                s32(std::lround(within(f32(bar.maximum) * bar.rate / pointsPerArrow, -mostArrows, mostArrows)));
         }
         return look;
     }

@@ -175,7 +175,8 @@ private:
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
         const u32 number = hero ? u32(HeroSlotIndex(hero->hero) + 1) : 0;
         FrameSetTitle(frame, TextEncodeIdArgs(number ? NUMBERED : PLAIN,
-                                              {{TextNum1, number}, {TextCoded1, GmFormatAgentProfessionLevel(m_agent, true)},
+                                              {{TextNum1, number},
+                                               {TextCoded1, GmFormatAgentProfessionLevel(m_agent, true)},
                                                {TextCoded2, CharCliGetAgentName(m_agent)}}));
     }
 
@@ -188,7 +189,11 @@ private:
                                (item || hero->target || IsAttackable(AgentViewGetEffectiveTarget()));
         ShowMode(hero ? hero->mode : HERO_MODES);
         Enable(TARGET, isEnabled);
-        Tell(TARGET, GM_ICON_SET_CELL, !isEnabled ? CELL_DISABLED : item ? CELL_DROP : hero->target ? CELL_LOCKED : CELL_LOCK);
+        Tell(TARGET, GM_ICON_SET_CELL,
+             !isEnabled     ? CELL_DISABLED
+             : item         ? CELL_DROP
+             : hero->target ? CELL_LOCKED
+                            : CELL_LOCK);
         if (!hero)
             return FrameClearTooltip(Child(TARGET));
         const char16_t* name = CharCliGetAgentName(m_agent);
@@ -262,7 +267,7 @@ public:
         placer.Place(Child(DOLL), UiPlacer::ROW, Exactly(client.height, client.height));
         placer.Gap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, 2);
         UiPlacer row = placer;
-        const f32 side = std::max(placer.left.Height() - barHeight, 0.f);
+        const f32 side = std::min(std::max(row.left.Height() - barHeight, 0.f), row.left.Width() / f32(HERO_MODES));
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
             row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(side, side));
         placer.Gap(MARGINS_TOP, side + 2);

@@ -23,7 +23,7 @@ enum GmCommanderEvent : u32 {
 };
 
 enum : u32 {
-    GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, the second when it holds
+    GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, off and on
     GM_FILE_PET_MODES = 283'999,                    // the same
     GM_FILE_HERO_TARGET = 265'564,                  // 128 x 32: to lock, locked, disabled, to drop what he carries
 };

@@ -23,12 +23,14 @@ constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without 
 constexpr u32 MOST_ANSWERS = 256;
 
 std::optional<GmIcon> IconOf(u32 type) {
-    constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}}, small = {GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}};
+    constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
+                      small = {GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}};
     static constexpr std::optional<GmIcon> icons[] = {
-        {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}},  {{large, 16}}, {{large, 8}},  {{large, 10}}, {{large, 6}},
-        {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}},  {},            {{small, 10}}, {{small, 12}}, {{small, 2}},
-        {{large, 0}},  {{large, 2}},  {{small, 4}},  {{small, 20}}, {{small, 18}}, {{small, 6}},  {{small, 8}},  {{large, 4}},
-        {{small, 10}}, {{small, 12}}, {{small, 14}}, {},            {{small, 16}},
+        {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}}, {{large, 16}}, {{large, 8}}, {{large, 10}},
+        {{large, 6}}, {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}}, {}, {{small, 10}},
+        {{small, 12}}, {{small, 2}}, {{large, 0}}, {{large, 2}}, {{small, 4}}, {{small, 20}}, {{small, 18}},
+        {{small, 6}}, {{small, 8}}, {{large, 4}}, {{small, 10}}, {{small, 12}}, {{small, 14}}, {},
+        {{small, 16}},
     };
     return type < std::size(icons) ? icons[type] : std::nullopt;
 }
@@ -76,11 +78,14 @@ public:
             FrameNotifyParent(frame, NOTIFY_ANSWER, &m_answer);
     }
 
-    void OnGetInsets(FrameRect& insets) override { insets = m_isPressed ? FrameRect{7, 3, 5, 5} : FrameRect{6, 4, 6, 4}; }
+    void OnGetInsets(FrameRect& insets) override {
+        insets = m_isPressed ? FrameRect{7, 3, 5, 5} : FrameRect{6, 4, 6, 4};
+    }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            FrameAddNineSlice(frame, content.frame, FileIdToName(FrameIsMouseOver(frame) ? GM_FILE_ANSWER_LIT : GM_FILE_ANSWER),
-                              {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+            FrameAddNineSlice(frame, content.frame,
+                              FileIdToName(FrameIsMouseOver(frame) ? GM_FILE_ANSWER_LIT : GM_FILE_ANSWER), {32, 32},
+                              UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
 private:
@@ -154,8 +159,9 @@ public:
         const auto& talk = param.Ref<const NpcTalkMsg>();
         m_isCharacter = talk.isCharacter;
         if (AgentViewIsLive(talk.agent))
-            UiStyleText(AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent), SIZES),
-                        UI_FONT_HEADING);
+            UiStyleText(
+                AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent), SIZES),
+                UI_FONT_HEADING);
         const CtlContent body = {0, BodyProc, talk.text};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &body);
         Hears({UI_MSG_NPC_ANSWER, UI_EVENT_URL_DECLINED, UI_EVENT_URL_OPENED});

@@ -54,7 +54,8 @@ private:
         constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         const DollGlow glow = {!agent ? NOBODY : agent == m_selected ? CHOSEN : MEMBER, true};
-        const HFrame doll = Add(agent, GmAgentDollProc, GM_AGENT_DOLL_BACKDROP | GM_AGENT_DOLL_FRAMED | GM_AGENT_DOLL_NAME_TIP);
+        const HFrame doll =
+            Add(agent, GmAgentDollProc, GM_AGENT_DOLL_BACKDROP | GM_AGENT_DOLL_FRAMED | GM_AGENT_DOLL_NAME_TIP);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_AGENT, agent);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_MOUSE, &still);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_POSE, &portrait);

@@ -32,8 +32,9 @@ constexpr GrColor WHITE = 0xFFFFFFFF;
 enum Tab : u32 { TAB_ALL, TAB_ALLIANCE, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_WHISPER, TAB_COUNT };
 constexpr u32 KEY_APOSTROPHE = 3;
 constexpr struct { char16_t prefix; u32 key; u32 text, observerText; GrColor color; } s_tabs[TAB_COUNT] = {
-    {u'!', '1', 722, 722, WHITE},      {u'%', '5', 16194, 16194, 0xFFFFC060}, {u'@', '2', 723, 723, 0xFF00FF60},
-    {u'#', '3', 725, 724, 0xFF80C0FF}, {u'$', '4', 726, 726, 0xFFFFC0C4},     {u'"', KEY_APOSTROPHE, 727, 727, 0xFFE0E0E0},
+    {u'!', '1', 722, 722, WHITE},      {u'%', '5', 16194, 16194, 0xFFFFC060},
+    {u'@', '2', 723, 723, 0xFF00FF60}, {u'#', '3', 725, 724, 0xFF80C0FF},
+    {u'$', '4', 726, 726, 0xFFFFC0C4}, {u'"', KEY_APOSTROPHE, 727, 727, 0xFFE0E0E0},
 };
 constexpr Tab TAB_ORDER[] = {TAB_ALL, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_ALLIANCE, TAB_WHISPER};
 
@@ -56,8 +57,8 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_DRAW_PART:
         if (const auto& part = a.Ref<FrameDrawPartMsg>(); FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED))
-            FrameAddNineSlice(msg.frame, part.rect, FileIdToName(GM_FILE_CHAT_TAB), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
-                              part.layer);
+            FrameAddNineSlice(msg.frame, part.rect, FileIdToName(GM_FILE_CHAT_TAB), {32, 32}, UI_ART_BLEND,
+                              UI_ART_TEXTURE, part.layer);
         return 0;
     case CTL_BTN_LABEL: {
         constexpr GrColor disabled = 0xFF707070;
@@ -205,7 +206,8 @@ public:
             ChatEditSetText({CtlEditGetText(notify.frame), m_isTyping});
         else if (notify.code == FRAME_NOTIFY_DESTROYING && notify.childId == NAME)
             ChatEditSetName(CtlEditGetText(notify.frame).c_str());
-        else if (notify.childId == MESSAGE && (notify.code == CTL_EDIT_NOTIFY_FOCUS || notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST))
+        else if (notify.childId == MESSAGE &&
+                 (notify.code == CTL_EDIT_NOTIFY_FOCUS || notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST))
             m_isTyping = notify.code == CTL_EDIT_NOTIFY_FOCUS || !IsAlive();
         else if (notify.code == FRAME_NOTIFY_USER)
             OnChildUsed(notify.childId, notify.a);

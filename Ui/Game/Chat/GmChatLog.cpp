@@ -149,7 +149,8 @@ private:
         const char16_t* text = TextEncodeId(GM_TEXT_EMPTY);
         if (PrGetFlag(PR_FLAG_TIME_STAMPS)) {
             const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
-            text = TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
+            text =
+                TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
             text = TextConcat(text, GmPlainText(u" "));
         }
         if (m_line.channel == CHAT_ADVICE)
@@ -172,7 +173,8 @@ private:
         u16string text = Filtered(decoded.substr(0, start));
         size_t done = 0;
         while (m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE) {
-            const size_t open = typed.find(u'[', done), middle = typed.find(u';', open), close = typed.find(u']', middle);
+            const size_t open = typed.find(u'[', done), middle = typed.find(u';', open),
+                         close = typed.find(u']', middle);
             if (close == typed.npos || middle == open + 1 || close == middle + 1)
                 break;
             Link link = {0, typed.substr(middle + 1, close - middle - 1), shown.substr(open + 1, middle - open - 1)};
@@ -201,7 +203,8 @@ private:
         CtlTextMlGetLinkText(Child(TEXT), id, sender);
         char16_t name[GcNameSize];
         ChatNormalizeName(name, sender.Data(), GcNameSize);
-        if (const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name)); selects && AgentViewIsLive(agent)) {
+        if (const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name));
+            selects && AgentViewIsLive(agent)) {
             FrameSetFocus(0);
             return AgentViewSelect(agent);
         }
@@ -289,7 +292,8 @@ private:
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();
             m_lines.pop_front();
-            FrameNotifyParent(frame, NOTIFY_DROPPED, s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width))));
+            FrameNotifyParent(frame, NOTIFY_DROPPED,
+                              s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width))));
             FrameDestroy(oldest);
         }
         const LineParam param = {&line, &m_kindNames, isOld};

@@ -29,7 +29,9 @@ void Report(bool isOnline, std::u16string Notice::*field, const char16_t* name, 
 
 void Post(const Notice& notice) {
     enum : u32 { ALONE = 70167, AS_FRIEND, AS_BOTH, AS_MEMBER, WENT, CAME };
-    const auto adds = [](const std::u16string& name, const std::u16string& to) { return !name.empty() && !IsSame(name, to); };
+    const auto adds = [](const std::u16string& name, const std::u16string& to) {
+        return !name.empty() && !IsSame(name, to);
+    };
     const TextArg key = {TextStr1, notice.key.c_str()}, asFriend = {TextStr2, notice.friendName.c_str()};
     const char16_t* who;
     if (adds(notice.friendName, notice.key))

@@ -111,7 +111,8 @@ private:
             rows.push_back({GmGroupRowProc, GM_GROUP_ROW + kind});
             if (takesNames)
                 rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isOpen(kind)});
-            std::ranges::stable_sort(byKind[kind], {}, [](auto& entry) { return std::u16string_view(NameOf(entry.guild)); });
+            std::ranges::stable_sort(byKind[kind], {},
+                                     [](auto& entry) { return std::u16string_view(NameOf(entry.guild)); });
             for (const GuildAllianceEntry& entry : byKind[kind])
                 rows.push_back({AllyProc, entry.guild, isOpen(kind)});
         }

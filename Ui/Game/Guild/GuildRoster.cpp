@@ -19,7 +19,9 @@ namespace {
 using Name = std::u16string_view;
 
 bool IsOnline(const GuildMember& member) { return member.status != FRIEND_OFFLINE; }
-bool IsPlayer(const GuildMember& member) { return GuCliGetPlayerName() && Name(member.displayName) == GuCliGetPlayerName(); }
+bool IsPlayer(const GuildMember& member) {
+    return GuCliGetPlayerName() && Name(member.displayName) == GuCliGetPlayerName();
+}
 
 const char16_t* StatusText(const GuildMember& member) {
     constexpr u32 texts[] = {493, 494, 492, 491};
@@ -73,7 +75,8 @@ private:
         };
         set(HEADING, true, GmPlainText(member->displayName));
         set(ACCOUNT, Name(member->name) != member->displayName, TextEncodeIdArgs(KNOWN_AS, {{TextStr1, member->name}}));
-        set(DATE, true, TextEncodeIdArgs(belongs ? JOINED_ON : INVITED_ON, {{TextCoded1, GuildDateText(member->joined)}}));
+        set(DATE, true,
+            TextEncodeIdArgs(belongs ? JOINED_ON : INVITED_ON, {{TextCoded1, GuildDateText(member->joined)}}));
         set(INVITER, *member->inviter, TextEncodeIdArgs(INVITED_BY, {{TextStr1, member->inviter}}));
         set(TITLE, belongs && *member->title, member->title);
         set(STATUS, belongs, TextEncodeIdArgs(member->minutesOffline ? IS_SINCE : IS, {

@@ -94,7 +94,8 @@ public:
         FrameSetTooltipPlacement(AddButton(BUY, TEXT_BUY, SIZES), FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
         Add(DETAIL, EntryProc, CEntry::DETAIL);
-        const HFrame list = AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
+        const HFrame list =
+            AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         for (u32 service = 1; service < std::size(s_services); ++service)
             if (offer.values[0] >> service & 1)
                 Describe(CtlFrameListAddItem(list, 0, service, EntryProc), service);

@@ -131,7 +131,8 @@ public:
             FrameSetTimer(frame, 0, WAIT_SECONDS);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED && std::exchange(m_design->symbol, notify.a.U32()) != notify.a.U32())
+        if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED &&
+            std::exchange(m_design->symbol, notify.a.U32()) != notify.a.U32())
             Changed();
     }
 
@@ -200,7 +201,8 @@ public:
         }
         if (notify.childId == PALETTE && notify.code == COLOR_PICK_NOTIFY_CHOSEN)
             color.color = notify.a.U32();
-        else if (notify.childId == SHADE && (notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE))
+        else if (notify.childId == SHADE &&
+                 (notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE))
             color.shade = notify.a.U32();
         if (const u32 packed = ConstColorPackTabard(color); std::exchange(Target(), packed) != packed) {
             ShowPalette();

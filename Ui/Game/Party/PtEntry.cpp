@@ -44,7 +44,9 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         faces.Draw(msg.frame, part.rect, u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)), part.layer);
         return 0;
     }
-    case CTL_BTN_LABEL: CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? 0xFFFFFF00 : 0xFFFFFFFF); return 0;
+    case CTL_BTN_LABEL:
+        CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? 0xFFFFFF00 : 0xFFFFFFFF);
+        return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -67,8 +69,10 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         const Vec2 more = Vec2{part.rect.Width(), part.rect.Height()} * (FrameIsMouseOver(msg.frame) ? 0.1f : 0);
-        arrows.Draw(msg.frame, {part.rect.left - more.x, part.rect.bottom - more.y, part.rect.right + more.x, part.rect.top + more.y},
-                    FrameGetUserData(msg.frame).U32(), part.layer);
+        arrows.Draw(
+            msg.frame,
+            {part.rect.left - more.x, part.rect.bottom - more.y, part.rect.right + more.x, part.rect.top + more.y},
+            FrameGetUserData(msg.frame).U32(), part.layer);
         return 0;
     }
     case CTL_BTN_LABEL: {
@@ -164,7 +168,8 @@ public:
             Add(BUTTON, UiCtlDropMenuProc, 0, &button);
         }
         Update();
-        Hears({UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_LIVE, UI_MSG_PARTY_PLAYER_NOT_LIVE, UI_MSG_PARTY_PLAYER_READY});
+        Hears({UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_LIVE, UI_MSG_PARTY_PLAYER_NOT_LIVE,
+               UI_MSG_PARTY_PLAYER_READY});
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg b) override {
@@ -228,7 +233,9 @@ private:
         const bool isNewest = !calls.empty() && calls.front().player == m_is.id;
         FrameSetUserData(button, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
         const FrameSize row = FrameGetGeometry(frame).size;
-        FrameSetRect(button, {isAtRight ? row.width + pastTheEdge : -size.width - pastTheEdge, (row.height - size.height) / 2}, size);
+        FrameSetRect(button,
+                     {isAtRight ? row.width + pastTheEdge : -size.width - pastTheEdge, (row.height - size.height) / 2},
+                     size);
         FrameInvalidate(button);
     }
 };
@@ -311,7 +318,8 @@ public:
     void OnCreate(FrameArg) override {
         Add(LIST, UiDropListProc);
         Fill();
-        Hears({UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_DISABLED, UI_MSG_HERO_ENABLED});
+        Hears({UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_DISABLED,
+               UI_MSG_HERO_ENABLED});
     }
     void OnMessage(u32 message, FrameArg, FrameArg) override {
         if (message != PT_ENTRY_SET_SELECTION)
@@ -336,8 +344,8 @@ private:
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
         for (const HeroData* hero : PtUtilGetHeroesByProfession())
             if (!hero->agent)
-                (hero->isDisabled ? CtlDropListAddDisabledItem : CtlDropListAddItem)(Child(LIST), PtUtilGetHeroText(*hero),
-                                                                                     hero->hero);
+                (hero->isDisabled ? CtlDropListAddDisabledItem : CtlDropListAddItem)(
+                    Child(LIST), PtUtilGetHeroText(*hero), hero->hero);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST), FILL); }
 };
@@ -350,7 +358,9 @@ public:
     const char16_t* GetText() override {
         constexpr u32 heroLine = 50540;
         const char16_t* text = nullptr;
-        const auto add = [&](const char16_t* line) { text = text ? TextConcat(TextConcat(text, GmPlainText(u"\n")), line) : line; };
+        const auto add = [&](const char16_t* line) {
+            text = text ? TextConcat(TextConcat(text, GmPlainText(u"\n")), line) : line;
+        };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
             add(PtUtilGetAgentText(CharCliGetPlayerAgentId(player.player)));
             for (const PartyHero& hero : PyCliGetHeroes(m_party))

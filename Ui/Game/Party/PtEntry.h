@@ -6,7 +6,7 @@
 intptr_t PtPlayerProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // create parameter: the player
 intptr_t PtHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the agent, as for the next two
 intptr_t PtHenchmanProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t PtTeamAgentProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // a pet, a minion or whoever else comes along
+intptr_t PtTeamAgentProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // a pet, a minion or another companion
 intptr_t PtPartyEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);    // a party that has invited or is invited
 intptr_t PtHeroAddProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // a list of the heroes who could come along
 

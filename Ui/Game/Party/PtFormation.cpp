@@ -38,7 +38,8 @@ PtSelection SelectionOf(HFrame roster) {
 void PlacePair(UiPlacer& placer, HFrame left, HFrame right) {
     constexpr f32 gap = 4;
     const bool isPair = left && right && FrameIsShown(left) && FrameIsShown(right);
-    const MarginsSize size = {MARGINS_WIDTH_EXACT, isPair ? std::max((placer.left.Width() - gap) / 2, 0.f) : placer.left.Width()};
+    const MarginsSize size = {MARGINS_WIDTH_EXACT,
+                              isPair ? std::max((placer.left.Width() - gap) / 2, 0.f) : placer.left.Width()};
     UiPlacer row = placer;
     const f32 height = std::max(row.Place(left, MARGINS_BOTTOM | MARGINS_LEFT, size).height,
                                 row.Place(right, MARGINS_BOTTOM | MARGINS_RIGHT, size).height);
@@ -83,7 +84,9 @@ public:
     }
 
 private:
-    static u32 Target() { return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0; }
+    static u32 Target() {
+        return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0;
+    }
 
     void Clear() {
         CtlEditSetText(Child(NAME), u"");
@@ -92,7 +95,8 @@ private:
 
     void Update() {
         const MapRecord& map = PtUtilGetMap();
-        const bool hasRoom = PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
+        const bool hasRoom =
+            PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
         const bool canInvite = CanChangeParty() && (hasRoom || map.kind == PT_KIND_GUILD_HALL);
         const bool hasGuest = Target() || Send(NAME, CTL_EDIT_GET_LENGTH);
         Show(INVITE, canInvite);
@@ -121,7 +125,8 @@ private:
         UiPlacer row = placer;
         const f32 button = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
         row.Gap(MARGINS_LEFT, 2);
-        const f32 box = row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_AT_LEAST, 0, button}).height;
+        const f32 box =
+            row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_AT_LEAST, 0, button}).height;
         placer.Gap(MARGINS_BOTTOM, std::max(button, box) + 2);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
@@ -185,7 +190,9 @@ public:
         for (u32 mode : {NORMAL, HARD}) {
             Enable(mode, CanChangeParty());
             Send(mode, GM_ICON_SET_CELL,
-                 (mode == HARD ? PT_SIGN_HARD_MODE : PT_SIGN_NORMAL_MODE) + (mode == current ? 1 : CanChangeParty() ? 0 : 2));
+                 (mode == HARD ? PT_SIGN_HARD_MODE : PT_SIGN_NORMAL_MODE) + (mode == current    ? 1
+                                                                             : CanChangeParty() ? 0
+                                                                                                : 2));
         }
         CtlTextSetText(Child(CAPTION), TextEncodeId(NAMES[current]));
     }
@@ -244,7 +251,8 @@ public:
             break;
         case UI_MSG_PARTY_ENTRY_QUESTION:
             m_isWaiting = false;
-            if (const auto& question = a.Ref<const PartyQuestionMsg>(); PyCliIsLeader() && question.reason != reasonOfTheView)
+            if (const auto& question = a.Ref<const PartyQuestionMsg>();
+                PyCliIsLeader() && question.reason != reasonOfTheView)
                 Ask(SERVER_QUESTION, question.text);
             break;
         case UI_MSG_PARTY_REFUSED:
@@ -331,7 +339,9 @@ private:
         const u32 action = selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK;
         Enable(REMOVE, selected.id && mayRemove && !isSelf);
         CtlBtnSetText(Child(REMOVE), TextEncodeId(action));
-        UiTipSetText(Child(REMOVE), TextEncodeId(mayRemove || !selected.id ? action : hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER));
+        UiTipSetText(Child(REMOVE), TextEncodeId(mayRemove || !selected.id ? action
+                                                 : hero                    ? TEXT_NOT_YOUR_HERO
+                                                                           : TEXT_NOT_LEADER));
     }
 
     static void Remove(const PtSelection& selected) {
@@ -362,7 +372,8 @@ private:
         if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
             return Start(1);
         Ask(SIZE_QUESTION,
-            TextEncodeIdArgs(tooFew, {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
+            TextEncodeIdArgs(tooFew,
+                             {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
     // A second press takes the first one back.

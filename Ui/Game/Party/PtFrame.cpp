@@ -130,7 +130,8 @@ private:
                                                             {TextNum2, PtUtilGetMapPartyLimit()}}));
         else
             FrameSetTitle(frame, TextEncodeId(PLAIN));
-        if (u32 cursor = 0, key = 0; MsCliGetInstanceType() == MS_COMBAT && FrameKeyMapFind(commandParty, &cursor, &key))
+        if (u32 cursor = 0, key = 0;
+            MsCliGetInstanceType() == MS_COMBAT && FrameKeyMapFind(commandParty, &cursor, &key))
             FrameSetHotkeyText(frame, ConstKeyGetName(key));
     }
 

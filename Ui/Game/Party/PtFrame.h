@@ -5,7 +5,9 @@
 // party is put together in it, in a combat instance it shows the members, and for an observer any of the teams.
 intptr_t PtFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum PtFrameState : u32 { PT_STATE_MEMBERS, PT_STATE_OBSERVING, PT_STATE_FORMING, PT_STATE_NO_FORMING, PT_STATE_INVITED };
+enum PtFrameState : u32 {
+    PT_STATE_MEMBERS, PT_STATE_OBSERVING, PT_STATE_FORMING, PT_STATE_NO_FORMING, PT_STATE_INVITED,
+};
 struct PtMapChoice { u32 map, value; };
 struct PtObserveRequest {
     FrameRect button;                               // on the screen: the one that asked

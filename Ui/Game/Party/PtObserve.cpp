@@ -27,12 +27,13 @@ intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto& part = a.Ref<FrameDrawPartMsg>();
     const FrameRect& r = part.rect;
     const u32 team = FrameGetChildId(msg.frame), color = MsCliGetTeamColorIndex(team);
-    CtlFillRect(msg.frame, {r.left + 1, r.bottom + 1, r.right - 1, r.top - 1}, PtUtilGetTeamColor(color ? color : neutral, 255),
-                part.layer);
+    CtlFillRect(msg.frame, {r.left + 1, r.bottom + 1, r.right - 1, r.top - 1},
+                PtUtilGetTeamColor(color ? color : neutral, 255), part.layer);
     const CapeDesign* design = MsCliGetTeamEmblem(team);
     if (const u32 file = design ? ConstGuildGetEmblem(design->words[emblemWord]) : 0)
         UiTabardDrawUpright(msg.frame, r, UiMaterialFromFile(file).get(), part.layer);
-    TEAM_FRAMES.Draw(msg.frame, r, FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED) ? CELL_FRAME_LIT : CELL_FRAME, part.layer);
+    TEAM_FRAMES.Draw(msg.frame, r, FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED) ? CELL_FRAME_LIT : CELL_FRAME,
+                     part.layer);
     GmDrawButtonHover(msg.frame, r, part.layer);
     return 0;
 }

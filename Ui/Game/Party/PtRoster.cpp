@@ -24,9 +24,9 @@ public:
         FrameSetUserData(Add(LIST, CtlFrameListProc), m_party);
         Fill();
         PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED,
-               UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED,
-               UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED});
+        Hears({UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED,
+               UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED,
+               UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED});
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) override {
@@ -71,7 +71,10 @@ private:
         constexpr u32 isImportant = 0x400;
         const u32 flags = CharCliIsKnownCharacter(agent) ? CharCliGetKnownCharacterDefinition(agent).flags : 0;
         PetData pet;
-        const Group group = CharCliFindPet(agent, pet) ? PETS : flags & CHAR_SPIRIT ? SPIRITS : flags & CHAR_MINION ? MINIONS : OTHERS;
+        const Group group = CharCliFindPet(agent, pet) ? PETS
+                            : flags & CHAR_SPIRIT      ? SPIRITS
+                            : flags & CHAR_MINION      ? MINIONS
+                                                       : OTHERS;
         const bool isMember = PyCliFindHero(m_party, agent) || PyCliFindHenchman(m_party, agent) ||
                               PyCliFindMemberByAgent(m_party, agent);
         if (isMember || (HasStyle(PT_ROSTER_BRIEF) && !(flags & isImportant)))
@@ -80,8 +83,9 @@ private:
     }
 
     void Fill() {
-        const u32 style = FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
-                          (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
+        const u32 style =
+            FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
+            (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
         const bool showsInvitations = IsOwn() && MsCliGetInstanceType() == MS_OUTPOST;
         std::vector<GmRow> rows;
         std::vector<PtSelection> choices;

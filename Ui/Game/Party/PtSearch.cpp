@@ -32,7 +32,8 @@ public:
     void OnCreate(FrameArg) override {
         CreateChildren();
         const u32 last = GmContextGet().partySearchTab;
-        CtlPageAdd(Child(PAGES), TextEncodeId(52140), 0, PARTIES, MapAllowsListings() ? PtSearchPartyListProc : nullptr);
+        CtlPageAdd(Child(PAGES), TextEncodeId(52140), 0, PARTIES,
+                   MapAllowsListings() ? PtSearchPartyListProc : nullptr);
         CtlPageAdd(Child(PAGES), TextEncodeId(52139), 0, HEROES, PtSearchHeroListProc);
         CtlPageAdd(Child(PAGES), TextEncodeId(52138), 0, HENCHMEN, PtSearchHenchmanListProc);
         Send(PAGES, CTL_PAGE_SELECT, last);
@@ -41,9 +42,9 @@ public:
         Update();
         PtUtilRegisterMembershipEvents(frame);
         Hears({UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED,
-               UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER, UI_MSG_SEARCH_ADDED,
-               UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED, UI_MSG_SEARCH_REQUEST_ENDED,
-               UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag, UI_MSG_PARTY_SEARCH_IS_OPEN});
+               UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
+               UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
+               UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag, UI_MSG_PARTY_SEARCH_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_OPENED);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
@@ -54,7 +55,8 @@ public:
         const u32 own = PyCliSearchGetOwnId();
         if (event == UI_MSG_PARTY_SEARCH_IS_OPEN)
             return void(b.Ref<u32>() = true);
-        if (event == UI_MSG_SEARCH_OWN || event == UI_MSG_PARTY_LEADER || (event == UI_MSG_SEARCH_ADDED && a.U32() == own) ||
+        if (event == UI_MSG_SEARCH_OWN || event == UI_MSG_PARTY_LEADER ||
+            (event == UI_MSG_SEARCH_ADDED && a.U32() == own) ||
             (event == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == own) ||
             (event == UI_MSG_PARTY_REFUSED && std::ranges::count(listingRefused, a.Ref<const PartyRefusedMsg>().code)))
             ShowOwnListing();
@@ -67,7 +69,8 @@ public:
         case PAGES:
             if (notify.code == CTL_PAGE_NOTIFY_CHANGED)
                 GmContextGet().partySearchTab = notify.a.U32();
-            if (notify.code == CTL_PAGE_NOTIFY_PAGE && notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK)
+            if (notify.code == CTL_PAGE_NOTIFY_PAGE &&
+                notify.a.Ref<CtlPageNotify>().code == PT_SEARCH_NOTIFY_DOUBLE_CLICK)
                 ClickDefault();
             else if (notify.code >= FRAME_NOTIFY_USER)
                 Update();
@@ -149,7 +152,8 @@ private:
             return PyCliIsLeader() ? TextEncodeId(57766) : TextEncodeIdArgs(57767, {leader});
         if (PyCliIsLeader() || !own)
             return PyCliIsLeader() ? TextEncodeId(52135) : TextEncodeIdArgs(57318, {leader});
-        return TextEncodeIdArgs(*own->description ? 57317 : 57764, {{TextStr1, own->leaderName}, {TextStr2, own->description}});
+        return TextEncodeIdArgs(*own->description ? 57317 : 57764,
+                                {{TextStr1, own->leaderName}, {TextStr2, own->description}});
     }
 
     // The buttons that are shown, and whether each is enabled.
@@ -166,7 +170,8 @@ private:
             return {};
         if (listing == OwnListing())
             return {{WHISPER, !PyCliIsLeader()}};
-        std::vector<std::pair<u32, bool>> offers = {{WHISPER, true}, {REPORT, listing->district == MsCliGetDistrictNumber()}};
+        std::vector<std::pair<u32, bool>> offers = {{WHISPER, true},
+                                                    {REPORT, listing->district == MsCliGetDistrictNumber()}};
         const bool fits = PtUtilGetPartySize(PARTY_OWN) + listing->size <= PtUtilGetMapPartyLimit();
         const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
         if (PyCliIsLeader() && hasReceived && !hasSent)
@@ -247,7 +252,8 @@ private:
         f32 height = 0;
         for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, WITHDRAW, DECLINE, ACCEPT}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
-            const FrameSize size = row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
+            const FrameSize size =
+                row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
             row.Gap(side, size.width > 0 ? 4 : 0);
             height = std::max(height, size.height);
         }

@@ -55,7 +55,8 @@ protected:
     virtual void Update() = 0;
     GrColor Color(bool isDimmed) const {
         constexpr GrColor dimmedSelected = 0xFFB4B4B4;
-        return m_isSelected ? (isDimmed ? dimmedSelected : UI_COLOR_CHOSEN) : (isDimmed ? UI_COLOR_GREY : UI_COLOR_TEXT);
+        return m_isSelected ? (isDimmed ? dimmedSelected : UI_COLOR_CHOSEN)
+                            : (isDimmed ? UI_COLOR_GREY : UI_COLOR_TEXT);
     }
 
     u32  m_id = 0;
@@ -73,16 +74,19 @@ struct ListingTexts {
     }
 
     const char16_t* Name() const {
-        return TextEncodeIdArgs(PT_TEXT_MEMBER, {{TextCoded1, GmFormatProfessionLevel(listing.primary, listing.secondary, listing.level)},
-                                                 {TextStr2, listing.leaderName}});
+        return TextEncodeIdArgs(
+            PT_TEXT_MEMBER, {{TextCoded1, GmFormatProfessionLevel(listing.primary, listing.secondary, listing.level)},
+                             {TextStr2, listing.leaderName}});
     }
 
     const char16_t* Size() const {
         // Together with the own party it fits, is just full, or is too many; without heroes, and with them.
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 most = PtUtilGetMapPartyLimit(), together = PtUtilGetPartySizeNoHenchmen(PARTY_OWN) + listing.size;
-        const u32 text = texts[IsOwn() || together < most ? 0 : together == most ? 1 : 2][!listing.heroCount ? 0 : isFull ? 1 : 2];
-        return Labelled(57778, TextEncodeIdArgs(text, {{TextNum1, listing.size}, {TextNum2, most}, {TextNum3, listing.heroCount}}));
+        const u32 fit = IsOwn() || together < most ? 0 : together == most ? 1 : 2;
+        const u32 text = texts[fit][!listing.heroCount ? 0 : isFull ? 1 : 2];
+        return Labelled(
+            57778, TextEncodeIdArgs(text, {{TextNum1, listing.size}, {TextNum2, most}, {TextNum3, listing.heroCount}}));
     }
 
     const char16_t* District() const {
@@ -90,7 +94,8 @@ struct ListingTexts {
                             listing.language == MsCliGetDistrictLanguage();
         const u32 text = PtUtilIsRegion2() ? (isHere ? 57762 : 57761) : (isHere ? 52270 : 52269);
         const u32 language = (isFull ? LangGetNameTextId : LangGetAbbrevTextId)(listing.language);
-        return Labelled(57776, TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(language)}, {TextNum1, listing.district}}));
+        return Labelled(57776,
+                        TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(language)}, {TextNum1, listing.district}}));
     }
 
     // Another player has typed it: nothing in it is markup.
@@ -98,8 +103,9 @@ struct ListingTexts {
         enum : u32 { BRIEF = 57736, FULL = 57775, OWN_HARD = 64898, ALSO_HARD = 64057, HARD = 64056 };
         std::u16string typed = listing.description;
         CtFilterText(typed.data(), PrGetChatFilterLevel());
-        const char16_t* text = typed.empty() ? TextEncodeId(GM_TEXT_EMPTY)
-                                             : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, (u"<quote>" + typed).c_str()}});
+        const char16_t* text =
+            typed.empty() ? TextEncodeId(GM_TEXT_EMPTY)
+                          : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, (u"<quote>" + typed).c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
         return TextEncodeIdArgs(IsOwn() ? OWN_HARD : PyCliGetPartyMode() ? ALSO_HARD : HARD, {{TextCoded1, text}});
@@ -120,7 +126,8 @@ public:
         const ListingTexts texts = {*listing, true};
         UiStyleText(AddLine(0, texts.Name()), UI_FONT_HEADING);
         if (const Request request = RequestOf(listing->id))
-            AddText(0, TextEncodeIdArgs(firstRequestText + request - RECEIVED, {{TextStr1, listing->leaderName}}), SIZES);
+            AddText(0, TextEncodeIdArgs(firstRequestText + request - RECEIVED, {{TextStr1, listing->leaderName}}),
+                    SIZES);
         for (const char16_t* line : {texts.Size(), texts.District(), texts.Description()})
             AddMarkup(0, line);
     }
@@ -164,7 +171,8 @@ private:
         const GrColor color = Color(texts.IsOwn());
         CtlTextSetText(Child(NAME), texts.Name());
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
-        for (const auto& [id, text] : {std::pair{SIZE, texts.Size()}, {DISTRICT, texts.District()}, {DESCRIPTION, texts.Description()}}) {
+        for (const auto& [id, text] :
+             {std::pair{SIZE, texts.Size()}, {DISTRICT, texts.District()}, {DESCRIPTION, texts.Description()}}) {
             CtlTextMlSetText(Child(id), text);
             Send(id, CTL_TEXT_ML_SET_COLOR, &color);
         }
@@ -252,8 +260,8 @@ public:
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         OnMessage(UI_MSG_PARTY_SET, {}, {});
         PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_AGENT_WATCHED,
-               UI_MSG_AGENT_UNWATCHED});
+        Hears({UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED,
+               UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED});
     }
     void OnMessage(u32, FrameArg, FrameArg) override {
         std::vector<GmRow> rows;
@@ -274,15 +282,16 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 firstTitle = 47766, titleFont = 3;
         for (u32 id = NAME; id <= DESCRIPTION; ++id)
-            FrameSetFont(AddLine(id, TextEncodeId(firstTitle + id - NAME), id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0),
+            FrameSetFont(AddLine(id, TextEncodeId(firstTitle + id - NAME),
+                                 id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0),
                          titleFont);
         AddList(LIST, CtlFrameListSelectProc);
         if (const u32 first = Fill())
             CtlFrameListSelectItem(ListIn(LIST), first);
         PtUtilRegisterMembershipEvents(frame);
         Hears({UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_CHANGED,
-               UI_MSG_SEARCH_REQUEST_RECEIVED, UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, UI_MSG_PARTY_MODE,
-               UI_MSG_CHAT_FILTER_CHANGED, PrMessageFlag});
+               UI_MSG_SEARCH_REQUEST_RECEIVED, UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT,
+               UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED, PrMessageFlag});
     }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) override {

@@ -70,7 +70,8 @@ const char16_t* PtUtilGetAgentText(u32 agent) {
 
 const char16_t* PtUtilGetHeroText(const HeroData& hero) {
     const TextArg professions = {TextCoded1, GmFormatProfessionLevel(hero.primary, hero.secondary, hero.level)};
-    const TextArg name = hero.custom ? TextArg(TextStr2, hero.name) : TextArg(TextCoded2, TextEncodeId(ConstHeroGet(hero.hero).name));
+    const TextArg name =
+        hero.custom ? TextArg(TextStr2, hero.name) : TextArg(TextCoded2, TextEncodeId(ConstHeroGet(hero.hero).name));
     return TextEncodeIdArgs(PT_TEXT_MEMBER, {professions, name});
 }
 
