@@ -52,8 +52,9 @@ ArtFile DrawMenuButton() {
 
 ArtFile DrawMenuIcons() {
     using E = ArtEmblem;
-    constexpr ArtEmblem icons[] = {E::Figure, E::Sword,  E::Chest, E::Lightning, E::Plus, E::Book,  E::Star,   E::Banner, E::Drum,
-                                   E::Moon,   E::Swords, E::Staff, E::Leaf,      E::Bow,  E::Eye,   E::Daggers, E::Plus,  E::Plus};
+    constexpr ArtEmblem icons[] = {E::Figure, E::Sword,  E::Chest, E::Lightning, E::Plus,   E::Book,
+                                   E::Star,   E::Banner, E::Drum,  E::Moon,      E::Swords, E::Staff,
+                                   E::Leaf,   E::Bow,    E::Eye,   E::Daggers,   E::Plus,   E::Plus};
     ArtCanvas canvas(256, 256);
     for (u32 cell = 0; cell < 4 * std::size(icons); ++cell) {
         ArtCanvas icon(21, 21);
@@ -83,7 +84,8 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     std::vector<u32> loading(GM_LOADING_PICTURES + 1);
     std::iota(loading.begin(), loading.end(), u32(GM_FILE_LOADING));
     files.push_back({loading, DrawLoading()});
-    files.push_back({{GM_FILE_LOADING_BAND}, ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * (1 - y) * (1 - y)); }).ToTga()});
+    files.push_back({{GM_FILE_LOADING_BAND},
+                     ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * (1 - y) * (1 - y)); }).ToTga()});
     files.push_back({{GM_FILE_CONNECTION}, DrawLights()});
     files.push_back({{GM_FILE_DOWNLOADING}, ArtDrawSheet(16, 16, 16, {{S::Down, true}})});
     files.push_back({{GM_FILE_CLEAR_TARGET}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross}})});

@@ -91,4 +91,6 @@ private:
 
 }  // namespace
 
-intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCustomize>(msg, a, b); }
+intptr_t DlgOptCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CCustomize>(msg, a, b);
+}

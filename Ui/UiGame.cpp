@@ -110,11 +110,11 @@ public:
     intptr_t GetScreenKind(FrameArg a, FrameArg) {
         a.Ref<u32>() = Has(CHILD_CHARACTER_CREATION) ? UI_SCREEN_CHARACTER_CREATION
                        : Has(CHILD_STORE)            ? UI_SCREEN_STORE
-                       : Has(CHILD_VIEW)             ? m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING
-                       : Has(CHILD_LOADING)          ? UI_SCREEN_LOADING
-                       : Has(CHILD_ACCOUNT)          ? UI_SCREEN_ACCOUNT
-                       : Has(CHILD_PREGAME)          ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE))
-                                                     : UI_SCREEN_NONE;
+                       : Has(CHILD_VIEW)    ? m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING
+                       : Has(CHILD_LOADING) ? UI_SCREEN_LOADING
+                       : Has(CHILD_ACCOUNT) ? UI_SCREEN_ACCOUNT
+                       : Has(CHILD_PREGAME) ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE))
+                                            : UI_SCREEN_NONE;
         return 0;
     }
     intptr_t Resume(FrameArg, FrameArg) { return MsCliResume(), 0; }
@@ -227,9 +227,13 @@ public:
         return 0;
     }
 
-    intptr_t CloseLoadScreen(FrameArg, FrameArg) { return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0; }
+    intptr_t CloseLoadScreen(FrameArg, FrameArg) {
+        return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0;
+    }
     intptr_t PreloadIcons(FrameArg a, FrameArg) { return SkImagePreloadIcons(a.Ref<const IdListMsg>().ids), 0; }
-    intptr_t StoreSummary(FrameArg a, FrameArg) { return UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map), 0; }
+    intptr_t StoreSummary(FrameArg a, FrameArg) {
+        return UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map), 0;
+    }
 
     // And out of it
 
@@ -255,7 +259,8 @@ public:
             return 0;
         }
         const Leaving leaving = m_leaving;
-        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating && AskReconnect(CHILD_LOST, connectionLost))
+        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating
+            && AskReconnect(CHILD_LOST, connectionLost))
             return 0;
         if (leaving == Leaving::ToLogin || m_isCreating)
             ReturnToLogin();
@@ -471,7 +476,8 @@ private:
         if (Has(CHILD_PREGAME))
             FrameEndAnimations();
         m_destination = destination;
-        if (!Has(CHILD_PREGAME) && MsCliHasConnection() && !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
+        if (!Has(CHILD_PREGAME) && MsCliHasConnection()
+            && !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
             return UiJourneyTravel(m_destination, mayAsk);
         Wait(CHILD_TRAVELLING);
         UiJourneyConnect(m_destination);

@@ -48,7 +48,8 @@ void WarmUp(const CameraView& view) {
 }  // namespace
 
 UiLocation UiJourneyCheck(const UiLocation& location) {
-    return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != KIND_UNREACHABLE ? location : UiLocation{0};
+    return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != KIND_UNREACHABLE ? location
+                                                                                              : UiLocation{0};
 }
 
 UiDestination UiJourneyGetHome(const GcCharacterRecord& character) {
@@ -143,7 +144,8 @@ void UiJourneyStoreSummary(u32 map) {
     }
     now.map = isHere ? MsCliGetMapId() : map;
     now.marker = MsCliGetMarker();
-    const bool isInOwnHall = isHere && MsCliGetMapType() == KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
+    const bool isInOwnHall =
+        isHere && MsCliGetMapType() == KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
     now.instance = std::bit_cast<std::array<u32, 4>>(isInOwnHall ? GuCliGetOwnHallLocation() : GuildKey());
     if (UiChSummaryUpdate(*stored, now, !isHere || MsCliGetInstanceType() == MS_OUTPOST))
         GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));

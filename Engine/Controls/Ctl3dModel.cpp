@@ -89,4 +89,6 @@ void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3d
     GrTransPop(GR_TRANS_VIEW, 1);
 }
 
-intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Ctl3dModel>::Proc(msg, a, b); }
+intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return TCtlInstance<Ctl3dModel>::Proc(msg, a, b);
+}

@@ -137,7 +137,8 @@ const MsCliTournamentParty* MsCliGetTournamentParty(u32 id, u32 round, u32 index
 template <bool isListed>
 void MsCliOnTournament(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 end, u32 thirdTime, u32,
                        u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32, u32 kindFigure1,
-                       u32 kindFigure2, u32 extraFigure, u32, u32, u32 namedFigure, u32 nameIndex, u32, u32, u32 state) {
+                       u32 kindFigure2, u32 extraFigure, u32, u32, u32 namedFigure, u32 nameIndex, u32, u32,
+                       u32 state) {
     constexpr u32 kinds = 2, states = 6;
     auto& table = isListed ? Lists().newTournaments : Lists().tournaments;
     if (kind >= kinds || state >= states || name > TextIdNone || schedule > TextIdNone || table.size() >= LONGEST_LIST)
@@ -178,9 +179,9 @@ void MsCliOnTournamentEntryRemoved(u32 id, u32) {
     ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
-void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3, u32 a4,
-                            u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed, u32 isActive, u32,
-                            u32 status) {
+void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3,
+                            u32 a4, u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed,
+                            u32 isActive, u32, u32 status) {
     constexpr u32 statuses = 14, noOpponent = 0xFFFF;
     MsCliTournamentParties& parties = Lists().newParties;
     if (status >= statuses || parties.size() >= LONGEST_LIST)

@@ -77,7 +77,7 @@ void MsCliOnTournamentRemoved(u32 id);
 void MsCliOnTournamentRoundsDropped(u32 id);
 void MsCliOnTournamentEntry(u32 id, u32 round, u32 status, const char16_t* party);
 void MsCliOnTournamentEntryRemoved(u32 id, u32 round);
-void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3, u32 a4,
-                            u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed, u32 isActive, u32,
-                            u32 status);
+void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3,
+                            u32 a4, u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed,
+                            u32 isActive, u32, u32 status);
 void MsCliOnTournamentRound(u32 id, u32 round, u32 version);

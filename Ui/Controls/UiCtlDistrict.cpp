@@ -169,7 +169,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.Buttons({Child(CANCEL), Child(OK)}, 100);
         for (const PlaceList& list : m_lists) {
-            placer.Place(list.frame, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, LIST_WIDTH});
+            placer.Place(list.frame, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
+                         {MARGINS_WIDTH_EXACT, LIST_WIDTH});
             placer.Gap(MARGINS_LEFT, GAP);
         }
     }
@@ -293,7 +294,8 @@ private:
         if (ConstMissionGet(m_current.map).kind == worldwideKind && IsAllowed(REGION_INTERNATIONAL))
             return true;
         return std::ranges::all_of(REGIONS, [&](const Region& region) {
-            return !IsAllowed(region.id) || (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
+            return !IsAllowed(region.id)
+                   || (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
         });
     }
     UiLocation Home() const {

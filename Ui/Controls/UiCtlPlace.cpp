@@ -36,9 +36,11 @@ public:
             const FrameSize wanted = FrameGetDesiredSize(Target(), {at.width, at.height});
             size = {wanted.width ? wanted.width : at.width, wanted.height ? wanted.height : at.height};
         }
-        const bool holdsLeft = m_grip == FRAME_HIT_TOP_LEFT || m_grip == FRAME_HIT_BOTTOM_LEFT || m_grip == FRAME_HIT_LEFT;
+        const bool holdsLeft =
+            m_grip == FRAME_HIT_TOP_LEFT || m_grip == FRAME_HIT_BOTTOM_LEFT || m_grip == FRAME_HIT_LEFT;
         const bool holdsTop = m_grip == FRAME_HIT_TOP_LEFT || m_grip == FRAME_HIT_TOP_RIGHT || m_grip == FRAME_HIT_TOP;
-        Place(Target(), {holdsLeft ? at.x + at.width - size.width : at.x, holdsTop ? at.y : at.y + at.height - size.height},
+        Place(Target(),
+              {holdsLeft ? at.x + at.width - size.width : at.x, holdsTop ? at.y : at.y + at.height - size.height},
               size);
         FrameInvalidate(frame);
     }
@@ -116,13 +118,15 @@ private:
     static FrameRect Grip(s32 grip, FrameSize size) {
         constexpr f32 reach = 4;
         constexpr Vec2 places[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};
-        const f32 x = places[grip - FRAME_HIT_TOP_LEFT].x * size.width, y = places[grip - FRAME_HIT_TOP_LEFT].y * size.height;
+        const f32 x = places[grip - FRAME_HIT_TOP_LEFT].x * size.width,
+                  y = places[grip - FRAME_HIT_TOP_LEFT].y * size.height;
         return {x - reach, y - reach, x + reach, y + reach};
     }
     static void Place(HFrame what, FramePoint corner, FrameSize size) {
         const FrameSize parent = FrameGetGeometry(what).parentSize;
-        FrameSetAnchoredRect(what, corner, size,
-                             PrComputeAnchorFlags(corner.x, corner.y, size.width, size.height, parent.width, parent.height));
+        FrameSetAnchoredRect(
+            what, corner, size,
+            PrComputeAnchorFlags(corner.x, corner.y, size.width, size.height, parent.width, parent.height));
     }
     void Cover() {
         const FrameGeometry own = FrameGetGeometry(frame), target = Target() ? FrameGetGeometry(Target()) : own;

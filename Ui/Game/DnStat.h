@@ -3,7 +3,8 @@
 
 #include <string>
 
-// A small light that shows how good the connection is, and whether files are being fetched. Its tooltip has the figures.
+// A small light that shows how good the connection is, and whether files are being fetched. Its tooltip has the
+// figures.
 intptr_t DnStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 void IndicatorSetDownloadAllowed(bool on);      // off while the load screen follows the downloads

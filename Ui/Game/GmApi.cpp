@@ -66,7 +66,8 @@ u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
 static bool IsOwnDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
 
 bool GmApiCanFollowPlayer(u32 player) {
-    return MsCliIsObserving() || player == MsCliGetPlayerNumber() || (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
+    return MsCliIsObserving() || player == MsCliGetPlayerNumber()
+           || (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
 }
 
 bool GmApiCanFollowAgent(u32 agent) {

@@ -327,7 +327,8 @@ private:
 // For observers: glides after somebody, or to a marker, high over the ground.
 class CCamWatch : public CCamController {
 public:
-    explicit CCamWatch(CamShared& shared, const CCamRig::PitchCurve& curve = {15 * CAM_DEGREE, 36 * CAM_DEGREE, 150, 1400},
+    explicit CCamWatch(CamShared& shared,
+                       const CCamRig::PitchCurve& curve = {15 * CAM_DEGREE, 36 * CAM_DEGREE, 150, 1400},
                        f32 distance = 700)
         : CCamController(shared) {
         m_rig.SetLimits(curve.nearDistance, curve.farDistance);

@@ -78,7 +78,8 @@ public:
         SetBars(true);
         if (!hasScript) {                       // the others watch one that this player has come too late for
             FadeTo({0});
-            GmLabelShow(frame, CHILD_WAITING, {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, WHITE});
+            GmLabelShow(frame, CHILD_WAITING,
+                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, WHITE});
         }
         return 0;
     }
@@ -141,7 +142,14 @@ public:
 
 private:
     enum : u32 {
-        CHILD_SKIP, CHILD_LOWER_BAR, CHILD_UPPER_BAR, CHILD_VEIL, CHILD_TITLE, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING,
+        CHILD_SKIP,
+        CHILD_LOWER_BAR,
+        CHILD_UPPER_BAR,
+        CHILD_VEIL,
+        CHILD_TITLE,
+        CHILD_VOTES,
+        CHILD_CAPTION,
+        CHILD_WAITING,
     };
 
     void SetBars(bool on) {
@@ -172,4 +180,6 @@ private:
 
 }  // namespace
 
-intptr_t GmCinematicEffectsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEffects>(msg, a, b); }
+intptr_t GmCinematicEffectsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CEffects>(msg, a, b);
+}

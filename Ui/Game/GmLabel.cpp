@@ -68,7 +68,9 @@ const char16_t* NameGuild(const char16_t* name, const char16_t* tag) {
 
 }  // namespace
 
-HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) { return Show(parent, childId, {caption, 0}); }
+HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
+    return Show(parent, childId, {caption, 0});
+}
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
     constexpr u32 guildHall = 4, wilds[] = {2, 14, 18}, mapWithoutTitle = 646, heldBy = 33061;
@@ -86,8 +88,8 @@ void GmLabelShowMapTitle(HFrame parent, u32 childId) {
     if (const u32 guild = kind == guildHall ? GuCliGetMapGuildIndex() : 0)
         caption.subtitle = NameGuild(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
     if (const GuildHallRecord* holder = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr) {
-        caption.subtitle =
-            TextEncodeIdArgs(heldBy, {{TextCoded1, caption.subtitle}, {TextCoded2, NameGuild(holder->name, holder->tag)}});
+        caption.subtitle = TextEncodeIdArgs(
+            heldBy, {{TextCoded1, caption.subtitle}, {TextCoded2, NameGuild(holder->name, holder->tag)}});
         caption.isSubtitleBig = true;
     }
     Show(parent, childId, {caption, 3});

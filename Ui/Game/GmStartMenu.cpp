@@ -61,8 +61,9 @@ public:
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_HIGHLIGHT, GmCtlSelectionProc), -1);
         UiStyleText(AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL,
                     isEnabled ? UI_COLOR_CHOSEN : UI_COLOR_GREY, SHADOW);
-        UiStyleText(AddText(CHILD_KEY, GmCommandGetKeyName(GmStartMenuGetAction(command)), SIZES | UI_STYLE_CENTRED_LINE),
-                    UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, SHADOW);
+        UiStyleText(
+            AddText(CHILD_KEY, GmCommandGetKeyName(GmStartMenuGetAction(command)), SIZES | UI_STYLE_CENTRED_LINE),
+            UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, SHADOW);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         CUiPage::OnMeasure(measure);
@@ -99,7 +100,8 @@ private:
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3);
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, 21, 21});
         placer.Gap(MARGINS_LEFT, 7);
-        placer.Place(Child(CHILD_KEY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 26});
+        placer.Place(Child(CHILD_KEY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                     {MARGINS_WIDTH_AT_LEAST, 26});
         placer.Gap(MARGINS_RIGHT, 8);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
@@ -252,7 +254,9 @@ private:
 
 }  // namespace
 
-intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CButton>(msg, a, b); }
+intptr_t GmStartMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CButton>(msg, a, b);
+}
 
 u32 GmStartMenuGetAction(u32 command) { return COMMANDS[command].action; }
 
@@ -270,7 +274,8 @@ bool GmStartMenuIsAvailable(u32 command) {
 bool GmStartMenuIsEnabled(u32 command) {
     u32 cursor = 0;
     const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
-    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) && Meets(command, OWN_CHARACTER, !MsCliIsObserving())
+    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST)
+           && Meets(command, OWN_CHARACTER, !MsCliIsObserving())
            && Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL)
            && Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES))
            && Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || CharCliNextScoreEntry(cursor))

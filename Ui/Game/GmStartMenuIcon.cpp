@@ -31,7 +31,9 @@ public:
         }
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override { m_drag.OnPress(mouse); }
-    void OnMouseMove(const FrameMouseMsg& mouse) override { m_drag.OnMove(frame, mouse, 8, GM_DRAG_MENU_ICON, m_command); }
+    void OnMouseMove(const FrameMouseMsg& mouse) override {
+        m_drag.OnMove(frame, mouse, 8, GM_DRAG_MENU_ICON, m_command);
+    }
     void OnLayout(const FramePlacedMsg& at) override {      // the tooltip opens towards the middle
         const bool isLeft = at.x <= at.parentWidth / 2, isLow = at.y <= at.parentHeight / 2;
         const u32 side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
@@ -48,11 +50,14 @@ public:
         const u32 cell = 4 * ICONS[m_command].icon + (m_isLit || FrameIsMouseOver(frame))
                          + 2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
         UiMesh mesh;
-        mesh.AddRect(content.client, Rect::FromPosSize(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}));
+        mesh.AddRect(content.client,
+                     Rect::FromPosSize(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}));
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
         return 0;
     }
-    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE}, 0; }
+    intptr_t Measure(FrameArg a, FrameArg) {
+        return *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE}, 0;
+    }
     intptr_t SetLit(FrameArg a, FrameArg) {
         m_isLit = bool(a);
         FrameInvalidate(frame);
@@ -68,7 +73,8 @@ public:
         const auto& drag = a.Ref<const FrameDragMsg>();
         const FramePoint corner = GmMenuDrag::OnEnd(frame, drag, FrameGetParent(frame));
         if (drag.answer == GM_DROP_ICON || drag.answer == GM_DROP_MENU)
-            FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED, &corner);
+            FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED,
+                              &corner);
         return 0;
     }
     static constexpr UiMessage<CIcon> MESSAGES[] = {
@@ -114,8 +120,9 @@ void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
 void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
     const FrameSize screen = FrameGetGeometry(parent).size;
     const HFrame icon = Recreate(command, parent, childId);
-    FrameSetAnchoredRect(icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
-                         PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height));
+    FrameSetAnchoredRect(
+        icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
+        PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height));
     PrWindowPlacement placement;
     PrMergeWindowPlacement(ICONS[command].placement, FrameGetAnchors(icon), &placement);
     PrSetWindowPlacement(ICONS[command].placement, placement);

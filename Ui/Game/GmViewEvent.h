@@ -6,8 +6,8 @@
 
 enum GmViewEvent : u32 {
     // Agents
-    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // SelectRequestMsg with a player's number, see UI_MSG_SELECT_REQUEST
-    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32, which becomes 1 while the key that suppresses actions is held
+    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // as UI_MSG_SELECT_REQUEST, with a player's number
+    UI_MSG_IS_INPUT_BLOCKED = 0x10000199,           // u32: becomes 1 while the key that suppresses actions is held
     UI_MSG_TRADE_WANTED = 0x1000019E,               // u32 agent
     UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
     UI_MSG_EXAMINE = 0x1000018F,                    // for developers: the target

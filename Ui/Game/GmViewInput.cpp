@@ -24,7 +24,9 @@ constexpr u32 LEFT = 1 << EvtButtonLeft, MIDDLE = 1 << EvtButtonMiddle, RIGHT = 
 
 bool IsCovered() { return g_view.worldMap == GmViewState::WorldMap::Open || CiCliIsCinematicRunning(); }
 
-u32 Pick(u32 kinds) { return AgentViewPick(kinds | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)), g_view.pointer); }
+u32 Pick(u32 kinds) {
+    return AgentViewPick(kinds | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)), g_view.pointer);
+}
 u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
 
 void Select(u32 kind, u32 agent, u32 player) {
@@ -62,7 +64,8 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
         if (const u32 agent = AgentViewPick(AV_KIND_CHARACTER, g_view.pointer))
             GmCamSetFocusAgent(agent);
     } else if (const u32 agent = PickAnything()) {
-        const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, agent};
+        const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
+                                          agent};
         FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
     } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(GM_PREF_CLICK_WALKS)
                && MsCliGetMapId() != mapWithoutWalking) {
@@ -110,8 +113,10 @@ s32 AnswerDrag(const FrameDragMsg& drag) {
     case GM_DRAG_MENU_COMMAND: return GM_DROP_MENU;
     case GM_DRAG_MENU_ICON: return GM_DROP_ICON;
     case GM_DRAG_SKILL:
-        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST && MsCliGetInstanceType() == MS_OUTPOST
-                   ? GM_DROP_REMOVE : GM_DROP_REFUSE;
+        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST
+                       && MsCliGetInstanceType() == MS_OUTPOST
+                   ? GM_DROP_REMOVE
+                   : GM_DROP_REFUSE;
     case GM_DRAG_USE:
         MovePointer({drag.x, drag.y}, true);
         return AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE : GM_DROP_REFUSE;
@@ -133,30 +138,35 @@ void OnDrop(const FrameDragMsg& drag) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_SELECT_REQUEST, [](FrameArg a, FrameArg) {
+    {UI_MSG_SELECT_REQUEST,
+     [](FrameArg a, FrameArg) {
          const auto& [kind, agent] = a.Ref<const SelectRequestMsg>();
          Select(kind, agent, AgentViewGetPlayerNumber(agent));
      }},
-    {UI_MSG_SELECT_PLAYER_REQUEST, [](FrameArg a, FrameArg) {
+    {UI_MSG_SELECT_PLAYER_REQUEST,
+     [](FrameArg a, FrameArg) {
          const auto& [kind, player] = a.Ref<const SelectRequestMsg>();
          Select(kind, CharCliGetPlayerAgentId(player), player);
      }},
-    {UI_MSG_LABEL_HOVERED, [](FrameArg a, FrameArg) {
+    {UI_MSG_LABEL_HOVERED,
+     [](FrameArg a, FrameArg) {
          g_view.isOverLabel = bool(a);
          if (a)
              AgentViewSetHighlightTarget(a.U32());
      }},
-    {UI_MSG_SELECTION_CHANGED, [](FrameArg a, FrameArg) {
+    {UI_MSG_SELECTION_CHANGED,
+     [](FrameArg a, FrameArg) {
          const auto& selection = a.Ref<const SelectionMsg>();
          GmViewUpdateTradeButton();
          if (!selection.targetChanged)
              return;
-         g_view.hasPointerMoved = false;        // a resting pointer doesn't take the light from the new target
+         g_view.hasPointerMoved = false;  // a resting pointer doesn't take the light from the new target
          AgentViewSetHighlightTarget(selection.target);
          if (g_view.examines)
              GmViewExamine();
      }},
-    {UI_MSG_MOVEMENT_CANCELLED, [](FrameArg, FrameArg) {
+    {UI_MSG_MOVEMENT_CANCELLED,
+     [](FrameArg, FrameArg) {
          if (AgentViewGetSelection() != g_view.talkingTo)
              GmViewCloseNpcWindows();
          GmWalkSuspend();
@@ -198,7 +208,8 @@ void GmViewUpdateHover() {
                       : g_view.isDraggedOver            ? Pick(AV_KIND_GADGET)
                       : FrameIsMouseOver(g_view.frame) ? PickAnything()
                                                         : 0;
-    const bool isHeld = EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
+    const bool isHeld =
+        EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
     if (g_view.hasPointerMoved && !g_view.isOverLabel && (!isHeld || g_view.isDraggedOver))
         AgentViewSetHighlightTarget(agent);
 

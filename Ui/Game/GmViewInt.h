@@ -64,8 +64,10 @@ extern const std::span<const GmViewHandler> GmViewWindowHandlers, GmViewWorldHan
 
 // Children
 inline HFrame GmViewChildFrame(u32 child) { return FrameGetChild(g_view.frame, child); }
-HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {}, const char16_t* name = nullptr);
-HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {}, const char16_t* name = nullptr);
+HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {},
+                         const char16_t* name = nullptr);
+HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg param = {},
+                          const char16_t* name = nullptr);
 void   GmViewDestroyChildren(u32 child);        // all with that id
 intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 when it isn't there
 void   GmViewAsk(u32 child, const char16_t* question);                              // with "Yes" and "No"

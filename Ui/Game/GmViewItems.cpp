@@ -97,7 +97,8 @@ void OnMoveWanted(const ItemMoveRequest& move) {
     if (!storesProtected && !(ItCliGetItemExtraFlags(displaced) && isStorage(ItCliGetItemBagIndex(move.item))))
         return Move(move);
     const MarpPair place = {move.bag, move.slot};
-    FrameSendMessage(Confirm(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item), MARP_SET_PAIR, &place);
+    FrameSendMessage(Confirm(move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE, move.item), MARP_SET_PAIR,
+                     &place);
 }
 
 void OnConfirmed(const FrameNotify& notify) {
@@ -131,7 +132,8 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
     } else {
-        const InvSalvageRecord choice = {offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
+        const InvSalvageRecord choice = {
+            offer.item, {offer.components[0], offer.components[1], offer.components[2]}, item, kit};
         GmViewOpenWindow(GM_WINDOW_SALVAGE, &choice);
     }
 }
@@ -170,7 +172,8 @@ void OnTradeWanted(u32 agent) {
 
 constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_MOVE_WANTED, [](FrameArg a, FrameArg) { OnMoveWanted(a.Ref<const ItemMoveRequest>()); }},
-    {UI_MSG_EQUIP_WANTED, [](FrameArg a, FrameArg) {
+    {UI_MSG_EQUIP_WANTED,
+     [](FrameArg a, FrameArg) {
          const auto [item, agent] = a.Ref<const EquipRequest>();
          if (ItCliGetItemExtraFlags(item))
              FrameSendMessage(Confirm(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_WORD, agent);
@@ -186,36 +189,42 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
     {UI_MSG_SALVAGED_COMPONENT, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
 
-    {UI_MSG_UPGRADE_WANTED, [](FrameArg a, FrameArg) {
+    {UI_MSG_UPGRADE_WANTED,
+     [](FrameArg a, FrameArg) {
          g_view.upgrade = a.Ref<const UpgradeRequest>();
          ItCliStartUpgrade(ItCliGetItemOwner(g_view.upgrade.target), g_view.upgrade.target);
      }},
-    {UI_MSG_UPGRADE_OPENED, [](FrameArg a, FrameArg) {
+    {UI_MSG_UPGRADE_OPENED,
+     [](FrameArg a, FrameArg) {
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
          ItCliApplyUpgrade(g_view.upgrade.grade, g_view.upgrade.component);
      }},
-    {UI_MSG_UPGRADE_APPLIED, [](FrameArg, FrameArg) {
+    {UI_MSG_UPGRADE_APPLIED,
+     [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_UPGRADE); }},
 
-    {UI_MSG_TOME_OFFER, [](FrameArg a, FrameArg) {
+    {UI_MSG_TOME_OFFER,
+     [](FrameArg a, FrameArg) {
          const auto [tome, profession, isElite] = a.Ref<const TomeMsg>();
          const SkTomeParams params = {tome, profession, isElite};
          GmViewCloseWindow(GM_WINDOW_SKILL_TOME);
          if (const HFrame window = ItCliItemExists(tome) ? GmViewOpenWindow(GM_WINDOW_SKILL_TOME, &params) : 0)
              FrameSetTitle(window, ItCliBuildItemName(tome, 0));
      }},
-    {UI_MSG_BOOK_OPEN, [](FrameArg a, FrameArg) {
+    {UI_MSG_BOOK_OPEN,
+     [](FrameArg a, FrameArg) {
          GmViewCloseNpcWindows();
          if (!GmViewChildFrame(GM_CHILD_BOOK))
              GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
          FrameApplyForm(g_view.frame, u"GmView-Popup");
          GmViewTell(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
      }},
-    {UI_MSG_ITEM_PICKED_UP, [](FrameArg a, FrameArg) {      // the first one shows a new player where it went
+    {UI_MSG_ITEM_PICKED_UP,
+     [](FrameArg a, FrameArg) {  // the first one shows a new player where it went
          constexpr u32 gold = 20;
          const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
          if (!PrGetFlag(GM_PREF_SHOW_FIRST_ITEM) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE
@@ -225,7 +234,8 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
          PrSetFlag(GM_PREF_SHOW_FIRST_ITEM, false);
      }},
-    {UI_MSG_BAG_ADDED, [](FrameArg a, FrameArg) {
+    {UI_MSG_BAG_ADDED,
+     [](FrameArg a, FrameArg) {
          if (const u32 isListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isListed != PrFlagCount)
              PrSetFlag(isListed, true);
      }},

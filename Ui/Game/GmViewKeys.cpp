@@ -150,7 +150,8 @@ u32 Foes() { return MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_NO_DEA
 u32 Allies() {
     if (MsCliGetInstanceType() != MS_COMBAT)
         return AV_RESIDENTS | AV_HIREABLE;
-    return AV_ALLIES | AV_ANIMALS | AV_FRIENDS | AV_RESIDENTS | AV_RESIDENTS_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS));
+    return AV_ALLIES | AV_ANIMALS | AV_FRIENDS | AV_RESIDENTS | AV_RESIDENTS_LAST
+           | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS));
 }
 constexpr u32 THINGS = AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_RESERVED_ITEMS;
 void Cycle(u32 mask, bool forward) { forward ? AgentViewTargetNext(mask) : AgentViewTargetPrev(mask); }
@@ -175,12 +176,16 @@ constexpr Row ROWS[] = {
     {GM_KEY_SUPPRESS, 1, OBSERVERS_TOO, [](Press) { g_view.suppressesActions = true; },
      [] { g_view.suppressesActions = false; }},
     {GM_KEY_SKILL, 8, PLAYERS, [](Press press) { GmSkUseSkillbarSlot(CharCliGetOwnAgentId(), press.index); }},
-    {GM_KEY_WEAPON_SET, 4, PLAYERS, [](Press press) { GmViewTell(GM_CHILD_WEAPON_BAR, WEAPON_BAR_SWITCH, press.index); }},
+    {GM_KEY_WEAPON_SET, 4, PLAYERS,
+     [](Press press) { GmViewTell(GM_CHILD_WEAPON_BAR, WEAPON_BAR_SWITCH, press.index); }},
     {GM_KEY_NEXT_WEAPON_SET, 1, PLAYERS,
      [](Press press) { GmViewTell(GM_CHILD_WEAPON_BAR, WEAPON_BAR_CYCLE, !press.isShifted); }},
 
-    {GM_KEY_STRAFE_LEFT, 2, PLAYERS}, {GM_KEY_TURN_LEFT, 2, PLAYERS}, {GM_KEY_BACKWARD, 2, PLAYERS},
-    {GM_KEY_TURN_AROUND, 1, PLAYERS}, {GM_KEY_AUTORUN, 1, PLAYERS},
+    {GM_KEY_STRAFE_LEFT, 2, PLAYERS},
+    {GM_KEY_TURN_LEFT, 2, PLAYERS},
+    {GM_KEY_BACKWARD, 2, PLAYERS},
+    {GM_KEY_TURN_AROUND, 1, PLAYERS},
+    {GM_KEY_AUTORUN, 1, PLAYERS},
     {GM_KEY_FREE_LOOK, 1, OBSERVERS_TOO, [](Press) { GmCamSetFreeLook(true); }, [] { GmCamSetFreeLook(false); }},
     {GM_KEY_LOOK_BEHIND, 1, OBSERVERS_TOO, [](Press) { GmCamSetLookBehind(true); }, [] { GmCamSetLookBehind(false); }},
     {GM_KEY_ZOOM_IN, 2, OBSERVERS_TOO, [](Press press) { GmCamZoom(press.index ? -1 : 1); }},
@@ -200,12 +205,14 @@ constexpr Row ROWS[] = {
     {GM_KEY_NEXT_MEMBER, 2, PLAYERS, [](Press press) { CycleMembers(press.isShifted == bool(press.index)); }},
     {GM_KEY_SELF, 1, OBSERVERS_TOO, [](Press) { AgentViewSelect(CharCliGetOwnAgentId()); }},
     {GM_KEY_CLEAR_TARGET, 1, OBSERVERS_TOO, [](Press) { AgentViewSelect(0); }},
-    {GM_KEY_CALLED_TARGET, 1, OBSERVERS_TOO, [](Press) {
+    {GM_KEY_CALLED_TARGET, 1, OBSERVERS_TOO,
+     [](Press) {
          if (!PyCliGetTargetCalls().empty())
              Select({PyCliGetTargetCalls().front().target, 0});
      }},
 
-    {GM_KEY_FLAG, 4, OBSERVERS_TOO, [](Press press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, press.index); }},
+    {GM_KEY_FLAG, 4, OBSERVERS_TOO,
+     [](Press press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, press.index); }},
     {GM_KEY_FLAG_4, 4, OBSERVERS_TOO,
      [](Press press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 4 + press.index); }},
     {GM_KEY_CLEAR_FLAGS, 1, OBSERVERS_TOO, [](Press) { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_CLEAR_FLAGS); }},
@@ -214,33 +221,48 @@ constexpr Row ROWS[] = {
     {GM_KEY_COMMAND_PET, 4, OBSERVERS_TOO, [](Press press) { TogglePetCommander(press.index); }},
     {GM_KEY_COMMAND_PET_4, 4, OBSERVERS_TOO, [](Press press) { TogglePetCommander(4 + press.index); }},
     {GM_KEY_HERO_SKILL, 3 * SKILLBAR_SLOTS, PLAYERS, [](Press press) { UseHeroSkill(press.index); }},
-    {GM_KEY_HERO_SKILL_4, 4 * SKILLBAR_SLOTS, PLAYERS, [](Press press) { UseHeroSkill(3 * SKILLBAR_SLOTS + press.index); }},
+    {GM_KEY_HERO_SKILL_4, 4 * SKILLBAR_SLOTS, PLAYERS,
+     [](Press press) { UseHeroSkill(3 * SKILLBAR_SLOTS + press.index); }},
 
     {GM_KEY_CHAT, 1, OBSERVERS_TOO, BeginChat},
-    {GM_KEY_TOGGLE_CHAT, 1, OBSERVERS_TOO, [](Press) {
-         GmViewTell(GM_CHILD_CHAT, GmViewTell(GM_CHILD_CHAT, GM_CHAT_IS_COLLAPSED) ? GM_CHAT_OPEN_FULL : GM_CHAT_COLLAPSE);
+    {GM_KEY_TOGGLE_CHAT, 1, OBSERVERS_TOO,
+     [](Press) {
+         GmViewTell(GM_CHILD_CHAT,
+                    GmViewTell(GM_CHILD_CHAT, GM_CHAT_IS_COLLAPSED) ? GM_CHAT_OPEN_FULL : GM_CHAT_COLLAPSE);
      }},
-    {GM_KEY_REPLY, 1, OBSERVERS_TOO, [](Press) {
+    {GM_KEY_REPLY, 1, OBSERVERS_TOO,
+     [](Press) {
          GmViewTell(GM_CHILD_CHAT, GM_CHAT_OPEN);
          GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER);
      }},
-    {GM_KEY_CLOSE_WINDOWS, 1, OBSERVERS_TOO, [](Press) {
+    {GM_KEY_CLOSE_WINDOWS, 1, OBSERVERS_TOO,
+     [](Press) {
          GmViewCloseWindows();
          GmViewTell(GM_CHILD_CHAT, GM_CHAT_COLLAPSE);
      }},
-    {GM_KEY_BAG, 4, PLAYERS, [](Press press) {  // an open inventory hears these itself
+    {GM_KEY_BAG, 4, PLAYERS,
+     [](Press press) {  // an open inventory hears these itself
          if (!GmViewGetWindow(GM_WINDOW_INVENTORY) && !GmViewIsStoryMap() && GmViewOpenWindow(GM_WINDOW_INVENTORY))
              GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, press.index);
      }},
     {GM_KEY_TEMPLATES, 5, OBSERVERS_TOO, ToggleTemplates},
-    {GM_KEY_HERO, 2, PLAYERS},          {GM_KEY_QUESTS, 2, PLAYERS},              {GM_KEY_ALL_BAGS, 1, PLAYERS},
-    {GM_KEY_MINIONS, 1, PLAYERS},       {GM_KEY_WORLD_MAP, 1, OBSERVERS_TOO},     {GM_KEY_MISSION_MAP, 1, OBSERVERS_TOO},
-    {GM_KEY_FRIENDS, 2, OBSERVERS_TOO}, {GM_KEY_SCORES, 1, OBSERVERS_TOO},        {GM_KEY_PARTY, 1, OBSERVERS_TOO},
-    {GM_KEY_OBSERVE, 1, OBSERVERS_TOO}, {GM_KEY_PVP_EQUIPMENT, 1, OBSERVERS_TOO}, {GM_KEY_HELP, 1, OBSERVERS_TOO},
+    {GM_KEY_HERO, 2, PLAYERS},
+    {GM_KEY_QUESTS, 2, PLAYERS},
+    {GM_KEY_ALL_BAGS, 1, PLAYERS},
+    {GM_KEY_MINIONS, 1, PLAYERS},
+    {GM_KEY_WORLD_MAP, 1, OBSERVERS_TOO},
+    {GM_KEY_MISSION_MAP, 1, OBSERVERS_TOO},
+    {GM_KEY_FRIENDS, 2, OBSERVERS_TOO},
+    {GM_KEY_SCORES, 1, OBSERVERS_TOO},
+    {GM_KEY_PARTY, 1, OBSERVERS_TOO},
+    {GM_KEY_OBSERVE, 1, OBSERVERS_TOO},
+    {GM_KEY_PVP_EQUIPMENT, 1, OBSERVERS_TOO},
+    {GM_KEY_HELP, 1, OBSERVERS_TOO},
 };
 
 const Row* FindRow(u32 command) {
-    const Row* row = std::ranges::find_if(ROWS, [command](const Row& row) { return command - row.command < row.count; });
+    const Row* row =
+        std::ranges::find_if(ROWS, [command](const Row& row) { return command - row.command < row.count; });
     return row != std::end(ROWS) ? row : nullptr;
 }
 

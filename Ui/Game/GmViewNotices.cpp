@@ -165,29 +165,36 @@ void OnInvitation(const GuildInvitation& invitation) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_CHAT_LINE, [](FrameArg a, FrameArg) {
+    {UI_MSG_CHAT_LINE,
+     [](FrameArg a, FrameArg) {
          if (a.Ref<const ChatMsg>().channel == CHAT_ERROR)
              ShowError(a.Ref<const ChatMsg>().text);
      }},
-    {UI_MSG_PARTY_REFUSED, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_REFUSED,
+     [](FrameArg a, FrameArg) {
          if (const u32 code = a.Ref<const PartyRefusedMsg>().code; code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
      }},
-    {UI_MSG_PARTY_ENTRY_QUESTION, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_ENTRY_QUESTION,
+     [](FrameArg a, FrameArg) {
          constexpr u32 aboutBattle = 8;
          if (const auto& question = a.Ref<const PartyQuestionMsg>(); question.reason == aboutBattle && PyCliIsLeader())
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
      }},
     {UI_MSG_AGENT_SAYS, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSaysMsg>()); }},
-    {UI_MSG_HINT, [](FrameArg a, FrameArg) {
+    {UI_MSG_HINT,
+     [](FrameArg a, FrameArg) {
          const u32 key = a.Ref<const HintMsg>().key;
          if (IsWanted(GM_CHILD_HINTS) && !GmViewTell(GM_CHILD_HINTS, UI_QUEUE_GET, key))
              Queue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
      }},
     {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
     {UI_MSG_NOTICE,
-     [](FrameArg a, FrameArg) { Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, a.Ref<const NoticeMsg>().text}); }},
-    {UI_MSG_QUEST_ADDED, [](FrameArg a, FrameArg) {
+     [](FrameArg a, FrameArg) {
+         Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, a.Ref<const NoticeMsg>().text});
+     }},
+    {UI_MSG_QUEST_ADDED,
+     [](FrameArg a, FrameArg) {
          constexpr u32 newQuest = 1735;
          if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
              Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, TextEncodeIdArgs(newQuest, {{TextCoded1, name}})});
@@ -205,27 +212,32 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_MAP_STATUS_LIST, ShowCompletion<UI_MSG_MAP_STATUS_LIST>},
     {UI_MSG_MAP_STATUS_FLAGS, ShowCompletion<UI_MSG_MAP_STATUS_FLAGS>},
     {UI_MSG_VANQUISH_COMPLETE, ShowCompletion<UI_MSG_VANQUISH_COMPLETE>},
-    {UI_MSG_SCORE_SUMMARY, [](FrameArg a, FrameArg) {
+    {UI_MSG_SCORE_SUMMARY,
+     [](FrameArg a, FrameArg) {
          if (GmViewChildFrame(GM_CHILD_SCORE))
              GmViewTell(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
          else
              FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_SIZE_PARENT, ScoreSummaryProc, a), 3);
      }},
-    {UI_MSG_CREDITS, [](FrameArg a, FrameArg) {
+    {UI_MSG_CREDITS,
+     [](FrameArg a, FrameArg) {
          if (!GmViewChildFrame(GM_CHILD_CREDITS_ROLL))
              FrameSetPriority(GmViewCreateChild(GM_CHILD_CREDITS_ROLL, FRAME_STYLE_FILL, CreditsProc), -4);
          GmViewTell(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
      }},
 
     // In the chat
-    {UI_MSG_ACCOUNT_FEATURE_CHANGED, [](FrameArg a, FrameArg) {
+    {UI_MSG_ACCOUNT_FEATURE_CHANGED,
+     [](FrameArg a, FrameArg) {
          constexpr u32 usesLeft = 1728;
          const u32 kind = UiAccountFeatureKindOf(a.Ref<const AcctFeature>().feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
-             Post(CHAT_NOTICE, usesLeft, {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
+             Post(CHAT_NOTICE, usesLeft,
+                  {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
     {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { CheckHero(a.Ref<const ActiveHero>()); }},
-    {UI_MSG_HERO_MODE, [](FrameArg a, FrameArg) {
+    {UI_MSG_HERO_MODE,
+     [](FrameArg a, FrameArg) {
          constexpr u32 firstAnswer = 56359;
          if (const auto& hero = a.Ref<const ActiveHero>(); hero.mode < HERO_MODES)
              HeroSays(hero, TextEncodeId(firstAnswer + hero.mode));
@@ -233,11 +245,13 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FRIEND_CHANGED, [](FrameArg a, FrameArg) { OnFriendChanged(a.Ref<const FriendChangedMsg>()); }},
     {UI_MSG_GUILD_MEMBER_CHANGED, [](FrameArg a, FrameArg) { OnMemberChanged(a.Ref<const GuildMemberMsg>()); }},
     {UI_MSG_GUILD_INVITATION_ADDED, [](FrameArg a, FrameArg) { OnInvitation(a.Ref<const GuildInvitation>()); }},
-    {UI_MSG_PARTY_PLAYER_ADDED, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_PLAYER_ADDED,
+     [](FrameArg a, FrameArg) {
          if (const auto& added = a.Ref<const PartyMemberMsg>(); added.party == PARTY_OWN)
              GmViewNoteMet(added.member, FRIEND_PARTY_MET);
      }},
-    {UI_MSG_SEARCH_REQUEST_RECEIVED, [](FrameArg a, FrameArg) {
+    {UI_MSG_SEARCH_REQUEST_RECEIVED,
+     [](FrameArg a, FrameArg) {
          constexpr u32 wantsToJoin = 57793;
          if (const PartySearchRecord* party = PyCliSearchGetRecord(a.U32()))
              Post(CHAT_NOTICE, wantsToJoin, {{TextStr1, party->leaderName}});

@@ -149,11 +149,15 @@ void Label(u32 window) {
     }
 }
 
-intptr_t TellWindow(u32 window, u32 message, FrameArg a = {}) { return GmViewTell(GM_CHILD_WINDOW + window, message, a); }
+intptr_t TellWindow(u32 window, u32 message, FrameArg a = {}) {
+    return GmViewTell(GM_CHILD_WINDOW + window, message, a);
+}
 
 void StorePlacement(HFrame window) {
     const u32 child = FrameGetChildId(window), kind = child - GM_CHILD_WINDOW;
-    const u32 placement = child == GM_CHILD_PARTY ? PARTY_PLACEMENT : kind < GM_WINDOW_COUNT ? KINDS[kind].placement : NONE;
+    const u32 placement = child == GM_CHILD_PARTY  ? PARTY_PLACEMENT
+                          : kind < GM_WINDOW_COUNT ? KINDS[kind].placement
+                                                   : NONE;
     if (FrameGetParent(window) != g_view.frame || placement == NONE)
         return;
     PrWindowPlacement merged;
@@ -387,10 +391,14 @@ void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
 constexpr GmViewHandler HANDLERS[] = {
     {UI_EVENT_WINDOW_MOVED, [](FrameArg a, FrameArg) { StorePlacement(a.U32()); }},
     {PrMessageWindow, [](FrameArg a, FrameArg) { GmViewPlaceHud(a.Ref<const PrChange>().index); }},
-    {UI_MSG_GET_HUD, [](FrameArg a, FrameArg) { a.Ref<GmHudTable>() = {g_view.frame, GmViewGetHudRows()}; }},
+    {UI_MSG_GET_HUD,
+     [](FrameArg a, FrameArg) {
+         a.Ref<GmHudTable>() = {g_view.frame, GmViewGetHudRows()};
+     }},
     {UI_MSG_INSTANCE_FLAGS, [](FrameArg, FrameArg) { GmViewCreateMenuIcons(); }},
     {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
-    {UI_MSG_DISTRICT_NUMBER, [](FrameArg, FrameArg) {
+    {UI_MSG_DISTRICT_NUMBER,
+     [](FrameArg, FrameArg) {
          const UiLocation here = UiDistrictGetCurrent();
          GmViewTell(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &here);
      }},
@@ -404,11 +412,13 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_OPEN_CREDITS, [](FrameArg, FrameArg) { OpenCredits(); }},
     {UI_MSG_TOGGLE_DECK_BUILDER, Toggle<GM_WINDOW_DECK_BUILDER>},
     {UI_MSG_TOGGLE_TOURNAMENTS, Toggle<GM_WINDOW_TOURNAMENTS>},
-    {UI_MSG_OPEN_TOURNAMENT, [](FrameArg a, FrameArg) {
+    {UI_MSG_OPEN_TOURNAMENT,
+     [](FrameArg a, FrameArg) {
          GmViewOpenWindow(GM_WINDOW_TOURNAMENTS);
          TellWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, a);
      }},
-    {UI_MSG_COUNTER_CHANGED, [](FrameArg a, FrameArg) {     // the first points to spend
+    {UI_MSG_COUNTER_CHANGED,
+     [](FrameArg a, FrameArg) {  // the first points to spend
          constexpr u32 secondLevel = 2, exceptedMap = 212;
          if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel
              && !(MsCliGetMapFlags() & GM_MAP_PVP) && MsCliGetMapId() != exceptedMap)
@@ -416,9 +426,10 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
 
     // What somebody offers
-    {UI_MSG_NPC_TALK, [](FrameArg a, FrameArg) {
+    {UI_MSG_NPC_TALK,
+     [](FrameArg a, FrameArg) {
          const auto& talk = a.Ref<const NpcTalkMsg>();
-         talk.text && *talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
+         talk.text&&* talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
      }},
     {UI_MSG_NPC_SKILL,
      [](FrameArg a, FrameArg) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, a.Ref<const NpcSkillMsg>().agent, a); }},
@@ -426,7 +437,8 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SERVICE_STORAGE, Open<GM_WINDOW_STORAGE>},
     {UI_MSG_SERVICE_GUILD,
      [](FrameArg a, FrameArg) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, a.Ref<const ServiceMsg>().agent); }},
-    {UI_MSG_SERVICE_FEATS, [](FrameArg a, FrameArg) {
+    {UI_MSG_SERVICE_FEATS,
+     [](FrameArg a, FrameArg) {
          if (!GmViewGetWindow(GM_WINDOW_FEATS) && GmViewOpenWindow(GM_WINDOW_FEATS))
              TellWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, a);
      }},
@@ -435,46 +447,54 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_EVENT_ASK_OFFER, true); }},
 
     // The party
-    {UI_MSG_PARTY_SET, [](FrameArg, FrameArg) {
+    {UI_MSG_PARTY_SET,
+     [](FrameArg, FrameArg) {
          if (!MsCliIsObserving())
              OnPartyChanged();
      }},
-    {UI_MSG_PARTY_OBSERVED, [](FrameArg, FrameArg) {
+    {UI_MSG_PARTY_OBSERVED,
+     [](FrameArg, FrameArg) {
          if (!MsCliIsObserving())
              return;
          CreatePartyWindow();
          GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
      }},
-    {UI_MSG_PARTY_HERO_ADDED, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_HERO_ADDED,
+     [](FrameArg a, FrameArg) {
          const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
          if (hero.owner == MsCliGetPlayerNumber())
              GmHeroSlotAdd(hero.hero);
          GmCtlSkListContextOnPartyHero(hero.agent, hero.owner);
      }},
-    {UI_MSG_PARTY_HERO_REMOVED, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_HERO_REMOVED,
+     [](FrameArg a, FrameArg) {
          const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
          if (hero.owner != MsCliGetPlayerNumber())
              return;
          ShowHeroCommander(hero.hero, false);
          GmHeroSlotRemove(hero.hero);
      }},
-    {UI_MSG_PARTY_BATTLE, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_BATTLE,
+     [](FrameArg a, FrameArg) {
          if (!a)
              ShowPartyBattle(false);
      }},
     {UI_MSG_SHOW_PARTY_BATTLE, [](FrameArg a, FrameArg) { ShowPartyBattle(bool(a)); }},
-    {UI_MSG_PARTY_ENTRY_PENDING, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_ENTRY_PENDING,
+     [](FrameArg a, FrameArg) {
          if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & GM_MAP_NO_PARTIES)
              GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, bool(a));
          if (!a && PyCliIsBattleEntered())
              ShowPartyBattle(true);
      }},
     {UI_MSG_TOGGLE_PARTY_SEARCH, Toggle<GM_WINDOW_PARTY_SEARCH>},
-    {UI_MSG_PARTY_LOCK_CHANGED, [](FrameArg a, FrameArg) {
+    {UI_MSG_PARTY_LOCK_CHANGED,
+     [](FrameArg a, FrameArg) {
          if (a)
              GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH);
      }},
-    {UI_MSG_PARTY_REDIRECT, [](FrameArg, FrameArg) {
+    {UI_MSG_PARTY_REDIRECT,
+     [](FrameArg, FrameArg) {
          const HFrame popup = GmViewReplaceChild(GM_CHILD_REDIRECT, 0, PtRedirectProc, {}, u"DlgRedirect");
          FrameAddProc(popup, UiCtlTipProc);
          FrameSetPriority(popup, 2);
@@ -486,16 +506,19 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), !IsHeroCommanderOpen(a.U32())); }},
     {UI_MSG_PET_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ClosePetCommander(a.U32()); }},
     {UI_MSG_PET_COMMANDER_OPEN, [](FrameArg a, FrameArg) { OpenPetCommander(a.U32()); }},
-    {UI_MSG_PET_COMMANDER_TOGGLE, [](FrameArg a, FrameArg) {
+    {UI_MSG_PET_COMMANDER_TOGGLE,
+     [](FrameArg a, FrameArg) {
          if (!ClosePetCommander(a.U32()))
              OpenPetCommander(a.U32());
      }},
 
     // Skills and templates
-    {UI_MSG_ATTRIBUTE_REMOVED, [](FrameArg a, FrameArg) {
+    {UI_MSG_ATTRIBUTE_REMOVED,
+     [](FrameArg a, FrameArg) {
          GmCtlSkListContextRefreshAttribute(a.Ref<const AgentValueMsg>().agent, a.Ref<const AgentValueMsg>().value);
      }},
-    {UI_MSG_ATTRIBUTE_CHANGED, [](FrameArg a, FrameArg) {
+    {UI_MSG_ATTRIBUTE_CHANGED,
+     [](FrameArg a, FrameArg) {
          const auto& change = a.Ref<const AttributeMsg>();
          GmCtlSkListContextRefreshAttribute(change.agent, change.entry->attribute);
      }},
@@ -504,14 +527,17 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_TEMPLATE_WINDOW_QUERY,
      [](FrameArg a, FrameArg b) { b.Ref<u32>() = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + a.U32()) != 0; }},
     {UI_MSG_TEMPLATE_MANAGE_OPEN, Open<GM_WINDOW_TEMPLATE_MANAGE>},
-    {UI_MSG_TEMPLATE_LOAD_OPEN, [](FrameArg a, FrameArg) {
+    {UI_MSG_TEMPLATE_LOAD_OPEN,
+     [](FrameArg a, FrameArg) {
          if (MsCliGetInstanceType() != MS_COMBAT)
              OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, a.Ref<const TemplateLoadMsg>().kind, a);
      }},
-    {UI_MSG_TEMPLATE_SAVE_OPEN, [](FrameArg a, FrameArg) {
+    {UI_MSG_TEMPLATE_SAVE_OPEN,
+     [](FrameArg a, FrameArg) {
          OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, a.Ref<const TemplateSaveMsg>().kind, a);
      }},
-    {UI_MSG_TEMPLATE_CODE_OPEN, [](FrameArg a, FrameArg) {
+    {UI_MSG_TEMPLATE_CODE_OPEN,
+     [](FrameArg a, FrameArg) {
          OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, a.Ref<const TemplateCodeMsg>().kind, a);
      }},
 };

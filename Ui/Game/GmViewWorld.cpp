@@ -43,7 +43,8 @@ void Say(const AtMonologRecord& words) {
 
 void SayAloud(u32 agent, const ChatMsg& line, bool isPlayer) {
     constexpr u32 shownMs = 3000;
-    const bool isHeard = line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
+    const bool isHeard =
+        line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
     if (isHeard && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & GM_MAP_PVP))
         Say({agent, line.text, shownMs, isPlayer});
 }
@@ -66,7 +67,8 @@ void ShowPlate(u32 player) {
 
 void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
     constexpr f32 lossPerUnit = 0.0032f;
-    const f32 strength = shake.strength - lossPerUnit * Vec3Length(source - AgentViewGetPosition(AgentViewGetFocusAgent()));
+    const f32 strength =
+        shake.strength - lossPerUnit * Vec3Length(source - AgentViewGetPosition(AgentViewGetFocusAgent()));
     if (strength > 0)
         GmCamShake(strength, shake.seconds);
 }
@@ -132,24 +134,32 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FLOAT_TEXT, Float<AtFloatRecord, AtFloatProc>},
     {UI_MSG_FLOAT_NUMBER, Float<AtModelNumberRecord, AtModelNumberProc>},
     {UI_MSG_FLOAT_WORD, Float<AtModelTextRecord, AtModelTextProc>},
-    {UI_MSG_LABEL_SHOWN, [](FrameArg a, FrameArg) {
+    {UI_MSG_LABEL_SHOWN,
+     [](FrameArg a, FrameArg) {
          Attach(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
      }},
     {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { GmViewDestroyChildren(GM_CHILD_AGENT_NAME + a.U32()); }},
-    {UI_MSG_LABEL_CHANGED, [](FrameArg a, FrameArg) {
+    {UI_MSG_LABEL_CHANGED,
+     [](FrameArg a, FrameArg) {
          GmViewTell(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
      }},
-    {UI_MSG_AGENT_STATE, [](FrameArg a, FrameArg) {
+    {UI_MSG_AGENT_STATE,
+     [](FrameArg a, FrameArg) {
          if (const auto& state = a.Ref<const AgentStateMsg>(); state.changed & AV_STATE_MARKED)
              GmViewTell(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, a);
      }},
     {UI_MSG_AGENT_BUBBLE,
-     [](FrameArg a, FrameArg) { Say({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text}); }},
-    {UI_MSG_CHAT_AGENT, [](FrameArg a, FrameArg) { SayAloud(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
-    {UI_MSG_CHAT_PLAYER, [](FrameArg a, FrameArg) {
+     [](FrameArg a, FrameArg) {
+         Say({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text});
+     }},
+    {UI_MSG_CHAT_AGENT,
+     [](FrameArg a, FrameArg) { SayAloud(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
+    {UI_MSG_CHAT_PLAYER,
+     [](FrameArg a, FrameArg) {
          SayAloud(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
      }},
-    {UI_MSG_AGENT_GONE, [](FrameArg a, FrameArg) {
+    {UI_MSG_AGENT_GONE,
+     [](FrameArg a, FrameArg) {
          GmCamOnAgentRemoved(a.U32());
          for (u32 base : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
              GmViewDestroyChildren(base + a.U32());
@@ -157,25 +167,30 @@ constexpr GmViewHandler HANDLERS[] = {
 
     // The camera
     {UI_MSG_FOCUS_AGENT_CHANGED, [](FrameArg a, FrameArg) { GmCamSetFocusAgent(a.U32()); }},
-    {UI_MSG_FOCUS_POINT_CHANGED, [](FrameArg a, FrameArg) { GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker); }},
+    {UI_MSG_FOCUS_POINT_CHANGED,
+     [](FrameArg a, FrameArg) { GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker); }},
     {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
     {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeath(true); }},
     {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeath(false); }},
-    {UI_MSG_BUFF_ADDED, [](FrameArg a, FrameArg) {
+    {UI_MSG_BUFF_ADDED,
+     [](FrameArg a, FrameArg) {
          if (const auto& added = a.Ref<const TargetBuffMsg>(); added.agent == CharCliGetOwnAgentId())
              GmCamOnBuffAdded(added.buff->id, added.buff->skill);
      }},
     {UI_MSG_BUFF_REMOVED, [](FrameArg a, FrameArg) { GmCamOnBuffRemoved(a.U32()); }},
     {UI_MSG_CAMERA_SHAKE,
      [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
-    {UI_MSG_CAMERA_SHAKE_SMOOTH, [](FrameArg a, FrameArg) {
+    {UI_MSG_CAMERA_SHAKE_SMOOTH,
+     [](FrameArg a, FrameArg) {
          const auto& shake = a.Ref<const SmoothShakeMsg>();
          GmCamShakeSmooth(shake.strength, shake.period, shake.seconds);
      }},
-    {UI_MSG_CAMERA_SHAKE_AGENT, [](FrameArg a, FrameArg) {
+    {UI_MSG_CAMERA_SHAKE_AGENT,
+     [](FrameArg a, FrameArg) {
          ShakeFrom(a.Ref<const ShakeMsg>(), AgentViewGetPosition(a.Ref<const ShakeMsg>().agent));
      }},
-    {UI_MSG_CAMERA_SHAKE_POINT, [](FrameArg a, FrameArg) {
+    {UI_MSG_CAMERA_SHAKE_POINT,
+     [](FrameArg a, FrameArg) {
          const auto& shake = a.Ref<const ShakeMsg>();
          ShakeFrom(shake, {shake.point.x, shake.point.y, AgentViewGetPosition(AgentViewGetFocusAgent()).z});
      }},
@@ -187,11 +202,14 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_GUILD_LEFT, OnGuildKnown},
     {UI_MSG_GUILD_OF_MAP, OnGuildKnown},
     {UI_MSG_FRONTIER_CHANGED, OnGuildKnown},
-    {UI_MSG_CAPTION, [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
-    {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) {
+    {UI_MSG_CAPTION,
+     [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
+    {UI_MSG_SCREEN_EFFECT,
+     [](FrameArg a, FrameArg) {
          GmViewSetScreenEffect(a.Ref<const ScreenEffectMsg>().preset, a.Ref<const ScreenEffectMsg>().intensity);
      }},
-    {UI_MSG_HURT_UNSEEN, [](FrameArg a, FrameArg) {
+    {UI_MSG_HURT_UNSEEN,
+     [](FrameArg a, FrameArg) {
          const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, a.Ref<const GrColor>());
          FrameSetPriority(flash, 1);
          FrameAnimateAlpha(flash, FRAME_FADE_DESTROY | FRAME_FADE_FROM_START, 0.5f, 0, 0.25f);

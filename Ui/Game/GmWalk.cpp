@@ -107,7 +107,8 @@ Input ReadKeys() {
         input.turn = 0;
     }
     // Turning on the spot doesn't end a walk that something else has begun.
-    if (!input.Moves() && s_walk.last.IsIdle() && (AgentViewGetVelocity(Subject()) != Vec3() || CharCliOwnObjectFlag1()))
+    if (!input.Moves() && s_walk.last.IsIdle()
+        && (AgentViewGetVelocity(Subject()) != Vec3() || CharCliOwnObjectFlag1()))
         return {};
     return input;
 }

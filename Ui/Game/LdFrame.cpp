@@ -46,7 +46,8 @@ public:
 
         UiStyleText(AddText(CHILD_ADDRESS, nullptr, FRAME_STYLE_HIDDEN, u"ServerIp"), UI_FONT_FAINT, 0xFF7F7F7F);
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
-        UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER, 0xFFFFFFFF);
+        UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER,
+                    0xFFFFFFFF);
         FrameSendMessage(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc),
                          UI_WIDE_BAR_SET_STYLE, 1);
         for (u32 line : {CHILD_STATUS, CHILD_LEFT})
@@ -91,7 +92,8 @@ public:
 
     void OnTimeTick(const FrameTickMsg&) override {
         constexpr u32 everyMs = 100;
-        if (const std::u16string address = DnStatGetServerAddress(); !FrameIsShown(Child(CHILD_ADDRESS)) && !address.empty()) {
+        if (const std::u16string address = DnStatGetServerAddress();
+            !FrameIsShown(Child(CHILD_ADDRESS)) && !address.empty()) {
             CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
             FrameShow(Child(CHILD_ADDRESS), true);
         }

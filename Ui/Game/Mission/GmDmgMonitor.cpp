@@ -26,7 +26,8 @@ public:
         constexpr u32 shadowed = 16;
         FrameSetMouseFlags(frame, 0, ~0u);
         UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_LABEL, red, shadowed);
-        UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red, shadowed);
+        UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red,
+                    shadowed);
         m_images.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
     }
 
@@ -68,13 +69,15 @@ public:
         const HandlePtr<HGrModel> model(SkImageMakeQuadModel(unit, material.get(), origin, extent));
         const FloaterParams pop = {model.get(), unit, {1, 1}, opacity, position, scale};
         Close(ICON);
-        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &pop), FRAME_MOUSE_HOVER, ~FRAME_MOUSE_HOVER);
+        FrameSetMouseFlags(FrameCreate(frame, 0, ICON, GmEffectFloaterProc, &pop), FRAME_MOUSE_HOVER,
+                           ~FRAME_MOUSE_HOVER);
         GmTipSkillSet(Child(ICON), {skill});
         FrameInvalidateLayout(frame);
         return 0;
     }
     intptr_t IsPointedAt(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{RESTART, &CEntry::Restart}, {IS_POINTED_AT, &CEntry::IsPointedAt}};
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{RESTART, &CEntry::Restart},
+                                                     {IS_POINTED_AT, &CEntry::IsPointedAt}};
 
 private:
     enum : u32 { ICON, NAME, COUNT };

@@ -80,7 +80,8 @@ private:
         constexpr f32 gap = 4;
         placer.Gap(MARGINS_LEFT, DOLL_SIZE + gap);
         for (u32 line : {NAME, REGION, STANDING}) {
-            placer.Place(Child(line), UiPlacer::STACK, {MARGINS_HEIGHT_AT_MOST, 0, 2 * FrameGetFontHeight(Child(line))});
+            placer.Place(Child(line), UiPlacer::STACK,
+                         {MARGINS_HEIGHT_AT_MOST, 0, 2 * FrameGetFontHeight(Child(line))});
             placer.Gap(MARGINS_TOP, gap);
         }
     }

@@ -172,7 +172,8 @@ public:
     }
     intptr_t OnMissionEvent(FrameArg a, FrameArg) {
         const auto& [text, flags, event, seconds] = a.Ref<const MissionEventMsg>();
-        return ShowIfText(EVENT, {text, seconds, false, true, bool(flags & 1), bool(flags & 2), bool(flags & 4), event});
+        return ShowIfText(EVENT,
+                          {text, seconds, false, true, bool(flags & 1), bool(flags & 2), bool(flags & 4), event});
     }
     static constexpr UiMessage<CStatus> MESSAGES[] = {
         {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
