@@ -1,16 +1,128 @@
+#include "Base/rtl/Str.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliServer.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Map/GmMapFrontier.h"
 #include "Ui/Game/Quest/QuestPages.h"
 
+#include <sstream>
+
 // The compass and the maps, the quest log and the scores.
 
-TEST(Maps, TheMissionMapAndTheQuestLogShowThePracticeQuest) {
+namespace {
+
+std::u16string Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+
+void Waits(Player& player, u32 ms) {
+    for (u32 passed = 0; passed < ms; passed += 50)
+        player.net.Pass(50);
+}
+
+// The fields of the last such message of the client, once there is one.
+std::vector<f32> Sent(Player& player, u32 code) {
+    const std::string head = StrFormat("game < %3u %-20s", code, "");
+    if (!player.HasSent(head))
+        return {};
+    std::string line = player.net.Log();
+    line = line.substr(line.rfind(head) + head.size());
+    line.resize(line.find('\n'));
+    std::ranges::replace_if(line, [](char c) { return std::string_view(",()[]").find(c) != std::string::npos; }, ' ');
+    std::istringstream in(line);
+    return {std::istream_iterator<f32>(in), {}};
+}
+
+// Points of the compass's square on the screen, from its middle and in its sides.
+class CompassOnScreen {
+public:
+    explicit CompassOnScreen(Player& player) {
+        player.net.Do([&] {
+            frame = GmViewChildFrame(GM_CHILD_COMPASS);
+            const FrameSize size = FrameGetGeometry(frame).size;
+            m_side = std::min(size.width, size.height / 1.1f);
+            m_middle = FrameMapPoint(frame, {m_side / 2, size.height - m_side / 2}, 0);
+        });
+    }
+    Vec2 At(f32 x, f32 y) const { return m_middle + Vec2{x, y} * m_side; }
+    HFrame frame = 0;
+
+private:
+    Vec2 m_middle;
+    f32  m_side = 0;
+};
+
+}  // namespace
+
+TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
+    constexpr u32 drawing = 49;
+    Player player;
+    player.EntersWorld();
+    Waits(player, 200);
+    const CompassOnScreen compass(player);
+    Stage& stage = player.net.Window();
+    stage.Move(compass.At(0, 0).x, compass.At(0, 0).y);
+    stage.Press();
+    for (f32 y : {0.1f, 0.2f, 0.3f}) {
+        Waits(player, 100);
+        stage.Move(compass.At(0, y).x, compass.At(0, y).y);
+    }
+    stage.Run();
+    stage.Release();
+    Waits(player, 1000);
+    const std::vector<f32> fields = Sent(player, drawing);
+    ASSERT_GE(fields.size(), 2u) << player.net.Log();
+    // The player looks north, and a point is its x below its y.
+    EXPECT_NEAR(fields.back() / 65536, 40, 4) << player.net.Log();
+}
+
+TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
+    enum : u32 { PLACE_FLAG = 31, FLAG_PLACED = 103, DRAWING = 146, HENCHMAN = 448 };
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
+    Waits(player, 300);
+    const CompassOnScreen compass(player);
+    const auto isPlacing = [&] {
+        bool is = false;
+        player.net.Do([&] { is = FrameSendMessage(compass.frame, COMPASS_MSG_IS_PLACING); });
+        return is;
+    };
+    EXPECT_FALSE(isPlacing()) << "there is nobody to send";
+
+    player.Hears(HENCHMAN, 1, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    Waits(player, 100);
+    player.net.Window().Click(compass.At(-0.17f, -0.49f).x, compass.At(-0.17f, -0.49f).y);
+    Waits(player, 100);
+    ASSERT_TRUE(isPlacing());
+    player.net.Window().Click(compass.At(0.2f, 0).x, compass.At(0.2f, 0).y);
+    const std::vector<f32> flag = Sent(player, PLACE_FLAG);
+    ASSERT_EQ(flag.size(), 3u) << player.net.Log();
+    EXPECT_NEAR(flag[0], 2500, 200);
+    EXPECT_NEAR(flag[1], 0, 100);
+    EXPECT_FALSE(isPlacing());
+
+    player.Hears(FLAG_PLACED, flag[0], flag[1], 0);
+    const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
+    player.Hears(DRAWING, 2, 1, std::size(stroke), stroke);
+    player.Picture("Compass");
+}
+
+TEST(QuestLog, TasksAreToldApartByTheirMarks) {
+    using Tasks = std::vector<QuestTask>;
+    EXPECT_EQ(QuestParseTasks(u"Go"), (Tasks{{u"Go", false}}));
+    EXPECT_EQ(QuestParseTasks(u"{SC}Go{s}Return"), (Tasks{{u"Go", true}, {u"Return", false}}));
+    EXPECT_EQ(QuestParseTasks(u"{s}Go{"), (Tasks{{u"Go", false}, {u"{", false}}));
+    EXPECT_EQ(QuestParseTasks(u"{s}"), Tasks{});
+}
+
+TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
     Player player;
     player.EntersWorld();
     player.net.Do([] {
@@ -18,28 +130,126 @@ TEST(Maps, TheMissionMapAndTheQuestLogShowThePracticeQuest) {
         FrameMoveTo(GmViewOpenWindow(GM_WINDOW_QUESTS), {400, 180});
     });
     EXPECT_TRUE(player.Sees("Walk the south road to its end."));
+    player.net.Do([] {
+        CharCliQuestAddUnplaced(2, 0, Plain(u"Errands").c_str(), Plain(u"Water").c_str(), Plain(u"").c_str(), 0);
+        CharCliOnMsg188(1, 0, Plain(u"Hold the well").c_str());
+    });
+    player.Clicks("Where the Road Ends");
     player.Picture("QuestAndMap");
+
+    player.Clicks("Goals of the mission");
+    EXPECT_TRUE(player.Sees("Hold the well"));
+    player.net.Do([] { EXPECT_EQ(CharCliGetCurrentQuest().quest, 0u) << "the compass leads to none"; });
+    player.Clicks("\"Errands\"");
+    EXPECT_FALSE(Draws("\"Water\""));
+    player.Clicks("\"Errands\"");
+    EXPECT_TRUE(player.Sees("\"Water\""));
 }
 
-TEST(Maps, TheWorldMap) {
+TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     Player player;
     player.EntersWorld(SERVER_TOWN);
-    player.net.Do(GmViewToggleWorldMap);
-    player.Picture("WorldMap");
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
+    player.Clicks("\"Abandon\"");
+    player.Clicks("\"Cancel\"");
+    player.Hears(147, 0, 0);                      // any answer of the server would have come before this
+    EXPECT_TRUE(player.Sees("Where the Road Ends"));
+    player.Clicks("\"Abandon\"");
+    player.Clicks("\"OK\"");
+    EXPECT_TRUE(player.Until([] { return !Draws("Where the Road Ends"); }));
+    EXPECT_FALSE(Draws("Abandon"));
 }
 
-TEST(Scores, AreChartedAndBoxed) {
+TEST(MissionMap, TheWheelZoomsWithinItsLimits) {
     Player player;
     player.EntersWorld();
-    constexpr u32 samples = 150, teams = 0b110;
+    FramePoint inside;
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
+    Waits(player, 500);
+    player.net.Do([&] { inside = FrameMapPoint(GmViewGetWindow(GM_WINDOW_MISSION_MAP), {40, 40}, 0); });
+    player.net.Window().Move(inside.x, inside.y);
+    for (const auto& [wheel, zoom] : {std::pair{120, 1.5f}, {1200, 3.5f}, {-2400, 1.f}}) {
+        player.net.Window().Wheel(wheel);
+        player.net.Window().Run();
+        player.net.Do([&] { EXPECT_EQ(GmContextGet().mapZoom, zoom); });
+        if (zoom == 3.5f)
+            player.Picture("TmpZoom");
+    }
+}
+
+TEST(WorldMap, LeadsToATownFromAfar) {
+    Player player;
+    player.EntersWorld();
+    player.net.Do(GmViewToggleWorldMap);
+    Waits(player, 1500);
+    EXPECT_TRUE(player.Sees("\"Hollin Wood\""));
+
+    Stage& stage = player.net.Window();
+    stage.Move(100, 600);
+    stage.Press();
+    Waits(player, 1000);
+    stage.Release();
+    EXPECT_FALSE(Draws("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
+    player.Picture("TmpOverview");
+
+    const auto townAt = [&] {
+        FramePoint at;
+        player.net.Do([&] {
+            constexpr u32 firstTag = 8;
+            HFrame town = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + SERVER_TOWN);
+            ASSERT_TRUE(town);
+            const FrameSize size = FrameGetGeometry(town).size;
+            at = FrameMapPoint(town, {size.width / 2, size.height / 2}, 0);
+        });
+        return at;
+    };
+    stage.Click(townAt().x + 25, townAt().y - 10);
+    Waits(player, 1000);
+    stage.Click(townAt().x, townAt().y);
+    EXPECT_TRUE(player.Sees("\"Travel\""));
+    player.Picture("WorldMap");
+    player.Clicks("\"Travel\"");
+    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
+}
+
+TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {
+    const MapFrontierSource towns[] = {{0, {1000, 1000}}, {1, {1300, 1000}}};
+    for (u32 side : {0, 1}) {
+        const std::vector<MapFrontierLine> lines = MapFrontierTrace(towns, side);
+        ASSERT_FALSE(lines.empty());
+        f32 nearest = 1e9f;
+        for (const MapFrontierLine& line : lines)
+            for (const MapFrontierPoint& point : line) {
+                EXPECT_LT((side ? -1 : 1) * (point.place.x - 1150), 10) << "it is in the other's land";
+                nearest = std::min(nearest, Vec2Length(point.place - Vec2{1150, 1000}));
+            }
+        EXPECT_LT(nearest, 30);
+    }
+    EXPECT_TRUE(MapFrontierTrace({}, 0).empty());
+}
+
+TEST(Scores, AreChartedBoxedAndSummedUp) {
+    Player player;
+    player.EntersWorld();
     player.net.Do([] {
+        constexpr u32 samples = 600, teams = 0b110;
         for (u32 team : {1, 2})
             for (u32 i = 0; i < samples; ++i) {
-                const u32 values[] = {100, i / 20, u32(170 + 70 * std::sin(f32(i * team) / 15))};
+                const u32 values[] = {100, i / 20, u32(170 + 70 * std::sin(f32(i * team) / 25))};
                 CharCliOnMsg192(values);
             }
         CharCliScoreLoad(samples, teams);
         GmViewOpenWindow(GM_WINDOW_SCORE_CHART);
+        for (u32 team : {1, 2})
+            MsCliOnScoreBox(team, 5, 0, Plain(u"Flags").c_str(), ~0u, Plain(team == 1 ? u"17" : u"4").c_str(), ~0u, team,
+                            team);
+        CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Herons").c_str());
     });
+    EXPECT_TRUE(player.Sees("\"19:00\"")) << "the newest samples are in view";
+    for (const char* text : {"\"17\"", "\"4\"", "Otters"})
+        EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("Scores");
+    player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
+    Waits(player, 100);
+    EXPECT_FALSE(Draws("\"17\""));
 }

@@ -3,6 +3,9 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCli.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
@@ -188,4 +191,38 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     player.Hears(TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.Sees("Choose a tournament"));
     EXPECT_FALSE(Draws("The Autumn Cup"));
+}
+
+TEST(Observe, TheTeamsInViewStandSideBySide) {
+    enum : u32 { LOAD_MAP = 407, INSTANCE = 411, TEAMS = 416, TEAM = 430, HENCHMAN = 448, PARTY = 467, OBSERVED = 473 };
+    Player player;
+    player.EntersWorld();
+    player.AtGameServer([](ServerLink& link) {
+        link.ForgetLater();
+        link.Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
+        link.Send(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(player.Sees("Guided camera"));
+    player.Hears(TEAMS, 2, 5, 50, 6, 60);
+    for (u32 team : {5, 6}) {
+        player.Hears(TEAM, team, 0, team - 4, 0, 0, ServerCoded(SPRING_CUP + team - 5).c_str());
+        player.Hears(PARTY, team);
+        player.Hears(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
+    }
+    player.Hears(OBSERVED);
+    const auto tells = [&](std::vector<u32> keys) {
+        const IdListMsg inView = {keys};
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_OBSERVED_TEAMS, &inView); });
+        player.net.Window().Run();
+    };
+    player.net.Window().Move(500, 500);
+    tells({60, 99, 50});
+    EXPECT_TRUE(player.Sees("The Spring Cup"));
+    EXPECT_TRUE(player.Sees("The Autumn Cup"));
+    player.Picture("Observing");
+    tells({50});
+    EXPECT_FALSE(Draws("The Autumn Cup"));
+
+    player.Clicks("Guided camera");
+    EXPECT_TRUE(Sends(player, 37, ""));
 }

@@ -1,0 +1,90 @@
+#include "Engine/Controls/CtlText.h"
+#include "Engine/Text/Text.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Controls/UiTip.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiInterfaceState.h"
+
+// Tooltips, notices that wait for their turn, the question before a web page, and the order of pages.
+
+namespace {
+
+const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+HFrame CreateScreen() { return FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, FrameDefaultProc); }
+
+constexpr u32 EVENT_COUNTED = 0x10000400;
+u32 s_count;
+
+class CountTip : public UiTipObject {
+public:
+    explicit CountTip(const UiTipSource& source) : m_step(source.id) {}
+    const char16_t* GetText() override { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, m_step * s_count}}); }
+    void CollectEvents(std::vector<u32>& events) override { events.push_back(EVENT_COUNTED); }
+    bool IsInvalidatedBy(const FrameMsg&, FrameArg a, FrameArg) override { return bool(a); }
+
+private:
+    u32 m_step;
+};
+
+}  // namespace
+
+TEST(UiTip, FollowsTheEventsThatConcernIt) {
+    Player player;
+    s_count = 1;
+    player.net.Do([] { UiTipSetObject(CreateScreen(), {UiTipMake<CountTip>, 111}); });
+    player.net.Window().Move(500, 400);
+    EXPECT_TRUE(player.Sees("\"111\""));
+    for (const auto& [concerns, shown] : {std::pair{false, "\"111\""}, {true, "\"333\""}}) {
+        ++s_count;
+        player.net.Do([&] { FrameBroadcastMessage(EVENT_COUNTED, concerns); });
+        player.net.Window().Run();
+        EXPECT_TRUE(player.Sees(shown));
+    }
+}
+
+TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
+    Player player;
+    player.net.Do([] {
+        HFrame screen = CreateScreen();
+        HFrame usual = FrameCreate(screen, 0, 0, UiFrameQueueProc, 0), urgent = FrameCreate(screen, 0, 1, UiFrameQueueProc, 1);
+        const auto add = [](HFrame queue, u32 id) {
+            const UiContainerChild child = {0, id, CtlTextProc, Plain(u"Notice")};
+            return HFrame(FrameSendMessage(queue, UI_QUEUE_ADD, &child));
+        };
+        const HFrame notices[] = {add(usual, 1), add(usual, 2), add(urgent, 3), add(usual, 4)};
+        const auto shown = [&] {
+            std::string ids;
+            for (HFrame notice : notices)
+                if (FrameIsValid(notice) && !FrameIsDestroying(notice) && FrameIsShown(notice))
+                    ids += std::to_string(FrameGetChildId(notice));
+            return ids;
+        };
+        EXPECT_EQ(shown(), "1");
+        FrameNotifyParent(notices[0], UI_QUEUE_NOTIFY_DONE);
+        EXPECT_EQ(shown(), "3");
+        FrameDestroy(notices[1]);
+        FrameNotifyParent(notices[2], UI_QUEUE_NOTIFY_LEAVE);
+        EXPECT_EQ(shown(), "34");
+    });
+}
+
+TEST(UiRoot, AsksBeforeItOpensAWebPage) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane"); });
+    EXPECT_TRUE(player.Sees("example.org/tolvane"));
+    player.Picture("TmpUrl");
+    player.Clicks("\"Cancel\"");
+    EXPECT_TRUE(player.Until([] { return !Draws("example.org"); }));
+}
+
+TEST(UiInterfaceState, GoingBackRemembersTheWayForward) {
+    UiInterfaceState pages(4, 2);
+    pages.SetBack(2, 0);
+    EXPECT_EQ(pages.GoBack(), 0);
+    EXPECT_FALSE(pages.SwitchTo(0));
+    EXPECT_TRUE(pages.SwitchTo(1));
+    EXPECT_EQ(pages.GoForward(), 2);
+    EXPECT_EQ(pages.GoBack(), 1);
+}
