@@ -83,6 +83,6 @@ void ContentAddMatchArt(std::vector<ContentFile>& files) {
     })});
     files.push_back({{SCORE_FILE_ICONS}, Cells({512, 128}, {52, 52}, 18, [](ArtCanvas& canvas, u32 cell, ArtPoint at) {
         constexpr void (*signs[])(ArtCanvas&, u32, ArtPoint, f32) = {Shield, Swords, Cup};
-        signs[cell % std::size(signs)](canvas, WHITE, at, 24);
+        signs[cell % std::size(signs)](canvas, 0xE05848, at, 24);      // red, which the tints begin with
     })});
 }

@@ -37,7 +37,7 @@ public:
         case FRAME_MSG_DESTROY: break;
         case FRAME_MSG_MEASURE: Measure(msg, a.Ref<FrameMeasureMsg>()); break;
         default:
-            if (m_object && m_object->IsInvalidatedBy(msg, a, b))
+            if (m_object && msg.message >= FRAME_MSG_GAME_EVENT && m_object->IsInvalidatedBy(msg, a, b))
                 CtlTextMlSetText(FrameGetChild(msg.frame, CHILD_LABEL), m_object->GetText());
         }
         return FrameDefaultProc(msg, a, b);

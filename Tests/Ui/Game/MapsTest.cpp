@@ -39,6 +39,8 @@ std::vector<f32> Sent(Player& player, u32 code) {
     return {std::istream_iterator<f32>(in), {}};
 }
 
+constexpr f32 PER_SIDE = 4500 / 0.40625f;         // units of the map across the compass
+
 // Points of the compass's square on the screen, from its middle and in its sides.
 class CompassOnScreen {
 public:
@@ -79,7 +81,7 @@ TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
     const std::vector<f32> fields = Sent(player, drawing);
     ASSERT_GE(fields.size(), 2u) << player.net.Log();
     // The player looks north, and a point is its x below its y.
-    EXPECT_NEAR(fields.back() / 65536, 40, 4) << player.net.Log();
+    EXPECT_NEAR(fields.back() / 65536, 0.3f * PER_SIDE / 96, 1.5) << player.net.Log();
 }
 
 TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
@@ -104,7 +106,7 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     player.net.Window().Click(compass.At(0.2f, 0).x, compass.At(0.2f, 0).y);
     const std::vector<f32> flag = Sent(player, PLACE_FLAG);
     ASSERT_EQ(flag.size(), 3u) << player.net.Log();
-    EXPECT_NEAR(flag[0], 2500, 200);
+    EXPECT_NEAR(flag[0], 0.2f * PER_SIDE, 100);
     EXPECT_NEAR(flag[1], 0, 100);
     EXPECT_FALSE(isPlacing());
 
@@ -172,8 +174,6 @@ TEST(MissionMap, TheWheelZoomsWithinItsLimits) {
         player.net.Window().Wheel(wheel);
         player.net.Window().Run();
         player.net.Do([&] { EXPECT_EQ(GmContextGet().mapZoom, zoom); });
-        if (zoom == 3.5f)
-            player.Picture("TmpZoom");
     }
 }
 
@@ -190,7 +190,6 @@ TEST(WorldMap, LeadsToATownFromAfar) {
     Waits(player, 1000);
     stage.Release();
     EXPECT_FALSE(Draws("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
-    player.Picture("TmpOverview");
 
     const auto townAt = [&] {
         FramePoint at;

@@ -205,7 +205,7 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
     ASSERT_TRUE(player.Sees("Guided camera"));
     player.Hears(TEAMS, 2, 5, 50, 6, 60);
     for (u32 team : {5, 6}) {
-        player.Hears(TEAM, team, 0, team - 4, 0, 0, ServerCoded(SPRING_CUP + team - 5).c_str());
+        player.Hears(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
         player.Hears(PARTY, team);
         player.Hears(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
     }
@@ -217,11 +217,11 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
     };
     player.net.Window().Move(500, 500);
     tells({60, 99, 50});
-    EXPECT_TRUE(player.Sees("The Spring Cup"));
-    EXPECT_TRUE(player.Sees("The Autumn Cup"));
+    EXPECT_TRUE(player.Sees("Otters"));
+    EXPECT_TRUE(player.Sees("Herons"));
     player.Picture("Observing");
     tells({50});
-    EXPECT_FALSE(Draws("The Autumn Cup"));
+    EXPECT_FALSE(Draws("Herons"));
 
     player.Clicks("Guided camera");
     EXPECT_TRUE(Sends(player, 37, ""));
