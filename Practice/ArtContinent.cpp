@@ -68,7 +68,8 @@ ArtColor Explored(Vec2 at, f32 height, f32 slope) {
 ArtColor Unexplored(Vec2, f32 height, f32 slope) {
     const ArtColor land = Mix(Mix(ArtRgb(0x8C8460), ArtRgb(0x6C6450), (height - 0.5f) * 4),
                               ArtRgb(slope > 0 ? 0xC0B490 : 0x302C24), std::abs(slope) * 600);
-    return Mix(Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6), land, (height - SEA_LEVEL) * 80 + 0.5f);
+    return Mix(Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6), land,
+               (height - SEA_LEVEL) * 80 + 0.5f);
 }
 
 // The light comes from the north-west.

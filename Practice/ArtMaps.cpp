@@ -11,7 +11,8 @@ constexpr u32 FLAG_COLORS[] = {0x6CC04A, 0xD8503C, 0x4C8CE0, 0xE0C040};
 void Flag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {
     const ArtPoint top = {foot.x, foot.y - size};
     for (const auto& [paint, grow] : {std::pair{INK, 1.2f}, {color, 0.f}})
-        canvas.Polygon(ArtRgb(paint), {{top.x - grow, top.y - 1.5f * grow}, {top.x + size * .8f + 2 * grow, top.y + size * .3f},
+        canvas.Polygon(ArtRgb(paint), {{top.x - grow, top.y - 1.5f * grow},
+                                       {top.x + size * .8f + 2 * grow, top.y + size * .3f},
                                        {top.x - grow, top.y + size * .6f + 1.5f * grow}});
     canvas.Line(ArtRgb(INK), foot, top, 3);
     canvas.Line(ArtRgb(LIGHT), foot, top, 1.4f);
@@ -30,7 +31,8 @@ void AddCompass(std::vector<ContentFile>& files) {
     })});
     files.push_back({{COMPASS_FILE_ROSE}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
         for (u32 i = 1; i < 8; ++i)
-            canvas.Line(ArtRgb(LIGHT), Around(middle, f32(i) / 8, i % 2 ? 112 : 108), Around(middle, f32(i) / 8, i % 2 ? 112 : 116), 3);
+            canvas.Line(ArtRgb(LIGHT), Around(middle, f32(i) / 8, i % 2 ? 112 : 108),
+                        Around(middle, f32(i) / 8, i % 2 ? 112 : 116), 3);
         Disc(canvas, ArtRgb(INK), {128, 16}, 14);
         Disc(canvas, ArtRgb(0xA03828), {128, 16}, 12);
         const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
@@ -100,7 +102,8 @@ void AddSigns(std::vector<ContentFile>& files) {
         Flag(canvas, FLAG_COLORS[cell % 4], middle, 14);
     })});
     for (const auto& [file, color] : {std::pair{MAP_FILE_PLAYER, 0xFFE070u}, {MAP_FILE_OBSERVER, 0x90C8FFu}})
-        files.push_back({{file}, Single(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); })});
+        files.push_back(
+            {{file}, Single(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); })});
     files.push_back({{MAP_FILE_FOOTPRINT}, Single(8, [](ArtCanvas& canvas, ArtPoint middle) {
         Disc(canvas, ArtRgb(0xB02818), middle, 1.6f);
     })});
@@ -111,7 +114,8 @@ void AddSigns(std::vector<ContentFile>& files) {
     })});
     files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
     for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0x4070E0u}, {MAP_FILE_FRONTIER_1, 0xE05040u}})
-        files.push_back({{file}, Paint(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});
+        files.push_back(
+            {{file}, Paint(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});
 
     files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
     files.push_back({{MAP_CURSOR_DRAG}, Single(32, [](ArtCanvas& canvas, ArtPoint) {
@@ -144,10 +148,12 @@ void AddTags(std::vector<ContentFile>& files) {
         }
         Star(canvas, ArtRgb(LIGHT), at, 4, 4, 10);
     })});
-    files.push_back({{LocationTagGetImage(outpost).file}, Sheet(2, 1, 32, [](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
-        for (const auto& [wall, grow] : {std::pair{INK, 2.f}, {isHovered ? WHITE : LIGHT, 0.f}}) {
-            canvas.Polygon(ArtRgb(wall), {{7 - grow, 13}, {23 + grow, 13}, {23 + grow, 25 + grow}, {7 - grow, 25 + grow}});
-            canvas.Polygon(ArtRgb(grow ? INK : isHovered ? 0xE06848 : 0xB04830),
+    files.push_back({{LocationTagGetImage(outpost).file}, Sheet(2, 1, 32, [](ArtCanvas& canvas, u32 isLit, ArtPoint) {
+        for (f32 grow : {2.f, 0.f}) {
+            const u32 wall = isLit ? WHITE : LIGHT, roof = isLit ? 0xE06848 : 0xB04830;
+            canvas.Polygon(ArtRgb(grow ? INK : wall),
+                           {{7 - grow, 13}, {23 + grow, 13}, {23 + grow, 25 + grow}, {7 - grow, 25 + grow}});
+            canvas.Polygon(ArtRgb(grow ? INK : roof),
                            {{15, 4 - 1.5f * grow}, {26 + 2 * grow, 14 + grow}, {4 - 2 * grow, 14 + grow}});
         }
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
@@ -165,8 +171,10 @@ void AddWeather(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, Paint(128, 128, [&](f32 u, f32 v) {
         return ArtRgb(WHITE, .35f * cloud(u, v));
     })});
-    files.push_back({{MAP_FILE_CLOUD_SHADOWS}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.12f * cloud(u, v)); })});
-    files.push_back({{MAP_FILE_GRAIN}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.1f * ArtNoise(u * 64, v * 64, 1, 64)); })});
+    files.push_back(
+        {{MAP_FILE_CLOUD_SHADOWS}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.12f * cloud(u, v)); })});
+    files.push_back(
+        {{MAP_FILE_GRAIN}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.1f * ArtNoise(u * 64, v * 64, 1, 64)); })});
     files.push_back({{MAP_FILE_BEYOND}, Paint(64, 64, [](f32 u, f32 v) {
         const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
         return ArtColor{.13f * light, .2f * light, .11f * light, 1};

@@ -16,7 +16,8 @@ constexpr Vec2 GOAL = {-200, -2100}, WELL = {0, 180};
 enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME, TASKS_DONE };
 
 std::u16string Coded(u32 text) {
-    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE)};
+    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),
+            char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE)};
 }
 
 // The practice ground's surroundings, in bands of 16 rows: runs of cells that are unknown and explored in turn.
@@ -68,7 +69,8 @@ void ServerQuestEnter(ServerLink& link) {
     SendExplored(link);
     for (u32 map : OPEN_MAPS)
         link.Send(154, map, 0);
-    link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL, Coded(WELL_NAME).c_str());
+    link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
+              Coded(WELL_NAME).c_str());
     link.Send(73, QUEST, GOAL.x, GOAL.y, 0, MAP, 0, Coded(CATEGORY).c_str(), Coded(NAME).c_str(),
               Coded(PLACE).c_str(), MAP);
     link.visit.hasQuest = true;

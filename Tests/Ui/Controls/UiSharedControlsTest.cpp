@@ -1,4 +1,3 @@
-#include "Engine/Controls/CtlText.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiFrameQueue.h"
@@ -10,7 +9,6 @@
 
 namespace {
 
-const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 HFrame CreateScreen() { return FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, FrameDefaultProc); }
 
 constexpr u32 EVENT_COUNTED = 0x10000400;
@@ -47,9 +45,10 @@ TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
     Player player;
     player.net.Do([] {
         HFrame screen = CreateScreen();
-        HFrame usual = FrameCreate(screen, 0, 0, UiFrameQueueProc, 0), urgent = FrameCreate(screen, 0, 1, UiFrameQueueProc, 1);
+        HFrame usual = FrameCreate(screen, 0, 0, UiFrameQueueProc, 0);
+        HFrame urgent = FrameCreate(screen, 0, 1, UiFrameQueueProc, 1);
         const auto add = [](HFrame queue, u32 id) {
-            const UiContainerChild child = {0, id, CtlTextProc, Plain(u"Notice")};
+            const UiContainerChild child = {0, id, FrameDefaultProc, {}};
             return HFrame(FrameSendMessage(queue, UI_QUEUE_ADD, &child));
         };
         const HFrame notices[] = {add(usual, 1), add(usual, 2), add(urgent, 3), add(usual, 4)};
@@ -74,7 +73,6 @@ TEST(UiRoot, AsksBeforeItOpensAWebPage) {
     ASSERT_TRUE(player.Sees("\"Account\""));
     player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane"); });
     EXPECT_TRUE(player.Sees("example.org/tolvane"));
-    player.Picture("TmpUrl");
     player.Clicks("\"Cancel\"");
     EXPECT_TRUE(player.Until([] { return !Draws("example.org"); }));
 }

@@ -87,11 +87,9 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     player.EntersWorld();
     OpensBook(player, KIND_LETTER, 1);
     EXPECT_TRUE(player.Sees("Nobody has walked"));
-    player.Picture("TmpLetter");
     OpensBook(player, KIND_DEVICE, 0);
     EXPECT_TRUE(player.Sees("Drop something here"));
     EXPECT_FALSE(Draws("Nobody has walked"));
-    player.Picture("TmpDevice");
     OpensBook(player, KIND_GRID, 1);
     EXPECT_TRUE(player.Sees("The Carter's Diary"));
     player.Picture("TmpGrid");

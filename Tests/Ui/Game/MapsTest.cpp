@@ -240,8 +240,8 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
         CharCliScoreLoad(samples, teams);
         GmViewOpenWindow(GM_WINDOW_SCORE_CHART);
         for (u32 team : {1, 2})
-            MsCliOnScoreBox(team, 5, 0, Plain(u"Flags").c_str(), ~0u, Plain(team == 1 ? u"17" : u"4").c_str(), ~0u, team,
-                            team);
+            MsCliOnScoreBox(team, 5, 0, Plain(u"Flags").c_str(), ~0u, Plain(team == 1 ? u"17" : u"4").c_str(), ~0u,
+                            team, team);
         CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Herons").c_str());
     });
     EXPECT_TRUE(player.Sees("\"19:00\"")) << "the newest samples are in view";

@@ -46,8 +46,8 @@ void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t*
 // In its second round of four.
 void HearsTournament(Player& player, u32 id, u32 name) {
     constexpr u32 start = 800'000'000, playing = 2;
-    player.Hears(TOURNAMENT, id, 0, name, TextIdNone, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0, 5,
-                 0, 0, 0, playing);
+    player.Hears(TOURNAMENT, id, 0, name, TextIdNone, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0,
+                 5, 0, 0, 0, playing);
 }
 
 }  // namespace
@@ -181,8 +181,8 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
 
     const char16_t* names[] = {u"Otters", u"Herons", u"Larks", u"Moles", u"Wrens"};
     for (u32 i = 0; i < std::size(names); ++i)
-        player.Hears(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0, 500,
-                     3, 10 * i, 1, 0, 3 + i % 2);
+        player.Hears(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0,
+                     500, 3, 10 * i, 1, 0, 3 + i % 2);
     player.Hears(TOURNAMENT_ROUND, id, 2, 1);
     for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
         EXPECT_TRUE(player.Sees(text)) << text;

@@ -11,7 +11,8 @@
 
 namespace {
 
-void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& texture, FrameSize cell, u32 index, u32 layer) {
+void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& texture, FrameSize cell, u32 index,
+              u32 layer) {
     const u32 columns = texture.width / u32(cell.width);
     const Vec2 size = Vec2{cell.width, cell.height} / Vec2{f32(texture.width), f32(texture.height)};
     FrameAddImageQuad(frame, rect, UiMaterialFromFile(file).get(), {size.x, size.y},
@@ -87,9 +88,10 @@ intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part == CTL_SCROLL_PART_BACK || part.part == CTL_SCROLL_PART_FORWARD) {
-        const f32 cell = (part.part == CTL_SCROLL_PART_BACK) + (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
-        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * cell, 0}, {16, 16},
-                            UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+        const f32 cell = (part.part == CTL_SCROLL_PART_BACK) +
+                         (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
+        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * cell, 0},
+                            {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
     } else if (part.part == CTL_SCROLL_PART_THUMB || part.part == CTL_SCROLL_PART_TRACK) {
         const u32 file = part.part == CTL_SCROLL_PART_THUMB ? BOOK_FILE_SCROLL_THUMB : BOOK_FILE_SCROLL_TRACK;
         FrameAddNineSlice(msg.frame, part.rect, FileIdToName(file), {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
@@ -130,8 +132,8 @@ intptr_t BookTabButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t BookIconButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return PictureButtonProc(msg, a, b, {22, 22}, BOOK_FILE_ICONS, [&](const FrameRect& r, u32 icon) {
         if (icon != BOOK_ICON_NONE)
-            DrawCell(msg.frame, {r.left - 5, r.bottom - 5, r.right + 5, r.top + 5}, BOOK_FILE_ICONS, {256, 64}, {32, 32},
-                     3 * icon + (icon == BOOK_ICON_FILLED ? 0 : StateOf(msg.frame)), 0);
+            DrawCell(msg.frame, {r.left - 5, r.bottom - 5, r.right + 5, r.top + 5}, BOOK_FILE_ICONS, {256, 64},
+                     {32, 32}, 3 * icon + (icon == BOOK_ICON_FILLED ? 0 : StateOf(msg.frame)), 0);
     });
 }
 

@@ -56,7 +56,9 @@ class BookDragStart {
 public:
     void Press(const FrameMouseMsg& press) { m_isPressed = press.button == EvtButtonLeft, m_point = press.Point(); }
     void Release() { m_isPressed = false; }
-    bool Move(const FrameMouseMsg& move) { return Vec2Length(move.Point() - m_point) >= 3 && std::exchange(m_isPressed, false); }
+    bool Move(const FrameMouseMsg& move) {
+        return Vec2Length(move.Point() - m_point) >= 3 && std::exchange(m_isPressed, false);
+    }
 
 private:
     bool m_isPressed = false;

@@ -8,8 +8,10 @@ class CLetter : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr Vec2 margin = {30, 80};
-        FrameSetRect(BookCreateView(frame, CHILD_TEXT, BookMarkupProc), margin, {SIZE.width - 2 * margin.x, SIZE.height - 2 * margin.y});
-        FrameSetRect(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), {391, 450}, BOOK_TAB_SIZE);
+        FrameSetRect(BookCreateView(frame, CHILD_TEXT, BookMarkupProc), margin,
+                     {SIZE.width - 2 * margin.x, SIZE.height - 2 * margin.y});
+        HFrame tab = FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB);
+        FrameSetRect(tab, {SIZE.width - 2, 450}, BOOK_TAB_SIZE);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -28,7 +30,8 @@ public:
             CtlTextMlSetText(Child(CHILD_TEXT), body);
         return 0;
     }
-    static constexpr UiMessage<CLetter> MESSAGES[] = {{BOOK_LAYOUT_OPEN, &CLetter::Refresh}, {BOOK_LAYOUT_REFRESH, &CLetter::Refresh}};
+    static constexpr UiMessage<CLetter> MESSAGES[] = {{BOOK_LAYOUT_OPEN, &CLetter::Refresh},
+                                                      {BOOK_LAYOUT_REFRESH, &CLetter::Refresh}};
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_TEXT };

@@ -31,7 +31,8 @@ public:
         if (!m_drag.Move(move) || !m_item)
             return;
         const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST, 0, m_item};
-        FrameAttachToCursor(0, GmCtlItemImageProc, &image, ITEM_SLOT_SIZE, {ITEM_SLOT_SIZE.width / 2, ITEM_SLOT_SIZE.height / 2});
+        FrameAttachToCursor(0, GmCtlItemImageProc, &image, ITEM_SLOT_SIZE,
+                            {ITEM_SLOT_SIZE.width / 2, ITEM_SLOT_SIZE.height / 2});
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_ITEM, &m_item, sizeof m_item);
     }
 
@@ -67,7 +68,8 @@ public:
         picture.isGrey &= !dropped;
         HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
         FrameSetRect(FrameCreate(slot, 0, 0, BookPictureProc, &picture), {6, 0}, ITEM_CELL_SIZE);
-        FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc, dropped ? book.Texts(shown).extra : TextEncodeId(DROP_SOMETHING));
+        FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc,
+                    dropped ? book.Texts(shown).extra : TextEncodeId(DROP_SOMETHING));
         if (dropped)
             FrameCreate(frame, SIZES, CHILD_NOTE, BookMarkupProc, TextEncodeId(CHOOSE));
     }
@@ -171,7 +173,9 @@ public:
     intptr_t PutIn(FrameArg page, FrameArg) { return RollUp(), BookStateGet().PutIn(page.U32()), 0; }
     intptr_t TakeOut(FrameArg page, FrameArg) { return RollUp(), BookStateGet().TakeOut(page.U32()), 0; }
     intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return a.Ref<const ItemPlaceMsg>().item == m_dropped ? ForgetItem() : 0; }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+        return a.Ref<const ItemPlaceMsg>().item == m_dropped ? ForgetItem() : 0;
+    }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && ItemOf(drag) != m_dropped &&

@@ -73,7 +73,8 @@ class CTocPage : public CBookPage {
 public:
     void OnCreate(FrameArg) override {
         const BookState& book = BookStateGet();
-        SetUp(IsRight ? BOOK_FILE_RIGHT_PAGE : BOOK_FILE_LEFT_PAGE, IsRight ? RIGHT_INSETS : LEFT_INSETS, BOOK_FONT_TITLE);
+        SetUp(IsRight ? BOOK_FILE_RIGHT_PAGE : BOOK_FILE_LEFT_PAGE, IsRight ? RIGHT_INSETS : LEFT_INSETS,
+              BOOK_FONT_TITLE);
         SetTitle(book.Name());
         if (book.HasPage(FIRST)) {
             BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
@@ -82,8 +83,9 @@ public:
         }
         SetPicture(CHILD_COVER, {.file = book.kind.coverFile, .isLarge = true});
         if (book.kind.description != TextIdNone)
-            FrameSetFont(AddText(CHILD_DESCRIPTION, TextEncodeId(book.kind.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
-                         BOOK_FONT_HEADING);
+            FrameSetFont(
+                AddText(CHILD_DESCRIPTION, TextEncodeId(book.kind.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
+                BOOK_FONT_HEADING);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         CBookPage::OnContentBuilt(content);
@@ -181,7 +183,8 @@ public:
             BookDrawCorner(frame, content, false);
         const f32 left = (content.width - SIGN.width) / 2, top = content.height - SIGN_TOP;
         if (UiIsBuilding(content, 1) && FrameIsShown(Child(CHILD_MISSING)))
-            BookDraw(frame, {left, top - SIGN.height, left + SIGN.width, top}, BOOK_FILE_MISSING_PAGE, {128, 128}, SIGN, 1);
+            BookDraw(frame, {left, top - SIGN.height, left + SIGN.width, top}, BOOK_FILE_MISSING_PAGE, {128, 128}, SIGN,
+                     1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_PUT_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -221,7 +224,8 @@ private:
         placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
         placer.Gap(MARGINS_TOP, GAP);
         constexpr f32 icon = 32;
-        const FrameSize text = FrameGetDesiredSize(Child(CHILD_CARRIED), {placer.left.Width() - icon, placer.left.Height()});
+        const FrameSize text = FrameGetDesiredSize(Child(CHILD_CARRIED),
+                                                   {placer.left.Width() - icon, placer.left.Height()});
         placer.left.bottom = placer.left.top - std::max(text.height, icon);
         placer.Gap(MARGINS_LEFT, (placer.left.Width() - text.width - icon) / 2);
         placer.Place(Child(CHILD_PUT_IN), UiPlacer::ROW);
@@ -304,6 +308,10 @@ HFrame BookCreateHolder(HFrame parent, u32 childId, FrameProc page, FrameArg par
     return holder;
 }
 
-intptr_t BookLeftPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return HalfProc<CTocPage<false>, CLeftPage>(msg, a, b); }
-intptr_t BookRightPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return HalfProc<CTocPage<true>, CRightPage>(msg, a, b); }
+intptr_t BookLeftPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return HalfProc<CTocPage<false>, CLeftPage>(msg, a, b);
+}
+intptr_t BookRightPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return HalfProc<CTocPage<true>, CRightPage>(msg, a, b);
+}
 intptr_t BookTocRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTocRow>(msg, a, b); }

@@ -38,7 +38,9 @@ public:
         FrameCreate(frame, FRAME_STYLE_FILL, 0, BookPictureProc, &picture);
         FrameDestroy(old);
         const u32 carried = book.FindItemOfPage(Page());
-        if (const char16_t* tip = book.IsFilled(Page()) ? book.Title(Page()) : carried ? ItCliGetItemNameEx(carried, 0).name : nullptr)
+        if (const char16_t* tip = book.IsFilled(Page()) ? book.Title(Page())
+                                  : carried             ? ItCliGetItemNameEx(carried, 0).name
+                                                        : nullptr)
             UiTipSetText(frame, tip);
         else
             FrameClearTooltip(frame);
@@ -46,8 +48,9 @@ public:
     }
     intptr_t OnDragMove(FrameArg a, FrameArg) { return BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()), 0; }
     intptr_t OnDragEnd(FrameArg, FrameArg) { return BookEndDrag(frame), 0; }
-    static constexpr UiMessage<CSlot> MESSAGES[] = {
-        {BOOK_PAGE_REFRESH, &CSlot::Refresh}, {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove}, {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
+    static constexpr UiMessage<CSlot> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CSlot::Refresh},
+                                                    {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
+                                                    {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
 
 private:
     u32 Page() const { return FrameGetChildId(frame); }
@@ -62,7 +65,8 @@ public:
         const u32 slots = BookStateGet().PageCount() - 1, rows = (slots + columns - 1) / columns;
         const Vec2 first = {(CASE - columns * SLOT) / 2, (CASE + f32(rows) * SLOT) / 2 - SLOT};
         for (u32 i = 0; i < slots; ++i)
-            FrameSetRect(FrameCreate(frame, 0, i + 1, SlotProc), first + Vec2{f32(i % columns), -f32(i / columns)} * SLOT, {SLOT, SLOT});
+            FrameSetRect(FrameCreate(frame, 0, i + 1, SlotProc),
+                         first + Vec2{f32(i % columns), -f32(i / columns)} * SLOT, {SLOT, SLOT});
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }

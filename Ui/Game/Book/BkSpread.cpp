@@ -27,7 +27,8 @@ public:
     }
 
 private:
-    const UiMaterial m_left = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT), m_right = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
+    const UiMaterial m_left = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT),
+                     m_right = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
 };
 intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFoldShadow>(msg, a, b); }
 
@@ -52,14 +53,16 @@ public:
         FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {width, HEIGHT});
         FrameSetContentOffset(Child(CHILD_RIGHT), {width - HALF, 0});
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadow, 0}, {2 * shadow, HEIGHT});
-        FrameSetAlpha(Child(CHILD_SHADOW), std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
+        FrameSetAlpha(Child(CHILD_SHADOW),
+                      std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
         return 0;
     }
     intptr_t Refresh(FrameArg, FrameArg) {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
         return Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
     }
-    static constexpr UiMessage<CSheet> MESSAGES[] = {{SHEET_SET_SPAN, &CSheet::SetSpan}, {BOOK_PAGE_REFRESH, &CSheet::Refresh}};
+    static constexpr UiMessage<CSheet> MESSAGES[] = {{SHEET_SET_SPAN, &CSheet::SetSpan},
+                                                     {BOOK_PAGE_REFRESH, &CSheet::Refresh}};
 
 private:
     enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
@@ -112,8 +115,9 @@ public:
     intptr_t PutIn(FrameArg page, FrameArg) { return BookStateGet().PutIn(page.U32()), 0; }
     intptr_t TakeOut(FrameArg page, FrameArg) { return BookStateGet().TakeOut(page.U32()), 0; }
     static constexpr UiMessage<CSpread> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CSpread::Open},    {BOOK_LAYOUT_REFRESH, &CSpread::Refresh}, {BOOK_LAYOUT_GO_TO, &CSpread::GoTo},
-        {BOOK_LAYOUT_PUT_IN, &CSpread::PutIn}, {BOOK_LAYOUT_TAKE_OUT, &CSpread::TakeOut},
+        {BOOK_LAYOUT_OPEN, &CSpread::Open},        {BOOK_LAYOUT_REFRESH, &CSpread::Refresh},
+        {BOOK_LAYOUT_GO_TO, &CSpread::GoTo},       {BOOK_LAYOUT_PUT_IN, &CSpread::PutIn},
+        {BOOK_LAYOUT_TAKE_OUT, &CSpread::TakeOut},
     };
 
 private:

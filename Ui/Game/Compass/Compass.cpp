@@ -151,7 +151,8 @@ private:
         m_hasButtons |= CompassIsFlagAvailable(0);
         m_canvas.Update(seconds);
         if (HFrame burst = FrameGetChild(m_frame, CHILD_BURST); burst && m_quest.place)
-            FrameSetRect(burst, m_view.ToFrame(*m_quest.place, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
+            FrameSetRect(burst,
+                         m_view.ToFrame(*m_quest.place, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
                          {BURST_SIZE, BURST_SIZE});
         FrameInvalidateLayers(m_frame, 1u << COMPASS_LAYER);
     }
@@ -235,7 +236,9 @@ private:
         return nearest;
     }
     bool IsOnRing(FramePoint point) const { return m_hasButtons && CompassIsOnRing(point, m_view.Size()); }
-    u32  ButtonAt(FramePoint point) const { return m_hasButtons ? CompassButtonAt(point, m_view.Size()) : COMPASS_NO_BUTTON; }
+    u32 ButtonAt(FramePoint point) const {
+        return m_hasButtons ? CompassButtonAt(point, m_view.Size()) : COMPASS_NO_BUTTON;
+    }
     bool IsHit(FramePoint point) const {
         return m_view.Size() > 0 && (m_view.IsOnDisc(point) || IsOnRing(point) || MarkerAt(point));
     }
@@ -305,12 +308,15 @@ private:
             return FrameClearTooltip(m_frame);
         // It opens towards the middle of the screen.
         constexpr f32 gap = 12;
-        const Vec2 at = marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS) : Vec2{m_view.Size() / 2, gap};
+        const Vec2 at = marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS)
+                               : Vec2{m_view.Size() / 2, gap};
         const FramePoint onScreen = FrameMapPoint(m_frame, at, 0);
-        const bool isLeft = onScreen.x < FrameGetScreenSize().width / 2, isLow = onScreen.y < FrameGetScreenSize().height / 2;
+        const bool isLeft = onScreen.x < FrameGetScreenSize().width / 2,
+                   isLow = onScreen.y < FrameGetScreenSize().height / 2;
         UiTipSetText(m_frame, tip);
         FrameSetTooltipPlacement(m_frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                                 (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
+                                 (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
+                                     (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
                                  at + Vec2{isLeft ? gap : -gap, isLow ? gap : -gap});
     }
 

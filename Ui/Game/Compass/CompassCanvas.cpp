@@ -27,7 +27,8 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
     for (size_t i = 0; i <= last; ++i) {
         const Vec2 a = points[i ? i - 1 : 0].at, b = points[i].at, c = points[std::min(i + 1, last)].at,
                    d = points[std::min(i + 2, last)].at;
-        const Vec2 linear = (c - a) * 0.5f, square = a + c * 2 - (b * 5 + d) * 0.5f, cubic = (b * 3 + d - a - c * 3) * 0.5f;
+        const Vec2 linear = (c - a) * 0.5f, square = a + c * 2 - (b * 5 + d) * 0.5f,
+                   cubic = (b * 3 + d - a - c * 3) * 0.5f;
         for (f32 t = 0; t < (i < last ? 1 : 1 / pieces); t += 1 / pieces) {
             const Vec2 offset = b + (linear + (square + cubic * t) * t) * t - view.Middle();
             const Vec2 at = view.Middle() + offset * (radius / std::max(Vec2Length(offset), radius));
@@ -93,7 +94,8 @@ void CompassCanvas::End(Vec2 place) {
 }
 
 void CompassCanvas::Queue(Vec2 place) {
-    m_unsent.push_back({s16(std::lround(place.x / MAP_UNITS_PER_PIXEL)), s16(std::lround(place.y / MAP_UNITS_PER_PIXEL))});
+    m_unsent.push_back(
+        {s16(std::lround(place.x / MAP_UNITS_PER_PIXEL)), s16(std::lround(place.y / MAP_UNITS_PER_PIXEL))});
 }
 
 void CompassCanvas::Send() {
@@ -173,8 +175,9 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
         curve.clear();
         for (const Point& point : stroke.points) {
             const f32 spent = point.age / POINT_SECONDS;
-            curve.push_back({view.ToFrame(point.place, CompassView::INNER_RADIUS),
-                             UiFaded(stroke.color, point.age < 0 ? 1 + point.age / SAMPLE_SECONDS : 1 - spent * spent)});
+            curve.push_back(
+                {view.ToFrame(point.place, CompassView::INNER_RADIUS),
+                 UiFaded(stroke.color, point.age < 0 ? 1 + point.age / SAMPLE_SECONDS : 1 - spent * spent)});
         }
         UiMesh mesh;
         AddRibbon(mesh, curve, view);

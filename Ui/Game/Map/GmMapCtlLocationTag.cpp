@@ -58,12 +58,17 @@ Picture MakePicture(const TagLayer& layer, u32 map) {
     if (layer.kind == TagLayer::PLACEHOLDER)
         return {UiMaterialFromColor(layer.cell ? 0xFFFF00FF : 0xFFB000B0), {64, 64}, {64, 64}, {32, 32}};
     if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored lying on their side
-        return {MakeEmblem(map, layer.cell), {24, 24}, {24, 24}, {12, 12}, UI_WHOLE_TEXTURE, -std::numbers::pi_v<f32> / 2};
+        return {MakeEmblem(map, layer.cell), {24, 24}, {24, 24}, {12, 12}, UI_WHOLE_TEXTURE,
+                -std::numbers::pi_v<f32> / 2};
     const TagImage image = LocationTagGetImage(layer.image);
-    return {layer.kind == TagLayer::GUILD_COLOR ? MakeSideColor(image.file, map)
-                                                : UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER),
-            ToVec(image.cell), ToVec(image.visible), {f32(image.anchorX), f32(image.anchorY)},
-            MapArtCell(layer.cell, image.texture.width / image.cell.width, image.texture.height / image.cell.height), 0,
+    return {layer.kind == TagLayer::GUILD_COLOR
+                ? MakeSideColor(image.file, map)
+                : UiMaterialFromFile(image.file, image.isGlow ? UI_BLEND_ADD : UI_BLEND_OVER),
+            ToVec(image.cell),
+            ToVec(image.visible),
+            {f32(image.anchorX), f32(image.anchorY)},
+            MapArtCell(layer.cell, image.texture.width / image.cell.width, image.texture.height / image.cell.height),
+            0,
             layer.pulses};
 }
 
@@ -101,7 +106,8 @@ public:
         const Vec2 middle = FrameSnapPointToPixel({content.width / 2, content.height / 2});
         for (const Picture& picture : m_pictures) {
             UiMesh mesh;
-            mesh.AddSprite(middle - picture.anchor + picture.size * 0.5f, picture.size * 0.5f, picture.angle, picture.uv);
+            mesh.AddSprite(middle - picture.anchor + picture.size * 0.5f, picture.size * 0.5f, picture.angle,
+                           picture.uv);
             if (picture.material)
                 mesh.Draw(frame, picture.material.get(), layer, UiFaded(UI_WHITE, picture.pulses ? glow : 1));
         }
@@ -183,7 +189,8 @@ public:
     // As much room above the icon as the name takes below it keeps the icon in the middle.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const FrameSize label = SizeOf(CHILD_LABEL), icon = SizeOf(CHILD_ICON);
-        *measure.size = Child(CHILD_ICON) ? FrameSize{std::max(icon.width, label.width), icon.height + 2 * label.height} : label;
+        *measure.size = Child(CHILD_ICON) ? FrameSize{std::max(icon.width, label.width), icon.height + 2 * label.height}
+                                          : label;
     }
 
     intptr_t SetOverview(FrameArg a, FrameArg) {
@@ -195,7 +202,8 @@ public:
     intptr_t UpdateIcon(FrameArg = {}, FrameArg = {}) {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
-        if (!state.hasIcon && !(record.kind == MAP_TYPE_EXPLORABLE && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode())) {
+        if (!state.hasIcon &&
+            !(record.kind == MAP_TYPE_EXPLORABLE && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode())) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {
             HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);
@@ -210,7 +218,8 @@ public:
         constexpr u32 standIn = 17, withoutTag = 837;             // quests in the second lead to the first
         const u32 goal = MapGetActiveQuestMap();
         if (Child(CHILD_LABEL))
-            Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, goal == m_map || (m_map == standIn && goal == withoutTag) ? &ofQuest : nullptr);
+            Send(CHILD_LABEL, CTL_TEXT_SET_COLOR,
+                 goal == m_map || (m_map == standIn && goal == withoutTag) ? &ofQuest : nullptr);
         return 0;
     }
     static constexpr UiMessage<CLocationTag> MESSAGES[] = {
@@ -221,7 +230,9 @@ public:
 private:
     enum : u32 { CHILD_ICON, CHILD_LABEL };
     const char16_t* Name() const { return TextEncodeId(ConstMissionGet(m_map).name); }
-    FrameSize SizeOf(u32 id) const { return Child(id) ? FrameGetDesiredSize(Child(id), FrameGetScreenSize()) : FrameSize{}; }
+    FrameSize SizeOf(u32 id) const {
+        return Child(id) ? FrameGetDesiredSize(Child(id), FrameGetScreenSize()) : FrameSize{};
+    }
 
     u32  m_map = MAP_NONE;
     bool m_isOverview = false;

@@ -66,7 +66,8 @@ std::vector<Node> FindCrossings(std::span<const MapFrontierSource> sources, u32 
     for (u32 row = 0; row < rows; ++row) {
         u32 left = NO_NODE;
         for (u32 column = 0; column < columns; ++column) {
-            const Sample here = SampleAt(sources, side, low + Vec2{f32(column) * CELL - OUTER, f32(row) * CELL - OUTER});
+            const Sample here = SampleAt(sources, side,
+                                         low + Vec2{f32(column) * CELL - OUTER, f32(row) * CELL - OUTER});
             const u32 right = row ? AddCrossing(nodes, samples[column], here) : NO_NODE;
             const u32 below = column ? AddCrossing(nodes, samples[column - 1], here) : NO_NODE;
             std::vector<u32> crossings = {left, above[column], right, below};

@@ -36,8 +36,9 @@ std::optional<Vec2> MapPlace(const MapPoint& point) {
 Vec2 MapWorldToContinent(const MapRectangle& mission, Vec2 point) {
     const Vec2 corner = {f32(mission.left), f32(mission.top)};
     const Rect map = MapGetRect();
-    return MapRectIsEmpty(mission) ? corner
-                                   : corner + Vec2{point.x - map.left, map.bottom - point.y} * (1 / MAP_UNITS_PER_PIXEL);
+    return MapRectIsEmpty(mission)
+               ? corner
+               : corner + Vec2{point.x - map.left, map.bottom - point.y} * (1 / MAP_UNITS_PER_PIXEL);
 }
 
 Vec2 MapContinentToWorld(const MapRectangle& mission, Vec2 pixel) {
@@ -105,7 +106,9 @@ bool MapIsLocalMapMode() {
            (record.picture && record.flags & MAP_LOCAL_PICTURE && MsCliGetInstanceType() == MS_OUTPOST);
 }
 
-bool MapShowsTrail() { return MsCliGetInstanceType() != MS_OUTPOST && !(MapGetCurrentRecord().flags & MAP_LOCAL_PICTURE); }
+bool MapShowsTrail() {
+    return MsCliGetInstanceType() != MS_OUTPOST && !(MapGetCurrentRecord().flags & MAP_LOCAL_PICTURE);
+}
 
 bool MapIsCellExplored(s32 column, s32 row) {
     const CellMapSize size = CharCliGetCellMapSize();

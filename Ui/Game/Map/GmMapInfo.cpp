@@ -118,7 +118,8 @@ private:
 
     void AddPorts(u32 world) {
         constexpr u32 destinations = 697;
-        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES),
+                     UI_FONT_HEADING);
         HFrame view = UiCtlCreateListView(frame, CHILD_PORTS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
         for (u32 map : MapGetOutpostList(world))
             if (ConstMissionGet(map).world != world)

@@ -84,7 +84,8 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
             if (!at)
                 continue;
             const GrColor color = AgentViewGetAllegianceColor(agent, false);
-            dots.AddSprite(*at, {radius, radius}, 0, cell, 0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
+            dots.AddSprite(*at, {radius, radius}, 0, cell,
+                           0xFF000000 | (pass.isDimmed ? color >> 1 & 0x7F7F7F : color));
             if (agent == ringed && ring.IsEmpty())
                 ring.AddSprite(*at, Vec2{radius, radius} * 1.5f, 0, cell, ringColor);
         }
@@ -120,7 +121,9 @@ bool MapHasCompanions() {
            (PyCliIsLeader() && !(PyCliGetHenchmen(PARTY_OWN).empty() && PyCliGetHeroes(PARTY_OWN).empty()));
 }
 
-Rect MapGetFlagCell(u32 flag, bool isOnMarker) { return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2); }
+Rect MapGetFlagCell(u32 flag, bool isOnMarker) {
+    return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2);
+}
 
 MapQuestMark::MapQuestMark() {
     const CurrentQuest current = CharCliGetCurrentQuest();

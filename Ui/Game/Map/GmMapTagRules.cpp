@@ -53,7 +53,8 @@ struct WorldLook {
     MissionImages mission;
 };
 const WorldLook& LookOf(u32 world) {
-    static const WorldLook usual = {{{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}}, {7, 9, 8}};
+    static const WorldLook usual = {{{1, 11}, {12, 11}, {15, 11}, {4, 0}, {10, 12}, {11, 5}, {13, 13}, {19, 6}},
+                                    {7, 9, 8}};
     static const WorldLook second = {{{1, 21}, {12, 21}, {15, 21}, {7, 15}, {9, 15}, {10, 22}, {13, 23}}, {16, 18, 17}};
     static const WorldLook fourth = {{{1, 34}, {9, 29}, {10, 35}, {13, 36}}, {30, 31, 24}};
     static const WorldLook fifth = {{{8, 37}, {9, 38}, {10, 43}, {13, 44}}, {39, 40, 24}};
@@ -81,7 +82,9 @@ public:
 
 private:
     void Add(u32 image) { AddCell(image, m_facts.isHovered); }
-    void AddCell(u32 image, u32 cell, bool pulses = false) { m_layers.push_back({TagLayer::IMAGE, image, cell, pulses}); }
+    void AddCell(u32 image, u32 cell, bool pulses = false) {
+        m_layers.push_back({TagLayer::IMAGE, image, cell, pulses});
+    }
     void AddPlaceholder() { m_layers.push_back({TagLayer::PLACEHOLDER, 0, m_facts.isHovered}); }
     void AddGuild() {
         if (m_facts.isContested)
@@ -92,7 +95,9 @@ private:
     bool CountsStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
     u32  Stars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
     bool IsMission() const { return m_facts.kind == MAP_TYPE_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
-    bool IsHighlighted() const { return IsMission() && (CountsStars() ? !Stars() : m_facts.world == 0 && !m_facts.isDone); }
+    bool IsHighlighted() const {
+        return IsMission() && (CountsStars() ? !Stars() : m_facts.world == 0 && !m_facts.isDone);
+    }
 
     void AddGate() {
         const u32 map = m_facts.map, small = m_facts.isOverview;

@@ -42,8 +42,8 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored) {
         return mesh;
     }
     auto corner = [&](s32 x, s32 y) {
-        const u32 explored = MapIsCellExplored(x - 1, y - 1) + MapIsCellExplored(x, y - 1) + MapIsCellExplored(x - 1, y) +
-                             MapIsCellExplored(x, y);
+        const u32 explored = MapIsCellExplored(x - 1, y - 1) + MapIsCellExplored(x, y - 1) +
+                             MapIsCellExplored(x - 1, y) + MapIsCellExplored(x, y);
         const Vec2 at = Vec2{f32(x), f32(y)} * MAP_CELL;
         return UiVertex{at, (at - Vec2{rect.left, rect.top}) / rect.GetSize(), UiFaded(UI_WHITE, f32(explored) / 4)};
     };
@@ -65,7 +65,8 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored) {
 
 }  // namespace
 
-void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits, f32 width) {
+void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits,
+                     f32 width) {
     constexpr GrColor dark = 0xFF000000, clear = 0;
     const Rect& seen = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
@@ -116,7 +117,8 @@ MapView::MapView(u32 world, bool hasClouds)
     const Vec2 size = PictureSize(record) / Vec2{f32(record.fogs.columns), f32(record.fogs.rows)};
     for (u32 row = 0; row < record.fogs.rows; ++row)
         for (u32 column = 0; column < record.fogs.columns; ++column)
-            m_overview.push_back({CellOf(column, row, size), OpenPicture(ConstWorldMapGetFogName(world, column, row)), {}});
+            m_overview.push_back(
+                {CellOf(column, row, size), OpenPicture(ConstWorldMapGetFogName(world, column, row)), {}});
 }
 
 void MapView::RebuildFrontier() {
@@ -162,8 +164,9 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
             DrawSheet(frame, viewport, sheet, 1 - detail);
     for (u32 side = 0; side < std::size(m_frontiers); ++side)
         if (!m_frontiers[side].IsEmpty())
-            m_frontiers[side].Draw(frame, m_materials.File(side ? MAP_FILE_FRONTIER_1 : MAP_FILE_FRONTIER_0, UI_BLEND_OVER,
-                                                           UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.Place());
+            m_frontiers[side].Draw(
+                frame, m_materials.File(side ? MAP_FILE_FRONTIER_1 : MAP_FILE_FRONTIER_0, UI_BLEND_OVER, UI_REPEAT),
+                MAP_LAYER, UI_WHITE, viewport.Place());
     constexpr f32 grainLength = 192, cloudLength = 12 * MAP_TILE;
     DrawPattern(frame, viewport, MAP_FILE_GRAIN, UI_BLEND_DARKEN, grainLength, 0, detail);
     if (m_hasClouds) {
@@ -174,7 +177,8 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     }
     if (showsTrail)
         DrawTrail(frame, viewport, detail);
-    MapDrawEdgeBand(frame, m_materials, viewport, limits, Overlap(limits, MapRectToFloat(MapGetWorldRect(m_world))) ? 85 : 16);
+    MapDrawEdgeBand(frame, m_materials, viewport, limits,
+                    Overlap(limits, MapRectToFloat(MapGetWorldRect(m_world))) ? 85 : 16);
 }
 
 // Neighbours share a row of texels, so that no seam shows between them.
@@ -202,10 +206,12 @@ void MapView::DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet,
     if (!sheet.material || !Overlap(sheet.rect, viewport.visible))
         return;
     if (!sheet.mesh) {
-        const bool gridFits = CharCliGetCellMapSize().width * MAP_CELL == ConstWorldGet(m_world).tiles.columns * MAP_TILE;
+        const bool gridFits = CharCliGetCellMapSize().width * MAP_CELL ==
+                              ConstWorldGet(m_world).tiles.columns * MAP_TILE;
         sheet.mesh = BuildExploredMesh(sheet.rect, !gridFits);
     }
-    sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiFaded(UI_WHITE, opacity * sheet.opacity), viewport.Place());
+    sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiFaded(UI_WHITE, opacity * sheet.opacity),
+                     viewport.Place());
 }
 
 // It repeats after `length` pixels, and drifts by `speed` of that in a second.
@@ -253,6 +259,7 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     }
     UiMesh mesh;
     mesh.AddSprite(viewport.ToFrame(*place), {radius, radius}, angle, showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
-    const f32 opacity = detail == 1 && player ? Vec2Length(*place - *player) * viewport.Place().scale.x / fadesWithin : 1;
+    const f32 opacity = detail == 1 && player ? Vec2Length(*place - *player) * viewport.Place().scale.x / fadesWithin
+                                              : 1;
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiFaded(UI_WHITE, opacity));
 }

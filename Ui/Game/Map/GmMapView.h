@@ -21,7 +21,8 @@ struct MapViewport {
 };
 
 // Darkens everything outside the limits, and fades out over that width inside them.
-void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits, f32 width);
+void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits,
+                     f32 width);
 // A shadow from the frame's edges to a point of its parent that it tells of.
 void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip);
 
@@ -55,7 +56,8 @@ private:
     };
     void DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity) const;
     void DrawBase(HFrame frame, const MapViewport& viewport);
-    void DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed, f32 strength);
+    void DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
+                     f32 strength);
     void DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity);
 
     const u32 m_world;

@@ -79,9 +79,10 @@ private:
     void Create() {
         enum : u32 { TITLE = 699, TITLE_WITH_NAME = 55784 };
         const MapRecord& map = MapGetCurrentRecord();
-        FrameSetTitle(m_frame, map.name == TextIdNone ? TextEncodeId(TITLE)
-                                                      : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
-                                                                                           {TextCoded2, TextEncodeId(map.name)}}));
+        FrameSetTitle(m_frame, map.name == TextIdNone
+                                   ? TextEncodeId(TITLE)
+                                   : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
+                                                                        {TextCoded2, TextEncodeId(map.name)}}));
         if (MapIsLocalMapMode()) {
             m_picture = MapLoadLocalPicture(map.picture);
             GmContextGet().mapZoom = LOCAL_ZOOM;
@@ -114,7 +115,9 @@ private:
     // What is seen
 
     bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
-    Vec2 ViewSize() const { return Vec2{m_size.width, m_size.height} * (m_isEmbedded ? 1 : 1 / GmContextGet().mapZoom); }
+    Vec2 ViewSize() const {
+        return Vec2{m_size.width, m_size.height} * (m_isEmbedded ? 1 : 1 / GmContextGet().mapZoom);
+    }
     MapViewport Viewport() const { return {MapRectAround(m_centre.current, ViewSize()), m_size}; }
     Vec2 ToPixel(Vec2 place) const { return MapWorldToContinent(m_mission, place); }
     FramePoint ToFrame(Vec2 place) const { return Viewport().ToFrame(ToPixel(place)); }
@@ -125,7 +128,8 @@ private:
     }
 
     void SetCentre(Vec2 wanted, bool atOnce) {
-        m_centre.target = MapClampCentre(m_isEmbedded ? MapRectMiddle(MapRectToFloat(m_mission)) : wanted, ViewSize(), m_limits);
+        m_centre.target = MapClampCentre(m_isEmbedded ? MapRectMiddle(MapRectToFloat(m_mission)) : wanted, ViewSize(),
+                                         m_limits);
         if (atOnce || m_isEmbedded)
             m_centre.Set(m_centre.target);
     }
@@ -202,7 +206,9 @@ private:
         constexpr f32 onMarker = 384;
         for (u32 flag = 0; flag < shownFlags; ++flag)
             if (const std::optional<Vec2> place = MapPlace(MapGetFlag(flag))) {
-                auto isNear = [&](const MapMarker& marker) { return Vec2Length(marker.point.Flat() - *place) < onMarker; };
+                auto isNear = [&](const MapMarker& marker) {
+                    return Vec2Length(marker.point.Flat() - *place) < onMarker;
+                };
                 DrawSign(m_materials.File(MAP_FILE_FLAGS), ToFrame(*place),
                          MapGetFlagCell(flag, std::ranges::any_of(markers, isNear)));
             }
@@ -247,7 +253,8 @@ private:
     void OnPointer(u32 message, FrameArg a) {
         switch (message) {
         case FRAME_MSG_MOUSE_DOWN: return Press(a.Ref<FrameMouseMsg>());
-        case FRAME_MSG_MOUSE_MOVE: return m_dragPoint ? Drag(a.Ref<FrameMouseMsg>()) : Hover(a.Ref<FrameMouseMsg>().Point());
+        case FRAME_MSG_MOUSE_MOVE:
+            return m_dragPoint ? Drag(a.Ref<FrameMouseMsg>()) : Hover(a.Ref<FrameMouseMsg>().Point());
         case FRAME_MSG_MOUSE_UP:
             if (std::exchange(m_dragPoint, std::nullopt))
                 FrameClearCursor(m_frame);
@@ -256,7 +263,8 @@ private:
         case FRAME_MSG_DRAG_OVER: {
             const auto& drag = a.Ref<FrameDragMsg>();
             if (drag.kind == GM_DRAG_COMPASS_FLAG)
-                *drag.accept = MapRectContains(MapGetRect(), ToPlace({drag.x, drag.y})) ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
+                *drag.accept = MapRectContains(MapGetRect(), ToPlace({drag.x, drag.y})) ? GM_DROP_PLACE_FLAG
+                                                                                        : GM_DROP_REFUSE;
             return;
         }
         case FRAME_MSG_DROP: {
@@ -273,7 +281,8 @@ private:
         const Hit hit = HitAt(press.Point());
         if (hit.agent) {
             m_hasChosenFocus = true;
-            const u32 kind = press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
+            const u32 kind = press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK)
+                                               : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
             const SelectRequestMsg request = {kind, hit.agent};
             FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
         } else if (!hit.marker) {

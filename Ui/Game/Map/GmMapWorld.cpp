@@ -49,7 +49,9 @@ public:
 private:
     UiMaterialSet m_materials;
 };
-intptr_t PlayerMarkerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPlayerMarker>(msg, a, b); }
+intptr_t PlayerMarkerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPlayerMarker>(msg, a, b);
+}
 
 class CMapWorld : public CUiPage {
 public:
@@ -198,14 +200,17 @@ public:
 private:
     enum class State { Dragging, Detail, Overview, ZoomingIn, ZoomingOut };
     enum : u32 {
-        CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON, CHILD_PLAYER = 4, CHILD_INFO, CHILD_MISSION_MAP, CHILD_TITLE,
+        CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON, CHILD_PLAYER = 4, CHILD_INFO, CHILD_MISSION_MAP,
+        CHILD_TITLE,
         CHILD_TAG,                                // + its map
     };
     enum : u32 { TIMER_CLOSE, TIMER_HOLD };
     static constexpr u32 MOUSE_FLAGS = FRAME_MOUSE_DEFAULT | FRAME_MOUSE_RIGHT;
 
     void CreateChildren() {
-        enum : u32 { SPACE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698, MISSION_MAP = 699 };
+        enum : u32 {
+            SPACE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698, MISSION_MAP = 699,
+        };
         const MapRecord& map = MapGetCurrentRecord();
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc), 1);
         const char16_t* where = MsCliIsObserving() || map.name == TextIdNone
@@ -270,7 +275,8 @@ private:
         if (state == State::Dragging)
             FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
         else if (m_hasOverview)
-            FrameSetCursorByName(frame, FileIdToName(state == State::Detail ? MAP_CURSOR_ZOOM_OUT : MAP_CURSOR_ZOOM_IN), {11, 11});
+            FrameSetCursorByName(frame, FileIdToName(state == State::Detail ? MAP_CURSOR_ZOOM_OUT : MAP_CURSOR_ZOOM_IN),
+                                 {11, 11});
         else
             FrameClearCursor(frame);
         OnPlacesChanged();
@@ -309,7 +315,8 @@ private:
         constexpr f32 size = 32;
         HFrame marker = Child(CHILD_PLAYER), missionMap = Child(CHILD_MISSION_MAP);
         const MapViewport viewport = Viewport();
-        FrameShow(marker, m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
+        FrameShow(marker,
+                  m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
         if (m_view->player)
             FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{size, size} * 0.5f, {size, size});
         if (!missionMap)
@@ -336,7 +343,8 @@ private:
         HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);
         FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
         FrameSetPriority(window, 1);
-        if (const Vec2 middle = MapRectMiddle(MissionMapRect()); HasRoom() && !MapRectContains(Viewport().visible, middle))
+        if (const Vec2 middle = MapRectMiddle(MissionMapRect());
+            HasRoom() && !MapRectContains(Viewport().visible, middle))
             Aim(middle, false);
     }
 
@@ -389,7 +397,8 @@ private:
             if (id < CHILD_TAG)
                 return;
             const FrameSize size = FrameGetDesiredSize(child, m_size);
-            FrameSetRect(child, viewport.ToFrame(MapWorldAnchor(id - CHILD_TAG)) - Vec2{size.width, size.height} * 0.5f, size);
+            FrameSetRect(child, viewport.ToFrame(MapWorldAnchor(id - CHILD_TAG)) - Vec2{size.width, size.height} * 0.5f,
+                         size);
         });
     }
 

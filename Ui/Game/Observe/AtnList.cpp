@@ -63,7 +63,9 @@ public:
         return Refresh({}, {});
     }
     intptr_t Refresh(FrameArg, FrameArg) {
-        enum : u32 { TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946 };
+        enum : u32 {
+            TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
+        };
         const char16_t* texts[CHILDREN] = {};
         if (const MsCliTournamentRecord* known = m_id ? MsCliGetTournament(m_id) : nullptr) {
             texts[TITLE] = AtnGetTitle(*known);

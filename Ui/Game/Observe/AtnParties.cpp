@@ -111,7 +111,8 @@ public:
         const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
         add(COLUMN_RANK, party.rank ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, party.rank}}) : TextEncodeId(NO_RANK));
-        add(COLUMN_RESULTS, TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
+        add(COLUMN_RESULTS,
+            TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
         add(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
         const u32 status = party.status < std::size(statuses) ? statuses[party.status] : 0;
         add(COLUMN_STATUS, status ? TextEncodeId(status) : nullptr);

@@ -39,13 +39,16 @@ UiListGroup GroupOf(u32 row) {
     UiListGroup group;
     if (flags & QUEST_OF_THIS_MAP) {
         const u32 name = MapGetCurrentRecord().name;
-        group = {0, 0, TextEncodeIdArgs(THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
+        group = {
+            0, 0,
+            TextEncodeIdArgs(THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
     } else if (flags & QUEST_PRIMARY) {
         group = {1, 1, TextEncodeId(PRIMARY)};
     } else {
         const char16_t* category = CharCliGetQuestInfo(row).category;
         const bool isChapter = flags & QUEST_OF_CHAPTER;
-        group = {StrHashW(category), isChapter ? 2u : 3u, TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
+        group = {StrHashW(category), isChapter ? 2u : 3u,
+                 TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
     }
     group.isOpen = !s_closedGroups.contains(group.title);
     return group;
@@ -80,7 +83,8 @@ private:
         const u32 flags = FlagsOf(m_row);
         const char16_t* name = IsQuest(m_row) ? CharCliGetQuestInfo(m_row).name : TextEncodeId(MISSION);
         FrameSetUserData(frame, bool(flags & QUEST_LISTED_FIRST));
-        CtlTextMlSetText(Child(UI_ROW_TEXT), flags & QUEST_NAME_MARKED ? TextEncodeIdArgs(MARKED, {{TextCoded1, name}}) : name);
+        CtlTextMlSetText(Child(UI_ROW_TEXT),
+                         flags & QUEST_NAME_MARKED ? TextEncodeIdArgs(MARKED, {{TextCoded1, name}}) : name);
     }
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_LEFT, 20);
@@ -119,7 +123,9 @@ public:
         if (hasMission)
             Add(ROW_MISSION);
         const CurrentQuest active = CharCliGetCurrentQuest();
-        Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest : hasMission ? ROW_MISSION : UI_NO_ROW);
+        Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest
+               : hasMission                                          ? ROW_MISSION
+                                                                     : UI_NO_ROW);
         Hears({UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED, UI_MSG_QUEST_UPDATED, UI_MSG_OBJECTIVE_ADDED});
     }
 
@@ -190,7 +196,9 @@ private:
     void UpdateAbandon() {
         enum : u32 { ONLY_IN_OUTPOSTS = 1119, NEVER = 73947 };
         const u32 flags = FlagsOf(m_shown);
-        const u32 refusal = flags & QUEST_MUST_STAY ? NEVER : MsCliGetInstanceType() != MS_OUTPOST ? ONLY_IN_OUTPOSTS : 0u;
+        const u32 refusal = flags & QUEST_MUST_STAY                ? NEVER
+                            : MsCliGetInstanceType() != MS_OUTPOST ? ONLY_IN_OUTPOSTS
+                                                                   : 0u;
         HFrame button = Child(CHILD_ABANDON);
         FrameShow(button, !(flags & QUEST_OF_THIS_MAP));
         FrameEnable(button, !refusal);
@@ -204,8 +212,8 @@ private:
     void AskAbandon() {
         enum : u32 { OK = 23, CANCEL = 24, QUESTION = 1118 };
         Close(CHILD_QUESTION);
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2, CHILD_QUESTION, UiDlgFrameProc,
-                                 TextEncodeId(QUESTION));
+        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2, CHILD_QUESTION,
+                                 UiDlgFrameProc, TextEncodeId(QUESTION));
         FrameAddProc(box, UiCtlDlgProc);
         FrameSetUserData(box, m_shown);
         FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
@@ -216,11 +224,13 @@ private:
         constexpr f32 gap = 4, row = 26;
         placer.Place(Child(CHILD_LIST_TITLE), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, gap);
-        placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::max(placer.left.Height() * 0.4f, 80.f)});
+        placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE,
+                     {MARGINS_HEIGHT_EXACT, 0, std::max(placer.left.Height() * 0.4f, 80.f)});
         placer.Gap(MARGINS_TOP, gap);
         UiPlacer line = placer;
         line.left.bottom = std::max(line.left.bottom, line.left.top - row);
-        line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 100});
+        line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                   {MARGINS_WIDTH_AT_LEAST, 100});
         line.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
         placer.Gap(MARGINS_TOP, row + gap);
         placer.Place(Child(CHILD_DETAILS), UI_PLACE_FILL);

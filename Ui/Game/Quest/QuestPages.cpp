@@ -97,7 +97,8 @@ private:
         FrameTextSetKeyed(frame, *details.objective ? details.objective : TextEncodeId(TEXT_EMPTY), 0);
         if (!*details.description)
             LogPrintf(LOG_ERROR, "No description text found for challenge %u", m_quest);
-        CtlTextMlSetText(Child(CHILD_DESCRIPTION), *details.description ? details.description : TextEncodeId(TEXT_EMPTY));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION),
+                         *details.description ? details.description : TextEncodeId(TEXT_EMPTY));
         return true;
     }
 
@@ -154,5 +155,9 @@ std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
     return tasks;
 }
 
-intptr_t QuestChallengeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CQuestPage>(msg, a, b); }
-intptr_t QuestMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMissionPage>(msg, a, b); }
+intptr_t QuestChallengeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CQuestPage>(msg, a, b);
+}
+intptr_t QuestMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMissionPage>(msg, a, b);
+}

@@ -63,7 +63,8 @@ private:
 
         FrameKillTimer(frame, 0);
         m_seconds = 0;
-        SetLine(CHILD_TIMER, box.flags & BOX_HAS_TIMER ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING, UI_COLOR_LABEL);
+        SetLine(CHILD_TIMER, box.flags & BOX_HAS_TIMER ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING,
+                UI_COLOR_LABEL);
         if (box.flags & BOX_HAS_TIMER)
             OnTimer({});
 
@@ -89,7 +90,8 @@ private:
         const FrameRect room = placer.left;
         const f32 icon = HasIcon(m_icon) ? ICON : 0;
         HFrame line = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
-        const FrameSize text = line ? FrameGetDesiredSize(line, {std::max(room.Width() - icon, 0.f), room.Height()}) : FrameSize{};
+        const FrameSize text = line ? FrameGetDesiredSize(line, {std::max(room.Width() - icon, 0.f), room.Height()})
+                                    : FrameSize{};
         const f32 height = std::max(text.height, icon);
         placer.Gap(MARGINS_TOP, height);
         if (placer.measures)
@@ -131,7 +133,8 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr FrameSize slot = {150, 100};
         constexpr f32 gap = 8;
-        constexpr Vec2 slots[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};       // along, inwards
+        // Along the edge, and inwards
+        constexpr Vec2 slots[MISSION_TIMERS] = {{0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0}};
         const bool isTall = client.height > client.width;
         auto turned = [&](f32 x, f32 y) { return isTall ? Vec2{y, x} : Vec2{x, y}; };
         const Vec2 room = turned(client.width, client.height), extent = turned(slot.width, slot.height);
@@ -139,7 +142,8 @@ public:
             if (!Child(id))
                 continue;
             const Vec2 step = slots[id] * (extent + Vec2{gap, gap});
-            const Vec2 at = turned((room.x - extent.x) / 2 + step.x, m_isAtFarEdge ? room.y - extent.y - step.y : step.y);
+            const Vec2 at = turned((room.x - extent.x) / 2 + step.x,
+                                   m_isAtFarEdge ? room.y - extent.y - step.y : step.y);
             const f32 height = FrameGetDesiredSize(Child(id), slot).height;
             FrameSetRect(Child(id), {at.x, at.y + slot.height - height}, {slot.width, height});
         }
@@ -162,4 +166,6 @@ private:
 
 }  // namespace
 
-intptr_t ScoreBoxHostProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBoxHost>(msg, a, b); }
+intptr_t ScoreBoxHostProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CScoreBoxHost>(msg, a, b);
+}

@@ -103,7 +103,8 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_KIND), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 200});
-        placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT, {MARGINS_HEIGHT_EXACT, 0, 16});
+        placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                     {MARGINS_HEIGHT_EXACT, 0, 16});
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 4);
         if (!placer.measures) {
             m_chart = placer.left;
@@ -161,7 +162,8 @@ private:
     // Each minute has its time; half of one has no room for it.
     void DrawTimes() const {
         constexpr s32 minute = 2 * TICK;
-        for (s32 minutes = (m_offset + minute - 1) / minute; X(f32(minutes * minute + TICK)) < m_chart.right; ++minutes) {
+        for (s32 minutes = (m_offset + minute - 1) / minute; X(f32(minutes * minute + TICK)) < m_chart.right;
+             ++minutes) {
             const std::u16string time = minutes < 60 ? StrFormatW(u"%02d:00", minutes)
                                                      : StrFormatW(u"%d:%02d:00", minutes / 60, minutes % 60);
             const f32 x = X(f32(minutes * minute));

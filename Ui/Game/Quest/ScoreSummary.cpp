@@ -37,7 +37,8 @@ private:
     enum : u32 { CHILD_SIDE = 0, CHILD_FLASH = 2, CHILD_LINE = 4 };       // the first two + the side
 
     HFrame SetText(u32 id, u32 alignment, const char16_t* text) {
-        HFrame label = Child(id) ? Child(id) : AddText(id, nullptr, alignment | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | SIZES);
+        HFrame label = Child(id) ? Child(id)
+                                 : AddText(id, nullptr, alignment | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | SIZES);
         if (text)
             CtlTextSetText(label, text);
         return label;
@@ -45,7 +46,8 @@ private:
 
     void SetSide(u32 side, u32 team, const char16_t* text) {
         HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
-        UiStyleText(name, FONT_SCORE, team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt, FONT_OUTLINE);
+        UiStyleText(name, FONT_SCORE, team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt,
+                    FONT_OUTLINE);
         if (!text || m_texts[side].empty() || m_texts[side] == text)
             return;
         constexpr f32 inside = 12;                // of the name's outer end
@@ -69,4 +71,6 @@ private:
 
 }  // namespace
 
-intptr_t ScoreSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreSummary>(msg, a, b); }
+intptr_t ScoreSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CScoreSummary>(msg, a, b);
+}
