@@ -131,6 +131,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     ContentAddAgentArt(files);
     ContentAddThings(files);
     ContentAddPregameArt(files);
+    ContentAddStoreArt(files);
     ContentAddWorld(files);
     ContentAddMapArt(files);
     ContentAddContinent(files);

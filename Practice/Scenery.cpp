@@ -2,6 +2,7 @@
 #include "Base/rtl/Random.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Shape.h"
+#include "Ui/Store/StoreFiles.h"
 
 #include <numbers>
 
@@ -198,7 +199,9 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     ModelFile trees = Still(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
-    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
+    constexpr u32 store = STORE_FILE_FIRST_MODEL;
+    files.push_back({{TREES, TREES_WITH_SHADERS, store, store + 1, store + 2, store + 3, store + 4},
+                     ModelWritePacked(trees)});
     ModelFile tower = Still(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_PICTURE}};

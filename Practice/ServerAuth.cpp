@@ -220,7 +220,8 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthEnterMap.MsgCode:
     case AuthEnterMapOf.MsgCode:
         return OnEnterMap(link, record[1]);
-    default:
-        return Finish(link, record[1]);             // every other message is a request
+    default:                                        // every other message is a request
+        if (const u32 result = ServerStoreAnswer(link, record); result != SERVER_ANSWERED)
+            Finish(link, record[1], result);
     }
 }

@@ -33,7 +33,7 @@ constexpr Name NAMES[] = {
     {"game", '>', 371, "instance flags"},   {"game", '>', 407, "load map"},        {"game", '>', 411, "instance"},
 };
 
-constexpr u32 SECRET_CODES[] = {31, 36, 50, 54};        // to the auth server: passwords, cards, answers
+constexpr u32 SECRET_CODES[] = {31, 36, 50, 51, 54};    // to the auth server: passwords, cards, answers
 
 class Describer {
 public:

@@ -22,6 +22,8 @@ struct ServerAccount {
     std::vector<GcCharacterRecord> characters;
     std::map<u16, u16> products = {{PRODUCT_SLOTS, 2}};
     u32 renamesUsed = 0;
+    bool hasStoreAccount = false;
+    u32 orders = 0;
     u8  lastKey = 0;                                // of a character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
     u32 preferencesDue = 0;                         // bytes of an upload that are still to come
@@ -44,6 +46,9 @@ void ServerAuthGreet(ServerLink& link);
 void ServerAuthAnswer(ServerLink& link, const u32* record);
 void ServerGameGreet(ServerLink& link);
 void ServerGameAnswer(ServerLink& link, const u32* record);
+// The result of a request, which is good for any that isn't the store's.
+u32 ServerStoreAnswer(ServerLink& link, const u32* record);
+constexpr u32 SERVER_ANSWERED = ~0u;                    // it needs none
 void ServerCreationGreet(ServerLink& link);
 void ServerCreationAnswer(ServerLink& link, const u32* record);
 

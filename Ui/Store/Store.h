@@ -9,5 +9,6 @@ struct StoreOpening {
     u32  source = 0;                              // told to the server
     u32  offers = 0;                              // the auth server's bits of what is promoted
     bool showsPromotion = false;                  // begins on that page
+    bool offersPriced = false;                    // lists what has a price; the game itself has nothing listed
 };
 constexpr u32 STORE_NOTIFY_CLOSED = 6;

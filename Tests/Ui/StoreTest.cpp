@@ -1,0 +1,205 @@
+#include "Base/Platform/OsTime.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Frame/FrInput.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Store/Store.h"
+#include "Ui/Store/StorePages.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiPregame.h"
+
+#include <map>
+
+namespace {
+
+using enum StoreStatus;
+
+StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
+    StoreCart cart;
+    cart.account = [=] {
+        return StoreAccount{content, 0, [=](u16 product) { return products.contains(product) ? products.at(product) : 0; }};
+    };
+    return cart;
+}
+
+void Opens(Player& player, StoreOpening opening = {.offersPriced = true}) {
+    constexpr u32 game = 2, pregame = 5;
+    player.LogsIn();
+    player.net.Do([&] {
+        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE, &opening);
+    });
+}
+
+// What slides in is clicked when it stands still.
+void Clicks(Player& player, const std::string& text) {
+    ASSERT_TRUE(player.Sees(text)) << text;
+    player.Picture("Store");
+    player.Clicks(text);
+}
+
+void Fills(Player& player, std::initializer_list<const char16_t*> fields) {
+    for (const char16_t* text : fields) {
+        player.Types(text);
+        player.Presses(EvtKeyTab);
+    }
+}
+
+void LogsInToStore(Player& player) {
+    Clicks(player, "I have one");
+    player.Types(u"ann");
+    player.Presses(EvtKeyTab);
+    player.Types(u"hunter22");
+    player.Picture("StoreLink");
+    player.Clicks("\"Next\"");
+}
+
+}  // namespace
+
+TEST(StoreRules, WhatBuildsOnACampaignComesAndGoesWithIt) {
+    StoreCart cart = CartOf(0);
+    EXPECT_FALSE(cart.IsListed(19));
+    EXPECT_EQ(cart.Status(19), NeedsCampaign);
+    EXPECT_EQ(cart.Status(37), NeedsFirstCampaign);
+    EXPECT_EQ(cart.Status(50), NeedsOther);
+    cart.Add(31);
+    for (u32 entry : {19, 50, 17}) {
+        EXPECT_EQ(cart.Status(entry), MayAdd) << entry;
+        cart.Add(entry);
+    }
+    EXPECT_EQ(cart.Status(0), Refused);
+    cart.SetQuantity(31, 1);                      // a line is no reason against itself
+    EXPECT_TRUE(cart.IsReady());
+    cart.Remove(31);
+    EXPECT_TRUE(cart.Lines().empty());
+    cart.Remove(31);
+    cart.SetQuantity(19, 2);
+    EXPECT_TRUE(cart.Lines().empty());
+}
+
+TEST(StoreRules, LimitsCountWhatTheAccountHas) {
+    EXPECT_EQ(CartOf(3, {{1, 5}}).Limit(19), ConstStoreGetItem(19).maximum - 3u);
+    EXPECT_EQ(CartOf(1, {{101, 1}, {110, 1}, {129, 1}}).Status(99), MayAdd);
+    EXPECT_EQ(CartOf(1, {{101, 1}, {110, 1}, {129, 1}, {130, 1}}).Status(99), Refused);
+    EXPECT_EQ(CartOf(1, {{98, 1}}).Status(70), MayAdd);
+    EXPECT_EQ(CartOf(1, {{102, 1}}).Status(73), Refused);
+
+    StoreCart cart = CartOf(1);
+    EXPECT_EQ(cart.Limit(88), 2u);
+    for (u32 i = 0; i < 3; ++i)
+        cart.Add(87);
+    EXPECT_EQ(cart.Limit(88), 1u);
+    EXPECT_EQ(cart.Status(89), Refused);
+    for (u32 i = 0; i < 125; ++i)
+        cart.Add(19);
+    EXPECT_EQ(cart.Status(61), CartFull);
+}
+
+TEST(StoreRules, TheSecondCampaignIsHalfPrice) {
+    StoreCart cart = CartOf(0);
+    cart.promotions = 0x4;
+    const auto list = std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
+    list->prices[0][2][0] = list->prices[0][2][1] = std::bit_cast<u32>(20.f);
+    ASSERT_TRUE(cart.TakePrices(*list));
+    cart.Add(33);
+    EXPECT_EQ(cart.LinePrice(33).amounts[2], 20);
+    cart.Add(14);
+    EXPECT_EQ(cart.LinePrice(14).amounts[2], 20);
+    EXPECT_EQ(cart.LinePrice(33).amounts[2], 10);
+    list->currency = 4;
+    EXPECT_FALSE(cart.TakePrices(*list));
+    EXPECT_EQ(StoreRegularPrice(0, 4.95f), 9.95f);
+    EXPECT_EQ(StoreRegularPrice(2, 4.95f), 0);
+}
+
+TEST(StoreRules, OfAccountsBannersAndLinks) {
+    EXPECT_TRUE(StoreIsOldEnough({2010, 5, 17}, {2023, 5, 17}));
+    EXPECT_FALSE(StoreIsOldEnough({2010, 5, 18}, {2023, 5, 17}));
+    EXPECT_FALSE(StoreIsOldEnough({1990, 2, 31}, {2023, 5, 17}));
+    EXPECT_TRUE(StoreIsGoodPassword(u"abcdefg1"));
+    EXPECT_FALSE(StoreIsGoodPassword(u"abcdefgh") || StoreIsGoodPassword(u"1bcdefgh") || StoreIsGoodPassword(u"abcdef1"));
+    EXPECT_EQ(StoreChooseBanner(0x100, 0).entry, 17u);
+    EXPECT_EQ(StoreChooseBanner(0x100, 0x20000).entry, STORE_NO_ENTRY);
+    EXPECT_EQ(StoreChooseBanner(0x24, 0).kind, 1u);
+    EXPECT_EQ(StorePhoneLink(u"h", u"terms", 49, 0, true), u"https://h/terms.aspx?PaywinID=2123&langID=2");
+    EXPECT_EQ(StorePhoneLink(u"h", u"terms", 49, 0, false) + StorePhoneLink(u"", u"terms", 19, 0, false), u"");
+}
+
+TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
+    Player player;
+    Opens(player);
+    ASSERT_TRUE(player.Sees("Never travel")) << player.net.Log();
+    player.Picture("StoreStart");
+    Clicks(player, "\"Common skills\"");
+    Clicks(player, "Show the skills");
+    player.Picture("StoreSkills");
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Picture("StoreCatalog");
+    player.Clicks("\"Checkout\"");
+    LogsInToStore(player);
+
+    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
+    player.Picture("Store");
+    Fills(player, {u"Ann <Smith>", u"4111-1111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    player.Clicks("\"Buy\"");                     // no country yet
+    player.Clicks("Choose a country");
+    player.Clicks("Canada");
+    player.Picture("StoreCheckout");
+    EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
+    player.Clicks("\"Buy\"");
+    ASSERT_TRUE(player.Sees("48201")) << player.net.Log();
+    player.Picture("StoreConfirm");
+    for (const char* secret : {"hunter22", "41111111"})
+        EXPECT_EQ(player.net.Log().find(secret), std::string::npos);
+    player.Clicks("Leave the store");
+    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+}
+
+TEST(Store, SellsByPhone) {
+    Player player;
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Pay by phone");
+    LogsInToStore(player);
+    Clicks(player, "Make a call");
+    ASSERT_TRUE(player.Sees("555 0142")) << player.net.Log();
+    player.Picture("StorePhone");
+    player.Types(u"9876");
+    player.Clicks("How does this");
+    player.Picture("StorePhoneHelp");
+    player.Clicks("\"Close\"");
+    Clicks(player, "\"Send\"");
+    EXPECT_TRUE(player.Sees("48201")) << player.net.Log();
+}
+
+TEST(Store, MakesAnAccountAndAsksBeforeAFullCartIsLeft) {
+    Player player;
+    Opens(player, {.showsPromotion = true, .offersPriced = true});
+    ASSERT_TRUE(player.Sees("lantern fair"));
+    player.Picture("StorePromotion");
+    Clicks(player, "\"Extras\"");
+    Clicks(player, "Add to cart");
+    Clicks(player, "\"Checkout\"");
+    Clicks(player, "a new one");
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees("Who is buying"));
+    player.Picture("Store");
+    Fills(player, {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
+    player.net.Do([] {
+        for (u32 dayMonthAndYear : {8, 9, 10})
+            FrameSendMessage(FrameGetChild(FrameGetParent(FrameGetFocus()), dayMonthAndYear), CTL_DROP_LIST_SELECT, 5);
+    });
+    player.Clicks("Choose a country");
+    player.Clicks("Canada");
+    player.Picture("StoreDetails");
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees("A question"));
+    player.Picture("Store");
+    Fills(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
+    player.Picture("StoreLogin");
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees("Billing address")) << player.net.Log();
+    player.Clicks("\"Back\"");
+    Clicks(player, "\"Leave\"");
+    Clicks(player, "\"Yes\"");
+    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+}

@@ -1,0 +1,89 @@
+#include "Ui/Store/StoreBackdrop.h"
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/DdiPackets.h"
+#include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Sound/Snd.h"
+#include "Ui/Store/StoreControls.h"
+
+#include <numbers>
+
+namespace {
+
+constexpr u32 MUSIC_BY_KEY = 4, MUSIC_USUAL = 0xF1145736;
+
+struct Theme {
+    StoreBackdrop::Look look;
+    u32 music;
+};
+
+std::optional<Theme> ThemeOf(u32 e) {
+    if (e <= 6 || e == 27 || StoreIsIn(e, 31, 36) || StoreIsIn(e, 43, 48))
+        return Theme{{0, {4, 16, 97}}, 0xA916DEDA};
+    if (e <= 13 || e == 28)
+        return Theme{{1, {95, 66, 22}}, 0x41BDBC26};
+    if (e <= 15 || e == 29)
+        return Theme{{3, {113, 63, 106}}, 0x6838B489};
+    if (e <= 17)
+        return Theme{{2, {60, 25, 39}}, MUSIC_USUAL};
+    return {};
+}
+
+}  // namespace
+
+StoreBackdrop::StoreBackdrop() {
+    for (u32 i = 0; i < STORE_MODELS; ++i) {
+        m_weights[i].smoothTime = STORE_FADE_SECONDS;
+        if (const u32 file = STORE_FILE_FIRST_MODEL + i; UiIsFileThere(file))
+            m_models[i].reset(ModelCreate(FileIdToName(file), {}, MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR));
+    }
+}
+
+StoreBackdrop::~StoreBackdrop() { SndSetMusicState(MUSIC_BY_KEY, MUSIC_USUAL); }
+
+void StoreBackdrop::Aim(const Look& ofPage, u32 entry) {
+    const std::optional<Theme> theme = ThemeOf(entry);
+    if (theme)
+        SndSetMusicState(MUSIC_BY_KEY, theme->music);
+    const Look& look = theme ? theme->look : ofPage;
+    m_color.target = look.color;
+    for (u32 i = 0; i < STORE_MODELS; ++i)
+        m_weights[i].target = i == look.model;
+}
+
+void StoreBackdrop::Draw(HFrame frame, f32 seconds) {
+    constexpr f32 fieldOfView = 75 * std::numbers::pi_v<f32> / 180, farDistance = 1000, mostOpaque = 102;
+    constexpr Vec3 eye = {-60, 0, 0};
+    m_color.Step(seconds);
+    const auto channel = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };
+    const Vec3& color = m_color.current;
+    GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH,
+               0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z));
+
+    GrTransPush(GR_TRANS_PROJECTION);
+    GrTransPush(GR_TRANS_VIEW);
+    GrTransIdentity(GR_TRANS_PROJECTION);
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, eye, {}, {0, 0, -1});
+    FrameSetPerspective(frame, 0, fieldOfView, farDistance);
+    ModelPushView();
+    ModelViewChanged(eye, {1, 0, 0});
+    for (u32 i = 0; i < STORE_MODELS; ++i) {
+        m_weights[i].Step(seconds);
+        const u32 alpha = channel(m_weights[i].current * mostOpaque);
+        if (!alpha || !m_models[i] || !ModelIsLoaded(m_models[i].get()))
+            continue;
+        std::vector<HGrModel> parts;
+        ModelSetAlpha(m_models[i].get(), alpha);
+        ModelRender(m_models[i].get(), &parts, seconds, 0);
+        if (const u32 count = u32(parts.size())) {
+            GrModelsCaptureView(count, parts.data());
+            GrDevRenderModels(nullptr, count, parts.data(), 0);
+        }
+    }
+    ModelPopView();
+    GrTransPop(GR_TRANS_VIEW, 1);
+    GrTransPop(GR_TRANS_PROJECTION, 1);
+}

@@ -1,0 +1,110 @@
+#pragma once
+#include "Ui/Store/StoreCart.h"
+#include "Ui/Store/StoreFiles.h"
+#include "Ui/UiMesh.h"
+#include "Ui/UiPage.h"
+
+// What the pages of the store share.
+
+constexpr f32 STORE_FADE_SECONDS = 0.25f, STORE_GAP = 8;
+constexpr GrColor STORE_COLOR_WARNING = 0xFFFC6A58;
+
+StoreCart& StoreGetCart();                        // of the store that is open
+void StoreClickSound();
+
+// Pictures may have to be fetched. True: it is there; otherwise it has been asked for, once.
+bool StoreFileLoad(u32 file);
+void StoreFilePrefetch(u32 category);
+void StoreFileClear();
+
+const char16_t* StorePlainText(const char16_t* text);
+const char16_t* StoreAmountText(u32 currency, f32 amount);
+const char16_t* StorePriceText(const StorePrice& price);          // with markup
+
+struct StorePicture {
+    u32 file = 0;
+    FrameSize size;
+    Rect part = UI_WHOLE_TEXTURE;
+};
+StorePicture StoreCover(u32 entry, f32 height);
+void StoreDrawPicture(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part = UI_WHOLE_TEXTURE);
+void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer);
+void StoreSetPicture(HFrame picture, const StorePicture& shown);
+
+// To be added to a frame.
+intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 STORE_BORDER_OF_CART = 1;           // flag
+intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// A sign and a text. It notifies CTL_BTN_NOTIFY_CLICK.
+HFrame StoreTabCreate(HFrame parent, u32 id, StoreFile sign, u32 text);
+enum : u32 { STORE_TAB_SET_PULSE = 65, STORE_TAB_SET_CHOSEN = 66 };               // a: on or off
+
+// The amounts of a quote or a purchase.
+intptr_t StoreOrderSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 STORE_SUMMARY_SET = 64;             // a: GcStorePaymentResult
+
+// A picture that loops from one place of its parent to another, and goes.
+void StoreFlyPicture(HFrame parent, u32 id, const StorePicture& picture, const FrameRect& from, const FrameRect& to);
+
+enum StoreFilter : u32 { STORE_ANY = 0, STORE_DIGITS = 1, STORE_LETTERS_AND_DIGITS = 2, STORE_NO_BLANKS = 3 };
+
+class CStorePage : public CUiPage {
+public:
+    void OnTimer(const FrameTimerMsg& timer) override;
+
+protected:
+    ~CStorePage() = default;
+
+    void FocusWhenSeen(u32 id);                   // what has no place on the screen yet refuses the focus
+    HFrame AddLabel(u32 id, u32 text, u32 font = UI_FONT_BODY, u32 style = 0);
+    HFrame AddMarkup(u32 id, const char16_t* coded, u32 font = UI_FONT_BODY, u32 style = 0);
+    HFrame AddPicture(u32 id, const StorePicture& picture);
+    HFrame AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style = 0);
+    HFrame AddWait(u32 id);                       // "please wait", over everything
+    HFrame AddList(u32 id);                       // a view of a frame list; the list
+
+private:
+    static constexpr u32 TIMER_FOCUS = 9;
+    u32 m_toFocus = 0;
+};
+
+// Rows of a label and its fields. The row's id is that of its first field.
+class CStoreForm : public CStorePage {
+public:
+    static constexpr u32 NOTIFY_COMPLETE = 6;     // a: whether it is; after every change
+
+protected:
+    ~CStoreForm() = default;
+
+    void AddRow(u32 label, std::initializer_list<u32> ids, f32 width = 0);       // 0: they share what there is
+    void AddField(u32 id, u32 label, u32 capacity, StoreFilter filter = STORE_ANY, u32 style = 0);
+    HFrame AddNumbers(u32 id, u32 first, u32 last);               // drop lists whose values are the numbers
+    HFrame AddMonths(u32 id);
+    void ShowRows(std::initializer_list<u32> ids, bool show);
+    void EnableRow(u32 id, bool enable);
+    void ArrangeRows(UiPlacer& placer);
+
+    bool IsShown(u32 id) const { return FrameIsShown(Child(id)); }
+    u32  Length(u32 id) const;
+    u32  Number(u32 list) const;
+    void Read(u32 id, std::span<char16_t> out) const;             // a hidden field is empty
+    void Empty(std::initializer_list<u32> ids);
+
+    // Country and state, with a field for each that isn't in its list.
+    enum : u32 { COUNTRY = 40, OTHER_COUNTRY, STATE, OTHER_STATE };
+    void AddPlace(u32 otherCapacity, bool asksOtherCountry);
+    bool CheckPlace();                            // shows the rows that it needs
+    void ReadPlace(std::span<char16_t> country, std::span<char16_t> state, std::span<char16_t> otherState) const;
+
+private:
+    static constexpr u32 FIRST_LABEL = 100;
+    struct Row {
+        std::vector<u32> ids;
+        f32 width;
+    };
+    std::vector<Row> m_rows;
+};
+
+struct OsCalendarTime;
+OsCalendarTime StoreToday();

@@ -1,0 +1,273 @@
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Game/Client/MsCliEvent.h"
+#include "Game/Const/ConstSkill.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/Game/Skill/GmCtlSkImage.h"
+#include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StorePages.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
+
+// All about one entry of the catalogue, with the skills that it unlocks.
+
+namespace {
+
+struct Skill {
+    u32 id;
+    std::optional<std::u16string> name;
+};
+
+// Create parameter: one or two skills, as a span.
+class CSkillRow : public CStorePage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr GrColor elite = 0xFFE6B932;
+        for (u32 i = 0; const Skill& skill : param.Ref<const std::span<const Skill>>()) {
+            FrameSendMessage(FrameCreate(frame, 0, i++, GmCtlSkImageProc), SK_IMAGE_SET_SKILL, skill.id);
+            HFrame name = AddText(i++, nullptr, CTL_TEXT_MIDDLE);
+            CtlTextSetLiteral(name, skill.name->c_str());
+            UiStyleText(name, UI_FONT_BODY, ConstSkillGet(skill.id).flags & SKILL_ELITE ? elite : UI_COLOR_TEXT);
+        }
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ICON + STORE_GAP / 2}; }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const f32 half = std::floor(size.width / 2);
+        for (u32 i = 0; Child(2 * i); ++i) {
+            FrameSetRect(Child(2 * i), {f32(i) * half, 0}, {ICON, ICON});
+            FrameSetRect(Child(2 * i + 1), {f32(i) * half + ICON + STORE_GAP, 0},
+                         {std::max(half - ICON - STORE_GAP, 0.f), ICON});
+        }
+    }
+
+private:
+    static constexpr f32 ICON = 32;
+};
+
+// Create parameter: the profession.
+class CSkillCaption : public CStorePage {
+public:
+    void OnCreate(FrameArg param) override {
+        constexpr u32 captions[] = {57818, 2041, 2042, 2043, 2044, 2045, 2046, 2047, 2048, 31548, 31549};
+        AddLabel(0, captions[param.U32()], UI_FONT_HEADING);
+    }
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.Place(Child(0), UiPlacer::STACK);
+    }
+};
+
+struct SkillCounts { u32 core = 0, own = 0; };
+
+class CSkillList : public CStorePage {
+public:
+    static constexpr u32 FILL = 64;               // a: entry, b: SkillCounts
+
+    void OnCreate(FrameArg) override { m_list = AddList(0); }
+    void OnTextReady(const FrameTextMsg& text) override {
+        for (auto& group : m_groups)
+            if (const auto skill = std::ranges::find(group, text.key, &Skill::id); skill != group.end()) {
+                skill->name = text.text;
+                return Rebuild();
+            }
+    }
+
+    intptr_t Fill(FrameArg a, FrameArg b) {
+        static constexpr struct { u32 entry, campaign, lastProfession; bool hasCore; } packs[] = {
+            {27, 1, 6, true}, {28, 2, 8, true}, {29, 3, 10, true}, {49, 0, 6}, {50, 1, 6}, {51, 2, 8}, {52, 3, 10},
+            {53, 4, 10},
+        };
+        FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
+        m_groups.clear();
+        const auto* pack = std::ranges::find_if(packs, [&](const auto& p) { return p.entry == a.U32(); });
+        if (pack == std::end(packs))
+            return 0;
+        m_groups.resize(pack->lastProfession + 1);
+        std::vector<u32> all;
+        for (u32 id = 1; id < SKILL_COUNT; ++id) {
+            const SkillRecord& skill = ConstSkillGet(id);
+            const bool isOwn = skill.chapter == pack->campaign;
+            if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack->lastProfession
+                || !(isOwn || (pack->hasCore && !skill.chapter)))
+                continue;
+            ++(isOwn ? b.Ref<SkillCounts>().own : b.Ref<SkillCounts>().core);
+            m_groups[skill.profession].push_back({id});
+            all.push_back(id);
+        }
+        for (u32 id : all)
+            FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
+        return 0;
+    }
+    static constexpr UiMessage<CSkillList> MESSAGES[] = {{FILL, &CSkillList::Fill}};
+
+private:
+    HFrame m_list = 0;
+    std::vector<std::vector<Skill>> m_groups;     // by profession
+
+    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UI_PLACE_FILL); }
+
+    // Once every name is known.
+    void Rebuild() {
+        for (const auto& group : m_groups)
+            if (std::ranges::any_of(group, [](const Skill& skill) { return !skill.name; }))
+                return;
+        FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
+        u32 id = 0;
+        for (u32 profession = 0; profession < m_groups.size(); ++profession) {
+            auto& group = m_groups[profession];
+            std::ranges::sort(group, {}, &Skill::name);
+            if (!group.empty())
+                CtlFrameListAddItem(m_list, SIZES, id++, UiCtlInstance<CSkillCaption>, profession);
+            for (size_t i = 0; i < group.size(); i += 2) {
+                const std::span<const Skill> pair(&group[i], std::min<size_t>(2, group.size() - i));
+                CtlFrameListAddItem(m_list, 0, id++, UiCtlInstance<CSkillRow>, &pair);
+            }
+        }
+    }
+};
+
+u32 ExplainStatus(StoreStatus status) {
+    switch (status) {
+    case StoreStatus::NeedsCampaign: return 78980;
+    case StoreStatus::NeedsFirstCampaign: return 57695;
+    case StoreStatus::NeedsOther: return 78935;
+    default: return 54242;
+    }
+}
+
+std::optional<u32> PageOfLink(u32 entry, u32 link) {
+    constexpr s32 europe = 2;
+    constexpr u32 firstService = 58, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
+    u32 page = 0;
+    if (link == 1)
+        page = GcGetRegion() == europe ? 49 : 48;
+    else if (StoreIsIn(link, 2, 3) && StoreIsIn(entry, firstService, 62))
+        page = servicePages[entry - firstService][link - 2];
+    else if (link == 2 && entry >= 68)
+        page = StoreIsIn(entry, 87, 89) ? 51 : 50;
+    return page ? std::optional(page) : std::nullopt;
+}
+
+class CDetails : public CStorePage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { ADD = 32948, SKILLS = 54218, BY_PHONE = 71948 };
+        AddLabel(CHILD_NAME, TextIdNone, UI_FONT_BANNER);
+        AddPicture(CHILD_COVER, {});
+        const CtlContent description = {SIZES, CtlTextMlProc};
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_SKILLS, UiCtlInstance<CSkillList>);
+        FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(SKILLS));
+        AddButton(CHILD_ADD, ADD, SIZES);
+        AddButton(CHILD_PHONE, BY_PHONE, SIZES);
+        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_BODY, STORE_COLOR_WARNING);
+        AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING);
+        for (const auto& own : MESSAGES)
+            if (own.message != STORE_DETAILS_SHOW)
+                Hears({own.message});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+            if (const auto page = PageOfLink(m_entry, notify.a.U32()))
+                UiApiOpenUrl(*page);
+        if (notify.childId > CHILD_SHOW_SKILLS || notify.code != CTL_BTN_NOTIFY_CLICK)
+            return;
+        StoreClickSound();
+        if (notify.childId == CHILD_SHOW_SKILLS)
+            return ShowSkills(Send(CHILD_SHOW_SKILLS, CTL_BTN_IS_CHECKED));
+        if (notify.childId == CHILD_PHONE)
+            return StoreGetCart().SetPhoneEntry(m_entry);
+        FrameNotifyParent(frame, STORE_NOTIFY_TAKEN, m_entry, Child(CHILD_COVER));
+        StoreGetCart().Add(m_entry);
+    }
+
+    intptr_t Show(FrameArg a, FrameArg = {}) {
+        constexpr u32 withSkills = 3;
+        m_entry = a.U32();
+        const StoreItem& item = ConstStoreGetItem(m_entry);
+        CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
+        StoreSetPicture(Child(CHILD_COVER), StoreCover(m_entry, 256));
+        SkillCounts skills;
+        Send(CHILD_SKILLS, CSkillList::FILL, m_entry, &skills);
+        const bool hasSkills = item.layout == withSkills;
+        const auto& files = item.pictureFiles;
+        CtlTextMlSetText(CtlViewGetContent(Child(CHILD_DESCRIPTION)),
+                         TextEncodeIdArgs(item.description, {{TextNum1, files[0]}, {TextNum2, files[1]},
+                                                             {TextNum3, hasSkills ? skills.core + skills.own : files[2]},
+                                                             {TextNum4, skills.core}, {TextNum5, skills.own},
+                                                             {TextNum6, files[2]},
+                                                             {TextCoded1, TextEncodeId(item.shortName)}}));
+        FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
+        ShowSkills(false);
+        return Update({}, {});
+    }
+    intptr_t Update(FrameArg, FrameArg) {
+        if (m_entry == STORE_NO_ENTRY)
+            return 0;
+        const StoreCart& cart = StoreGetCart();
+        const StoreStatus status = cart.Status(m_entry);
+        const bool mayAdd = status == StoreStatus::MayAdd;
+        FrameEnable(Child(CHILD_ADD), mayAdd);
+        FrameEnable(Child(CHILD_PHONE), mayAdd);
+        FrameShow(Child(CHILD_PHONE), cart.HasPhonePrice(m_entry));
+        FrameShow(Child(CHILD_PRICE), mayAdd);
+        FrameShow(Child(CHILD_STATUS), !mayAdd && !cart.Has(m_entry));
+        CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.CataloguePrice(m_entry)));
+        const u32 needed = m_entry == 51 ? 32950 : m_entry == 52 ? 51655 : m_entry == 53 ? 71951 : 82763;
+        CtlTextSetText(Child(CHILD_STATUS),
+                       TextEncodeIdArgs(ExplainStatus(status), {{TextCoded1, TextEncodeId(needed)}}));
+        return FrameInvalidateLayout(frame), 0;
+    }
+    intptr_t FollowLanguage(FrameArg, FrameArg) {
+        if (m_entry == STORE_NO_ENTRY)
+            return 0;
+        const u32 variant = StoreGetCart().Variant(m_entry);
+        return variant == STORE_NO_ENTRY ? 0 : Show(variant);
+    }
+    static constexpr UiMessage<CDetails> MESSAGES[] = {
+        {STORE_DETAILS_SHOW, &CDetails::Show},         {STORE_MSG_ENTRIES_REFRESHED, &CDetails::FollowLanguage},
+        {STORE_MSG_CART_ADDED, &CDetails::Update},     {STORE_MSG_CART_REMOVED, &CDetails::Update},
+        {STORE_MSG_CART_QUANTITY, &CDetails::Update},  {UI_MSG_ACCOUNT_CAMPAIGNS, &CDetails::Update},
+    };
+
+private:
+    enum : u32 {
+        CHILD_ADD, CHILD_PHONE, CHILD_SHOW_SKILLS, CHILD_NAME, CHILD_COVER, CHILD_DESCRIPTION, CHILD_SKILLS,
+        CHILD_STATUS, CHILD_PRICE,
+    };
+    u32 m_entry = STORE_NO_ENTRY;
+
+    void ShowSkills(bool show) {
+        Send(CHILD_SHOW_SKILLS, CTL_BTN_SET_CHECKED, show);
+        FrameShow(Child(CHILD_SKILLS), show);
+        FrameShow(Child(CHILD_DESCRIPTION), !show);
+        FrameInvalidateLayout(frame);
+    }
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 rowHeight = 36, buttonWidth = 140;
+        placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, 2 * STORE_GAP);
+
+        UiPlacer row({placer.left.right, rowHeight}, placer.measures);
+        row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
+        for (u32 id : {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_STATUS}) {
+            const MarginsSize button = {MARGINS_WIDTH_AT_LEAST | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight};
+            if (row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                          id <= CHILD_PHONE ? button : MarginsSize{}).width)
+                row.Gap(MARGINS_RIGHT, 2 * STORE_GAP);
+        }
+        placer.Gap(MARGINS_BOTTOM, rowHeight + STORE_GAP);
+        placer.Place(Child(CHILD_COVER), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+        for (u32 id : {CHILD_DESCRIPTION, CHILD_SKILLS})
+            placer.Place(Child(id), UI_PLACE_FILL);
+    }
+};
+
+}  // namespace
+
+intptr_t StoreDetailsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDetails>(msg, a, b); }

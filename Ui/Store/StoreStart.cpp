@@ -1,0 +1,309 @@
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StorePages.h"
+#include "Ui/UiCtlHelpers.h"
+
+// The pages that advertise: the first one, and that of a promotion. Also the tabs of the categories.
+
+namespace {
+
+constexpr FrameSize BANNER = {1024, 256};
+constexpr Rect RULE = {0, 0, 1, 0.75f};
+constexpr u32 NONE = TextIdNone;
+
+// The texts stand in a column: its bottom, width and right margin are parts of the picture.
+struct BannerColumn { f32 bottom, width, margin; };
+constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
+enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
+constexpr struct { u32 title, body; BannerColumn column; u32 style; } s_banners[STORE_BANNERS] = {
+    {NONE, NONE},
+    {78769, 78771, {0.85f, 0.375f, 0.575f}},  {80948, 80949, NARROW, BUTTON}, {78770, 78772, NARROW, BUTTON},
+    {NONE, 88095, {0.6f, 0.6f, 0.4f}, LARGE}, {NONE, 88928, {0.37f, 0.35f, 0.025f}},
+    {NONE, 89037, {0.47f, 0.35f, 0.025f}},    {NONE, 90035, USUAL},           {NONE, 92286, USUAL},
+    {NONE, 92295, USUAL},                     {93367, 92304, {0.45f, 0.75f, -0.16f}, LARGE},
+    {NONE, 93056, USUAL},                     {NONE, 94066, USUAL},           {NONE, 94706, WIDE, ACCENT},
+    {NONE, 94706, WIDE, ACCENT},              {NONE, 94706, WIDE, ACCENT},    {94703, 94699, WIDE, ACCENT},
+    {94704, 94699, WIDE, ACCENT},             {94705, 94699, WIDE, ACCENT},   {NONE, 96305, USUAL},
+    {NONE, 97690, USUAL},                     {NONE, 97841, USUAL},
+};
+
+class CBanner : public CStorePage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 more = 80950;
+        constexpr GrColor accent = 0xFFFFBA00;
+        const StoreCart& cart = StoreGetCart();
+        m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
+        const auto& look = s_banners[m_banner.kind];
+        FrameSetPriority(AddPicture(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
+        if (look.title != NONE)
+            AddLabel(CHILD_TITLE, look.title, UI_FONT_BANNER, CTL_TEXT_CENTRE);
+        UiStyleText(AddLabel(CHILD_BODY, look.body, UI_FONT_BODY, CTL_TEXT_CENTRE),
+                    look.style & LARGE || look.title == NONE ? UI_FONT_BANNER : UI_FONT_HEADING,
+                    look.style & ACCENT ? accent : UI_WHITE);
+        if (look.style & BUTTON)
+            AddButton(CHILD_BUTTON, more, SIZES);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            StoreDrawPicture(frame, content.client, STORE_FILE_BANNER_FILLER, 0);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER.height}; }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const f32 left = std::floor((size.width - BANNER.width) / 2);
+        FrameSetRect(Child(CHILD_PICTURE), {left, 0}, BANNER);
+        const BannerColumn& column = s_banners[m_banner.kind].column;
+        UiPlacer placer({}, false);
+        const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
+        const f32 bodyTop = column.bottom * BANNER.height;
+        placer.left = {right - width, 0, right, bodyTop};
+        placer.Place(Child(CHILD_BODY), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
+        placer.left = {right - width, bodyTop + STORE_GAP / 2, right, BANNER.height};
+        placer.Place(Child(CHILD_TITLE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+            OnMouseDown({});
+    }
+    void OnMouseDown(const FrameMouseMsg&) override {
+        StoreClickSound();
+        if (m_banner.entry == STORE_NO_ENTRY)
+            return;
+        FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(m_banner.entry).category);
+        FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, m_banner.entry);
+    }
+
+private:
+    enum : u32 { CHILD_PICTURE, CHILD_TITLE, CHILD_BODY, CHILD_BUTTON };
+    StoreBanner m_banner;
+};
+
+// Opens the category that is its create parameter.
+class CHeader : public CStorePage {
+public:
+    void OnCreate(FrameArg param) override {
+        enum : u32 { SEE_ALL = 73492, FIRST_CAPTION = 73494 };
+        m_category = param.U32();
+        AddLabel(0, FIRST_CAPTION + m_category, UI_FONT_HEADING);
+        AddMarkup(1, TextEncodeId(SEE_ALL));
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            StoreDrawPicture(frame, content.client, STORE_FILE_RULE, 0, RULE);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 34}; }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == 1 && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+            OnMouseDown({});
+    }
+    void OnMouseDown(const FrameMouseMsg&) override {
+        StoreClickSound();
+        FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, m_category);
+    }
+
+private:
+    u32 m_category = 0;
+
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3 * STORE_GAP);
+        placer.Place(Child(0), UiPlacer::ROW);
+        placer.Place(Child(1), MARGINS_RIGHT | MARGINS_CENTRE);
+    }
+};
+
+std::vector<u32> FeaturedEntries(u32 category, u32 promotions) {
+    if (category == 0)
+        return {67, 63, 64, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36, 65, 7, 8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
+    const struct { u32 bit; std::vector<u32> entries; } rows[] = {
+        {0x800, {87, 49, 50, 51, 52, 53}},  {0x1000, {70, 79, 98}}, {0x2000, {19, 61, 87, 89, 58, 49}},
+        {0x4000, {59, 58, 87, 89, 61, 19}}, {0x10000, {19, 87, 88, 89, 61, 58}},
+    };
+    for (const auto& row : rows)
+        if (promotions & row.bit)
+            return row.entries;
+    return {61, 58, 49, 87, 89, 19};
+}
+
+// A row of tiles in the middle. Create parameter: the category.
+class CShelf : public CStorePage {
+public:
+    void OnCreate(FrameArg param) override {
+        const StoreCart& cart = StoreGetCart();
+        const u32 style = SIZES | STORE_TILE_UPRIGHT | (param.U32() ? 0u : STORE_TILE_LARGE);
+        for (u32 entry : FeaturedEntries(param.U32(), cart.promotions))
+            if (cart.IsListed(entry))
+                FrameCreate(frame, style, m_count++, StoreEntryTileProc, entry);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        UiPlacer row(size.Size(), true), placer(size.Size(), false);
+        Arrange(row);
+        placer.Gap(MARGINS_LEFT, std::max(std::floor((size.width - row.total.width) / 2), 0.f));
+        Arrange(placer);
+    }
+
+private:
+    u32 m_count = 0;
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id = 0; id < m_count; ++id) {
+            placer.Gap(MARGINS_LEFT, id ? 2 * STORE_GAP : 0);
+            placer.Place(Child(id), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        }
+    }
+};
+
+class CStart : public CStorePage {
+public:
+    void OnCreate(FrameArg) override {
+        constexpr u32 title = 73491;
+        AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE);
+        FrameCreate(frame, 0, CHILD_BANNER, UiCtlInstance<CBanner>);
+        HFrame list = AddList(CHILD_VIEW);
+        for (u32 category = 0; category < STORE_CATEGORIES; ++category) {
+            CtlFrameListAddItem(list, SIZES, 2 * category, UiCtlInstance<CHeader>, category);
+            CtlFrameListAddItem(list, SIZES, 2 * category + 1, UiCtlInstance<CShelf>, category);
+        }
+    }
+
+private:
+    enum : u32 { CHILD_TITLE, CHILD_BANNER, CHILD_VIEW };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 barHeight = 56;
+        UiPlacer bar = placer;
+        bar.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+        bar.Place(Child(CHILD_TITLE), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, barHeight});
+        placer.Gap(MARGINS_TOP, barHeight);
+        placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
+    }
+};
+
+class CPromotion : public CStorePage {
+public:
+    void OnCreate(FrameArg) override {
+        const u32 step = std::max(StoreGetCart().Currency(), 1u) - 1;        // two texts name prices
+        FrameSetPriority(AddPicture(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
+        AddPicture(CHILD_PICTURE, {STORE_FILE_PROMOTION, {224, 224}});
+        AddButton(CHILD_OFFER, 63737, SIZES);
+        AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE);
+        AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_HEADING, CTL_TEXT_CENTRE);
+        AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_HEADING);
+        AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL);
+        for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
+            AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {24, 24}});
+            AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE);
+        }
+        AddLabel(CHILD_TERMS, 63731 + step);
+        AddLabel(CHILD_CALL, 63730, UI_FONT_HEADING);
+        AddLabel(CHILD_SMALL_PRINT, 63736, UI_FONT_FAINT);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 1))
+            StoreDrawPicture(frame, content.client, STORE_FILE_PROMOTION_GROUND, 1);
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_OFFER && notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
+    }
+
+private:
+    enum : u32 {
+        CHILD_BANNER, CHILD_PICTURE, CHILD_OFFER, CHILD_SLOGAN, CHILD_PRICE, CHILD_INTRODUCTION, CHILD_TITLE,
+        CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, FIRST_POINT,
+    };
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 scale = placer.left.right / BANNER.width, top = placer.left.top;
+        const auto onBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
+            UiPlacer part = placer;
+            part.left = {x * scale, 0, (x + width) * scale, top - y * scale};
+            part.Place(Child(id), flags);
+        };
+        onBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
+        onBanner(CHILD_PRICE, 675, 110, 319, UiPlacer::STACK_WIDE);
+        onBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
+        placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER.height * scale});
+        placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
+        placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(CHILD_PICTURE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
+        const auto stack = [&](u32 id) {
+            placer.Place(Child(id), UiPlacer::STACK);
+            placer.Gap(MARGINS_TOP, STORE_GAP);
+        };
+        stack(CHILD_INTRODUCTION);
+        stack(CHILD_TITLE);
+        for (u32 id = FIRST_POINT; Child(id); id += 2) {
+            UiPlacer row = placer;
+            row.Gap(MARGINS_LEFT, 4 * STORE_GAP);
+            row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 24});
+            stack(id);
+        }
+        stack(CHILD_TERMS);
+        stack(CHILD_CALL);
+    }
+};
+
+class CCategoryTabs : public CStorePage {
+public:
+    void OnCreate(FrameArg) override {
+        enum : u32 { GAMES = 32943, EXTRAS };
+        StoreTabCreate(frame, 0, STORE_FILE_TAB_GAMES, GAMES);
+        StoreTabCreate(frame, 1, STORE_FILE_TAB_EXTRAS, EXTRAS);
+        Hears({STORE_MSG_CATEGORY_SHOWN});
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, 0))
+            StoreDrawPicture(frame, content.client, STORE_FILE_STRIP, 0, {1, 0, 0, 1});
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_BTN_NOTIFY_CLICK)
+            FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, notify.childId);
+    }
+    intptr_t OnShown(FrameArg a, FrameArg) {
+        for (u32 id = 0; id < STORE_CATEGORIES; ++id)
+            Send(id, STORE_TAB_SET_CHOSEN, id == a.U32());
+        return 0;
+    }
+    static constexpr UiMessage<CCategoryTabs> MESSAGES[] = {{STORE_MSG_CATEGORY_SHOWN, &CCategoryTabs::OnShown}};
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id = 0; id < STORE_CATEGORIES; ++id) {
+            placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+            placer.Place(Child(id), UiPlacer::ROW);
+        }
+    }
+};
+
+}  // namespace
+
+StoreBanner StoreChooseBanner(u32 promotions, u64 features) {
+    constexpr u32 ofExpansion = 0x100, usualKind = 12;
+    constexpr u64 hasExpansion = 0x20000;
+    const u32 ifLacking = features & hasExpansion ? 0 : ofExpansion;
+    const auto first = [=](std::initializer_list<std::pair<u32, u32>> rows, u32 otherwise) {
+        for (const auto& [bit, value] : rows)
+            if (promotions & bit)
+                return value;
+        return otherwise;
+    };
+    return {first({{0x4, 1}, {0x8, 4}, {0x20, 7}, {0x40, 8}, {0x40000, 20}, {ifLacking, 10}, {0x80, 9}, {0x80000, 21},
+                   {ofExpansion, 10}, {0x200, 11}, {0x400, 12}, {0x4000, 16}, {0x8000, 17}, {0x10000, 18},
+                   {0x20000, 19}}, usualKind),
+            first({{0x20, 73}, {0x8, 61}, {0x40, 76}, {0x40000, 95}, {ifLacking, 17}, {0x80, 79}, {0x80000, 98},
+                   {0x200, 83}, {0x400, 87}, {0x20000, 92}}, STORE_NO_ENTRY)};
+}
+
+intptr_t StoreStartProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStart>(msg, a, b); }
+
+intptr_t StorePromotionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPromotion>(msg, a, b);
+}
+
+intptr_t StoreCategoryTabsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CCategoryTabs>(msg, a, b);
+}
