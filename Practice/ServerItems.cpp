@@ -306,6 +306,7 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case ItMsgSend122.MsgCode: Clerk(link).Split(field[0], field[1], field[2], field[3]); break;
     case ItMsgSend129.MsgCode: Clerk(link).ShareGold(field[0], field[1]); break;
     case ItMsgSend131.MsgCode: Clerk(link).Consume(field[0], 1); break;
+    case ItMsgSend138.MsgCode: link.Send(352, SERVER_INVENTORY, 0); break;      // nothing of it is for the arenas
     case CharMsgSend54.MsgCode: Clerk(link).Equip(field[0]); break;
     case CharMsgSend56.MsgCode: link.Send(331, SERVER_INVENTORY, 0); break;     // it keeps only one weapon set
     case CharMsgSend85.MsgCode: Clerk(link).Move(Clerk(link).At(WORN, field[0]), field[1], field[2]); break;

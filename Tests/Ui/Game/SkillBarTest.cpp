@@ -33,6 +33,15 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     player.Picture("SkillBar");
 }
 
+TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
+    SkillPlayer player(SERVER_MEADOW);
+    constexpr Vec2 first = {770, 32}, third = {848, 32};
+    player.Points(first);
+    EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
+    player.ClicksAt(third);
+    EXPECT_TRUE(player.HasSent("<  56                     2"));
+}
+
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 maintains = 63, effect = 77;

@@ -40,6 +40,11 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     EXPECT_TRUE(player.Sees("\"Your arena points: 1,000"));
     EXPECT_FALSE(Draws("\"Cost: 3,000"));
 
+    constexpr u32 accountFeature = 16, skillUnlocks = 2;
+    player.Hears(accountFeature, skillUnlocks, 3, 0);
+    player.Chooses("\"Sweeping Cut");
+    EXPECT_TRUE(player.Sees("\"Cost: 1 free unlock"));
+
     const Vec2 title = player.Finds("\"Fighter skills");
     player.ClicksAt({title.x + 8, title.y + 40});
     EXPECT_TRUE(player.Sees("\"Long Shot"));

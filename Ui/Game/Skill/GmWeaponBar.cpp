@@ -80,14 +80,15 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet ground = {144758, {128, 64}, {64, 64}};           // plain, and its highlight
         constexpr f32 iconWidth = 52.f / 64, keySize = 24.f / 52;           // an item fills the left of its texture
-        if (!UiIsBuilding(content, 0))
+        enum Layer : u32 { GROUND, WEAPONS, KEY };                          // which are always built together
+        if (!UiIsBuilding(content, GROUND))
             return;
         const FrameRect square = GetSquare({content.width, content.height});
         const f32 side = square.Width(), margin = side * (1 - iconWidth) / 2;
-        ground.Draw(frame, square, 0, 0);
+        ground.Draw(frame, square, 0, GROUND);
         if (m_zoom > SMALL) {
             HGrModel highlight = nullptr;
-            ground.Draw(frame, square, 1, 0, 1, &highlight);
+            ground.Draw(frame, square, 1, GROUND, 1, &highlight);
             GrModelSetAlpha(highlight, u32((m_zoom - SMALL) / (1 - SMALL) * 255));
             HandleClose(highlight);
         }
@@ -95,9 +96,9 @@ public:
         for (u32 item : {weapons.offHand, weapons.mainHand})
             if (const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr})
                 FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
-                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, 1);
+                                  UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, WEAPONS);
         SkDrawKey(frame, {square.right - side * keySize, square.bottom, square.right, square.bottom + side * keySize},
-                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), 2);
+                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), KEY);
     }
 
 private:
