@@ -13,7 +13,7 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     SkillPlayer player(SERVER_TOWN);
     player.Opens(GM_WINDOW_DECK_BUILDER);
     constexpr u32 illWishing = 7;
-    const Vec2 raise = {110, player.Finds("\"Ill Wishing\"").y}, lower = {raise.x - 28, raise.y};
+    const Vec2 raise = player.Finds("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
     for (const Vec2 button : {raise, raise, raise, lower})
         player.ClicksAt(button);
     EXPECT_TRUE(player.Sees("57 of 60 points"));
@@ -64,7 +64,7 @@ TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
     player.Opens(GM_WINDOW_ATTRIBUTES);
     EXPECT_TRUE(player.Sees("\"4,000 / 10,000\""));
     player.Chooses("\"Titles");
-    player.ClicksAt({84, player.Finds("\"Stroller").y - 10});
+    player.ClicksAt(player.Finds("\"Stroller") - Vec2{50, 10});
     EXPECT_TRUE(player.HasSent("<  93"));
     player.Picture("CharacterSheet");
 

@@ -16,8 +16,7 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
 
     player.Presses(EvtKey0 + 3);
     EXPECT_TRUE(player.Until([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
-    constexpr Vec2 firstEffect = {30, 740};
-    player.Points(firstEffect);
+    player.Points(player.FirstIcon(GM_CHILD_EFFECTS));
     EXPECT_TRUE(player.Sees("\"Fleet of Foot\""));
 
     constexpr u32 morale = 157, adrenaline = 208, activationTime = 61, skillBegun = 60;
@@ -35,7 +34,7 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
 
 TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr Vec2 first = {770, 32}, third = {848, 32};
+    const Vec2 first = player.FirstIcon(GM_CHILD_WEAPON_BAR), third = first + Vec2{84, 0};
     player.Points(first);
     EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
     player.ClicksAt(third);
@@ -45,7 +44,7 @@ TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 maintains = 63, effect = 77;
-    constexpr Vec2 firstUpkeep = {28, 676};
+    const Vec2 firstUpkeep = player.FirstIcon(GM_CHILD_UPKEEP);
     player.Hears(maintains, OWN, OWN, VIGIL, 0, effect);
     player.Points(firstUpkeep);
     EXPECT_TRUE(player.Sees("\"Lantern Vigil\""));

@@ -54,14 +54,26 @@ struct SkillPlayer : Player {
         AtGameServer([&](ServerLink& link) { build = link.world.builds[link.world.player.name]; });
         return build;
     }
-    Vec2 Slot(u32 slot) {                           // of the bar at the bottom of the screen
-        constexpr Vec2 first = {316, 42};
-        return {first.x + 56 * f32(slot), first.y};
+    FrameRect PlaceOf(u32 viewChild) {
+        FrameRect place;
+        net.Do([&] {
+            const HFrame child = FrameGetChild(GmViewGetFrame(), viewChild);
+            const FramePoint corner = FrameMapPoint(child, {0, 0}, 0);
+            const FrameSize size = FrameGetGeometry(child).size;
+            place = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+        });
+        return place;
     }
-    Vec2 DeckSlot(u32 slot) {                       // of the one in the skills window
-        constexpr Vec2 first = {80, 150};
-        return {first.x + 51.5f * f32(slot), first.y};
+    Vec2 FirstIcon(u32 viewChild) {
+        const FrameRect place = PlaceOf(viewChild);
+        return {place.left + 20, place.top - 20};
     }
+    Vec2 Slot(u32 slot, u32 viewChild = GM_CHILD_SKILL_BAR, f32 margin = 0, f32 height = 28) {
+        const FrameRect bar = PlaceOf(viewChild);
+        const f32 width = (bar.Width() - 2 * margin) / SKILLBAR_SLOTS;
+        return {bar.left + margin + (f32(slot) + 0.5f) * width, bar.bottom + height};
+    }
+    Vec2 DeckSlot(u32 slot) { return Slot(slot, GM_CHILD_WINDOW + u32(GM_WINDOW_DECK_BUILDER), 15, 45); }
     void SwapsSlots(u32 a, u32 b) {
         net.Do([=] { CharCliSkillbarMoveSlot(OWN, a, b); });
     }
