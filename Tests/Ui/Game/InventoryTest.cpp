@@ -1,7 +1,9 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlEdit.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmItemSplit.h"
@@ -13,7 +15,7 @@ class Inventory : public ItemStage {
 protected:
     enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3 };
 
-    Inventory() {
+    explicit Inventory(u32 map = SERVER_TOWN) : ItemStage(map) {
         Open(GM_WINDOW_INVENTORY);
         Click(Bag(0));
     }
@@ -78,6 +80,50 @@ TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     Drag(Slot(5), Bag(TRASH));
     player.Clicks("\"OK\"");
     EXPECT_EQ(Sent(110), "13");
+}
+
+struct InventoryInTheField : Inventory {
+    InventoryInTheField() : Inventory(SERVER_MEADOW) {}
+    void Drop(HFrame frame) {
+        Lift(frame);
+        player.net.Window().Move(400, 300);
+        Settle(1);
+        player.net.Window().Release();
+        Settle();
+    }
+};
+
+TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
+    enum : u32 { GOLD = 13 };
+    Drag(Bag(1), Bag(2));
+    EXPECT_EQ(Sent(121), "1, 2");
+    player.Hears(346, GEM);
+    Drag(Bag(1), Slot(15));
+    EXPECT_EQ(Sent(130), "2, 1, 16");
+
+    Drop(Slot(0));
+    EXPECT_EQ(Sent(50), "8, 1");
+    Drop(In(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
+    player.Clicks("All (1p 250g)");
+    player.Clicks("\"Drop\"");
+    EXPECT_EQ(Sent(53), "1250");
+}
+
+TEST_F(Inventory, EquipsAHero) {
+    enum : u32 { ROSTER = 9 };
+    constexpr u32 hero = 3, agent = SERVER_HIRELING, inventory = 2, worn = 50, equipment = 2;
+    player.Hears(322, inventory, equipment, BAG_INDEX_NONE, worn, EQUIP_NONE, 0);
+    player.Hears(115, hero, 20, 1, 2, 0, 0, 0, 0);
+    player.Hears(114, hero, agent, inventory, 0);
+    player.Hears(451, SERVER_PARTY, Ask(MsCliGetPlayerNumber), agent, hero, 20);
+    Settle();
+    Click(In(GM_WINDOW_INVENTORY, {ROSTER, agent}));
+    Drag(Slot(0), Worn(EQUIP_MAIN_HAND));
+    EXPECT_EQ(Sent(54) + Sent(55), "40, 8");
+    player.Hears(334, inventory, STAFF, worn, EQUIP_MAIN_HAND);
+    Settle();
+    Drag(Worn(EQUIP_MAIN_HAND), Slot(0));
+    EXPECT_EQ(Sent(85) + Sent(86), "40, 0, 1, 0");
 }
 
 TEST_F(Inventory, SplitsAStack) {

@@ -6,14 +6,14 @@
 
 #include <sstream>
 
-// A player in the practice town, who handles items with the pointer.
+// A player in the practice world, who handles items with the pointer.
 class ItemStage : public testing::Test {
 protected:
     // What the practice server gives a character. The first bag holds them from the staff on.
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
-    ItemStage() { player.EntersWorld(SERVER_TOWN); }
+    explicit ItemStage(u32 map = SERVER_TOWN) { player.EntersWorld(map); }
 
     template <typename F>
     auto Ask(F question) {
