@@ -15,7 +15,8 @@ ArtFile Shade(u32 size, ColorAt colorAt) {
     ArtCanvas canvas(size, size);
     for (u32 y = 0; y < size; ++y)
         for (u32 x = 0; x < size; ++x)
-            canvas.pixels[y * size + x] = colorAt((f32(x) + 0.5f) / f32(size) * 2 - 1, (f32(y) + 0.5f) / f32(size) * 2 - 1);
+            canvas.pixels[y * size + x] =
+                colorAt((f32(x) + 0.5f) / f32(size) * 2 - 1, (f32(y) + 0.5f) / f32(size) * 2 - 1);
     return canvas.ToTga();
 }
 
@@ -25,7 +26,8 @@ f32 Bump(f32 at, f32 middle, f32 halfWidth) {
 }
 
 f32 RoundedBox(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
-    const f32 dx = std::max(left + radius - x, x - right + radius), dy = std::max(top + radius - y, y - bottom + radius);
+    const f32 dx = std::max(left + radius - x, x - right + radius),
+              dy = std::max(top + radius - y, y - bottom + radius);
     return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
 }
 
@@ -34,7 +36,9 @@ ArtFile DrawBar() {
     for (u32 strip = 0; strip < 4; ++strip) {
         const f32 top = f32(strip * 32);
         const auto box = [top](f32 inset, f32 below = 0) {
-            return [=](f32 x, f32 y) { return RoundedBox(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3); };
+            return [=](f32 x, f32 y) {
+                return RoundedBox(x, y, inset, top + inset + below, 256 - inset, top + 32 - inset, 3);
+            };
         };
         canvas.Fill(ArtRgb(0x000000, 0.85f), box(0));
         canvas.Fill(ArtRgb(strip >= 2 ? 0x303030 : strip ? 0xFFFFFF : 0xE0E0E0, 0.9f), box(6));
@@ -131,7 +135,8 @@ ArtFile DrawDigits(u32 color) {
                 for (size_t i = 1; i < stroke.size(); ++i)
                     cell.Line(ArtRgb(ink), place(stroke[i - 1]), place(stroke[i]), thickness);
         for (u32 y = 0; y < CELL; ++y)
-            std::copy_n(&cell.pixels[y * CELL], CELL, &sheet.pixels[(glyph / 4 * CELL + y) * sheet.width + glyph % 4 * CELL]);
+            std::copy_n(&cell.pixels[y * CELL], CELL,
+                        &sheet.pixels[(glyph / 4 * CELL + y) * sheet.width + glyph % 4 * CELL]);
     }
     return sheet.ToTga();
 }

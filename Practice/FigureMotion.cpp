@@ -63,7 +63,9 @@ ModelSequence Breathing(u32 id, f32 seconds, const Body& still) {
 ModelSequence Gait(u32 id, f32 seconds, f32 vigour) {
     ModelSequence sequence = Cycle(id, seconds, [&](f32 angle) {
         const f32 size = std::fabs(vigour), wave = std::sin(angle) * vigour, lift = std::cos(angle) * size;
-        const auto leg = [&](f32 side) { return Limb{0.15f * size + 0.75f * side * wave, 0.6f * size + 0.6f * side * lift}; };
+        const auto leg = [&](f32 side) {
+            return Limb{0.15f * size + 0.75f * side * wave, 0.6f * size + 0.6f * side * lift};
+        };
         const auto arm = [&](f32 side) { return Limb{-0.7f * side * wave, 1.2f * size - 0.2f * side * wave, 0.15f}; };
         return Body{{0, 0, -1.2f * std::fabs(lift)}, 0.12f * vigour, 0.05f * vigour, -0.14f * wave, -0.12f * vigour,
                     {arm(1), arm(-1)}, {leg(1), leg(-1)}};
@@ -80,7 +82,8 @@ ModelSequence Through(u32 id, const std::vector<Key>& keys, f32 moment = 0) {
         const f32 time = sequence.seconds * f32(step) / STEPS;
         while (key + 2 < keys.size() && time > keys[key + 1].seconds)
             ++key;
-        const f32 t = (time - keys[key].seconds) / (keys[key + 1].seconds - keys[key].seconds), soft = t * t * (3 - 2 * t);
+        const f32 t = (time - keys[key].seconds) / (keys[key + 1].seconds - keys[key].seconds),
+                  soft = t * t * (3 - 2 * t);
         Pose pose = PoseOf(keys[key].body);
         const Pose next = PoseOf(keys[key + 1].body);
         for (u32 bone = 0; bone < BONES; ++bone) {
@@ -116,11 +119,12 @@ std::vector<ModelSequence> FigureMakeSequences() {
                             {{1.9f, 1.9f, 0.1f}, {1.3f, 2, 0.1f}}};
     const Body sitting = {{0, -6, 34}, -0.15f, 0.35f, 0, 0, {{0.7f, 0.5f, 0.1f}, {0.7f, 0.5f, 0.1f}},
                           {{2, 1.5f, 0.15f}, {2, 1.5f, 0.15f}}};
-    const Body lying = {{0, -14, 35}, -1.55f, 0, 0, 0, {{0, 0.1f, 0.7f}, {0, 0.2f, 1}}, {{0.3f, 0.6f, 0.15f}, {0, 0, 0.2f}}};
+    const Body lying = {
+        {0, -14, 35}, -1.55f, 0, 0, 0, {{0, 0.1f, 0.7f}, {0, 0.2f, 1}}, {{0.3f, 0.6f, 0.15f}, {0, 0, 0.2f}}};
     const auto waving = [&](f32 outward) { return Body{.arms = {stand.arms[0], {0.3f, 0.5f, outward}}}; };
 
     std::vector<ModelSequence> all = {
-        Breathing(0, 3, stand),                         // the first one plays for whatever is missing
+        Breathing(0, 3, stand),  // the first one plays for whatever is missing
         Breathing(Name(0x33E46F23), 3, stand),
         Breathing(Name(0x3712868A), 1.5f, guard),
         Breathing(Name(0x33E48D3C), 4, sitting),
@@ -129,7 +133,8 @@ std::vector<ModelSequence> FigureMakeSequences() {
         Gait(Name(0x365BE353), 1, 0.5f),
         Gait(Name(0x337428C9), 0.8f, -0.55f),
         Through(Name(0x337C96C1), {{0, guard}, {0.3f, raised}, {0.5f, struck}, {0.9f, guard}}, 0.45f),
-        Through(Name(0x337C96C1, 'b'), {{0, guard}, {0.4f, drawn}, {0.7f, drawn}, {0.8f, loosed}, {1.2f, guard}}, 0.72f),
+        Through(Name(0x337C96C1, 'b'), {{0, guard}, {0.4f, drawn}, {0.7f, drawn}, {0.8f, loosed}, {1.2f, guard}},
+                0.72f),
         Through(Name(0x305009BE), {{0, gathering}, {0.3f, casting}, {0.5f, casting}, {0.9f, guard}}, 0.3f),
         Through(Name(0x338019B5), {{0, hurt}, {0.4f, guard}}),
         Through(Name(0x35B1C59C), {{0, stand}, {0.4f, crouching}, {0.9f, stand}}, 0.4f),

@@ -15,7 +15,7 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());        // with one texture each
     ModelChunkWriter out(riff, MDL_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
-    out.Words(materials, materials, ModelHasSlots(model));      // materials, their textures, and whether those have slots
+    out.Words(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
     const size_t emitters = model.emitters.size();
     out.Zeros(16);
     out.Words(emitters * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)), emitters, emitters, 0);
@@ -86,7 +86,8 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     }
     for (const ModelEmitter& e : model.emitters) {
         const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
-        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color, e.color);
+        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
+                  e.color);
     }
     for (const ModelEmitter& e : model.emitters) {
         out.Words(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);

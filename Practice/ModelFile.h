@@ -21,7 +21,7 @@ struct ModelMaterial {
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
     bool isLit = true;
     bool isOfParticles = false;                   // added to the picture as their colours say
-    bool isGroundCover = false;                   // blended by its alpha and seen from both sides; such a model has no other
+    bool isGroundCover = false;                   // two-sided, blended by its alpha; such a model has no other
     bool isCloth = false;                         // cut out by its alpha and seen from both sides
 };
 

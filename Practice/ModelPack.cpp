@@ -116,7 +116,8 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
     const u32 events = ModelCountEvents(model);
-    ModelWriteDefinitionHeader(out, model, MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u));
+    ModelWriteDefinitionHeader(out, model,
+                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u));
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
     out.Words(model.locations.size());

@@ -133,8 +133,12 @@ Thing Flag(Paint paint) {
 }
 
 Thing Gem(Paint paint, f32 middle, f32 size) {
-    return Thing(size, size, false).Round(paint, {{{0, 0, middle - size}, 0.1f, 0.1f}, {{0, 0, middle}, size / 2, size / 2},
-                                                  {{0, 0, middle + size}, 0.1f, 0.1f}}, Thing::UPRIGHT, 4);
+    return Thing(size, size, false)
+        .Round(paint,
+               {{{0, 0, middle - size}, 0.1f, 0.1f},
+                {{0, 0, middle}, size / 2, size / 2},
+                {{0, 0, middle + size}, 0.1f, 0.1f}},
+               Thing::UPRIGHT, 4);
 }
 
 Thing Particles(f32 seconds, const ModelEmitter& emitter, const Vec3& at = {}) {
@@ -161,13 +165,17 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     const auto add = [&](u32 id, const Thing& thing) { files.push_back({{id}, ModelWrite(thing.file), 2}); };
 
     add(THING_CHEST, Chest());
-    add(THING_SWORD, Thing(18, 6).Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD).Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
+    add(THING_SWORD, Thing(18, 6)
+                         .Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD)
+                         .Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
                          .Round(STEEL, {{{0, 0, -36}, 0.1f, 0.1f}, {{0, 0, -31}, 0.5f, 1.6f}, {{0, 0, -4}, 0.6f, 1.9f}},
                                 Thing::AHEAD, 4)
                          .Streaks({0, 8, 0}, {0, 36, 0}));
     add(THING_BOW, Bow());
-    add(THING_STAFF, Thing(24, 6).Rod(DARK_WOOD, -34, 24, 0.9f, Thing::AHEAD)
-                         .Round(BLUE, {{{0, 0, -42}, 0.3f, 0.3f}, {{0, 0, -38}, 2.6f, 2.6f}, {{0, 0, -34}, 1, 1}}, Thing::AHEAD));
+    add(THING_STAFF,
+        Thing(24, 6)
+            .Rod(DARK_WOOD, -34, 24, 0.9f, Thing::AHEAD)
+            .Round(BLUE, {{{0, 0, -42}, 0.3f, 0.3f}, {{0, 0, -38}, 2.6f, 2.6f}, {{0, 0, -34}, 1, 1}}, Thing::AHEAD));
     add(THING_SHIELD, Thing(14, 12).Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, Thing::ACROSS));
@@ -193,13 +201,15 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_SPARK, Sparks(0xFFD890, 6));
     add(AV_FILE_SPARK_BLOCKED, Sparks(0xB0D0FF, 5));
     add(AV_FILE_SPARK_CRITICAL, Sparks(0xFF8040, 10));
-    add(AV_FILE_FIZZLE, Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .scatter = 25, .color = 0x707080}, UP * 50));
+    add(AV_FILE_FIZZLE,
+        Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .scatter = 25, .color = 0x707080}, UP * 50));
     add(AV_FILE_HEALED, Rising(0x60C0FF, 0.5f, 40, 2));
     add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
     add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34));
     add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6));
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
-    add(THING_FIREBALL, Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828}));
+    add(THING_FIREBALL,
+        Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828}));
     Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
     add(THING_GATHERING, light);

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Attached texts: small frames that stand over an agent and follow it on the screen. The game view makes them as its own
-// children, with the procedure's record as the create parameter, and has the camera's view and projection on their stacks
-// for AtAvoidUpdate. Texts are coded.
+// Attached texts: small frames that stand over an agent and follow it on the screen. The game view makes them as its
+// own children, with the procedure's record as the create parameter, and has the camera's view and projection on their
+// stacks for AtAvoidUpdate. Texts are coded.
 
 void AtStartup();                                   // before the first of them
 void AtShutdown();

@@ -21,7 +21,8 @@ TList<AtAvoid, &AtAvoid::link> s_labels;
 GrMatrix34 s_view, s_projection;
 
 bool Overlap(const FrameRect& a, const FrameRect& b) {
-    return std::max(a.left, b.left) < std::min(a.right, b.right) && std::max(a.bottom, b.bottom) < std::min(a.top, b.top);
+    return std::max(a.left, b.left) < std::min(a.right, b.right) &&
+           std::max(a.bottom, b.bottom) < std::min(a.top, b.top);
 }
 
 }  // namespace

@@ -23,7 +23,8 @@ constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
 // ---- What rises ----
 
-// It moves by itself and ends by itself. A new one steps aside from those that are there, to the left and right in turn.
+// It moves by itself and ends by itself. A new one steps aside from those that are there, to the left and right in
+// turn.
 class AtRising : public AtBase {
 public:
     AtRising(HFrame frame, u32 agent) : AtBase(frame, agent) {
@@ -106,7 +107,8 @@ private:
     }
     bool Tick(f32 seconds) override {
         const f32 done = ((m_offset.y += m_style.speed * seconds) - START) / WAY;
-        FrameSetAlpha(m_frame, std::clamp(std::min(done / m_style.fadedIn, (1 - done) / (1 - m_style.fadesOut)), 0.0f, 1.0f));
+        FrameSetAlpha(m_frame,
+                      std::clamp(std::min(done / m_style.fadedIn, (1 - done) / (1 - m_style.fadesOut)), 0.0f, 1.0f));
         return done <= 1;
     }
 

@@ -45,7 +45,8 @@ void AtMonolog::SetText(u32 filterLevel) {
     m_shown = AtMonologClean(m_decoded, filterLevel, m_isShortened);
     const FrameSize text = FrameMeasureText(m_frame, m_shown.c_str(), u32(m_shown.size()), {0, 0, WIDEST, 1e4f}, 0,
                                             FrameOwnStyle, 0);
-    m_size = {std::max(text.width, TAIL_WIDTH) + 2 * (BORDER + PADDING) + 1, text.height + BORDER + TAIL_HEIGHT + PADDING};
+    m_size = {std::max(text.width, TAIL_WIDTH) + 2 * (BORDER + PADDING) + 1,
+              text.height + BORDER + TAIL_HEIGHT + PADDING};
     m_offset.y = m_size.height / 2;                     // the tail's tip is at the anchor
     if (!std::exchange(m_hasTimer, true))
         FrameSetTimer(m_frame, 0, GmApiReadingTime(m_shown.c_str()));

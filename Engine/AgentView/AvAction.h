@@ -4,9 +4,9 @@
 
 #include <map>
 
-// What the server reports isn't shown when it comes. What a figure does is queued as an action, what happens to it as an
-// effect. An effect that comes right after a blow belongs to that action and waits, with all effects behind it, until a
-// trigger says that the animation has got to the moment of the blow.
+// What the server reports isn't shown when it comes. What a figure does is queued as an action, what happens to it as
+// an effect. An effect that comes right after a blow belongs to that action and waits, with all effects behind it,
+// until a trigger says that the animation has got to the moment of the blow.
 
 namespace IAgentView {
 

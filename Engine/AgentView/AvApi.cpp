@@ -40,8 +40,8 @@ std::optional<u32> s_shadowsBeforeCinematic;
 // Values come from a server as they are.
 bool Check(bool isSensible, u32 agent, std::source_location where = std::source_location::current()) {
     if (!isSensible)
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, where.line(), "%s: impossible value for agent %u", where.function_name(),
-                      agent);
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, where.line(), "%s: impossible value for agent %u",
+                      where.function_name(), agent);
     return isSensible;
 }
 bool IsTime(f32 seconds) { return seconds >= 0 && seconds < 60; }
@@ -98,7 +98,8 @@ AvBar BarOf(u32 agent, u32 pool) {
     const PoolDisplay& shown = data->pools[pool];
     if (data->IsDead())
         return {0, shown.maximum, 0, FindAgent(agent) ? 1 : std::max(shown.cap, 0.0f), data->state};
-    return {std::clamp(shown.Fraction(), 0.0f, 1.0f), shown.maximum, shown.rate, std::max(shown.cap, 0.0f), data->state};
+    return {std::clamp(shown.Fraction(), 0.0f, 1.0f), shown.maximum, shown.rate, std::max(shown.cap, 0.0f),
+            data->state};
 }
 
 template <typename Operation>
@@ -244,7 +245,9 @@ bool AgentViewIsChar(u32 agent) {
     return Find<CChar>(agent) || (data && data->level != AV_LEVEL_UNKNOWN);
 }
 bool AgentViewIsOwned(u32 agent) { return AgentViewGetPlayerNumber(agent) != 0; }
-bool AgentViewIsNpcFlag(u32 agent) { return Find<CChar>(agent) && Find<CChar>(agent)->Definition().flags & CHAR_HIREABLE; }
+bool AgentViewIsNpcFlag(u32 agent) {
+    return Find<CChar>(agent) && Find<CChar>(agent)->Definition().flags & CHAR_HIREABLE;
+}
 AvBar AgentViewGetEnergyBar(u32 agent) { return BarOf(agent, AG_POOL_ENERGY); }
 AvBar AgentViewGetHealthBar(u32 agent) { return BarOf(agent, AG_POOL_HEALTH); }
 u32  AgentViewGetLevel(u32 agent) { return Shown(agent) ? Shown(agent)->level : AV_LEVEL_UNKNOWN; }
@@ -455,7 +458,8 @@ void AgentViewCharDamage(u32 agent, u32 source, f32 fraction, u32 extra, u32 fla
     if (!Check(IsFraction(fraction) && (fraction <= 0 || !hasLoss), agent))
         return;
     const f32 applied = hasLoss ? CCharDataGet(agent).pools[AG_POOL_HEALTH].Change(fraction) : 0;
-    Affect(agent, {EffectType::Damage, source, extra < SKILL_COUNT ? extra : 0, AG_POOL_HEALTH, flags, 0, fraction, applied});
+    Affect(agent,
+           {EffectType::Damage, source, extra < SKILL_COUNT ? extra : 0, AG_POOL_HEALTH, flags, 0, fraction, applied});
 }
 
 static void SetStateFlags(u32 agent, u32 flags, EffectType type) {
@@ -491,7 +495,8 @@ void AgentViewCharAttack(u32 agent, u32 target, u32 variant) {
 void AgentViewCharSkillActivate(u32 agent, u32 target, u32 skill) {
     const bool isSecond = std::exchange(s_isSecondAttack, false);
     if (Check(skill < SKILL_COUNT, agent))
-        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::SkillActivate, .target = target, .id = skill, .isSecond = isSecond});
+        Act(agent, WAIT_FOR_NOTHING,
+            {.type = ActionType::SkillActivate, .target = target, .id = skill, .isSecond = isSecond});
 }
 void AgentViewCharSkillUse(u32 agent, u32 target, u32 skill) {
     if (Check(skill < SKILL_COUNT, agent))
@@ -531,7 +536,8 @@ void AgentViewCharShowMarker(u32 agent, u32 marker) {
 }
 void AgentViewCharHideMarker(u32 agent) { Command(agent, &CChar::HideMarker); }
 void AgentViewCharStatusByte(u32 agent, u32 status) {
-    status & 0xFF ? Affect(agent, {.type = EffectType::Status, .id = status & 0xFF}) : Command(agent, &CChar::ClearStatus);
+    status & 0xFF ? Affect(agent, {.type = EffectType::Status, .id = status & 0xFF})
+                  : Command(agent, &CChar::ClearStatus);
 }
 void AgentViewCharHitKind(u32 agent, u32 source, u32 kind) {
     Affect(agent, {.type = EffectType::HitKind, .other = source, .id = kind});
@@ -575,7 +581,8 @@ void AgentViewCharProjectileHit(u32 agent, u32 key, u32 result) {
     Act(agent, WAIT_FOR_THIS, {.type = ActionType::ProjectileHit, .id = result, .key = key});
 }
 void AgentViewGadgetProjectileHit(u32 agent, u32 key, u32 result) {
-    Command(agent, &CGadget::QueueProjectileHit, ActionChar{.type = ActionType::ProjectileHit, .id = result, .key = key});
+    Command(agent, &CGadget::QueueProjectileHit,
+            ActionChar{.type = ActionType::ProjectileHit, .id = result, .key = key});
 }
 
 // ---- Gadgets ----

@@ -262,7 +262,7 @@ u32  AgentViewGadgetGetType(u32 agent);                             // its type 
 // Items on the ground
 void AgentViewLinkItem(u32 itemAgent, u32 dropper);                 // before it is created: hidden until that one falls
 void AgentViewCreateItem(u32 agent, u32 item);                      // or opens
-void AgentViewDestroyItem(u32 agent);                               // one that is picked up stays until the hand is there
+void AgentViewDestroyItem(u32 agent);  // one that is picked up stays until the hand is there
 void AgentViewItemAttach(u32 agent, u32 holder);                    // who picks it up
 void AgentViewItemSetOwner(u32 agent, u32 owner);                   // the agent that it is reserved for
 void AgentViewItemRefresh(u32 agent);                               // it looks different now

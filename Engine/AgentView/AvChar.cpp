@@ -206,7 +206,8 @@ void CChar::DrawBar(std::vector<HGrModel>& models) {
     if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < NEAREST || distance > FURTHEST)
         return;
     if (Has(VIEW_MARKED) || health < 1)
-        m_bar.Draw(Position() + UP * Height(), {health, NameColor(false), Has(VIEW_MARKED), Has(VIEW_SELECTED)}, models);
+        m_bar.Draw(Position() + UP * Height(), {health, NameColor(false), Has(VIEW_MARKED), Has(VIEW_SELECTED)},
+                   models);
 }
 
 // ---- What it is to the player ----
@@ -248,7 +249,8 @@ GrColor CChar::NameColor(bool isLight) const {
 }
 
 CAgent::Ring CChar::GetRing(bool isStrong) const {
-    return {WithAlpha(NameColor(false), isStrong ? 192 : 96), MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
+    return {WithAlpha(NameColor(false), isStrong ? 192 : 96),
+            MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
 }
 
 const char16_t* CChar::Name() const {

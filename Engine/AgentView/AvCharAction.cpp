@@ -146,8 +146,9 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Graded8:
         if (!m_isDead)
             PlayNamed(SLOT_NAMED, action.id, 0);
-        return QueueGhostOn(action.type == ActionType::Graded8 ? ByGrade(GRADED_8, action.variant)
-                                                               : ByGrade(GRADED_7, std::max(action.variant / 3, 1u) - 1));
+        return QueueGhostOn(action.type == ActionType::Graded8
+                                ? ByGrade(GRADED_8, action.variant)
+                                : ByGrade(GRADED_7, std::max(action.variant / 3, 1u) - 1));
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp:
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)

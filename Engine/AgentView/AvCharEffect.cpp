@@ -104,8 +104,8 @@ void CChar::PlayEffect(const EffectChar& effect) {
         m_status = effect.id;
         return ClientTell(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
     case EffectType::Experience:
-        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_EXPERIENCE, {{TextNum1, u32(effect.number)}}), 0xFF00FF00,
-                         FONT_GAIN);
+        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_EXPERIENCE, {{TextNum1, u32(effect.number)}}),
+                         0xFF00FF00, FONT_GAIN);
     case EffectType::Points:
         return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, u32(effect.number)}}),
                          effect.id < std::size(POINT_COLORS) ? POINT_COLORS[effect.id] : 0xFFFFFFFF, FONT_GAIN);
@@ -319,15 +319,15 @@ void CChar::Resurrect() {
 void CChar::Footstep(u32 foot) {
     constexpr u32 FEET[] = {0x0932A411, 0x5F19F6F2}, TORSO = 2, LEGS = 3, DRY_WATER_MAP = 677;
     constexpr f32 DEEP = 24, AHEAD_SECONDS = 0.06f;
-    enum Ground : u32 { UNKNOWN = 0, SOIL = 4, STONE = 12, MUD = 24, WATER = 32, DEEP_WATER = 36, SAND = 44, SNOW = 48 };
+    constexpr u32 UNKNOWN = 0, SOIL = 4, STONE = 12, MUD = 24, WATER = 32, DEEP_WATER = 36, SAND = 44, SNOW = 48;
+    constexpr struct { u32 ground, file; } DUST[] = {{SOIL, 9167}, {SAND, 51367}, {MUD, 74041}, {SNOW, 153614}};
     u32 ground = MapGetSurfaceKind(Point());
     if (m_isInWater && MsCliGetMapId() != DRY_WATER_MAP)
         ground = Position().z > MapGetWaterHeight() + DEEP ? DEEP_WATER : WATER;
-    if (IsFocus()) {
-        const Vec2 ahead = Velocity() * AHEAD_SECONDS;
-        const u32 dust = ground == SOIL ? 9167 : ground == SAND ? 51367 : ground == MUD ? 74041 : ground == SNOW ? 153614 : 0;
-        GhostQueue({.file = dust, .owner = agent, .position = Position() + Vec3{ahead.x, ahead.y, 0}});
-    }
+    const Vec3 ahead = Position() + Vec3{Velocity().x, Velocity().y, 0} * AHEAD_SECONDS;
+    for (const auto& dust : DUST)
+        if (dust.ground == ground && IsFocus())
+            GhostQueue({.file = dust.file, .owner = agent, .position = ahead});
     if (ground == UNKNOWN)
         ground = Point().plane ? STONE : SOIL;
     AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());

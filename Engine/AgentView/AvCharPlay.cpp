@@ -174,8 +174,8 @@ void CChar::PlayStartPose() {
 
 // ---- Fighting ----
 
-// The blow lands at a fixed part of the attack's time. A sequence that would get there too late is played faster; before
-// one that would be early the character waits.
+// The blow lands at a fixed part of the attack's time. A sequence that would get there too late is played faster;
+// before one that would be early the character waits.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
     constexpr f32 SWING = 0.1f, MOMENT = 0.05f;
     const auto timeOf = [&](SeqEvent event) { return SeqTriggerTime(Model(), sequence.index, event); };

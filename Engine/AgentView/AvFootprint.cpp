@@ -141,7 +141,8 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
     // The texture has two slim and two broad prints side by side, deep ones above faint ones.
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
     const f32 top = std::ranges::count(SOFT_GROUNDS, ground) ? 0 : 0.5f;
-    const Vec2 along = direction * length, across = Vec2{-direction.y, direction.x} * (isRight ? -length : length) * 0.5f;
+    const Vec2 along = direction * length,
+               across = Vec2{-direction.y, direction.x} * (isRight ? -length : length) * 0.5f;
     std::vector<Polygon> pieces(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
         const Vec2 position = at + across * corner.x + along * corner.y;
@@ -183,7 +184,8 @@ void AvFootprintRecordTrail(Vec2 point) {
             if (other && Vec2LengthSq(there - at) < 1)
                 return;
         }
-    cell = u16(AvTrailGrid::FILLED | u32((at.y - f32(row)) * TRAIL_STEPS) << 6 | u32((at.x - f32(column)) * TRAIL_STEPS));
+    cell =
+        u16(AvTrailGrid::FILLED | u32((at.y - f32(row)) * TRAIL_STEPS) << 6 | u32((at.x - f32(column)) * TRAIL_STEPS));
 }
 
 }  // namespace IAgentView

@@ -23,7 +23,8 @@ constexpr u32 SEQUENCE_CLOSE = 0x36F05E31, SEQUENCE_OPEN = 0x35E6AE29, SEQUENCE_
 constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // of its textures
 
 u32 PlayFlags(u32 flags, u32 shows) {
-    return (flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD) | (flags & shows ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+    return (flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD) |
+           (flags & shows ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
 }
 
 }  // namespace

@@ -152,7 +152,8 @@ void GhostPlayOnWater(u32 agent, u32 sequence) {
 }
 
 void GhostReleaseWater(u32 agent) {
-    std::erase_if(s_waiting, [&](const Waiting& w) { return w.ghost.owner == agent && w.ghost.flags & GHOST_ON_WATER; });
+    std::erase_if(s_waiting,
+                  [&](const Waiting& w) { return w.ghost.owner == agent && w.ghost.flags & GHOST_ON_WATER; });
     for (auto& [id, ghost] : s_ghosts)
         if (ghost.flags & GHOST_ON_WATER && ghost.source == agent && ghost.endTime == NEVER)
             ghost.endTime = ClockNow();

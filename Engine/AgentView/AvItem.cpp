@@ -166,7 +166,8 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
     if (!ItCliItemExists(item))
         return {};
     const GrColor color = IsReserved() ? 0xFF808080 : 0;
-    Label label = {ItCliBuildItemName(item, ITEM_NAME_ALL & ~(IsReserved() ? ITEM_NAME_COLOR : 0u)), true, color, color};
+    Label label = {ItCliBuildItemName(item, ITEM_NAME_ALL & ~(IsReserved() ? ITEM_NAME_COLOR : 0u)), true, color,
+                   color};
     if (!withDescription)
         return label;
     label.description = ItCliGetItemName(item, ITEM_NAME_ALL);

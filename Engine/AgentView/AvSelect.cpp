@@ -83,7 +83,8 @@ u32 FindFacing() {
 }
 
 u32 FindNear() {
-    constexpr u32 USABLE = AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
+    constexpr u32 USABLE =
+        AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
     u32 best = 0;
     f32 reach = 200;
     for (auto& [agent, view] : AllViews())

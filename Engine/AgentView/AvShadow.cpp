@@ -134,7 +134,8 @@ void CShadow::Assign(const Vec3& centre, bool isAtOnce) {
 void CShadow::Reassign(const Vec3& centre) {
     if (std::ranges::none_of(s.live, [](const CShadow* shadow) { return shadow->m_switchesTo.has_value(); }))
         return Assign(centre, false);
-    if (std::ranges::any_of(s.live, [](const CShadow* shadow) { return shadow->m_switchesTo && shadow->m_switchFade > 0; }))
+    if (std::ranges::any_of(s.live,
+                            [](const CShadow* shadow) { return shadow->m_switchesTo && shadow->m_switchFade > 0; }))
         return;
     for (bool toTexture : {false, true})
         for (CShadow* shadow : s.live)

@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Model/MdlApi.h"
 
-// The sounds of figures. Those that are `own` have to do with whom the player follows, and are rather heard than others.
+// The sounds of figures. Those that are `own` have to do with whom the player follows, and are rather heard than
+// others.
 
 namespace IAgentView {
 

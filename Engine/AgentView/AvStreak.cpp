@@ -96,7 +96,8 @@ void CStreak::Build() {
     for (u32 i = 0; i < drawn; ++i) {
         const Edge& edge = m_edges[i];
         for (u32 end : {0, 1}) {
-            *vertex++ = {edge.ends[end], MathRoundU(edge.alpha) << 24, {REPEATS_PER_SEGMENT * f32(edge.number), f32(1 - end)}};
+            *vertex++ = {
+                edge.ends[end], MathRoundU(edge.alpha) << 24, {REPEATS_PER_SEGMENT * f32(edge.number), f32(1 - end)}};
             box.Add(edge.ends[end]);
         }
         if (i)

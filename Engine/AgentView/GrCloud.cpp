@@ -153,7 +153,8 @@ void CGrCloud::Emit(Emitter& e, f32 seconds) {
 
 void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool sorts) {
     if (sorts)
-        std::ranges::sort(particles, {}, [&](const Particle& p) { return -Vec3Dot(Row(view, 2), world.TransformVector(p.position)); });
+        std::ranges::sort(particles, {},
+                          [&](const Particle& p) { return -Vec3Dot(Row(view, 2), world.TransformVector(p.position)); });
     const f32 scale = Vec3Length(Row(world, 0));
     const Vec3 screenRight = Vec3Normalize(Row(view, 0)), screenUp = Vec3Normalize(Row(view, 1));
     const Vec2 cellSize = {1 / f32(sheet.columns), 1 / f32(sheet.rows)};

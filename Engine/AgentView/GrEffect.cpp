@@ -31,7 +31,8 @@ void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 mostE
             ++key;
         const GrKey<T> &from = keys[key], &to = keys[std::min<size_t>(key + 1, keys.size() - 1)];
         const f32 span = to.seconds - from.seconds;
-        m_values.push_back(Mix(from.value, to.value, span > 0 ? std::clamp((age - from.seconds) / span, 0.0f, 1.0f) : 0));
+        m_values.push_back(
+            Mix(from.value, to.value, span > 0 ? std::clamp((age - from.seconds) / span, 0.0f, 1.0f) : 0));
     }
 }
 template class GrLifeTable<f32>;
@@ -54,7 +55,8 @@ Vec3 RandomVectorInHemisphere(const GrRange& length, const Vec3& side) {
 }
 
 void CGrEffect::OutputVertices(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices,
-                               const GrMatrix34* matrices, const GrMatrix34& view, bool& preTransformed, u32 drawFlags) {
+                               const GrMatrix34* matrices, const GrMatrix34& view, bool& preTransformed,
+                               u32 drawFlags) {
     constexpr u32 HALVES_COLORS = 0x2000, NEEDS_ORDER = 0xE0000;
     ASSERT(word == Vertex::FORMAT && vertexCount == GetVertexCount() && indexCount == GetIndexCount());
     const std::span out(static_cast<Vertex*>(vertices), vertexCount);

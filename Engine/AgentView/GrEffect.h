@@ -48,7 +48,8 @@ public:
 
 protected:
     // Writes them as they stand in the world.
-    virtual void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view, bool sorts) = 0;
+    virtual void Output(Vertex* vertices, u16* indices, const GrMatrix34& world, const GrMatrix34& view,
+                        bool sorts) = 0;
 };
 
 template <typename Effect>

@@ -88,7 +88,8 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
         const Vec3 start = world.TransformPoint(bolt.start), way = world.TransformPoint(bolt.end) - start;
         const Vec3 side = {way.y, -way.x, 0}, otherSide = Vec3Cross(Vec3Normalize(way), side);
         const Vec3 width = Vec3Normalize(Vec3Cross(eye - start, way)) * desc.halfWidth;
-        const f32 u = std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + (desc.hasOwnPhases ? bolt.phase : 0);
+        const f32 u =
+            std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + (desc.hasOwnPhases ? bolt.phase : 0);
         const f32 repeats = Vec3Length(way) / desc.repeatLength;
         const GrColor color = colors.At(bolt.age);
         *vertex++ = {start, color, {u, 0.5f}};

@@ -121,8 +121,9 @@ void GrStreakUpdateRibbon(HGrStreak handle, u32 number, f32 seconds, const GrRib
         Point& point = r.points.emplace_back(now, std::max(1 - age / r.lifetime, 0.0f), r.laid);
         for (u32 side : {0, 1}) {
             GrRibbonEdge& edge = point.edges[side];
-            edge.position = IAgentView::BlendThreePoints(edge.position, r.last[side].position, r.beforeLast[side].position, m) +
-                            (edge.velocity + acceleration * (age / 2)) * age;
+            edge.position =
+                IAgentView::BlendThreePoints(edge.position, r.last[side].position, r.beforeLast[side].position, m) +
+                (edge.velocity + acceleration * (age / 2)) * age;
             edge.velocity += acceleration * age;
         }
     }

@@ -152,8 +152,11 @@ HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
     GrMatWritePass written = {.pixel = {pixel.c_str()}, .vertex = {vertex.c_str()}};
     for (u32 texture : pass.taps) {
         written.vertex.constants.push_back({TAPS[written.stages.size()], u16(written.stages.size()), 1});
-        written.stages.push_back({texture, {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
-                                            {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
+        written.stages.push_back({texture,
+                                  {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP},
+                                   {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                                   {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
+                                   {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
     }
     for (u16 i = 0; i < std::size(VALUES); ++i)
         written.pixel.constants.push_back({VALUES[i], i, 1});
@@ -251,14 +254,16 @@ void PostProcDrawGlow() {
     Draw(DOWN_SAMPLE, POST_TARGET_SCENE, POST_TARGET_GLOW);
     for (bool isAcross : {true, false, true, false}) {
         for (u32 tap = 0; tap < 4; ++tap)
-            SetTap(tap, TexelOf(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + (isAcross ? Vec2{1, 0} : Vec2{0, 1}) * STEPS[tap]));
+            SetTap(tap,
+                   TexelOf(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + (isAcross ? Vec2{1, 0} : Vec2{0, 1}) * STEPS[tap]));
         Draw(BLUR, isAcross ? POST_TARGET_GLOW : POST_TARGET_GLOW_2, isAcross ? POST_TARGET_GLOW_2 : POST_TARGET_GLOW);
     }
 }
 
 void PostProcDrawCombined(PostProcCombine how, const PostProcLook& look, const PostProcDistortion* distortion) {
     constexpr u32 GRID_POINTS = 40;
-    const f32 bloom = look.bloom * 0.98f + 0.008f, saturation = std::clamp(look.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
+    const f32 bloom = look.bloom * 0.98f + 0.008f,
+              saturation = std::clamp(look.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
     SetConstant(VALUES[0], {bloom, bloom, bloom, bloom});
     SetConstant(VALUES[1], {saturation, saturation, saturation, saturation});
     SetConstant(VALUES[2], {look.tint.x, look.tint.y, look.tint.z, look.tintAmount});

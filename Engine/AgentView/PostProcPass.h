@@ -3,7 +3,8 @@
 
 #include <span>
 
-// The render targets of post-processing and the passes that draw from one into another. PostProcManager.cpp chooses them.
+// The render targets of post-processing and the passes that draw from one into another. PostProcManager.cpp chooses
+// them.
 
 enum PostProcTarget : u32 {
     POST_TARGET_SCREEN,

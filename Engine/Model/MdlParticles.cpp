@@ -145,7 +145,8 @@ void MdlParticles::PoseLocation(u32 location, const GrMatrix34& bone) { m_bones[
 
 void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
     for (u32 i = 0; i < m_geometry.sources.size(); ++i)
-        if (const auto& cloud = clouds[m_geometry.sourceEmitters[i]]; cloud && m_geometry.sources[i].shape == SURFACE_SHAPE)
+        if (const auto& cloud = clouds[m_geometry.sourceEmitters[i]];
+            cloud && m_geometry.sources[i].shape == SURFACE_SHAPE)
             GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceNumbers[i], parent, parts);
 }
 
@@ -182,7 +183,9 @@ bool MdlParticles::StepClouds(f32 seconds) {
 // The model's owner may say where its bolts begin and end, or how low they reach.
 void MdlParticles::StepLightning(f32 seconds) {
     constexpr u32 GIVEN_HEIGHT = 0x1, GIVEN_ENDS = 0x2;
-    const auto given = [&](u32 param) { return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]}; };
+    const auto given = [&](u32 param) {
+        return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]};
+    };
     auto source = m_geometry.lightningSources.begin();
     auto target = m_geometry.lightningTargets.begin();
     for (size_t number = 0; number < lightning.size(); ++number) {
@@ -222,7 +225,8 @@ void MdlParticles::StepStreaks(f32 seconds) {
         };
         GrStreakUpdateRibbon(streaks[s.streak].get(), u32(m_ribbons[i]), seconds, edge(0), edge(1), s.acceleration);
         if (const auto* track = FindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
-            Color32 color = MdlEvaluate(*track, s.flags & SEQUENCE_TIME ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
+            Color32 color =
+                MdlEvaluate(*track, s.flags & SEQUENCE_TIME ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
             color.a = u8(color.a * m_model.alpha / 255);
             GrStreakSetColor(streaks[s.streak].get(), u32(m_ribbons[i]), color.Argb());
         }

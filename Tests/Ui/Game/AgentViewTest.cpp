@@ -83,7 +83,8 @@ protected:
     void AddFoe(u32 agent, Vec2 place) {
         constexpr u32 NAME = 9131;
         player.AtGameServer([&](ServerLink& link) {
-            ServerAddCharacter(link, {agent, NAME, FIGURE_VILLAGER_FILE, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
+            ServerAddCharacter(link,
+                               {agent, NAME, FIGURE_VILLAGER_FILE, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
         });
         Pass(0.1f);
     }
