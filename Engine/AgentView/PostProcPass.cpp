@@ -160,9 +160,8 @@ HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
     }
     for (u16 i = 0; i < std::size(VALUES); ++i)
         written.pixel.constants.push_back({VALUES[i], i, 1});
-    written.renderStates = {{D3DRS_ZENABLE, 0}, {D3DRS_ZWRITEENABLE, 0}, {D3DRS_CULLMODE, D3DCULL_NONE},
-                            {D3DRS_FOGENABLE, 0}, {D3DRS_ALPHABLENDENABLE, pass.isBlended},
-                            {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA}, {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    written.renderStates = {{D3DRS_ALPHABLENDENABLE, pass.isBlended}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                            {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     const HGrTexture textures[] = {s.textures[source].get(), s.textures[POST_TARGET_GLOW].get()};
     const u8 count = u8(pass.taps.back() + 1);
     const std::vector<u8> data =

@@ -406,7 +406,7 @@ TEST_F(Figures, Look) {
     for (u32 i = 0; i < 52; ++i) {
         Pass(0.02f);
         HostSleep(2);                                   // files come from other threads
-        if (i == 25)
+        if (i == 47)
             StageSnapshot(player.net.Window(), "FiguresRaise");
     }
     StageSnapshot(player.net.Window(), "FiguresFight");

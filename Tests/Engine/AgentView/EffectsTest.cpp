@@ -1,0 +1,127 @@
+#include "Engine/AgentView/AtBase.h"
+#include "Engine/AgentView/AvCharData.h"
+#include "Engine/AgentView/AvProj.h"
+#include "Engine/AgentView/GrCloud.h"
+#include "Engine/AgentView/GrLightning.h"
+#include "Engine/AgentView/GrStreak.h"
+#include "Tests/Engine/Graphics/GrScene.h"
+
+using namespace IAgentView;
+
+namespace {
+
+class EffectScene : public GrScene {
+protected:
+    using Effect = HandlePtr<HGrGeometry>;
+
+    // From 100 in front of the origin, in the colours of its vertices.
+    void Show(const Effect& effect, const std::string& name) {
+        const auto material = MaterialOf(MakeTexture(1, 1, {0xFFFFFFFF}).get(), BLEND_BY_ALPHA,
+                                         GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA | GR_LAYER_VERTEX_COLOR,
+                                         MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED);
+        const auto model = ModelOfOnePart(effect.get(), material.get());
+        LookAt({0, -100, 0}, {});
+        Begin(0xFF000000);
+        Draw({model.get()});
+        Take("Effect-" + name);
+    }
+    static u32 Vertices(const Effect& effect) { return GrEffectGet<CGrEffect>(effect.get()).GetVertexCount(); }
+};
+
+}  // namespace
+
+TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
+    const auto fountain = [](std::optional<GrPlaneResponse> response) {
+        Effect cloud(GrCloudCreate({.size = 4, .isQuads = true}));
+        EXPECT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.1f, .velocity = {0, 0, -40}}));
+        if (response)
+            GrCloudAddPlane(cloud.get(), {{{0, 0, 1}, 20}, *response});
+        const GrKey<GrColor> colors[] = {{0, 0xFFFF0000}, {1, 0xFF0000FF}};
+        GrCloudSetColors(cloud.get(), colors);
+        GrCloudEnableEmitter(cloud.get(), 0, true);
+        for (u32 i = 0; i < 200; ++i)
+            GrCloudUpdate(cloud.get(), 0.02f);
+        return cloud;
+    };
+    EXPECT_NEAR(Vertices(fountain(GrPlaneResponse::Kill)) / 4, 5, 1);
+    Show(fountain(GrPlaneResponse::Stop), "Stopped");
+    EXPECT_NE(At(0, 0.36f), 0u);
+    EXPECT_EQ(At(0, 0.5f), 0u);
+
+    const Effect cloud = fountain({});
+    Show(cloud, "Fountain");
+    EXPECT_GT(At(0, 0.1f) >> 16, 0xB0u);
+    EXPECT_GT(At(0, 0.6f) & 0xFF, 0xB0u);
+    GrCloudUpdate(cloud.get(), 10);                     // as after a stall
+    EXPECT_NEAR(Vertices(cloud) / 4, 10, 1);
+    GrCloudStopEmitting(cloud.get());
+    EXPECT_NEAR(GrCloudGetTimeLeft(cloud.get()), 1, 0.11f);
+    EXPECT_FALSE(GrCloudUpdate(cloud.get(), 1.01f));
+
+    EXPECT_FALSE(GrCloudAddEmitter(cloud.get(), {.interval = 0}));
+    EXPECT_FALSE(GrCloudCreate({.lifetime = {2, 1}}));
+}
+
+TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
+    const Effect lightning(GrLightningCreate({.segments = 12, .halfWidth = 2, .jaggedness = 0.05f}));
+    ASSERT_TRUE(GrLightningAddSource(lightning.get(), {.position = {-40, 0, 0}}, 0.25f, 1));
+    ASSERT_TRUE(GrLightningAddTarget(lightning.get(), {.position = {40, 0, 0}}));
+    EXPECT_FALSE(GrLightningUpdate(lightning.get(), 1, 0.5f, 0)) << "no target";
+    EXPECT_TRUE(GrLightningUpdate(lightning.get(), 1, 0.3f, 1));
+    GrLightningSetTarget(lightning.get(), 0, {40, 0, -30});
+    Show(lightning, "Bolt");
+    const auto crosses = [&](f32 x, f32 low, f32 high) {
+        for (f32 y = low; y < high; y += 0.005f)
+            if (At(x, y))
+                return true;
+        return false;
+    };
+    EXPECT_TRUE(crosses(0.65f, 0.4f, 0.7f));
+    EXPECT_TRUE(crosses(-0.65f, -0.15f, 0.2f));
+    EXPECT_FALSE(crosses(0.85f, -0.99f, 1));
+    GrLightningUpdate(lightning.get(), 0, 0.6f, 1);
+    EXPECT_FALSE(GrLightningUpdate(lightning.get(), 0, 0.6f, 1));
+}
+
+TEST_F(EffectScene, ARibbonFadesBehindWhatSweepsIt) {
+    const Effect streak(GrStreakCreate(0));
+    ASSERT_EQ(GrStreakAddRibbon(streak.get(), 0, 1, 0.05f, 1), 0);
+    EXPECT_EQ(GrStreakAddRibbon(streak.get(), 0, 1, 0, 1), -1);
+    GrStreakSetColor(streak.get(), 0, 0xFF00FF00);
+    for (f32 x = -40; x <= 40; ++x)                     // 40 a second
+        GrStreakUpdateRibbon(streak.get(), 0, 0.025f, {{x, 0, -10}, {}}, {{x, 0, 10}, {}}, {});
+    GrStreakUpdateBounds(streak.get());
+    Show(streak, "Ribbon");
+    EXPECT_GT(At(0.65f, 0), 0xC000u);
+    EXPECT_NEAR(At(0.37f, 0) >> 8, 0x80, 0x20);
+    EXPECT_EQ(At(-0.2f, 0), 0u);
+}
+
+TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
+    constexpr Vec3 START = {0, 0, -50}, END = {1000, 0, -50};
+    for (f32 hill : {0, -300}) {
+        const Vec3 ground[] = {{0, 0, 0}, {500, 0, hill}, {1000, 0, 0}};
+        const auto arc = ProjPlanArc(START, END, 0.5f, ground);
+        ASSERT_TRUE(arc);
+        EXPECT_LT(Vec3Length(arc->At(0.5f) - END), 0.1f);
+        EXPECT_LE(arc->At(0.25f).z, std::min(hill, START.z) + 0.1f);
+    }
+}
+
+TEST(PoolDisplay, PointsThatComeOrGoChangeTheValueToo) {
+    for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {0u, 1.0f}}) {
+        PoolDisplay pool = {.value = 0.5f, .maximum = 100};
+        pool.SetMaximum(points, false);
+        EXPECT_FLOAT_EQ(pool.value, value);
+    }
+}
+
+TEST(AttachedText, LabelsStackUpwardsAndBalloonsShowPlainText) {
+    FrameRect low = {0, 0, 50, 10}, middle = {20, 4, 70, 14}, high = {40, 8, 90, 18}, apart = {100, 2, 150, 12};
+    FrameRect* boxes[] = {&high, &apart, &low, &middle};
+    AtAvoidResolve(boxes);
+    EXPECT_EQ(std::tuple(low.bottom, middle.bottom, high.bottom, apart.bottom), std::tuple(0, 10, 20, 2));
+
+    EXPECT_TRUE(AtMonologClean(u"<p>Try [mine;OQASE5] or [this]", 0, false) == u"Try [mine] or [this]");
+    EXPECT_TRUE(AtMonologClean(std::u16string(40, u'a'), 0, true) == std::u16string(28, u'a') + u"...");
+}
