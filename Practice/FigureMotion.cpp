@@ -23,16 +23,16 @@ struct Body {
 
 Pose PoseOf(const Body& body) {
     Pose pose(BONES);
-    pose[HIPS] = {body.move, {-body.lean, 0, -body.twist / 2}};
-    pose[CHEST].turn = {-body.stoop, 0, 1.5f * body.twist};
-    pose[HEAD].turn = {-body.nod, 0, -0.8f * body.twist};
+    pose[HIPS] = {body.move, {body.lean, 0, -body.twist / 2}};
+    pose[CHEST].turn = {body.stoop, 0, 1.5f * body.twist};
+    pose[HEAD].turn = {body.nod, 0, -0.8f * body.twist};
     for (u32 side : {0, 1}) {
         const f32 out = side ? -1.0f : 1.0f;
         const u32 arm = side ? ARM_2 : ARM_1, thigh = side ? THIGH_2 : THIGH_1;
-        pose[arm].turn = {body.arms[side].forward, out * body.arms[side].outward, 0};
-        pose[arm + 1].turn = {body.arms[side].bend, 0, 0};
-        pose[thigh].turn = {body.legs[side].forward, out * body.legs[side].outward, 0};
-        pose[thigh + 1].turn = {-body.legs[side].bend, 0, 0};
+        pose[arm].turn = {-body.arms[side].forward, out * body.arms[side].outward, 0};
+        pose[arm + 1].turn = {-body.arms[side].bend, 0, 0};
+        pose[thigh].turn = {-body.legs[side].forward, out * body.legs[side].outward, 0};
+        pose[thigh + 1].turn = {body.legs[side].bend, 0, 0};
     }
     return pose;
 }
