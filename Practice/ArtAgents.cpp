@@ -60,7 +60,7 @@ ArtFile DrawFootprints() {
         const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
         const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
         const f32 heel = Bump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
-        const f32 grey = 0.5f - (y < 0 ? 0.2f : 0.12f) * std::min(2 * (sole + heel), 1.0f);
+        const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * std::min(2 * (sole + heel), 1.0f);
         return ArtColor{grey, grey, grey, 1};
     });
 }

@@ -431,7 +431,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
         MsWrite(out, u16(CLOUDS_FILE));
     });
     table(1, [&] {
-        bytes({40, 255, 0});
+        bytes({10, 255, 0});
         color(0xFFFFFF);
     });
     table(2, [&] {
