@@ -128,7 +128,7 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     });
     add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
         cell.Plate(BRONZE);
-        cell.Arrow(index >= 2 ? 0xFFFFFF : RED, index % 2 ? 1 : -1);
+        cell.Arrow(index >= 2 ? 0xFFFFFF : RED, index % 2 ? 1 : -1, index % 2 ? -8 : 8);
     });
     add(PT_FILE_COMMANDER, {64, 32}, {20, 20}, 2, [](Cell& cell, u32 isOpen) {
         cell.Plate(isOpen ? GOLD : BRONZE, isOpen ? 0x4A3826 : DARK);

@@ -1,5 +1,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrContent.h"
+#include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
@@ -14,6 +16,7 @@
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiGame.h"
 
 namespace {
 
@@ -103,7 +106,7 @@ TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     EXPECT_TRUE(player.Sees("Wolves at the <b>mill"));
     player.Picture("PartySearch");
     player.Clicks("\"Accept\"");
-    EXPECT_TRUE(player.HasSent(" 162 "));
+    EXPECT_TRUE(player.HasSent("< 162 "));
 }
 
 TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
@@ -117,7 +120,7 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     EXPECT_TRUE(player.Sees("Level 5"));
     player.Picture("Talk");
     player.Clicks("\"No\"");
-    EXPECT_TRUE(player.HasSent("130")) << player.net.Log();
+    EXPECT_TRUE(player.HasSent("<  65 "));
 }
 
 TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
@@ -224,7 +227,7 @@ TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
     EXPECT_TRUE(player.Sees("59 minutes left"));
     player.Picture("GuildInvitations");
     player.Clicks("\"Decline\"");
-    EXPECT_TRUE(player.HasSent(" 189 "));
+    EXPECT_TRUE(player.HasSent("< 189 "));
 }
 
 TEST_F(SocialWindows, VendorsServeGuilds) {
@@ -235,7 +238,7 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Picture("Cape");
     player.Clicks("\"Random\"");
     player.Clicks("\"Accept\"");
-    EXPECT_TRUE(player.HasSent(" 62 "));
+    EXPECT_TRUE(player.HasSent("<  62 "));
 
     player.Hears(197, SERVER_WARDEN);
     player.Hears(201, VENDOR_GUILD_SERVICE, ~0u, 0x4);
@@ -254,5 +257,75 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Presses(EvtKeyTab);
     player.Types(u"Mill");
     player.Clicks("\"Accept\"");
-    EXPECT_TRUE(player.HasSent("\"Mill Wardens\""));
+    EXPECT_TRUE(player.HasSent("<  60 "));
+}
+
+TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
+    player.EntersWorld(SERVER_TOWN);
+    Open(GM_WINDOW_GUILD);
+    const Vec2 name = player.Finds("\"Pell Harrow\"");
+    player.net.Window().Move(name.x, name.y);
+    EXPECT_TRUE(player.Sees("Invited by Maud Ferrow"));
+    player.net.Window().Click(player.Finds("@151338").x, name.y);
+    EXPECT_TRUE(player.Sees("Expel Pell Harrow"));
+    EXPECT_FALSE(Draws("Hand the guild over"));
+    player.Clicks("Make Pell Harrow an officer");
+    player.Clicks("\"Yes\"");
+    EXPECT_TRUE(player.Sees("cannot be done for Pell Harrow"));
+    player.Clicks("\"OK\"");
+
+    const Vec2 plus = player.Finds("\"+\"");
+    player.net.Window().Click(plus.x - 60, plus.y);
+    player.Types(u"Ida Corrin");
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"Yes\"");
+    EXPECT_TRUE(player.HasSent("Ida Corrin"));
+
+    player.Clicks("\"OK\"");
+    player.Clicks("Members (0 of 1");
+    EXPECT_TRUE(Loses("\"Pell Harrow\""));
+}
+
+TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(293, SERVER_GUILD, 0, 700);
+    player.Hears(239, COUNTER_FACTION_1, 4999);
+    player.Hears(197, SERVER_WARDEN);
+    player.Hears(202, VENDOR_GUILD_FACTION, 0);
+    EXPECT_TRUE(player.Sees("Not much is missing"));
+    player.Hears(239, COUNTER_FACTION_1, 1);
+    player.Clicks("Your name");
+    player.Types(u"Ada practice");
+    player.Clicks("\"Give\"");
+    player.Clicks("Ada practice");
+    player.Presses(EvtKeyEnd);
+    for (u32 i = 0; i < std::strlen("practice"); ++i)
+        player.Presses(EvtKeyBackspace);
+    player.Types(u"Practice");
+    player.Picture("Faction");
+    EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("<  59 "));
+}
+
+TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
+    player.EntersWorld();
+    Arrives(2, u"Tam Birchley");
+    player.Hears(460, SERVER_PARTY, 2, 1);
+    Says(u"Before the journey");
+    EXPECT_TRUE(player.Sees("Before the journey"));
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Wait ");
+    player.Hears(53, 2, SERVER_FOE);
+    player.Types(u"for ");
+
+    const UiLocation town = {SERVER_TOWN};
+    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &town); });
+    ASSERT_TRUE(player.Sees("Party (1/"));
+    player.net.Do(FrameEndAnimations);
+    player.Types(u"me");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("!Wait for me"));
+    player.net.Do([] { FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_OPEN_FULL); });
+    EXPECT_TRUE(player.Sees("Before the journey"));
 }
