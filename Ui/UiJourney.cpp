@@ -9,6 +9,7 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliLook.h"
+#include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/Lang.h"
@@ -123,7 +124,7 @@ void UiJourneyStoreSummary(u32 map) {
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);
     std::optional<CharSummary> stored = UiChSummaryDecode(character);
-    if (!own || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE || MsCliIsObserving())
+    if (!CharacterObject::Find(own) || !stored || map > MAP_NONE || MsCliGetMapId() == MAP_NONE || MsCliIsObserving())
         return;
 
     CharSummary now = *stored;

@@ -206,7 +206,7 @@ void CAgent::SetFacing(Vec2 direction, u32 mode) {
         return;
     const Vec2 right{direction.y, -direction.x};
     const Vec2 facing = Vec2Normalize(direction * modes[mode].x + right * modes[mode].y);
-    if (facing == Vec2())
+    if (facing == Vec2() || !std::isfinite(facing.x + facing.y))        // too short to have a direction
         return;
     BringToNow();
     m_facing = facing;

@@ -230,10 +230,8 @@ HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr GrColor WHITE = 0xFFFFFFFF;
     flags |= ITEM_IS_DYED;
     u32 file = id;
-    if (flags & COMPOSITE_ITEM_PIECE) {
-        ASSERT(id != 0);
+    if (id && flags & COMPOSITE_ITEM_PIECE)
         file = CompositeGetGeometry(id);
-    }
     if (!file) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);
         return GrTextureCreateSolidDefault(WHITE);

@@ -3,6 +3,8 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/CiCli.h"
 #include "Game/Client/MsCli.h"
+#include "Tests/Game/GameWire.h"
+#include "Tests/Seed.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmStartMenu.h"
@@ -236,6 +238,30 @@ TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
     Pass(6000);
     Clicks("\"Yes\"");
     EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << net.Log() << Drawn();
+}
+
+TEST_F(GameView, NoMessageEndsTheProgramWhileWindowsAreOpen) {
+    CRandom random(TestSeed());
+    EntersWorld(random.NextU32() % 2 ? SERVER_TOWN : SERVER_MEADOW);
+    const auto all = GameMsgAllTables();
+    for (u32 round = 0; round < 150 && Ask(GmViewGetFrame); ++round) {
+        constexpr u32 keys[] = {'H', 'K', 'N', 'G', 'I', 'U', 'P', 'L', 'C', 'V', EvtKeyTab, EvtKeySpace, F(9), F(10)};
+        Presses(keys[random.NextU32() % std::size(keys)]);
+        net.Do([&] {
+            GameWire wire(GameWire::Beside{});
+            for (u32 i = 0; i < 40 && GmViewGetFrame(); ++i) {
+                const MsgTables& tables = *all[random.NextU32() % all.size()];
+                if (tables.receive.empty())
+                    continue;
+                const MsgRecvEntry& entry = tables.receive[random.NextU32() % tables.receive.size()];
+                constexpr u32 ownToConnection = 30, leaving[] = {400, 407, 411, 421, 422};
+                const u32 code = entry.format.words[0];
+                if (code >= ownToConnection && !std::ranges::count(leaving, code))
+                    wire.SendAnything({{}, {&entry, 1}}, random);
+            }
+        });
+        net.Pass(100);
+    }
 }
 
 TEST_F(GameView, KeysForDevelopersNeedTheServersLeave) {
