@@ -15,7 +15,10 @@ struct SkillPlayer : Player {
     using Bar = std::array<u32, SKILLBAR_SLOTS>;
     static constexpr u32 OWN = SERVER_OWN_AGENT;
 
-    explicit SkillPlayer(u32 map) { EntersWorld(map); }
+    explicit SkillPlayer(u32 map) {
+        EntersWorld(map);
+        Settles();
+    }
 
     void Opens(u32 window, FrameArg param = {}) {
         net.Do([&] { GmViewOpenWindow(window, param); });
