@@ -177,8 +177,9 @@ void ArtPaintLand(ArtCanvas& canvas, ArtLand which, u32 seed, f32 horizon) {
                 const f32 depth = (f32(y) - top) / unit;
                 ArtColor ground = ArtMix(color, ArtRgb(land.glow), (1 - nearness) * depth * 2.5f);
                 if (land.hasWater && f32(y) > base && ridge + 1 < ridges)
-                    ground = ArtMix(ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - line) / (height - line) * 2),
-                                    ArtRgb(land.sun), 0.2f * std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u)));
+                    ground =
+                        ArtMix(ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), (f32(y) - line) / (height - line) * 2),
+                               ArtRgb(land.sun), 0.2f * std::sin(f32(y) * 1.3f + 2 * std::sin(30 * u)));
                 ArtColor& pixel = canvas.pixels[y * canvas.width + x];
                 pixel = ArtMix(pixel, ground, f32(y) + 1 - top);
             }

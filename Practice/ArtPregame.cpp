@@ -106,7 +106,8 @@ void AddOrnaments(std::vector<ContentFile>& files) {
           [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.8f) * Soft(v * 5) * Soft((1 - v) * 8); });
     shade(UI_FILE_LABEL_GROUND, 256, 64,
           [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.5f) * Soft(u * 30) * Soft(v * 3) * Soft((1 - v) * 4); });
-    shade(UI_FILE_SIZE_BAND, 32, 32, [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
+    shade(UI_FILE_SIZE_BAND, 32, 32,
+          [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
 
     ArtCanvas signs(64, 64);
     for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
@@ -135,7 +136,8 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_OPTION_GROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
 
     // A line that fades in towards the figure's head, and a knob at its other end.
-    ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, Soft(u * 3) * (std::abs(v - 0.5f) < 0.04f)); });
+    ArtCanvas track =
+        ArtCompute(256, 32, [](f32 u, f32 v) { return ArtRgb(GOLD, Soft(u * 3) * (std::abs(v - 0.5f) < 0.04f)); });
     for (const auto& [color, size] : {std::pair{INK, 26.f}, {GOLD, 22.f}, {0x6B4F33u, 14.f}})
         track.Line(ArtRgb(color), {240, 16}, {240, 16}, size);
     files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});

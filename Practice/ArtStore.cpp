@@ -70,7 +70,8 @@ void AddTabs(std::vector<ContentFile>& files) {
         ArtCanvas sheet = ArtCompute(128, 128, [](f32 u, f32 v) {
             return ArtRgb(GOLD, std::clamp(0.6f - std::abs(std::hypot(u - 0.75f, v - 0.75f) - 0.2f) * 13, 0.f, 1.f));
         });
-        for (const auto& [at, color] : {std::pair<ArtPoint, u32>{{32, 32}, BRASS}, {{96, 32}, 0xFFFFFF}, {{32, 96}, GOLD}}) {
+        for (const auto& [at, color] :
+             {std::pair<ArtPoint, u32>{{32, 32}, BRASS}, {{96, 32}, 0xFFFFFF}, {{32, 96}, GOLD}}) {
             const auto line = [&](f32 x0, f32 y0, f32 x1, f32 y1) {
                 sheet.Line(ArtRgb(color), {at.x + x0, at.y + y0}, {at.x + x1, at.y + y1}, 6);
             };

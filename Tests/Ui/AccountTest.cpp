@@ -1,7 +1,9 @@
 #include "Base/Platform/Pr.h"
+#include "Practice/ServerItems.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Pregame/ActAccount.h"
-#include "Ui/UiApi.h"
+#include "Ui/Pregame/ActPage.h"
 
 TEST(AccountWindows, ItsWindowStandsInForTheCharactersAndLeadsBack) {
     Player player;
@@ -47,4 +49,27 @@ TEST(AccountWindows, TheShortDescriptionsAreOfferedWithASample) {
     player.Picture("AccountConcise");
     player.Clicks("Keep it short");
     EXPECT_TRUE(player.Until([] { return PrGetFlag(PrFlagConciseSkillText); }));
+}
+
+TEST(AccountWindows, WhatAnAccountHoldsIsListed) {
+    Player player;
+    player.LogsIn();
+    player.net.Do([] {
+        FrameSetRect(FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActEdContentProc), {192, 140}, {640, 480});
+    });
+    EXPECT_TRUE(player.Sees("Further character slots: 2"));
+    player.Picture("AccountContent");
+}
+
+TEST(AccountWindows, TheNameOfAnAccountIsTypedAgainBeforeItIsSent) {
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(198, VENDOR_ACCOUNT_NAME, u"");
+    player.Clicks("Use this name");
+    ASSERT_TRUE(player.Sees("to make it"));
+    player.Types(u"Ada Practice");
+    player.Picture("AccountName");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("<  84"));
 }

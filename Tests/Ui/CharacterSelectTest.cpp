@@ -66,7 +66,7 @@ TEST(CharacterSummary, IsOnlyStoredAgainWhenItHasChanged) {
     CharSummary stored = {.level = 3, .map = 796};
     EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .stateBit = true, .map = 796}, true));
     EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .map = 1}, false));
-    EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));       // nobody returns to map 0
+    EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));  // nobody returns to map 0
     EXPECT_EQ(stored, (CharSummary{.campaign = 0, .level = 4, .isPvp = true, .map = 796}));
 }
 

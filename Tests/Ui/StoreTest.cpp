@@ -16,7 +16,8 @@ using enum StoreStatus;
 StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
     StoreCart cart;
     cart.account = [=] {
-        return StoreAccount{content, 0, [=](u16 product) { return products.contains(product) ? products.at(product) : 0; }};
+        return StoreAccount{content, 0,
+                            [=](u16 product) { return products.contains(product) ? products.at(product) : 0; }};
     };
     return cart;
 }
@@ -25,7 +26,8 @@ void Opens(Player& player, StoreOpening opening = {.offersPriced = true}) {
     constexpr u32 game = 2, pregame = 5;
     player.LogsIn();
     player.net.Do([&] {
-        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE, &opening);
+        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
+                          &opening);
     });
 }
 
@@ -96,7 +98,8 @@ TEST(StoreRules, LimitsCountWhatTheAccountHas) {
 TEST(StoreRules, TheSecondCampaignIsHalfPrice) {
     StoreCart cart = CartOf(0);
     cart.promotions = 0x4;
-    const auto list = std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
+    const auto list =
+        std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
     list->prices[0][2][0] = list->prices[0][2][1] = std::bit_cast<u32>(20.f);
     ASSERT_TRUE(cart.TakePrices(*list));
     cart.Add(33);
@@ -115,7 +118,8 @@ TEST(StoreRules, OfAccountsBannersAndLinks) {
     EXPECT_FALSE(StoreIsOldEnough({2010, 5, 18}, {2023, 5, 17}));
     EXPECT_FALSE(StoreIsOldEnough({1990, 2, 31}, {2023, 5, 17}));
     EXPECT_TRUE(StoreIsGoodPassword(u"abcdefg1"));
-    EXPECT_FALSE(StoreIsGoodPassword(u"abcdefgh") || StoreIsGoodPassword(u"1bcdefgh") || StoreIsGoodPassword(u"abcdef1"));
+    EXPECT_FALSE(StoreIsGoodPassword(u"abcdefgh") || StoreIsGoodPassword(u"1bcdefgh")
+                 || StoreIsGoodPassword(u"abcdef1"));
     EXPECT_EQ(StoreChooseBanner(0x100, 0).entry, 17u);
     EXPECT_EQ(StoreChooseBanner(0x100, 0x20000).entry, STORE_NO_ENTRY);
     EXPECT_EQ(StoreChooseBanner(0x24, 0).kind, 1u);

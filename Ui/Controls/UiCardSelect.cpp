@@ -59,8 +59,9 @@ HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
             if (const u16 at = u16(vertices.size()); at >= count && i > 0)
                 for (int back : {count + 1, int(count), 1, 1, int(count), 0})
                     indices.push_back(u16(at - back));
-            vertices.push_back({{corners[i].x * (half.x - loop.inset), corners[i].y * (half.y - loop.inset), loop.depth},
-                                {f32(i) / 4, loop.t}});
+            vertices.push_back(
+                {{corners[i].x * (half.x - loop.inset), corners[i].y * (half.y - loop.inset), loop.depth},
+                 {f32(i) / 4, loop.t}});
         }
     return MakeGeoset(vertices, indices);
 }
@@ -273,8 +274,9 @@ private:
         constexpr u32 late = 15;
         for (u32 i = 0; i < 2; ++i) {
             const f32 t = i ? 0 : 0.5f;
-            m_glow[i] = MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}).get(),
-                                  LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
+            m_glow[i] =
+                MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}).get(),
+                          LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
         }
     }
 
@@ -289,8 +291,9 @@ private:
         m_path.clear();
         for (u32 i = 0; i <= steps; ++i) {
             const f32 angle = PI * f32(i) / f32(steps);
-            m_path.push_back({-reach * std::cos(angle), 0,
-                              m_layout.endDepth + (m_layout.middleDepth - m_layout.endDepth) * reach * std::sin(angle)});
+            m_path.push_back(
+                {-reach * std::cos(angle), 0,
+                 m_layout.endDepth + (m_layout.middleDepth - m_layout.endDepth) * reach * std::sin(angle)});
         }
     }
 
@@ -398,7 +401,8 @@ private:
         const Vec3 direction = Vec3Normalize({point.x * m_tangent, point.y * m_tangent / m_aspect, 1});
         for (u32 i = 0; i < m_cards.size(); ++i)
             if (f32 distance = INFINITY;
-                m_cards[i].isVisible && GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
+                m_cards[i].isVisible
+                && GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
                 return s32(i);
         return -1;
     }

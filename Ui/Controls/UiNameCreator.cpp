@@ -127,7 +127,8 @@ private:
         const u32 script = Script();
         const std::u16string text = CtlEditGetText(Child(CHILD_EDIT));
         char16_t marked[longest + 1];
-        const GmNameVerdict verdict = NameValidate(m_type, marked, text.substr(0, longest).c_str(), longest + 1, script);
+        const GmNameVerdict verdict =
+            NameValidate(m_type, marked, text.substr(0, longest).c_str(), longest + 1, script);
         m_isValid = !verdict.failedRules;
 
         std::vector<u32> marks(text.size(), 1);
@@ -145,8 +146,9 @@ private:
             const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA
                                && m_type == GM_NAME_GUILD_TAG;
             const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
-            UiConditionSet(Child(FIRST_RULE + i), isKept,
-                           TextEncodeIdArgs((isTag ? TAG_CHARACTERS : rule.texts[script]) + isKept, {{TextNum1, limit}}));
+            UiConditionSet(
+                Child(FIRST_RULE + i), isKept,
+                TextEncodeIdArgs((isTag ? TAG_CHARACTERS : rule.texts[script]) + isKept, {{TextNum1, limit}}));
         }
     }
 

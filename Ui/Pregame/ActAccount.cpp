@@ -173,8 +173,8 @@ public:
 
 private:
     enum : u32 {
-        CHILD_CANCEL, CHILD_NEXT, CHILD_TITLE, CHILD_PANEL, CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS, CHILD_EXPLANATION,
-        CHILD_CONTENT,
+        CHILD_CANCEL, CHILD_NEXT, CHILD_TITLE, CHILD_PANEL, CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS,
+        CHILD_EXPLANATION, CHILD_CONTENT,
     };
 
     void AddPanel(u32 text, u32 banner, const char16_t* name, const char16_t* form) {
@@ -243,7 +243,8 @@ private:
         if (placer.measures)
             placer.left.right = 400;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
-        for (const auto& [sample, button] : {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
+        for (const auto& [sample, button] :
+             {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
             placer.Gap(MARGINS_TOP, 2 * line);
             placer.Place(Child(sample), UiPlacer::STACK_WIDE);
             placer.Gap(MARGINS_TOP, line);

@@ -91,10 +91,13 @@ public:
             return;
         const auto seconds = [](u64 count, u32 each) { return u32(std::min<u64>(count * each, ~0u)); };
         if (time.minutes)
-            Add(CHILD_MAJOR, TextEncodeIdArgs(TIME_LEFT, {{TextCoded1, ConstTimeFormatHoursMinutes(seconds(time.minutes, 60))}}));
-        for (const auto& [hours, count] : std::span(time.entries).first(std::min<size_t>(time.count, std::size(time.entries))))
-            Add(CHILD_MAJOR, TextEncodeIdArgs(count == 1 ? CARD : CARDS,
-                                              {{TextNum1, count}, {TextCoded1, ConstTimeFormatDurationUnit(seconds(hours, 3600))}}));
+            Add(CHILD_MAJOR,
+                TextEncodeIdArgs(TIME_LEFT, {{TextCoded1, ConstTimeFormatHoursMinutes(seconds(time.minutes, 60))}}));
+        for (const auto& [hours, count] :
+             std::span(time.entries).first(std::min<size_t>(time.count, std::size(time.entries))))
+            Add(CHILD_MAJOR,
+                TextEncodeIdArgs(count == 1 ? CARD : CARDS,
+                                 {{TextNum1, count}, {TextCoded1, ConstTimeFormatDurationUnit(seconds(hours, 3600))}}));
         if (CtlFrameListIsEmpty(Child(CHILD_MAJOR)))
             Add(CHILD_MAJOR, TextEncodeId(ActHoldings::OfAccount().ExplainNothing()));
     }
@@ -102,14 +105,18 @@ public:
 private:
     enum : u32 { CHILD_MAJOR = 1, CHILD_MINOR = 3, CHILD_STORE = 5, CHILD_BILLING };
 
-    void AddList(u32 id, u32 title, const char16_t* titleName, const char16_t* name, std::span<const ActContentLine> lines) {
+    void AddList(u32 id, u32 title, const char16_t* titleName, const char16_t* name,
+                 std::span<const ActContentLine> lines) {
         FrameSetFont(AddText(id - 1, TextEncodeId(title), 0, titleName), UI_FONT_HEADING);
         const CtlContent content = {0, CtlFrameListProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc, UI_FRAME_2);
+        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc,
+                     UI_FRAME_2);
         for (const ActContentLine& line : lines)
             Add(id, TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, TextEncodeId(line.argument)}}));
     }
-    void Add(u32 list, const char16_t* coded) { CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, coded); }
+    void Add(u32 list, const char16_t* coded) {
+        CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, coded);
+    }
 };
 
 }  // namespace
@@ -118,7 +125,9 @@ ActHoldings ActHoldings::OfAccount() {
     return {GcGetLoginRegion(), GcGetAccountKind(), GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount};
 }
 
-u32 ActHoldings::ExplainNothing() const { return PaysByTime(kind) ? 59770 : count(68) ? 82857 : count(70) ? 91381 : 123; }
+u32 ActHoldings::ExplainNothing() const {
+    return PaysByTime(kind) ? 59770 : count(68) ? 82857 : count(70) ? 91381 : 123;
+}
 
 ActContentLists ActListContent(const ActHoldings& account) {
     enum : u32 { COUNTED = 120, NO_EXTRAS = 124, ONLY_AN_EDITION };

@@ -26,7 +26,8 @@ intptr_t BannerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             GrTextureCreateFromFile(FileIdToName(isSecond ? ACT_FILE_BANNER_SECOND : ACT_FILE_BANNER), changeable));
         GrTextureAdjust(texture.get(), 0, 1, hue, isMuted && !isSecond ? 0.46f : 1, 1);
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
-        FrameAddImageQuad(msg.frame, {margin, std::max(client.top - height, margin), client.right - margin, client.top - margin},
+        FrameAddImageQuad(msg.frame,
+                          {margin, std::max(client.top - height, margin), client.right - margin, client.top - margin},
                           UiMaterialFromTexture(texture.get()).get(), {1, 1}, {0, 0}, 1);
     }
     return FrameDefaultProc(msg, a, b);
@@ -62,7 +63,9 @@ protected:
 class CEmail : public CForm {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { POLICY = 54, EMAIL_LABEL, EMAIL_AGAIN_LABEL, PASSWORD_AGAIN_LABEL, PASSWORD_LABEL = 172, WHY = 31429 };
+        enum : u32 {
+            POLICY = 54, EMAIL_LABEL, EMAIL_AGAIN_LABEL, PASSWORD_AGAIN_LABEL, PASSWORD_LABEL = 172, WHY = 31429,
+        };
         ActAddBanner(frame, ACT_BANNER_COOL);
         FrameSetFont(AddText(FIRST_TEXT, TextEncodeId(POLICY), 0, u"EmailPolicyText"), UI_FONT_HEADING);
         AddText(FIRST_TEXT + 1, TextEncodeId(WHY), 0, u"EmailExplain");

@@ -36,7 +36,8 @@ public:
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
     intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
-    static constexpr UiMessage<CName> MESSAGES[] = {{FRAME_MSG_FOCUS, &CName::OnFocus}, {UI_NAME_GET_TEXT, &CName::GetText}};
+    static constexpr UiMessage<CName> MESSAGES[] = {{FRAME_MSG_FOCUS, &CName::OnFocus},
+                                                    {UI_NAME_GET_TEXT, &CName::GetText}};
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_ENTRY };

@@ -19,7 +19,8 @@ constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.45f;
 // In the picker
 Vec2 CellCentre(HFrame picker, u32 index) {
     const f32 height = FrameGetGeometry(picker).size.height;
-    return Vec2{f32(index % COLUMNS) * PITCH + 8, height - f32(index / COLUMNS + 1) * PITCH - 23} + Vec2{CELL, CELL} * 0.5f;
+    return Vec2{f32(index % COLUMNS) * PITCH + 8, height - f32(index / COLUMNS + 1) * PITCH - 23}
+           + Vec2{CELL, CELL} * 0.5f;
 }
 
 void PlaceAround(HFrame frame, Vec2 centre, f32 size) {
@@ -133,7 +134,8 @@ public:
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (Count())
-            m_context->SetAppearanceField(m_kind.field, CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), key.code));
+            m_context->SetAppearanceField(m_kind.field,
+                                          CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), key.code));
     }
     // Dressing a doll takes a while: one at a time.
     void OnTimer(const FrameTimerMsg&) override {
@@ -246,7 +248,8 @@ public:
             f32 top = size.height - fromTop;
             for (u32 id : {2 * column, 2 * column + 1}) {
                 const FrameSize wanted = FrameGetDesiredSize(Child(id), size.Size());
-                FrameSetRect(Child(id), {column ? size.width - wanted.width - margin : margin, top - wanted.height}, wanted);
+                FrameSetRect(Child(id), {column ? size.width - wanted.width - margin : margin, top - wanted.height},
+                             wanted);
                 top -= wanted.height + between;
             }
         }
@@ -262,7 +265,8 @@ public:
             }
         return 0;
     }
-    static constexpr UiMessage<CAppearance> MESSAGES[] = {{FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearance::OnMouseOverChanged}};
+    static constexpr UiMessage<CAppearance> MESSAGES[] = {
+        {FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearance::OnMouseOverChanged}};
 
 private:
     u32 m_active = 0;

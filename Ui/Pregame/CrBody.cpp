@@ -47,7 +47,9 @@ public:
         m_thumb.reset(thumb);
         return OnRender(0), 0;
     }
-    intptr_t QueryMetrics(FrameArg a, FrameArg) { return a.Ref<CtlSliderMetrics>() = {0, THUMB.width, THUMB.height}, 0; }
+    intptr_t QueryMetrics(FrameArg a, FrameArg) {
+        return a.Ref<CtlSliderMetrics>() = {0, THUMB.width, THUMB.height}, 0;
+    }
     static constexpr UiMessage<CGauge> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CGauge::DrawPart},
                                                      {CTL_SLIDER_QUERY_METRICS, &CGauge::QueryMetrics}};
 
@@ -203,8 +205,9 @@ public:
         FrameApplyForm(frame, isPlain ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
         return 0;
     }
-    static constexpr UiMessage<CItemColor> MESSAGES[] = {{FRAME_MSG_MOUSE_OVER_CHANGED, &CItemColor::OnMouseOverChanged},
-                                                         {CR_NOTICE_PROFESSION, &CItemColor::OnProfession}};
+    static constexpr UiMessage<CItemColor> MESSAGES[] = {
+        {FRAME_MSG_MOUSE_OVER_CHANGED, &CItemColor::OnMouseOverChanged},
+        {CR_NOTICE_PROFESSION, &CItemColor::OnProfession}};
 
 private:
     static constexpr u32 PICKERS = CR_FEET + 1;

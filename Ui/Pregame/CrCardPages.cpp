@@ -108,7 +108,8 @@ public:
         enum : u32 { OK = 23, NOT_YOURS = 181, LINK_SHOP = 11 };
         m_picture = UI_FILES_CAMPAIGN_POSTER[param.U32()];
         AddButton(CHILD_OK, OK, CTL_BTN_DEFAULT | CTL_BTN_CANCEL, u"Ok");
-        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(NOT_YOURS), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING, 0xFFFFFFFF);
+        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(NOT_YOURS), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING,
+                    0xFFFFFFFF);
         FrameSetFont(FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_URL, UiCtlUrlProc, LINK_SHOP, u"Url"), UI_FONT_HEADING);
         FrameApplyForm(frame, u"CharCreate-AdVarnhold");
         TakeDialogKeys();
@@ -238,7 +239,8 @@ public:
             const auto parts = neck ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
             UiCharModelBindLights(parts.data(), u32(parts.size()));
             const Vec3 at = neck.value_or(Vec3{});
-            const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f}, 0.312607f};
+            const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f},
+                                               0.312607f};
             if (HGrMaterial picture = sitter.portrait.Draw(parts, camera, sitter.backdrop.get()))
                 Send(CHILD_CARDS, UI_CARDS_SET_MATERIAL, sex, picture);
         }
@@ -251,7 +253,8 @@ public:
         }
         return 0;
     }
-    static constexpr UiMessage<CSex> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSex::Dress}, {CR_NOTICE_PROFESSION, &CSex::Dress}};
+    static constexpr UiMessage<CSex> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSex::Dress},
+                                                   {CR_NOTICE_PROFESSION, &CSex::Dress}};
 
 private:
     struct Sitter {

@@ -125,7 +125,8 @@ u32 CrContext::GetEquipSlot(u32 slot) {
 
 u32 CrContext::GetSlotItem(u32 slot) {
     bool isShown = false;
-    const u32 item = ItCliHasInventory() ? ItCliGetEquippedItem(ItCliGetInventoryAgent(), GetEquipSlot(slot), &isShown) : 0;
+    const u32 item =
+        ItCliHasInventory() ? ItCliGetEquippedItem(ItCliGetInventoryAgent(), GetEquipSlot(slot), &isShown) : 0;
     return isShown ? item : 0;
 }
 

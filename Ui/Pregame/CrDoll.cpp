@@ -101,7 +101,8 @@ public:
             return 0;
         // Weapons and the helm would hide what is chosen on the other steps.
         const bool isExtra = slot == CR_HEAD || slot >= CR_MAIN_HAND;
-        const bool isShown = !isExtra || (m_context->GetStep() == CR_STEP_BODY && (slot != CR_HEAD || m_context->ShowsHelm()));
+        const bool isShown =
+            !isExtra || (m_context->GetStep() == CR_STEP_BODY && (slot != CR_HEAD || m_context->ShowsHelm()));
         Tell(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the same item may have another colour
         if (item && !waits && isShown)
             Tell(UI_PREGAME_SET_ITEM, item, equipSlot);

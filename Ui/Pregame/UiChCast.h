@@ -5,7 +5,8 @@
 #include <optional>
 #include <string>
 
-// The figures of the account's characters, slot by slot. One whose outfit is still being fetched wears another meanwhile.
+// The figures of the account's characters, slot by slot. One whose outfit is still being fetched wears another
+// meanwhile.
 class UiChCast {
 public:
     bool Add(const UiChSlot& slot);               // true: it waits for its outfit

@@ -144,7 +144,8 @@ public:
         enum : u32 { CANCEL = 24, DELETE = 448, QUESTION = 469 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
-        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES), UI_FONT_LABEL);
+        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
+                     UI_FONT_LABEL);
         FrameSetFocus(AddEdit(CHILD_NAME, 0, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, CANCEL, SIZES | CTL_BTN_CANCEL);

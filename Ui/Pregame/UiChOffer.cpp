@@ -93,7 +93,9 @@ private:
     enum : u32 { CHILD_BUTTON, CHILD_TITLE, CHILD_SUBTITLE };
     UiOffer m_offer;
 
-    FrameSize Size() const { return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256}; }
+    FrameSize Size() const {
+        return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
+    }
 
     // Texts stand above the picture's subject, or where that is taken, over the button.
     void Arrange(UiPlacer& placer) override {

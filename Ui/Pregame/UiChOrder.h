@@ -19,4 +19,5 @@ std::vector<GcCharacterRecord> UiChArrange(std::vector<GcCharacterRecord> byName
                                            std::u16string& order);
 // The others keep their places. `byName` is without that character.
 void UiChOrderInsert(std::span<const GcCharacterRecord> byName, const char16_t* name, u32 slot, std::u16string& order);
-u32  UiChOrderRemove(std::span<const GcCharacterRecord> byName, const char16_t* name, std::u16string& order);  // its slot
+// Returns its slot.
+u32  UiChOrderRemove(std::span<const GcCharacterRecord> byName, const char16_t* name, std::u16string& order);

@@ -75,7 +75,8 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { CREATE = 447, DELETE, ACCOUNT, LOG_OUT, PLAY, TITLE, RENAME = 87533 };
         FrameSetMouseFlags(frame, 0, ~0u);
-        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE), u"Title");
+        FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE),
+                    u"Title");
         AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
         FrameSetAlpha(AddHint(CHILD_RESTRICTION, u"TxtCharRestrict", 1), 0);
         AddButton(CHILD_LOG_OUT, LOG_OUT, CTL_BTN_CANCEL, u"Logout");
@@ -280,7 +281,8 @@ private:
             FrameEnable(Child(button.id), button.isEnabled);
             FrameShow(Child(button.id), button.isShown);
         }
-        CtlTextSetText(Child(CHILD_SLOTS), TextEncodeIdArgs(slotCount, {{TextNum1, m_slots}, {TextNum2, m_characters}}));
+        CtlTextSetText(Child(CHILD_SLOTS),
+                       TextEncodeIdArgs(slotCount, {{TextNum1, m_slots}, {TextNum2, m_characters}}));
     }
 
     // What the player asks for

@@ -43,8 +43,8 @@ public:
             {0, end, 0, end}, {end, right, end, 0}, {right, content.width, end, -end}};
         for (const auto& piece : pieces)
             FrameAddTextureQuad(frame, {piece.left, content.height - height, piece.right, content.height},
-                                FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {piece.from, 0}, {piece.texels, height},
-                                UI_ART_BLEND, UI_ART_TEXTURE, 0);
+                                FileIdToName(UI_FILE_SELECTOR_BAND), {512, 256}, {piece.from, 0},
+                                {piece.texels, height}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
 
     void OnRender(f32) override {

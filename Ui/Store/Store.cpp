@@ -177,7 +177,8 @@ public:
             return FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
         case CHILD_PHONE:
             GoBack();
-            return UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, notify.a.Ptr<const GcStorePhoneResult>());
+            return UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption,
+                                  notify.a.Ptr<const GcStorePhoneResult>());
         case CHILD_BAR: return notify.code == STORE_BAR_NOTIFY_CHECKOUT ? BeginCheckout(CHECKOUT) : AskToLeave();
         case CHILD_CATALOG:
             return StoreFlyPicture(frame, CHILD_FLYING, StoreCover(notify.a.U32(), 1), RectIn(notify.b.U32(), frame),

@@ -243,7 +243,8 @@ private:
 
 bool StoreIsOldEnough(const OsCalendarTime& birth, const OsCalendarTime& today) {
     return birth.year && OsTimeToFileTime(birth)
-           && std::tuple(birth.year + LEAST_AGE, birth.month, birth.day) <= std::tie(today.year, today.month, today.day);
+           && std::tuple(birth.year + LEAST_AGE, birth.month, birth.day)
+                  <= std::tie(today.year, today.month, today.day);
 }
 
 bool StoreIsGoodPassword(std::u16string_view password) {

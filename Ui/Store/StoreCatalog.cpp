@@ -17,7 +17,8 @@ constexpr u8 PLACE_IN_LIST[STORE_ITEMS] = {
     46, 0,  32, 33, 0,  40, 41, 42, 0,  43, 44, 0,  23, 24, 25, 38, 39, 0,  47, 48, 0,  34, 35, 0,  0,
 };
 // Of these the first that is listed is shown when its category opens.
-constexpr u8 FIRST_GAMES[] = {17, 66, 14, 65, 7, 8, 9, 10, 11, 12, 64, 31, 32, 33, 34, 35, 36, 0, 1, 2, 3, 4, 5, 67, 63};
+constexpr u8 FIRST_GAMES[] = {17, 66, 14, 65, 7, 8, 9, 10, 11, 12, 64, 31, 32, 33, 34, 35, 36,
+                              0, 1, 2, 3, 4, 5, 67, 63};
 constexpr u8 FIRST_EXTRAS[] = {90, 91, 92, 87, 88, 89, 83, 86, 84, 80, 85, 81, 82, 76, 74, 75, 79, 77, 78, 73, 71,
                                72, 70, 68, 69, 61, 58, 59, 60, 62, 56, 49, 54, 55, 37, 38, 39, 40, 41, 42, 19};
 constexpr u32 NO_CATEGORY = STORE_CATEGORIES;
@@ -28,7 +29,8 @@ public:
         m_entry = param.U32();
         const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 84;
         AddPicture(CHILD_COVER, StoreCover(m_entry, height));
-        AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS, IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
+        AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
+                 IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
         FrameAddProc(frame, StoreHoverFrameProc);
         if (!IsUpright())
             Hears({STORE_MSG_ENTRY_SELECTED});

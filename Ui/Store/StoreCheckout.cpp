@@ -335,7 +335,8 @@ public:
         if (notify.childId > CHILD_LEAVE || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         StoreClickSound();
-        FrameNotifyParent(frame, notify.childId == CHILD_GO_ON ? STORE_CONFIRM_NOTIFY_GO_ON : STORE_CONFIRM_NOTIFY_LEAVE);
+        FrameNotifyParent(frame,
+                          notify.childId == CHILD_GO_ON ? STORE_CONFIRM_NOTIFY_GO_ON : STORE_CONFIRM_NOTIFY_LEAVE);
     }
     intptr_t Show(FrameArg a, FrameArg) {
         constexpr u32 thanks = 34894;

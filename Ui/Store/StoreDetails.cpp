@@ -195,12 +195,15 @@ public:
         Send(CHILD_SKILLS, CSkillList::FILL, m_entry, &skills);
         const bool hasSkills = item.layout == withSkills;
         const auto& files = item.pictureFiles;
-        CtlTextMlSetText(CtlViewGetContent(Child(CHILD_DESCRIPTION)),
-                         TextEncodeIdArgs(item.description, {{TextNum1, files[0]}, {TextNum2, files[1]},
-                                                             {TextNum3, hasSkills ? skills.core + skills.own : files[2]},
-                                                             {TextNum4, skills.core}, {TextNum5, skills.own},
-                                                             {TextNum6, files[2]},
-                                                             {TextCoded1, TextEncodeId(item.shortName)}}));
+        CtlTextMlSetText(
+            CtlViewGetContent(Child(CHILD_DESCRIPTION)),
+            TextEncodeIdArgs(item.description, {{TextNum1, files[0]},
+                                                {TextNum2, files[1]},
+                                                {TextNum3, hasSkills ? skills.core + skills.own : files[2]},
+                                                {TextNum4, skills.core},
+                                                {TextNum5, skills.own},
+                                                {TextNum6, files[2]},
+                                                {TextCoded1, TextEncodeId(item.shortName)}}));
         FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
         ShowSkills(false);
         return Update({}, {});

@@ -139,7 +139,8 @@ public:
             m_isGerman = country == u"DE";
         const bool isCall = m_option == BY_CALL;
         m_toDial = isCall ? answer.secondText : answer.text;
-        CtlTextMlSetText(Child(CHILD_WHAT_TO_DO), TextEncodeIdArgs(isCall ? CALL : WRITE, {{TextStr1, m_toDial.c_str()}}));
+        CtlTextMlSetText(Child(CHILD_WHAT_TO_DO),
+                         TextEncodeIdArgs(isCall ? CALL : WRITE, {{TextStr1, m_toDial.c_str()}}));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(StoreGetCart().PhoneEntry()).name));
         CtlTextMlSetText(Child(CHILD_PRICE), PriceText(m_option));
         FrameShow(Child(CHILD_HELP), isCall);
@@ -226,7 +227,8 @@ public:
         const auto [width, height] = FrameGetGeometry(frame).size;
         const auto place = [&](u32 id, Vec2 from, Vec2 to, FrameSize size) {
             const Vec2 centre = from + (to - from) * m_aside.current;
-            FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)}, size);
+            FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)},
+                         size);
         };
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             const f32 side = option == BY_CALL ? -1 : 1;

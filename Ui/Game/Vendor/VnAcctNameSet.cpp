@@ -45,7 +45,8 @@ public:
 
     intptr_t Select(FrameArg, FrameArg) { return ListRowSetSelected(frame, true), 0; }
     intptr_t Deselect(FrameArg, FrameArg) { return ListRowSetSelected(frame, false), 0; }
-    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CRow::Select}, {CTL_ITEM_DESELECTED, &CRow::Deselect}};
+    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CRow::Select},
+                                                   {CTL_ITEM_DESELECTED, &CRow::Deselect}};
 
 private:
     enum : u32 { CHILD_SELECTION, CHILD_NAME, CHILD_IN_USE };
@@ -63,7 +64,8 @@ public:
 
     void OnCreate(FrameArg param) override {
         m_name = param.Ptr<const char16_t>();
-        FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc, TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}));
+        FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
+                    TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}));
         FrameSetFocus(AddEdit(CHILD_NAME, GcNameSize, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_CONFIRM, TEXT_SET, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
@@ -175,4 +177,6 @@ private:
 
 }  // namespace
 
-intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAcctNameSet>(msg, a, b); }
+intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CAcctNameSet>(msg, a, b);
+}
