@@ -12,7 +12,7 @@ constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
 
 // Pieces by their numbers
-constexpr u32 SKELETON = 1, ARMOR = 14;
+constexpr u32 SKELETON = 1, ARMOR = 14, FIRST_OUTFIT = 63;
 constexpr u32 FIRST_ITEM_TYPE = 14;
 // The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
 constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
@@ -123,6 +123,11 @@ std::vector<Piece> MakePieces(Factory& factory) {
     constexpr u32 CAPE_TYPE = 9;
     const u32 cape = factory.AddCape();
     pieces.push_back({CAPE_TYPE, 1, {cape, 0, 0, 0, 0, cape}});
+    ASSERT(pieces.size() == FIRST_OUTFIT);
+    constexpr u32 wearsRed = 6;
+    for (u32 profession = 1; profession < PROFESSIONS; ++profession)
+        for (FigurePart part : BODY_PARTS)
+            pieces.emplace_back(Piece(pieces[FigureGetArmor(wearsRed, part)])).profession = profession;
     return pieces;
 }
 
@@ -186,4 +191,8 @@ u32 FigureGetArmor(u32 profession, FigurePart part) {
         if (BODY_PARTS[i] == part)
             return ARMOR + (profession - 1) * u32(std::size(BODY_PARTS)) + i;
     return 0;
+}
+
+u32 FigureGetFirstOutfit(u32 profession, FigurePart part) {
+    return FigureGetArmor(profession, part) - ARMOR + FIRST_OUTFIT;
 }

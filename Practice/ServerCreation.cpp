@@ -15,7 +15,6 @@ namespace {
 
 constexpr u32 PLAYER = 1, AGENT = 1, INVENTORY = 1, EQUIPMENT = 1;
 constexpr u32 CLOTH = 1;                        // what the pieces are made of, for their dyes
-constexpr u32 RED_OUTFIT = 6;                   // dyes turn the hue, and are made for red
 constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item's number tells profession and slot
 
 constexpr struct { u32 slot, type; FigurePart part; } PIECES[] = {
@@ -36,7 +35,7 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
         draft.items.clear();
         for (const auto& piece : PIECES) {
-            const u32 item = Item(profession, piece.slot), model = FigureGetArmor(RED_OUTFIT, piece.part);
+            const u32 item = Item(profession, piece.slot), model = FigureGetFirstOutfit(profession, piece.part);
             if (before) {
                 link.Send(353, Item(before, piece.slot), 0);
                 link.Send(324, INVENTORY, Item(before, piece.slot));

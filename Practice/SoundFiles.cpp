@@ -89,7 +89,8 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     files.push_back({{wind}, Read(folder + "/Wind.mp3")});
     files.push_back({{bird}, Read(folder + "/Bird.mp3")});
     // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
-    files.push_back({{175322, 175326, 175328, 134907, 144759, 144773, 918'001, 63533, 122702}, Read(folder + "/Click.mp3")});
+    files.push_back({{175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702},
+                     Read(folder + "/Click.mp3")});
     // Items are equipped, used, dyed, traded, made and sold
     files.push_back({{91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762},
                      Read(folder + "/Click.mp3")});

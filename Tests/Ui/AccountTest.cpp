@@ -65,11 +65,13 @@ TEST(AccountWindows, TheNameOfAnAccountIsTypedAgainBeforeItIsSent) {
     Player player;
     player.EntersWorld(SERVER_TOWN);
     player.Hears(197, SERVER_MERCHANT);
+    const u32 nothing = 0;
+    player.Hears(132, 1, &nothing);
     player.Hears(198, VENDOR_ACCOUNT_NAME, u"");
     player.Clicks("Use this name");
     ASSERT_TRUE(player.Sees("to make it"));
     player.Types(u"Ada Practice");
     player.Picture("AccountName");
     player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.HasSent("<  84"));
+    EXPECT_TRUE(player.HasSent("<  84                     0"));
 }

@@ -149,7 +149,12 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Clicks("Canada");
     player.Picture("StoreCheckout");
     EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
+    player.Types(u"2");                           // the quantity: the total that is shown no longer holds
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("$10.98"));
+    EXPECT_EQ(player.net.Log().find("auth <  54"), std::string::npos);
     player.Clicks("\"Buy\"");
+    EXPECT_TRUE(player.HasSent("auth <  54"));
     ASSERT_TRUE(player.Sees("48201")) << player.net.Log();
     player.Picture("StoreConfirm");
     for (const char* secret : {"hunter22", "41111111"})

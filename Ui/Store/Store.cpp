@@ -359,7 +359,9 @@ private:
                 return m_page == LINK_CHOICE ? Open() : LinkAccount();
             return m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
         case CHILD_PRICES_ERROR: return retries ? AskPrices() : Leave();
-        case CHILD_PURCHASE_ERROR: return retries && m_page == CHECKOUT ? Buy() : FrameEnable(frame, true);
+        case CHILD_PURCHASE_ERROR:
+            FrameEnable(frame, true);
+            return retries && m_page == CHECKOUT ? Buy() : void();
         case CHILD_NOTICE: return FrameEnable(frame, true);
         }
     }
@@ -389,16 +391,15 @@ private:
         GcStoreRequest36(login.name, login.password);
     }
     void OnAccount(const GcNumberResult& answer) {
-        enum : u32 { REFUSED = 11, NOT_LINKED = 176 };
+        constexpr u32 notLinked = 176;
         Close(CHILD_CONNECTING);
         Close(CHILD_WAIT);
         if (answer.result != GcResultOk)
             m_account = Account::None;
         else if (m_account == Account::None)
             m_account = Account::Linked;
-        if (answer.result != GcResultOk && answer.result != NOT_LINKED)
-            return UiErrorSetText(frame, answer.result == REFUSED ? CHILD_NOTICE : CHILD_ACCOUNT_ERROR, GcEventStore,
-                                  &answer);
+        if (answer.result != GcResultOk && answer.result != notLinked)
+            return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
             if (Child(id))
                 Send(id, STORE_PAGE_FORGET);
@@ -419,6 +420,8 @@ private:
     }
 
     void Buy() {
+        if (Child(CHILD_WAIT) || !m_isComplete[CHECKOUT])
+            return;
         GcSecret<GcCardPayment> payment;
         Send(CHILD_CHECKOUT, STORE_PAGE_FILL, static_cast<GcCardPayment*>(&payment));
         Wait();
