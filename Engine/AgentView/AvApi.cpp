@@ -365,8 +365,8 @@ void AgentViewCharRedress(u32 agent) { Command(agent, &CChar::Redress); }
 void AgentViewCharCompositeChanged(u32 agent) { Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::CompositeChanged}); }
 
 void AgentViewCharEquip(u32 agent, u32 slot, u32 item) {
-    ASSERT(slot < COMPOSITE_SLOTS);
-    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Equip, .id = item, .key = slot});
+    if (Check(slot < COMPOSITE_SLOTS, agent))
+        Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Equip, .id = item, .key = slot});
 }
 void AgentViewCharUnequip(u32 agent, u32 slot) { AgentViewCharEquip(agent, slot, 0); }
 

@@ -6,6 +6,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/ChCliServer.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Client/GdCli.h"
 #include "Host/HostThread.h"
@@ -17,6 +18,8 @@
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCam.h"
+
+#include <random>
 
 // The figures of the practice meadow: the player's at (0, 0), a warden's and a foe's further along y.
 
@@ -261,6 +264,87 @@ TEST_F(Figures, NonsenseFromAServerStopsNothing) {
     EXPECT_EQ(Health(OWN), 1);
 }
 
+// A server may say anything in any order, also about those who have just gone.
+TEST_F(Figures, ReportsComeInAnyOrder) {
+    std::mt19937 random(1);
+    const auto below = [&](u32 limit) { return u32(random() % limit); };
+    const auto any = [&](std::initializer_list<u32> values) { return values.begin()[below(u32(values.size()))]; };
+    const auto who = [&] { return any({OWN, OWN, WARDEN, FOE, NEAR_FOE, CHEST, LOOT, 12345}); };
+    const auto number = [&] { return below(4) ? below(12) : below(2) ? below(300) : u32(random()); };
+    const auto name = [&] { return any({0x31939CBB, 0x8985FC38, 0x305009BE, 0x300025FB, 0, number()}); };
+    const auto share = [&] { return f32(below(300)) / 100 - 1; };
+    const auto place = [&] { return MapPoint{300 * share(), 300 * share(), 0}; };
+    const auto state = [&] { return u32(random() & random()); };
+
+    using One = void (*)(u32);
+    using Two = void (*)(u32, u32);
+    using Three = void (*)(u32, u32, u32);
+    constexpr One PLAIN[] = {
+        AgentViewCharHitTimed, AgentViewCharReleaseTimed, AgentViewCharCancelAttack, AgentViewMarkSecondAttack,
+        AgentViewCharSkillHit17, AgentViewCharSkillHit18, AgentViewCharSkillHit22, AgentViewCharSkillInterrupted,
+        AgentViewCharSkillFinished, AgentViewCharShake, AgentViewCharHideMarker, AgentViewCharClearComposite,
+        AgentViewCharRedress, AgentViewCharCompositeChanged, AgentViewCharRestartState, AgentViewGadgetLaunch,
+        AgentViewItemRefresh, AgentViewSelect, AgentViewSetHighlightTarget, AgentViewCharRefreshPartyFlag};
+    constexpr Two WITH_NUMBER[] = {
+        AgentViewCharLevelUp, AgentViewCharSetTeamColor, AgentViewCharSetPose, AgentViewCharSetGlow,
+        AgentViewCharSetGuildIndex, AgentViewCharReaction, AgentViewCharShowMarker, AgentViewCharStatusByte,
+        AgentViewCharUnequip, AgentViewGadgetActivate, AgentViewGadgetDeactivate, AgentViewGadgetSetTint,
+        AgentViewGadgetSetEmblem};
+    constexpr Three WITH_OTHER[] = {AgentViewCharAttack, AgentViewCharSkillActivate, AgentViewCharSkillUse,
+                                    AgentViewCharHitKind, AgentViewCharAttachGhost};
+    constexpr Three WITH_TWO[] = {AgentViewCharSetProfessions, AgentViewCharFloatingNumber, AgentViewCharProjectileHit,
+                                  AgentViewGadgetProjectileHit};
+    constexpr Three WITH_NAME[] = {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8};
+    const auto report = [&](u32 agent) {
+        switch (below(28)) {
+        case 0 ... 4: return PLAIN[below(std::size(PLAIN))](agent);
+        case 5 ... 7: return WITH_NUMBER[below(std::size(WITH_NUMBER))](agent, number());
+        case 8 ... 10: return WITH_OTHER[below(std::size(WITH_OTHER))](agent, who(), number());
+        case 11: return WITH_TWO[below(std::size(WITH_TWO))](agent, number(), number());
+        case 12: return WITH_NAME[below(std::size(WITH_NAME))](agent, name(), number());
+        case 13: return AgentViewCharNamedSequence(agent, name(), number(), number());
+        case 14: return AgentViewCharStateFlagsQueued(agent, state());
+        case 15: return AgentViewCharDamage(agent, who(), share(), number(), number());
+        case 16: return AgentViewCharKnockDown(agent, share());
+        case 17: return AgentViewCharAura(agent, number(), below(2));
+        case 18: return AgentViewCharEquip(agent, below(2), any({0, SWORD, SHIELD, BOW, BAG}));
+        case 19: return CharCliSetShownDefinition(any({OWN, NEAR_FOE}), any({0, WARDEN, FOE}));
+        case 20: return AgentViewCharProjectile(agent, place(), share(), number(), number());
+        case 21: return AgentViewGadgetFire(CHEST, place(), share(), number(), number());
+        case 22: return AgentViewPlayFloatingEffect(place(), number(), 100 * share(), number(), agent);
+        case 23: return AgentViewCharSetAllegiance(agent, number());
+        case 24: return AgentViewCharSetAttackTiming(agent, share(), share());
+        case 25: return AgentViewItemSetOwner(LOOT, agent);
+        case 26: return AgentViewSetShadowPref(below(5));
+        case 27:
+            AgentViewDestroyChar(NEAR_FOE);
+            return AgentViewCreateChar(NEAR_FOE, CHAR_DEFINITION_NPC + NEAR_FOE);
+        }
+    };
+    AddFoe(NEAR_FOE, {75, 30});
+    AddChest({-110, 60});
+    AddLoot({-70, 0});
+    const u32 shadows = AgentViewGetShadowPref();
+    for (u32 round = 0; round < 150; ++round) {
+        Do([&] {
+            for (u32 count = below(12); count--;)
+                report(who());
+        });
+        player.net.Pass(10 + below(100));
+    }
+
+    // Nothing is left stuck.
+    static bool hasRun;
+    Do([&] {
+        AgentViewSetShadowPref(shadows);
+        hasRun = false;
+        AgentViewRunAfterActions([] { hasRun = true; });
+    });
+    for (u32 round = 0; round < 200 && !hasRun; ++round)
+        player.net.Pass(100);
+    EXPECT_TRUE(hasRun);
+}
+
 TEST_F(Figures, WhatCameBeforeTheFigureIsShownByIt) {
     Do([] {
         AgentViewCharSetProfessions(NEAR_FOE, 3, 4);
@@ -382,6 +466,9 @@ TEST_F(Figures, Look) {
         AgentViewSelect(NEAR_FOE);
         AgentViewPlaceFlag(1, {200, 200, 0});
         AgentViewCharKnockDown(FOE, 20);
+        AgentViewSetShadowPref(3);
+        MannequinPlace(3, {-420, 520, AgentViewGetPosition(OWN).z}, {0, -1});
+        MannequinSetLook(3, AgentViewGetPlayerRecord(OWN)->appearance, {}, {}, {});
         AgSetFacing(OWN, Vec2Normalize({75, 30}), AG_FACING_FORWARD);
         for (u32 i = 0; i < 8; ++i)
             AvFootprintAdd({110 + f32(i % 2) * 10, -40 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
