@@ -82,7 +82,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Desktop desktop;
     Ask("xdotool mousemove 10 10");
     ClientProcess client({"-windowed", "-nosound"});
-    EXPECT_EQ(Differences("Login", "424x452+542+168"), 0u);
+    EXPECT_EQ(Differences("Login", "408x436+550+176"), 0u);
     Ask("xdotool mousemove 750 232 click 1");
     Ask("xdotool type player@practice");
     Ask("xdotool key Tab");
