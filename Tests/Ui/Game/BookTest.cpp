@@ -92,7 +92,6 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     EXPECT_FALSE(Draws("Nobody has walked"));
     OpensBook(player, KIND_GRID, 1);
     EXPECT_TRUE(player.Sees("The Carter's Diary"));
-    player.Picture("TmpGrid");
     player.Presses(EvtKeyEscape);
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
 }

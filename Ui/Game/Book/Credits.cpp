@@ -81,7 +81,7 @@ private:
     ConstCreditCategory m_record = {};
     std::vector<HFrame> m_names[2];               // by their Area
 };
-intptr_t CategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCategory>(msg, a, b); }
+intptr_t CreditsCategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCategory>(msg, a, b); }
 
 class CCredits : public CUiPage {
 public:
@@ -116,7 +116,7 @@ public:
         Send(CHILD_LIST, CTL_FRAME_LIST_CLEAR);
         u32 cursor = 0;
         while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter.U32(), cursor))
-            CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, CategoryProc, category);
+            CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, CreditsCategoryProc, category);
         return 0;
     }
     static constexpr UiMessage<CCredits> MESSAGES[] = {{CREDITS_SHOW, &CCredits::Show}};

@@ -135,7 +135,7 @@ private:
         placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
     }
 };
-intptr_t TournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t AtnTournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CTournamentRow>(msg, a, b);
 }
 
@@ -177,7 +177,7 @@ public:
                 UiGroupedListRemove(List(), row.id);
         for (u32 cursor = 0; const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor);)
             if (tournament->id && tournament->id != UI_NO_ROW)
-                UiGroupedListAdd(List(), {}, tournament->id, TournamentRowProc, tournament->id);
+                UiGroupedListAdd(List(), {}, tournament->id, AtnTournamentRowProc, tournament->id);
         if (const std::vector<UiListRow> rows = UiGroupedListGetRows(List()); before.empty() && !rows.empty())
             UiGroupedListSelect(List(), rows[0].id);
         ShowSelected();

@@ -156,7 +156,7 @@ private:
 
     AtnPlace m_place = {};
 };
-intptr_t PartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
+intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
 constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_SIGNS};
 constexpr struct { u32 sign, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
@@ -281,7 +281,7 @@ private:
                                         !title || !PrGetFlag(group - 1)};
             for (const AtnPlace& place : AtnPlaceParties(*parties, group == GROUP_ACTIVE, inPairs)) {
                 const PartyRow row = {(*parties)[place.party], place, group, stage};
-                UiGroupedListAdd(list, header, rows++, PartyRowProc, &row);
+                UiGroupedListAdd(list, header, rows++, AtnPartyRowProc, &row);
             }
         };
         if (stage == STAGE_ENTRIES)

@@ -111,7 +111,7 @@ private:
 
     std::vector<u32> m_parties;
 };
-intptr_t PartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CPartiesPanel>(msg, a, b);
 }
 
@@ -133,7 +133,7 @@ public:
 
     intptr_t OnParties(FrameArg, FrameArg) {
         if (!Child(0))
-            FrameAddProc(FrameCreate(frame, SIZES, 0, PartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
+            FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
         return 0;
     }
     static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::OnParties}};

@@ -111,7 +111,7 @@ private:
 
     const BattleKind* m_kind = nullptr;
 };
-intptr_t BattleEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CBattleEntry>(msg, a, b);
 }
 
@@ -192,7 +192,7 @@ private:
         UiGroupedListClear(List());
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
             if (const BattleKind* kind = KindOf(party); kind && party->id != UI_NO_ROW)
-                UiGroupedListAdd(List(), {kind->rank, kind->rank, nullptr}, party->id, BattleEntryProc, party);
+                UiGroupedListAdd(List(), {kind->rank, kind->rank, nullptr}, party->id, PtBattleGuideEntryProc, party);
     }
 
     bool CanJoin(const MapParty& party) const {
