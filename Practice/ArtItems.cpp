@@ -177,6 +177,11 @@ void Gem(Pen& p) {
     p.Shape(0x9860D0, {{16, 20}, {36, 20}, {44, 31}, {26, 52}, {8, 31}});
     p.Shape(0xC8A0F0, {{19, 22}, {33, 22}, {38, 30}, {14, 30}});
 }
+void Notebook(Pen& p) {
+    p.Box(PALE, {14, 15}, {43, 53}, 2);
+    p.Box(0x7C4028, {10, 11}, {40, 50}, 3);
+    p.Line(LINEN, {20, 23}, {32, 23}, 3);
+}
 void Lock(Pen& p) {
     p.Ring(0x909498, {26, 27}, 11, 4);
     p.Box(0x909498, {12, 29}, {40, 51}, 3);
@@ -450,6 +455,7 @@ void AddItems(std::vector<ContentFile>& files) {
         {ITEM_MODEL_INGOT, STEEL, Ingot},
         {ITEM_MODEL_FEATHER, 0x78B4C8, Feather},
         {ITEM_MODEL_GEM, 0x9860D0, Gem},
+        {ITEM_MODEL_BOOK, 0x7C4028, Notebook},
     };
     for (const Item& item : items) {
         AddLump(files, item.file, item.color);

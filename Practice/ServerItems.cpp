@@ -7,6 +7,7 @@
 #include "Practice/ArtItems.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerQuest.h"
 #include "Practice/ServerWorld.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -91,6 +92,7 @@ ServerInventory Begin(u32 profession) {
     for (u32 slot = 0; slot < std::size(carried); ++slot)
         add(carried[slot], FIRST_BAG, slot);
     add({GEM, {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}}, FIRST_BAG + 1, 0);
+    add(ServerGetNotebook(), FIRST_BAG + 1, 4);
     return own;
 }
 
@@ -273,7 +275,8 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     const char16_t name[] = {char16_t(0x100 + item.name), 0};
     const ItemInfo& info = item.info;
     link.Send(357, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags, info.value,
-              info.model, item.quantity, name, 1, item.modifier);
+              info.model, item.quantity, name, 2, item.modifier,
+              item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
 }
 
 void ServerItemsEnter(ServerLink& link, u32 profession) {
@@ -305,7 +308,12 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case ItMsgSend119.MsgCode: Clerk(link).Move(field[0], field[1], field[2]); break;
     case ItMsgSend122.MsgCode: Clerk(link).Split(field[0], field[1], field[2], field[3]); break;
     case ItMsgSend129.MsgCode: Clerk(link).ShareGold(field[0], field[1]); break;
-    case ItMsgSend131.MsgCode: Clerk(link).Consume(field[0], 1); break;
+    case ItMsgSend131.MsgCode:
+        if (const ServerItem* item = Clerk(link).Find(field[0]); item && item->pages)
+            ServerOpenNotebook(link, field[0]);
+        else
+            Clerk(link).Consume(field[0], 1);
+        break;
     case ItMsgSend138.MsgCode: link.Send(352, SERVER_INVENTORY, 0); break;      // nothing of it is for the arenas
     case CharMsgSend54.MsgCode: Clerk(link).Equip(field[0]); break;
     case CharMsgSend56.MsgCode: link.Send(331, SERVER_INVENTORY, 0); break;     // it keeps only one weapon set

@@ -17,6 +17,7 @@ struct ServerItem {
     u32 modifier = 0;                               // its only word; 0 says nothing
     u32 recipe = ITEM_NO_RECIPE;
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
+    u32 pages = 0;                                  // of a book, a bit for each that is there
 };
 struct ServerInventory {
     std::map<u32, ServerItem> items;

@@ -1,8 +1,12 @@
 #include "Practice/ServerQuest.h"
 #include "Engine/Text/TextFormat.h"
+#include "Game/Const/ConstItem.h"
 #include "Game/Const/ConstWorld.h"
+#include "Item/ItCliContext.h"
 #include "Net/Conn/CharMsg.h"
+#include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
+#include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Ui/Game/Map/GmMapMarks.h"
 
@@ -14,6 +18,9 @@ constexpr u32 MAP = SERVER_MEADOW, OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN};
 constexpr u32 QUEST = 1;
 constexpr Vec2 GOAL = {-200, -2100}, WELL = {0, 180};
 enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME, TASKS_DONE };
+
+constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 9690;
+constexpr u32 NOTEBOOK_TEXTS = 98'840;            // a title and a body for each page, then the title of the missing ones
 
 std::u16string Coded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),
@@ -88,4 +95,19 @@ bool ServerQuestAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend22.MsgCode: link.Send(83, QUEST, GOAL.x, GOAL.y, 0, MAP); return true;
     default: return false;
     }
+}
+
+ServerItem ServerGetNotebook() {
+    return {.name = NOTEBOOK_NAME, .info = {ITEM_MODEL_BOOK, ITEM_TYPE_BOOK, 0, 0, 0, ITEM_BOUND | ITEM_USABLE},
+            .modifier = ItemClient::MODIFIER_BOOK_KIND << 20 | NOTEBOOK_KIND << 8,
+            .pages = (1 << NOTEBOOK_WRITTEN) - 1};
+}
+
+void ServerOpenNotebook(ServerLink& link, u32 item) {
+    for (u32 page = 0; page < ConstItemGetBook(NOTEBOOK_KIND).pages.size(); ++page) {
+        const u32 title = NOTEBOOK_TEXTS + 2 * std::min(page, NOTEBOOK_WRITTEN);
+        link.Send(315, NOTEBOOK_KIND, page, Coded(title).c_str(), u"",
+                  page < NOTEBOOK_WRITTEN ? Coded(title + 1).c_str() : u"", u"");
+    }
+    link.Send(314, item, 0);
 }

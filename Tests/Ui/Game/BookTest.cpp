@@ -1,8 +1,11 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliRequest.h"
 #include "Item/ItCliServer.h"
+#include "Practice/ArtItems.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Book/BkTurn.h"
 #include "Ui/Game/GmView.h"
@@ -73,7 +76,6 @@ TEST(Book, TheContentsLeadToPagesWhichMayBeMissing) {
     player.Picture("BookContents");
     player.Clicks("Day C");
     EXPECT_TRUE(player.Sees("Nobody has walked"));
-    player.Picture("BookPage");
     player.net.Do([] { ItCliOnBookOpen(ITEM + KIND_STORY, 0); });
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)) << "opening it again closes it"; });
 
@@ -94,6 +96,35 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     EXPECT_TRUE(player.Sees("The Carter's Diary"));
     player.Presses(EvtKeyEscape);
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
+}
+
+TEST(Book, TheNotebookInThePouchCanBeLeafedThrough) {
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
+    ASSERT_TRUE(player.Sees("The South Road"));
+    Stage& stage = player.net.Window();
+    stage.Move(740, 300);
+    stage.Press();
+    stage.Move(420, 300);
+    player.Picture("BookTurning");
+    stage.Release();
+    EXPECT_TRUE(player.Until([] { return Draws("It turns as you turn") && !Draws("The South Road"); }));
+}
+
+TEST(Credits, RollByAndEnd) {
+    constexpr u32 chapter = 5;
+    Player player;
+    player.EntersWorld();
+    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_CREDITS, &chapter); });
+    bool isRolling = true, wasSeen = false;
+    for (u32 i = 0; i < 1000 && isRolling; ++i) {
+        player.net.Pass(200);
+        wasSeen |= Draws("One old fox");
+        player.net.Do([&] { isRolling = FrameGetChild(GmViewGetFrame(), GM_CHILD_CREDITS_ROLL); });
+    }
+    EXPECT_TRUE(wasSeen);
+    EXPECT_FALSE(isRolling);
 }
 
 TEST(Credits, NameEverybodyOfTheChapter) {

@@ -5,12 +5,15 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
+#include "Tests/Game/GameWire.h"
+#include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Map/GmMapFrontier.h"
+#include "Ui/Game/Observe/Atn.h"
 #include "Ui/Game/Quest/QuestPages.h"
 
 #include <sstream>
@@ -251,4 +254,34 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
     Waits(player, 100);
     EXPECT_FALSE(Draws("\"17\""));
+}
+
+TEST(MapsAndLists, NoMessageEndsThem) {
+    // Quests, flags, markers and drawings, goals and scores, books, tournaments, matches, score boxes, battles
+    constexpr std::pair<u32, u32> codes[] = {{73, 84}, {103, 103}, {138, 147}, {154, 154}, {188, 190}, {192, 195},
+                                             {313, 315}, {372, 382}, {414, 415}, {423, 424}, {436, 440}};
+    std::vector<MsgRecvEntry> entries;
+    for (const MsgTables* tables : GameMsgAllTables())
+        for (const MsgRecvEntry& entry : tables->receive)
+            for (const auto& [first, last] : codes)
+                if (entry.format.words[0] >= first && entry.format.words[0] <= last)
+                    entries.push_back(entry);
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    CRandom random(TestSeed());
+    for (u32 round = 0; round < 120; ++round) {
+        player.net.Do([&] {
+            for (u32 window : {GM_WINDOW_MISSION_MAP, GM_WINDOW_QUESTS, GM_WINDOW_SCORE_CHART, GM_WINDOW_OBSERVE,
+                               GM_WINDOW_PARTY_BATTLE})
+                GmViewOpenWindow(window);
+            const u32 tournament = round % 4;
+            FrameSendMessage(GmViewOpenWindow(GM_WINDOW_TOURNAMENTS), ATN_MSG_OPEN, &tournament);
+            if (round == 80)
+                GmViewToggleWorldMap();
+            GameWire wire(GameWire::Beside{});
+            for (u32 i = 0; i < 60; ++i)
+                wire.SendAnything({.receive = entries}, random);
+        });
+        player.net.Pass(50);
+    }
 }

@@ -81,7 +81,9 @@ private:
     ConstCreditCategory m_record = {};
     std::vector<HFrame> m_names[2];               // by their Area
 };
-intptr_t CreditsCategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCategory>(msg, a, b); }
+intptr_t CreditsCategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CCategory>(msg, a, b);
+}
 
 class CCredits : public CUiPage {
 public:
