@@ -129,7 +129,8 @@ void UiJourneyStoreSummary(u32 map) {
 
     CharSummary now = *stored;
     now.appearance = CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance;
-    now.level = CharCliGetAgentLevel(own);
+    if (const u32 level = CharCliGetAgentLevel(own))        // none when the server has taken the character away
+        now.level = level;
     now.isPvp = CharCliIsOwnFlag800();
     if (const u32 secondary = CharCliGetSecondaryProfession(own); secondary != PROFESSION_UNKNOWN)
         now.secondary = secondary;

@@ -66,11 +66,12 @@ HComposite CompositeMonsterCreate(u32 agentId, u32 definitionId, const Vec3& pos
 
 HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& position, HModel* model, f32* scale) {
     auto* composite = new CIComposite;
+    const FileStreamName skeleton = FileIsId(skeletonFileId) ? FileIdToName(skeletonFileId) : FileStreamName();
     if (partFileId) {
-        composite->model.reset(ModelCreateAssembled(FileIdToName(skeletonFileId), position, 0));
+        composite->model.reset(ModelCreateAssembled(skeleton, position, 0));
         ModelSetPartFileIds(composite->model.get(), 1, &partFileId);
     } else {
-        composite->model.reset(ModelCreate(FileIdToName(skeletonFileId), position, 0));
+        composite->model.reset(ModelCreate(skeleton, position, 0));
     }
     ModelSetLayer(composite->model.get(), GR_LAYER_CHARACTERS);
     return Give(composite, model, scale, 1);

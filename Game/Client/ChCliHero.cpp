@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/ClientPlace.h"
 #include "Game/Const/ConstCostume.h"
 #include "Item/ItCli.h"
 
@@ -101,8 +102,8 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
     if (!active)
         return LogPrintf(LOG_ERROR, "CommandMoveToPoint (agent %d, point %f, %f): Hero not activated", agent, point.x,
                          point.y);
-    active->flag = point;
-    ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, point});
+    active->flag = ClientPlaceOrNone(point);
+    ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, active->flag});
 }
 
 void CharCliCompanionSetAiMode(u32 agent, u32 mode) {

@@ -271,8 +271,7 @@ u32 CharCliGetAgentLevel(u32 agent) {
 
 u32 CharCliGetAgentEquipment(u32 agent, u32 slot) {
     const CharacterObject* object = CharacterObject::Find(agent);
-    ASSERT(object);
-    return object->equipment[CharCliSlotFromView(slot)];
+    return object ? object->equipment[CharCliSlotFromView(slot)] : 0;
 }
 
 u32 CharCliGetAgentBundle(u32 agent) {

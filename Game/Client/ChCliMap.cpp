@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/ClientPlace.h"
 
 namespace {
 
@@ -140,6 +141,8 @@ void CharCliOnMsg253(u32 first, u32 second) {
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text) {
     if (number == 0 || number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "No marker has this number");
+    if (!ClientIsPlace(point))
+        return GameMsgRefuse(__func__, number, "No place");
     CharCliContext::Get().markers[number] = {{number, point, tint, flags, FileIsId(iconFile) ? iconFile : 0}, text};
     ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
 }
@@ -164,7 +167,7 @@ void CharCliOnMsg145(u32 number, u32 iconFile) {
 }
 
 void CharCliOnMsg103(MapPoint flag) {
-    CharCliContext::Get().partyFlag = flag;
+    CharCliContext::Get().partyFlag = flag = ClientPlaceOrNone(flag);
     ClientTell(UI_MSG_PARTY_FLAG_SET, flag);
 }
 

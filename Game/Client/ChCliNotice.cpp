@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/ClientPlace.h"
 #include "Game/Client/PyCli.h"
 
 #include <array>
@@ -272,8 +273,8 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
 
 void CharCliOnMsg169(MapPoint point, u32 file) {
     constexpr size_t most = 32;
-    if (!FileIsId(file))
-        return GameMsgRefuse(__func__, file, "No file");
+    if (!FileIsId(file) || !ClientIsPlace(point))
+        return GameMsgRefuse(__func__, file, "No file or no place");
     std::vector<HSound>& sounds = Context().sounds;
     if (sounds.size() >= most) {
         HandleCloseSafe(sounds.front());                // it plays to its end

@@ -184,22 +184,27 @@ void CharCliOnMsg243(u32 group) { CharCliContext::Get().ownGroup = group; }
 
 // What the windows ask
 
+static constexpr CharDefinition NOBODY = {};
+
 const CharDefinition& CharCliGetDefinition(u32 definition) {
-    static constexpr CharDefinition nobody = {};
     const u32 number = definition % CHAR_DEFINITION_NUMBERS;
     if (definition - number == CHAR_DEFINITION_PLAYER) {
         const PlayerRecord* player = CharCliFindPlayer(number);
-        return player ? player->data : nobody;
+        return player ? player->data : NOBODY;
     }
     ASSERT(definition - number == CHAR_DEFINITION_NPC);
     const NpcDefinition* npc = FindNpc(number);
-    return npc ? npc->data : nobody;
+    return npc ? npc->data : NOBODY;
 }
 
 const CharDefinition& CharCliGetAgentDefinition(u32 agent) {
-    return CharCliGetDefinition(ObjectOf(agent).ShownDefinition());
+    const CharacterObject* object = CharacterObject::Find(agent);
+    return object ? CharCliGetDefinition(object->ShownDefinition()) : NOBODY;
 }
-const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent) { return CharCliGetDefinition(ObjectOf(agent).character); }
+const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent) {
+    const CharacterObject* object = CharacterObject::Find(agent);
+    return object ? CharCliGetDefinition(object->character) : NOBODY;
+}
 
 const CharDefinition& CharCliGetKnownCharacterDefinition(u32 agent) {
     const KnownCharacter* known = FindKnown(agent);

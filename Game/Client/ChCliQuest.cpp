@@ -2,6 +2,7 @@
 
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/ClientPlace.h"
 #include "Net/Conn/CharMsg.h"
 
 namespace {
@@ -37,7 +38,7 @@ void CharCliQuestAdd(u32 id, MapPoint point, u32 map, u32 flags, const char16_t*
     quest.category = category;
     quest.name = name;
     quest.place = place;
-    quest.point = point;
+    quest.point = ClientPlaceOrNone(point);
     quest.map = map;
     quest.value = value;
     Current() = id;
@@ -97,7 +98,7 @@ void CharCliQuestSetObjective(u32 id, const char16_t* objective) {
 void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
         quest->flags |= QUEST_HAS_MARKER;
-        quest->point = point;
+        quest->point = ClientPlaceOrNone(point);
         quest->map = map;
         Tell(UI_MSG_QUEST_MARKER_MOVED, *quest);
     }
@@ -105,7 +106,7 @@ void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map) {
 
 void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
-        quest->point = point;
+        quest->point = ClientPlaceOrNone(point);
         quest->map = map;
         if (id == Current())
             Tell(UI_MSG_QUEST_ACTIVE, *quest);
@@ -114,7 +115,7 @@ void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
 
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
-        quest->point = point;
+        quest->point = ClientPlaceOrNone(point);
         quest->map = map;
         Current() = id;
         Tell(UI_MSG_QUEST_UPDATED, *quest);

@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CiCli.h"
+#include "Game/Client/ClientPlace.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCliContext.h"
 #include "Game/Client/PyCli.h"
@@ -229,7 +230,7 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
 }
 
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
-    if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !std::isfinite(start.x + start.y))
+    if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsPlace(start))
         return GameMsgRefuse(__func__, file, "No map to load");
     bool isLoaded = false;
     const f32 angle = f32(facing) * std::numbers::pi_v<f32> / 128;
