@@ -196,8 +196,8 @@ public:
 
     intptr_t OnMapLoad(FrameArg a, FrameArg) {
         const auto& load = a.Ref<const MapLoadMsg>();
-        if (!Has(CHILD_LOADING) || Has(CHILD_VIEW)) {
-            LogPrintf(LOG_ERROR, "Map %u was to be loaded while there was no load screen.", load.map);
+        if (!Has(CHILD_LOADING) || m_hasMap) {
+            LogPrintf(LOG_ERROR, "Map %u was to be loaded while no load screen waited for one.", load.map);
             return 0;
         }
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
