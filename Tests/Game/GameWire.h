@@ -37,11 +37,13 @@ public:
     }
 
     // One of them with any values that fit its fields, most of them such as only a broken server sends.
-    void SendAnything(const MsgTables& tables, CRandom& random) {
+    void SendAnything(const MsgTables& tables, CRandom& random) { Decode(Anything(tables, random)); }
+    // `wild` in a hundred fields are of that sort. The others are small, so that they name things that exist.
+    static std::vector<u8> Anything(const MsgTables& tables, CRandom& random, u32 wild = 100) {
         const MsgFormat& format = tables.receive[random.NextU32() % tables.receive.size()].format;
         std::vector<u8> bytes = {u8(format.words[0]), u8(format.words[0] >> 8)};
-        Fill(format.Fields(), random, bytes);
-        Decode(bytes);
+        Fill(format.Fields(), random, wild, bytes);
+        return bytes;
     }
 
 private:
@@ -59,26 +61,41 @@ private:
     }
     void Decode(const std::vector<u8>& bytes) { ASSERT(MsgDecoder(m_protocol, m_largest).Decode(bytes, nullptr)); }
 
-    static void Number(CRandom& random, u32 size, std::vector<u8>& out) {
+    static bool IsWild(CRandom& random, u32 wild) { return wild == 100 || random.NextU32() % 100 < wild; }
+
+    static void Number(CRandom& random, u32 wild, u32 size, std::vector<u8>& out) {
         static constexpr u32 values[] = {0, 1, 1, 2, 2, 3, 3, 4, 5, 7, 8, 50, 51, 100, 0xFFFF, 0x7FFFFFFF, 0xFFFFFFFF,
                                          0x3F800000, 0x42C80000, 0xC2C80000, 0x7F800000, 0x7FC00000, 0x20000001,
                                          0x30000001, 0x3E8, 0x10000};
-        const u32 value = random.NextU32() % 8 ? values[random.NextU32() % std::size(values)] : random.NextU32();
+        static constexpr u32 tameBelow[] = {2, 2, 3, 4, 8, 24};
+        const auto Tame = [&] {
+            const u32 limit = tameBelow[random.NextU32() % std::size(tameBelow)];
+            return random.NextU32() % 4 ? random.NextU32() % limit : 1;
+        };
+        const u32 value = !IsWild(random, wild)  ? Tame()
+                          : random.NextU32() % 8 ? values[random.NextU32() % std::size(values)]
+                                                 : random.NextU32();
         for (u32 i = 0; i < size; ++i)
             out.push_back(u8(value >> (i % 4 * 8)));
     }
 
-    static void Fill(std::span<const u32> fields, CRandom& random, std::vector<u8>& out) {
+    static void Fill(std::span<const u32> fields, CRandom& random, u32 wild, std::vector<u8>& out) {
         u32 count = 0;
         for (size_t i = 0; i < fields.size(); ++i) {
             const u32 most = MsgFieldMaximum(fields[i]);
-            const auto Count = [&](u32 limit) { return count = random.NextU32() % 4 ? random.NextU32() % (limit + 1) : 0; };
+            const auto Count = [&](u32 limit) {
+                limit = IsWild(random, wild) ? limit : std::min(limit, 8u);
+                return count = random.NextU32() % 4 ? random.NextU32() % (limit + 1) : 0;
+            };
             switch (MsgFieldType(fields[i])) {
-            case MsgType::Word: case MsgType::OneWord: Number(random, 4, out); break;
-            case MsgType::TwoWords: Number(random, 4, out), Number(random, 4, out); break;
-            case MsgType::ThreeWords: Number(random, 4, out), Number(random, 4, out), Number(random, 4, out); break;
+            case MsgType::Word: case MsgType::OneWord: Number(random, wild, 4, out); break;
+            case MsgType::TwoWords: Number(random, wild, 4, out), Number(random, wild, 4, out); break;
+            case MsgType::ThreeWords:
+                for (u32 n = 0; n < 3; ++n)
+                    Number(random, wild, 4, out);
+                break;
             case MsgType::Integer: case MsgType::Integer8: case MsgType::Blob: case MsgType::Blob9:
-                Number(random, most, out);
+                Number(random, wild, most, out);
                 break;
             case MsgType::Count:
                 Count(most);
@@ -86,18 +103,23 @@ private:
                 break;
             case MsgType::Data: case MsgType::Data10:
                 for (u32 n = 0; n < count; ++n)
-                    Number(random, MsgFieldElement(fields[i - 1]), out);
+                    Number(random, wild, MsgFieldElement(fields[i - 1]), out);
                 break;
             case MsgType::Text:
+                if (!IsWild(random, wild / 2)) {    // a well-formed one, which gets as far as the windows
+                    const u32 id = 0x100 + random.NextU32() % 1400;
+                    out.insert(out.end(), {1, 0, u8(id), u8(id >> 8)});
+                    break;
+                }
                 Count(most - 1);
                 out.insert(out.end(), {u8(count), u8(count >> 8)});
                 for (u32 n = 0; n < count; ++n)
-                    Number(random, 2, out);
+                    Number(random, wild, 2, out);
                 break;
             case MsgType::Rows:
                 out.push_back(u8(Count(most)));
                 for (u32 n = count; n-- > 0;)
-                    Fill(fields.subspan(i + 1), random, out);
+                    Fill(fields.subspan(i + 1), random, wild, out);
                 return;
             case MsgType::End: return;
             }
