@@ -1,9 +1,10 @@
+#include "Host/HostWindow.h"
+#include "Ui/Alert.h"
 #include "Base/Patcher/DnDialog.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
-#include "Ui/UiServices.h"
 
 // A window for failures around the graphics device, which needs neither the renderer nor the archive's texts.
 

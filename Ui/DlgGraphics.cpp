@@ -11,7 +11,6 @@
 #include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
-#include "Ui/UiServices.h"
 
 #include <algorithm>
 

@@ -14,7 +14,6 @@
 #include "Ui/UiError.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiOptions.h"
-#include "Ui/UiServices.h"
 
 // The page of languages and of how the game behaves. Each change counts at once.
 

@@ -9,12 +9,12 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstTxtEmb.h"
+#include "Ui/Alert.h"
 #include "Ui/DlgGraphics.h"
 #include "Ui/DlgTimeout.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiOptions.h"
-#include "Ui/UiServices.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>

@@ -2,11 +2,11 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlText.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiOptions.h"
-#include "Ui/UiServices.h"
 
 // The page of volumes and of the sound's quality. Each change can be heard at once.
 

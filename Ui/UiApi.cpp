@@ -3,11 +3,11 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Frame.h"
+#include "Engine/Sound/Snd.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcAccount.h"
-#include "Ui/UiServices.h"
 
 #include <string>
 #include <string_view>

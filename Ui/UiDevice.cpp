@@ -3,7 +3,8 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Const/ConstTxtEmb.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Ui/UiServices.h"
+#include "Host/HostWindow.h"
+#include "Ui/Alert.h"
 
 #include <map>
 #include <set>

@@ -4,11 +4,11 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Pregame/ActDlgAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiServices.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>

@@ -4,11 +4,12 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Game/Client/Lang.h"
+#include "Engine/Frame/Frame.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiServices.h"
 
 namespace {
 

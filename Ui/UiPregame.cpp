@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
+#include "Engine/Sound/Snd.h"
 #include "Game/Client/CommCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/DnStat.h"
@@ -14,7 +15,6 @@
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiPregameScene.h"
-#include "Ui/UiServices.h"
 
 #include <optional>
 

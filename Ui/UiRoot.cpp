@@ -11,7 +11,10 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrPerf.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCli.h"
+#include "Host/HostWindow.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Msg/MsgPerf.h"
@@ -24,7 +27,6 @@
 #include "Ui/UiOptions.h"
 #include "Ui/UiReminder.h"
 #include "Ui/UiScreen.h"
-#include "Ui/UiServices.h"
 #include "Ui/UiSkin.h"
 
 #include <cmath>

@@ -15,7 +15,6 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/CommCli.h"
-#include "Ui/UiServices.h"
 
 #include <algorithm>
 #include <bitset>

@@ -17,18 +17,19 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlImpostor.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstKey.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
+#include "Ui/Alert.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiDevice.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiRoot.h"
-#include "Ui/UiServices.h"
 
 #include <optional>
 

@@ -6,6 +6,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
@@ -14,7 +15,6 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
-#include "Ui/UiServices.h"
 
 namespace {
 

@@ -10,9 +10,11 @@
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/DlgMsg.h"
+#include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/Diag.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
@@ -26,7 +28,6 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
-#include "Ui/UiServices.h"
 
 namespace {
 
