@@ -118,6 +118,7 @@ constexpr PickerKind s_pickers[] = {
 class CPicker : public CCrPage {
 public:
     static constexpr u32 ACTIVATE = 64;           // a: 0 or 1
+    static constexpr u32 STEP = 65;               // a: an arrow key
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {308, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + 31};
@@ -132,11 +133,6 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
         m_context->SetAppearanceField(m_kind.field, notify.a.U32());
     }
-    void OnKeyDown(const FrameKeyMsg& key) override {
-        if (Count())
-            m_context->SetAppearanceField(m_kind.field,
-                                          CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), key.code));
-    }
     // Dressing a doll takes a while: one at a time.
     void OnTimer(const FrameTimerMsg&) override {
         constexpr f32 pause = 1.f / 32;
@@ -146,6 +142,11 @@ public:
         FrameSetTimer(frame, 0, pause);
     }
 
+    intptr_t Step(FrameArg a, FrameArg) {
+        if (Count())
+            m_context->SetAppearanceField(m_kind.field, CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), a.U32()));
+        return 0;
+    }
     intptr_t Activate(FrameArg a, FrameArg) {
         constexpr f32 longestPause = 2;
         if (std::exchange(m_isActive, bool(a)) == bool(a))
@@ -181,6 +182,7 @@ public:
     static constexpr UiMessage<CPicker> MESSAGES[] = {
         {ACTIVATE, &CPicker::Activate},           {CR_NOTICE_APPEARANCE, &CPicker::OnField},
         {CR_NOTICE_SEX, &CPicker::OnOtherFigure}, {CR_NOTICE_PROFESSION, &CPicker::OnOtherFigure},
+        {STEP, &CPicker::Step},
     };
 
 private:
@@ -254,7 +256,7 @@ public:
             }
         }
     }
-    void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, FRAME_MSG_KEY_DOWN, &key); }
+    void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::STEP, key.code); }
 
     intptr_t OnMouseOverChanged(FrameArg a, FrameArg) {
         const HFrame over = a.Ref<FrameMouseOverMsg>().frame;
