@@ -133,6 +133,7 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, 3), 0u);
     EXPECT_EQ(Send(232, OWN, 1u, 0u), "recharge 1 0 inf inf");
     EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, 3), SKILL_RECHARGE_NEVER);
+    EXPECT_EQ(Send(231, OWN, 1u, 0u), "recharge 1 0 0 0");      // an early end is told
 
     EXPECT_EQ(Send(210, OWN, 100u, 0u, 60u), "adrenaline 1");
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN, 2), 60u);

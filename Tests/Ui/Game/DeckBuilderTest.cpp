@@ -1,4 +1,6 @@
 #include "Game/Client/ChCliAttrib.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 
 namespace {
@@ -33,6 +35,31 @@ TEST(DeckBuilder, AnotherSecondaryProfessionTakesTheSkillsOfTheOldOneOff) {
     EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(OWN, 1).skill == 0; }));
     EXPECT_TRUE(player.Sees("\"Mending\""));
     EXPECT_FALSE(Draws("\"Grave Lore\""));
+}
+
+TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
+    SkillPlayer player(SERVER_TOWN);
+    static constexpr u32 agent = 90, hero = 1, level = 12, healer = 3, name = 30'001, points = 20, mend = 3214;
+    player.AtGameServer([](ServerLink& link) {
+        constexpr u32 none[SKILLBAR_SLOTS] = {};
+        ServerAddCharacter(link, {agent, name, FIGURE_GUARD_FILE, {-90, 20}});
+        link.Send(115, hero, level, healer, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+        link.Send(114, hero, agent, 0, 0);
+        link.Send(56, agent, points, points);
+        link.Send(184, agent, healer, 0, 0);
+        link.Send(219, agent, std::size(none), none, std::size(none), none, 1);
+        link.Send(451, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
+    });
+    player.Opens(GM_WINDOW_DECK_BUILDER, agent);
+    player.Chooses("\"Attributes (20 of 20");
+    player.Chooses("\"Mending (1)");
+    player.Drags(player.Finds("\"Mending (1)") - Vec2{0, 24}, player.DeckSlot(0));
+    EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
+
+    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, agent);
+    player.Hears(117, agent);
+    player.Hears(62, agent);
+    EXPECT_TRUE(player.Sees("\"Skills of Ada"));
 }
 
 TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
