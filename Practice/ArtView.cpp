@@ -25,8 +25,10 @@ void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, Art
 ArtColor ButtonGround(u32 state) { return ArtRgb(state & 2 ? 0x201A14 : state & 1 ? 0x5A4830 : 0x3A3024); }
 
 ArtFile DrawLoading() {
-    ArtCanvas canvas(1024, 512);
-    ArtPaintLand(canvas, ArtLand::Vale, 7);
+    ArtCanvas shown(1024, 768), canvas(1024, 512);          // it is stretched to four by three
+    ArtPaintLand(shown, ArtLand::Vale, 7);
+    for (u32 y = 0; y < canvas.height; ++y)
+        std::copy_n(&shown.pixels[y * 3 / 2 * shown.width], shown.width, &canvas.pixels[y * canvas.width]);
     ArtShade(canvas, 340, 450, 0.85f);
     return canvas.ToTga();
 }

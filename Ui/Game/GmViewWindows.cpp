@@ -429,7 +429,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_NPC_TALK,
      [](FrameArg a, FrameArg) {
          const auto& talk = a.Ref<const NpcTalkMsg>();
-         talk.text&&* talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
+         talk.text && *talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
      }},
     {UI_MSG_NPC_SKILL,
      [](FrameArg a, FrameArg) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, a.Ref<const NpcSkillMsg>().agent, a); }},

@@ -11,22 +11,23 @@
 namespace {
 
 using MissionWindows = InWorld;
-const std::u16string WARDEN = ServerCoded(9130), WISP = ServerCoded(9131), MARKET = ServerCoded(9133);
+// Texts that the world doesn't show by itself
+const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(9133);
 
 TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
     constexpr u32 canJoinAndCancel = 3;
     EntersWorld();
-    Hears(392, WARDEN.c_str(), 1);
-    Hears(390, WISP.c_str(), canJoinAndCancel, 5, 3);
+    Hears(392, CHOOSE.c_str(), 1);
+    Hears(390, ANY.c_str(), canJoinAndCancel, 5, 3);
     Broadcast(UI_MSG_PARTY_STATUS, PartyStatusMsg{MARKET.c_str(), false, 3700});
     EXPECT_TRUE(Sees("01:01:40"));
-    EXPECT_GT(MiddleOf("Larkfield Market").y, MiddleOf("Warden Ilse").y + 40);
-    EXPECT_GT(MiddleOf("Warden Ilse").y, MiddleOf("Meadow Wisp").y + 40);
+    EXPECT_GT(MiddleOf("Larkfield Market").y, MiddleOf("Choose a mission").y + 40);
+    EXPECT_GT(MiddleOf("Choose a mission").y, MiddleOf("Any mission").y + 40);
 
     Hears(388);
     Pass(5000);
     EXPECT_TRUE(Sees("\"00:00\"")) << "and stays there";
-    EXPECT_FALSE(Draws("Warden Ilse"));
+    EXPECT_FALSE(Draws("Choose a mission"));
     Hears(390, u"", 0, 0, 0);
     Pass(100);
     EXPECT_FALSE(Draws("\"Join\""));
@@ -35,14 +36,14 @@ TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
 TEST_F(MissionWindows, CountersComeAndGo) {
     constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
     EntersWorld();
-    Hears(417, 0, WARDEN.c_str(), u"", 2, 0.0f, 0.6f, green, white);
-    Hears(417, 31, WISP.c_str(), u"", 0, NAN, 1e30f, green, white);
-    const Vec2 first = MiddleOf("Warden Ilse");
-    EXPECT_LT(MiddleOf("Meadow Wisp").y, first.y - 30);
+    Hears(417, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
+    Hears(417, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
+    const Vec2 first = MiddleOf("Choose a mission");
+    EXPECT_LT(MiddleOf("Any mission").y, first.y - 30);
     Hears(418, 0);
     Pass(500);
-    EXPECT_FALSE(Draws("Warden Ilse"));
-    EXPECT_EQ(MiddleOf("Meadow Wisp").y, first.y);
+    EXPECT_FALSE(Draws("Choose a mission"));
+    EXPECT_EQ(MiddleOf("Any mission").y, first.y);
 
     Hears(418, 31);                                 // and back while it fades
     Hears(417, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
@@ -62,6 +63,7 @@ TEST_F(MissionWindows, ANewLevelLeadsToTheAttributes) {
 
 TEST_F(MissionWindows, HitsOfOneSkillAddUpAndFade) {
     EntersWorld();
+    Pass(200);                                      // until the monitor knows how many rows it has
     for (u32 skill : {1, 0, 5000, 1, 1})
         Broadcast(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{10, skill});
     EXPECT_TRUE(Sees("\"3x\""));
@@ -114,10 +116,10 @@ TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
 
 TEST_F(MissionWindows, TheAnimationMonitorHasARowForEachAgent) {
     EntersWorld();
-    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, WARDEN.c_str(), WISP.c_str(), WISP.c_str()});
-    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), WISP.c_str(), WISP.c_str()});
+    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, CHOOSE.c_str(), ANY.c_str(), ANY.c_str()});
+    Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), ANY.c_str(), ANY.c_str()});
     EXPECT_TRUE(Sees("Larkfield Market"));
-    EXPECT_FALSE(Draws("Warden Ilse"));
+    EXPECT_FALSE(Draws("Choose a mission"));
     net.Do([] { FrameBroadcastMessage(UI_MSG_ANIMATION_REPORTS_END, 7); });
     Pass(100);
     EXPECT_FALSE(Draws("Sequence"));

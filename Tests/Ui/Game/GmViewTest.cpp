@@ -1,7 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
-#include "Game/Client/CiCli.h"
+#include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
@@ -89,6 +89,45 @@ TEST_F(GameView, TheNearestFoeIsSelectedAndAttacked) {
     const FrameGeometry target = Where(GM_CHILD_TARGET);
     net.Window().Click(target.position.x + target.size.width - 15, target.position.y + target.size.height / 2);
     EXPECT_EQ(Ask(AgentViewGetSelection), 0u) << "by the cross";
+}
+
+TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
+    EntersWorld();
+    Pass(1000);
+    const Vec2 name = MiddleOf("\"Warden Ilse\"");
+    net.Window().Click(name.x, name.y + 40);
+    EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_WARDEN);
+    Presses(EvtKeySpace);
+    EXPECT_TRUE(Sees("Welcome, traveller"));
+    Presses('S');
+    EXPECT_FALSE(IsOpen(GM_WINDOW_NPC));
+}
+
+TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
+    constexpr u32 chest = 7, chestFile = 912'100, market = 9133, wisp = 9131;
+    EntersWorld(SERVER_TOWN);
+    Hears(266, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
+    AtGameServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {120, 60}, 0); });
+    net.Do([] { AgentViewSelect(chest); });
+    EXPECT_TRUE(Sees("Meadow Wisp"));
+    Hears(278, chest, ServerCoded(market).c_str());
+    EXPECT_EQ(Ask([&] { return Reads(GdCliGetGadgetName(chest)); }), "Larkfield Market");
+}
+
+TEST_F(GameView, AnObserverHasNoCharacterToMove) {
+    constexpr u32 mapFile = 266036, observes = 1;
+    EntersWorld();
+    Hears(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+    Hears(407, mapFile, 0.0f, 0.0f, 0, 0, 0);
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    Holds('S', 1000);
+    Presses('H');
+    EXPECT_EQ(Place(), Vec2());
+    EXPECT_FALSE(IsOpen(GM_WINDOW_ATTRIBUTES));
+    EXPECT_FALSE(Child(GM_CHILD_SKILL_BAR));
+    Clicks("\"Menu\"");
+    Clicks("Stop observing");
+    EXPECT_TRUE(Child(GM_CHILD_ASK_LEAVE));
 }
 
 TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
