@@ -92,7 +92,7 @@ ServerInventory Begin(u32 profession) {
     for (u32 slot = 0; slot < std::size(carried); ++slot)
         add(carried[slot], FIRST_BAG, slot);
     add({GEM, {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}}, FIRST_BAG + 1, 0);
-    add(ServerGetNotebook(), FIRST_BAG + 1, 4);
+    add(ServerGetNotebook(), FIRST_BAG, BAGS[0].size - 1);
     return own;
 }
 

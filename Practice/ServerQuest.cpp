@@ -20,7 +20,7 @@ constexpr Vec2 GOAL = {-200, -2100}, WELL = {0, 180};
 enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME, TASKS_DONE };
 
 constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 9690;
-constexpr u32 NOTEBOOK_TEXTS = 98'840;            // a title and a body for each page, then the title of the missing ones
+constexpr u32 NOTEBOOK_TEXTS = 98'840;            // each page's title and body, then the missing ones' title
 
 std::u16string Coded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),

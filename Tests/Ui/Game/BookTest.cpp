@@ -98,7 +98,7 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
 }
 
-TEST(Book, TheNotebookInThePouchCanBeLeafedThrough) {
+TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     Player player;
     player.EntersWorld();
     player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });

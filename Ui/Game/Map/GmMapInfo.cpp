@@ -34,15 +34,15 @@ intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 const char16_t* Describe(const MapRecord& map, const GuildHallRecord* holder) {
-    enum : u32 { SPACE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, STANDING = 694 };
-    const u32 description = map.description == TextIdNone ? SPACE : map.description;
+    enum : u32 { NEW_LINE = 2, UNKNOWN = 3, PARAGRAPH = 7, GUILD = 510, HELD_BY = 692, NOT_HELD = 693, STANDING = 694 };
+    const u32 description = map.description == TextIdNone ? NEW_LINE : map.description;
     if (!map.hallLevel)
         return TextEncodeId(description);
     const char16_t* text = TextEncodeId(NOT_HELD);
     if (holder) {
         const char16_t* guild = TextEncodeIdArgs(GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
         const u32 faction = holder->faction < 2 ? ConstCharGetFactionName(holder->faction) : UNKNOWN;
-        text = TextAppendId(TextEncodeIdArgs(HELD_BY, {{TextCoded1, guild}}), SPACE);
+        text = TextAppendId(TextEncodeIdArgs(HELD_BY, {{TextCoded1, guild}}), NEW_LINE);
         text = TextAppendIdArgs(text, STANDING, {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
     }
     return TextAppendId(TextAppendId(text, PARAGRAPH), description);

@@ -209,14 +209,15 @@ private:
 
     void CreateChildren() {
         enum : u32 {
-            SPACE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698, MISSION_MAP = 699,
+            NEW_LINE = 2, CLOSE = 40, LEAVE_HALL = 512, YOU_ARE_IN = 688, OBSERVING = 689, HOW_TO = 698,
+            MISSION_MAP = 699,
         };
         const MapRecord& map = MapGetCurrentRecord();
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc), 1);
         const char16_t* where = MsCliIsObserving() || map.name == TextIdNone
                                     ? TextEncodeId(OBSERVING)
                                     : TextEncodeIdArgs(YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
-        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(where, SPACE), HOW_TO),
+        HFrame title = AddText(CHILD_TITLE, TextAppendId(TextAppendId(where, NEW_LINE), HOW_TO),
                                CTL_TEXT_CENTRE | SIZES);
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
