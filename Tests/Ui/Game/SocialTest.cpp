@@ -1,4 +1,5 @@
 #include "Engine/Agent/AgApi.h"
+#include "Base/Platform/Pr.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Game/Client/ChCliCounter.h"
@@ -9,11 +10,13 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiGame.h"
@@ -27,6 +30,13 @@ class SocialWindows : public testing::Test {
 protected:
     void Open(u32 window) {
         player.net.Do([=] { GmViewOpenWindow(window); });
+    }
+    void OpenChat() {
+        player.net.Do([] {
+            for (u32 message : {GM_CHAT_COLLAPSE, GM_CHAT_OPEN_FULL})
+                FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), message);
+        });
+        player.net.Window().Run();
     }
     void Says(std::u16string_view line) {
         player.Presses(EvtKeyEnter);
@@ -144,11 +154,8 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     EXPECT_TRUE(player.HasSent("Pell Harrow"));
     EXPECT_TRUE(player.Sees("Ida Corrin has come online."));
 
-    player.net.Do([] {
-        FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_COLLAPSE);
-        FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_OPEN_FULL);
-        FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin");
-    });
+    OpenChat();
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
     player.Types(u"Are you there?");
     player.Picture("Friends");
     player.Presses(EvtKeyEnter);
@@ -326,6 +333,43 @@ TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
     player.Types(u"me");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("!Wait for me"));
-    player.net.Do([] { FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), GM_CHAT_OPEN_FULL); });
+    OpenChat();
     EXPECT_TRUE(player.Sees("Before the journey"));
+}
+
+TEST_F(SocialWindows, LinesAreFilteredAndTemplatesInThemOpen) {
+    player.EntersWorld();
+    player.net.Do([] { PrSetChatFilterLevel(2); });
+    Says(u"#Take [Bare;OQAAAAAAAAAAAAAA], not [this;one], bullshit");
+    EXPECT_TRUE(player.Sees("----"));
+    EXPECT_FALSE(Draws("bullshit"));
+    EXPECT_TRUE(Draws("[this;one]"));
+    OpenChat();                                     // links only work then
+    player.Clicks("Skills:");
+    EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
+}
+
+TEST_F(SocialWindows, AnObserverChoosesATeam) {
+    player.EntersWorld();
+    player.net.Do([] { PrSetFlag(GM_PREF_OBSERVER_PARTY, true); });
+    player.AtGameServer([](ServerLink& link) {
+        link.ForgetLater();
+        link.Send(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
+        link.Send(407, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(player.Sees("Guided camera"));
+    player.Hears(416, 2, 5, 50, 6, 60);
+    for (u32 team : {5, 6}) {
+        player.Hears(430, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
+        player.Hears(467, team);
+        player.Hears(448, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
+    }
+    player.Hears(473);
+    player.net.Do(FrameEndAnimations);
+    EXPECT_TRUE(player.Sees("Otters"));
+    player.Picture("ObservedParty");
+    const Vec2 behindTheTeams = player.Finds("@917004");
+    player.net.Window().Click(behindTheTeams.x - 32, behindTheTeams.y);
+    EXPECT_TRUE(Loses("Otters"));
+    EXPECT_TRUE(player.Sees("Herons"));
 }
