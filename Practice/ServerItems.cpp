@@ -54,8 +54,8 @@ ServerItem Dye(u16 color) {
 ServerItem Tonic(u32 quantity) {
     return {TONIC, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 10, ITEM_STACKS | ITEM_USABLE}, quantity};
 }
-const ServerItem A_SWORD = {SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE}};
-const ServerItem A_SHIELD = {SHIELD, {ITEM_MODEL_SHIELD, TYPE_SHIELD, 0, 0, 45, ITEM_UNCOMMON}};
+const ServerItem A_SWORD = {SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}};
+const ServerItem A_SHIELD = {SHIELD, {ITEM_MODEL_SHIELD, TYPE_SHIELD, 0, 0, 45, ITEM_UNCOMMON | ITEM_IS_DYED}};
 
 constexpr u32 FIRST_OFFERED = 1'000'000;
 std::vector<ServerItem> Offered() {
@@ -81,7 +81,7 @@ ServerInventory Begin(u32 profession) {
     wear(BOOTS, FigurePart::Feet, ITEM_TYPE_BOOTS);
     wear(GLOVES, FigurePart::Arms, ITEM_TYPE_GLOVES);
     const ServerItem carried[] = {
-        {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_CUSTOMIZABLE}},
+        {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE}},
         A_SHIELD,
         Tonic(12),
         Dye(5),
