@@ -13,6 +13,8 @@
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Map/GmMapFrontier.h"
+#include "Ui/Game/Map/GmMapHelpers.h"
+#include "Ui/Game/Map/GmMapTagRules.h"
 #include "Ui/Game/Observe/Atn.h"
 #include "Ui/Game/Quest/QuestPages.h"
 
@@ -228,6 +230,22 @@ TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {
         EXPECT_LT(nearest, 30);
     }
     EXPECT_TRUE(MapFrontierTrace({}, 0).empty());
+}
+
+TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
+    const auto images = [](u32 world, bool isDone, bool hasBonus) {
+        std::string list;
+        for (const TagLayer& layer : LocationTagBuildLayers(
+                 {.world = world, .kind = MAP_TYPE_MISSION, .isDone = isDone, .hasBonus = hasBonus}))
+            list += std::to_string(layer.image) + (layer.pulses ? "* " : " ");
+        return list;
+    };
+    // The first world has a sign each for the mission and its bonus, below the ground; later ones count stars on it.
+    EXPECT_EQ(images(0, false, false), "7 8* ");
+    EXPECT_EQ(images(0, false, true), "10 7 8* ");
+    EXPECT_EQ(images(0, true, true), "10 9 7 ");
+    EXPECT_EQ(images(2, false, false), "16 17* ");
+    EXPECT_EQ(images(2, true, false), "16 18 19 ");
 }
 
 TEST(Scores, AreChartedBoxedAndSummedUp) {
