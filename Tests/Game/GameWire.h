@@ -45,6 +45,7 @@ public:
         Fill(format.Fields(), random, wild, bytes);
         return bytes;
     }
+    void Decode(const std::vector<u8>& bytes) { ASSERT(MsgDecoder(m_protocol, m_largest).Decode(bytes, nullptr)); }
 
 private:
     template <typename T>
@@ -59,7 +60,6 @@ private:
         ASSERT(entry);
         return entry->format;
     }
-    void Decode(const std::vector<u8>& bytes) { ASSERT(MsgDecoder(m_protocol, m_largest).Decode(bytes, nullptr)); }
 
     static bool IsWild(CRandom& random, u32 wild) { return wild == 100 || random.NextU32() % 100 < wild; }
 

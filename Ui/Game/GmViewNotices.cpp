@@ -223,7 +223,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          if (!GmViewChildFrame(GM_CHILD_CREDITS_ROLL))
              FrameSetPriority(GmViewCreateChild(GM_CHILD_CREDITS_ROLL, FRAME_STYLE_FILL, CreditsProc), -4);
-         GmViewTell(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a.Ref<const u32>());
+         GmViewTell(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
      }},
 
     // In the chat

@@ -113,10 +113,10 @@ TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
 }
 
 TEST(Credits, RollByAndEnd) {
-    constexpr u32 chapter = 5;
+    constexpr u32 credits = 398, chapter = 5;
     Player player;
     player.EntersWorld();
-    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_CREDITS, &chapter); });
+    player.Hears(credits, chapter);
     bool isRolling = true, wasSeen = false;
     for (u32 i = 0; i < 1000 && isRolling; ++i) {
         player.net.Pass(200);
