@@ -89,7 +89,7 @@ public:
         m_pulse.Step(tick.smoothed);
         if (std::abs(m_pulse.current - m_pulse.target) < nearEnough)
             m_pulse.target = 1 - m_pulse.target;
-        FrameSetAlpha(Child(CHILD_GLOW), m_pulse.current);
+        FrameSetAlpha(Child(CHILD_GLOW), std::clamp(m_pulse.current, 0.f, 1.f));    // it turns with some speed left
     }
 
     intptr_t SetPulse(FrameArg a, FrameArg) {
