@@ -58,7 +58,8 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
         const std::string_view rest(end, line.data() + line.size());
         if (error != std::errc() || !rest.starts_with(" ="))
             throw std::runtime_error(path + ": not a text: " + line);
-        languages[language][id] = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
+        if (!languages[language].emplace(id, ReadText(rest.substr(std::min<size_t>(3, rest.size())))).second)
+            throw std::runtime_error(path + ": another text has this number: " + line);
     }
 }
 

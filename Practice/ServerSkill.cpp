@@ -127,12 +127,14 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return link.Send(227, OWN, skill, copy);
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
+    link.Send(104, OWN, skill, copy);
     link.Send(161, activationMs ? BEGUN : USED_AT_ONCE, OWN, target, skill);
     if (rules.adrenaline)
         link.Send(211, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {
         if (activationMs)
             link.Send(160, HIT, OWN, 0);
+        link.Send(105, OWN);
         link.Send(227, OWN, skill, copy);
         link.Send(230, OWN, skill, copy, recharge);
         TakeEffect(link, skill);

@@ -10,7 +10,6 @@
 // The player's character on the practice map: what it is told to do, the server hears and confirms.
 
 TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
-    static constexpr u32 instantSlot = 2;           // its skill takes no time
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     NetStage net;
     net.LogIn();
@@ -33,13 +32,14 @@ TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
         const u32 own = CharCliGetOwnAgentId();
         EXPECT_STREQ(StrToUtf8(CharCliGetPlayerPlainName(1)).c_str(), "Ada Practice");
         EXPECT_EQ(CharCliGetAgentLevel(own), 20u);
-        CharCliUseSkill(own, instantSlot, 0, false);
-        EXPECT_TRUE(CharCliSkillbarIsSlotPending(own, instantSlot));
+        CharCliUseSkill(own, 0, 0, false);
+        EXPECT_TRUE(CharCliSkillbarIsSlotPending(own, 0));
         CharCliWalkTo({100, 0, 0});
         CommMsgSend105(u"!Hello [all]", 0);
     });
-    EXPECT_TRUE(until([] { return !CharCliSkillbarIsSlotPending(1, instantSlot); }));
+    EXPECT_TRUE(until([] { return CharCliSkillbarIsSlotActive(1, 0); }));
+    EXPECT_TRUE(until([] { return !CharCliSkillbarIsSlotPending(1, 0); }));
     EXPECT_TRUE(until([] { return AgGetPosition(1).x > 99; }));
-    EXPECT_TRUE(until([] { return CharCliSkillbarGetRecharge(1, instantSlot) != 0; }));
+    EXPECT_TRUE(until([] { return CharCliSkillbarGetRecharge(1, 0) != 0; }));
     EXPECT_NE(net.Log().find("Hello \\[all\\]"), std::string::npos);
 }
