@@ -1,8 +1,11 @@
 #include "Engine/Text/Text.h"
+#include "Game/Client/ClientTell.h"
 #include "Tests/Game/GameWire.h"
+#include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Template/Templates.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
@@ -63,16 +66,29 @@ protected:
 
     void EntersWorld() {
         m_player->EntersWorld(Any(2) ? SERVER_MEADOW : SERVER_TOWN);
+        m_player->AtGameServer(SendFollowers);
         for (u32 i = 0; i < 6; ++i)
             TogglesAWindow();
     }
 
     void TogglesAWindow() {
-        const u32 command = Any(GM_MENU_COUNT);
+        const u32 command = Any(GM_MENU_COUNT + 8), kind = Any(TEMPLATE_KINDS);
+        const u32 agent = Any(3) ? SERVER_OWN_AGENT : HERO;
         Tell("menu " + std::to_string(command));
         Window().Do([&] {
-            if (GmViewGetFrame() && command != GM_MENU_LOG_OUT)
-                GmViewRunMenuCommand(command);
+            if (!GmViewGetFrame() || command == GM_MENU_LOG_OUT)
+                return;
+            switch (command - GM_MENU_COUNT) {      // those that chance would hardly find
+            case 0: return ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1);
+            case 1: return ClientTell(UI_MSG_PET_COMMANDER_OPEN, PET);
+            case 2: return ClientTell(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{kind, agent});
+            case 3: return ClientTell(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{kind, agent});
+            case 4: return ClientTell(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{agent, kind});
+            case 5: return ClientTell(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{kind});
+            case 6: return GmViewToggleWindow(GM_WINDOW_EQUIP_SETS);
+            case 7: return GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
+            default: return GmViewRunMenuCommand(command);
+            }
         });
     }
 

@@ -13,6 +13,7 @@
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
+#include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmView.h"
@@ -23,7 +24,6 @@
 
 namespace {
 
-constexpr u32 HERO = 90, PET = 91;                  // agents
 constexpr u8 OTHER_KEY[16] = {2};
 
 class SocialWindows : public testing::Test {
@@ -57,19 +57,7 @@ protected:
             link.Send(460, number, number, 1);
         });
     }
-    void Follow() {
-        player.AtGameServer([](ServerLink& link) {
-            constexpr u32 hero = 1, level = 12, profession = 3, name = 9140;
-            ServerAddCharacter(link, {HERO, name, FIGURE_GUARD_FILE, {-90, 20}, 0, SERVER_OWN_GROUP, level});
-            ServerAddCharacter(link, {PET, name, FIGURE_SPIRIT_FILE, {90, 20}, 0, SERVER_OWN_GROUP, level});
-            link.Send(115, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);
-            link.Send(114, hero, HERO, 0, 0);
-            link.Send(451, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
-            link.Send(416, 1, SERVER_PARTY, SERVER_OWN_GROUP);
-            link.Send(171, PET, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + PET);
-            link.Send(179, PET, SERVER_OWN_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
-        });
-    }
+    void Follow() { player.AtGameServer(SendFollowers); }
     bool Loses(const std::string& text) {
         return player.net.Until([&] { return !Draws(text); });
     }

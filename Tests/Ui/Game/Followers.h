@@ -1,0 +1,20 @@
+#pragma once
+#include "Game/Client/ChCliPlayer.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerSocial.h"
+#include "Tests/Ui/Player.h"
+
+constexpr u32 HERO = 90, PET = 91;                  // agents
+
+// Hero 1 and the pet Pip join the player.
+inline void SendFollowers(ServerLink& link) {
+    constexpr u32 hero = 1, level = 12, profession = 3, name = 9140;
+    ServerAddCharacter(link, {HERO, name, FIGURE_GUARD_FILE, {-90, 20}, 0, SERVER_OWN_GROUP, level});
+    ServerAddCharacter(link, {PET, name, FIGURE_SPIRIT_FILE, {90, 20}, 0, SERVER_OWN_GROUP, level});
+    link.Send(115, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+    link.Send(114, hero, HERO, 0, 0);
+    link.Send(451, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
+    link.Send(416, 1, SERVER_PARTY, SERVER_OWN_GROUP);
+    link.Send(171, PET, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + PET);
+    link.Send(179, PET, SERVER_OWN_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
+}
