@@ -99,7 +99,7 @@ void ServerCreationAnswer(ServerLink& link, const u32* record) {
     }
     case MsMsgSend144.MsgCode: {
         const auto [name, appearance] = MsMsgSend144.Take(record);
-        return Create(link, name, u32(appearance));
+        return Create(link, name, appearance[0]);
     }
     }
 }

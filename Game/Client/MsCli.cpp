@@ -180,7 +180,7 @@ bool MsCliHasConnection() { return GcGetGameConnection() && !GcGetGameStatus(); 
 u32  MsCliGetConnectFlags() { return Context().connectFlags; }
 void MsCliSendTextLanguage(u32 language) { MsMsgSend154(language); }
 void MsCliSendAudioLanguage(u32 language) { MsMsgSend155(language); }
-void MsCliCreateCharacter(const char16_t* name, u32 appearance) { MsMsgSend144(name, appearance); }
+void MsCliCreateCharacter(const char16_t* name, u32 appearance) { MsMsgSend144(name, {appearance, 0}); }
 
 void MsCliResetGame() {
     TrdCliReset();

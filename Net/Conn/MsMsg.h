@@ -6,7 +6,7 @@
 inline constexpr GameOut<141> MsMsgSend141;
 inline constexpr GameOut<142> MsMsgSend142;
 inline constexpr GameOut<143> MsMsgSend143;
-inline constexpr GameOut<144, MsgText<20>, MsgBlobOf<u64>> MsMsgSend144;
+inline constexpr GameOut<144, MsgText<20>, MsgBlobOf<std::array<u32, 2>>> MsMsgSend144;
 inline constexpr GameOut<145> MsMsgSend145;
 inline constexpr GameOut<146, u16, u8> MsMsgSend146;
 inline constexpr GameOut<147, u32> MsMsgSend147;

@@ -42,6 +42,10 @@ struct Owner {
         std::unique_lock guard(lock);
         return changed.wait_for(guard, std::chrono::seconds(10), test);
     }
+    ExeSocketEvent Last() {
+        const std::lock_guard guard(lock);
+        return last;
+    }
     bool AwaitTold(const char* text) {
         return Await([&] { return told == text; });
     }
@@ -65,17 +69,17 @@ TEST(ExeSocket, TheInitialDataComeFirstAndAPartIsKept) {
     EXPECT_NE(id, 0u);
     TestPeer peer = server.Accept();
     ASSERT_TRUE(owner.AwaitTold("C"));
-    EXPECT_EQ(owner.last.firstByte, 7u);
-    EXPECT_TRUE(ExeAddrSameHost(owner.last.peer, server.Address()));
+    EXPECT_EQ(owner.Last().firstByte, 7u);
+    EXPECT_TRUE(ExeAddrSameHost(owner.Last().peer, server.Address()));
     EXPECT_TRUE(ExeSocketSend(owner.socket, " there", 6));
     EXPECT_EQ(peer.Receive(12), "\x07hello there");
 
     peer.Send("0123456789abcdefghijABCDEFGHIJ");
     ASSERT_TRUE(owner.AwaitTold("CD"));
-    EXPECT_EQ(owner.last.size, 30u);
+    EXPECT_EQ(owner.Last().size, 30u);
     peer.Send("+");
     ASSERT_TRUE(owner.AwaitTold("CDD"));
-    EXPECT_EQ(owner.last.size, 21u);
+    EXPECT_EQ(owner.Last().size, 21u);
     EXPECT_EQ(owner.received, "0123456789abcdefghij");
 
     peer.Close();
