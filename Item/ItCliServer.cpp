@@ -11,7 +11,6 @@
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/GameMsg.h"
 
-#include <source_location>
 
 using namespace ItemClient;
 
@@ -20,25 +19,24 @@ namespace {
 // Far more than a map has; a server that names more is wrong.
 constexpr size_t MAX_ITEMS = 100'000, MAX_INVENTORIES = 256, MAX_BAGS = 64;
 
-using Caller = std::source_location;
-void Refuse(u32 id, const char* reason, Caller caller = Caller::current()) {
-    GameMsgRefuse(caller.function_name(), id, reason);
+void Refuse(u32 id, const char* reason, const char* caller = __builtin_FUNCTION()) {
+    GameMsgRefuse(caller, id, reason);
 }
 
 // These log what isn't there.
-CItem* NeedItem(u32 id, Caller caller = Caller::current()) {
+CItem* NeedItem(u32 id, const char* caller = __builtin_FUNCTION()) {
     CItem* item = FindItem(id);
     if (!item)
         Refuse(id, "No such item", caller);
     return item;
 }
-Inventory* NeedInventory(u32 id, Caller caller = Caller::current()) {
+Inventory* NeedInventory(u32 id, const char* caller = __builtin_FUNCTION()) {
     Inventory* inventory = FindInventory(id);
     if (!inventory)
         Refuse(id, "No such inventory", caller);
     return inventory;
 }
-Bag* NeedBag(u32 inventoryId, u32 id, Caller caller = Caller::current()) {
+Bag* NeedBag(u32 inventoryId, u32 id, const char* caller = __builtin_FUNCTION()) {
     Inventory* inventory = FindInventory(inventoryId);
     Bag* bag = inventory ? inventory->FindBag(id) : nullptr;
     if (!bag)
@@ -67,7 +65,7 @@ void TellChanged(u32 item) {
 }
 
 template <typename Change>
-void ChangeItem(u32 id, const Change& change, Caller caller = Caller::current()) {
+void ChangeItem(u32 id, const Change& change, const char* caller = __builtin_FUNCTION()) {
     if (CItem* item = NeedItem(id, caller)) {
         change(*item);
         TellChanged(id);

@@ -25,7 +25,6 @@
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
 
-#include <source_location>
 
 using namespace IAgentView;
 
@@ -38,10 +37,10 @@ bool s_isSecondAttack;
 std::optional<u32> s_shadowsBeforeCinematic;
 
 // Values come from a server as they are.
-bool Check(bool isSensible, u32 agent, std::source_location where = std::source_location::current()) {
+bool Check(bool isSensible, u32 agent, const char* caller = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
     if (!isSensible)
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, where.line(), "%s: impossible value for agent %u",
-                      where.function_name(), agent);
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, line, "%s: impossible value for agent %u",
+                      caller, agent);
     return isSensible;
 }
 bool IsTime(f32 seconds) { return seconds >= 0 && seconds < 60; }

@@ -116,7 +116,7 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
         view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
         if (!priority)
             continue;
-        const auto consider = [&](Best& best, f32 distance, f32 nearest) {
+        const auto consider = [&, agent = agent](Best& best, f32 distance, f32 nearest) {
             const f32 score = std::min(length, PER_PRIORITY * *priority + distance);
             if (score > nearest && score <= best.score)
                 best = {agent, score};

@@ -74,8 +74,8 @@ void CGrLightning::Spawn(u32 source, u32 targetMask) {
         candidates &= candidates - 1;
     const u32 target = MathLowBit(candidates);
     const GrBoltEnd &from = sources[source], &to = targets[target];
-    Shape(bolts.emplace_back(PointAround(from, to.position), PointAround(to, from.position), source, target,
-                             desc.lifetime.Random()));
+    Shape(bolts.emplace_back(Bolt{PointAround(from, to.position), PointAround(to, from.position), source, target,
+                                  desc.lifetime.Random()}));
 }
 
 void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const GrMatrix34& view, bool) {

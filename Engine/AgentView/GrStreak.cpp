@@ -118,7 +118,7 @@ void GrStreakUpdateRibbon(HGrStreak handle, u32 number, f32 seconds, const GrRib
     while (r.sinceLaid >= r.spacing && advance > 0) {
         r.laid += r.spacing;
         const f32 age = r.sinceLaid -= r.spacing, m = std::max(1 - age / advance, 0.0f);
-        Point& point = r.points.emplace_back(now, std::max(1 - age / r.lifetime, 0.0f), r.laid);
+        Point& point = r.points.emplace_back(Point{now, std::max(1 - age / r.lifetime, 0.0f), r.laid});
         for (u32 side : {0, 1}) {
             GrRibbonEdge& edge = point.edges[side];
             edge.position =

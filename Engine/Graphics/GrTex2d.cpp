@@ -324,20 +324,13 @@ void CIGrTexture2dData::Flush() {
 }
 
 void CIGrTexture2dData::UpdateOps() {
-    std::vector<CIGrTexture2dData*> waiting;
-    while (!s_pending.empty()) {
-        CIGrTexture2dData* data = s_pending.front();
+    // Those that wait for another picture keep their places. Running one may finish or free any of the others.
+    for (size_t i = 0; i < s_pending.size() && HasBudget();) {
+        CIGrTexture2dData* data = s_pending[i];
         data->RunOps(false);
-        if (!HasBudget())
-            break;
-        if (!s_pending.empty() && s_pending.front() == data) {
-            waiting.push_back(data);
-            s_pending.erase(s_pending.begin());
-        }
+        if (i < s_pending.size() && s_pending[i] == data)
+            ++i;
     }
-    // Those that wait for another picture keep their places.
-    std::erase_if(waiting, [](CIGrTexture2dData* data) { return data->m_queue.empty(); });
-    s_pending.insert(s_pending.begin(), waiting.begin(), waiting.end());
 }
 
 void CIGrTexture2dData::QueueOrBlit(CIGrTexture2dData& source, const Blit& blit) {

@@ -222,8 +222,8 @@ private:
     void WriteNodes() {
         // Most children come after their parents, so a few rounds from the back find all that lead to a trapezoid.
         for (bool hasGrown = true; std::exchange(hasGrown, false);)
-            for (Node& node : std::views::reverse(m_nodes))
-                if (!node.isKept && node.kind != QueryNode::LEAF)
+            for (size_t i = m_nodes.size(); i-- > 0;)
+                if (Node& node = m_nodes[i]; !node.isKept && node.kind != QueryNode::LEAF)
                     hasGrown |= node.isKept = m_nodes[node.children[0]].isKept || m_nodes[node.children[1]].isKept;
         u32 counts[2] = {};
         for (Node& node : m_nodes)

@@ -380,7 +380,7 @@ void GuCliOnMsg290(u32 date, const char16_t* text) {
     auto& history = Own().history;
     if (history.size() == MOST_HISTORY)
         history.pop_front();
-    Copy(history.emplace_back(date).text, text);
+    Copy(history.emplace_back(GuildHistoryEntry{date}).text, text);
     ClientTell(UI_MSG_GUILD_HISTORY_ADDED, history.back());
 }
 

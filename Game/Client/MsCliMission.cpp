@@ -74,7 +74,7 @@ void MsCliOnTeams(MsgRowList<u16, u32> teams) {
     Mission().teams.clear();
     for (const auto [id, key] : teams)
         if (id && !FindTeam(id))
-            Mission().teams.emplace_back(id, key);
+            Mission().teams.push_back({id, key});
 }
 
 void MsCliOnTeamRanking(u32 id, u32 rank, u32 rating, const char16_t* name) {

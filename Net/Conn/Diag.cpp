@@ -38,6 +38,21 @@ bool WaitOrCancel(HostWaitable* object, HostWaitable* cancel, u32 ms) {
     return HostWait(both, 2, ms) == 0;
 }
 
+// Set by another thread. Its owner may end it as soon as it is, for that waits until the setter has left.
+class Done {
+public:
+    ~Done() { const std::lock_guard guard(m_lock); }
+    void Set() {
+        const std::lock_guard guard(m_lock);
+        HostEventSet(m_event.get());
+    }
+    HostWaitable* Event() const { return m_event.get(); }
+
+private:
+    const Waitable m_event{HostEventCreate(true, false)};
+    std::mutex m_lock;
+};
+
 // Runs beside its owner, who waits for it in the end.
 class Thread {
 public:
@@ -77,19 +92,19 @@ void ReadLines(HostPipe* pipe, std::string& out, std::mutex& lock) {
 
 std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::string& out, HostWaitable* cancel) {
     struct Answer {
-        Waitable done{HostEventCreate(true, false)};
+        Done done;
         std::vector<HostAddress> addresses;
     } answer;
     const auto take = [](void* user, const char16_t*, u32 count, const HostAddress* addresses) {
         auto& answer = *static_cast<Answer*>(user);
         answer.addresses.assign(addresses, addresses + count);
-        HostEventSet(answer.done.get());
+        answer.done.Set();
     };
     u32 id = 0;
     ExeAddrLookup(id, take, host.c_str(), port, &answer);
-    if (id && !WaitOrCancel(answer.done.get(), cancel, ANSWER_MS)) {
+    if (id && !WaitOrCancel(answer.done.Event(), cancel, ANSWER_MS)) {
         ExeAddrCancelLookup(take, id);
-        Wait(answer.done.get(), HostForever);
+        Wait(answer.done.Event(), HostForever);
     }
     if (answer.addresses.empty())
         out += StrFormat("%S - address lookup failed\n", host.c_str());
@@ -106,7 +121,7 @@ public:
 
     // Must come before the results are read.
     void Finish(HostWaitable* cancel, u32 ms) {
-        if (!m_id || WaitOrCancel(m_done.get(), cancel, ms))
+        if (!m_id || WaitOrCancel(m_done.Event(), cancel, ms))
             return;
         ExeSocketClose(OnSocket, m_id);
         {
@@ -115,7 +130,7 @@ public:
             if (m_socket)
                 ExeSocketShutdown(m_socket);
         }
-        Wait(m_done.get(), HostForever);
+        Wait(m_done.Event(), HostForever);
     }
 
     const HostAddress peer;
@@ -143,12 +158,12 @@ private:
         case ExeSocketCode::Failed: break;
         }
         guard.unlock();
-        HostEventSet(probe.m_done.get());
+        probe.m_done.Set();
         return true;
     }
 
     const bool m_wantsPage;
-    const Waitable m_done{HostEventCreate(true, false)};
+    Done m_done;
     std::mutex m_lock;
     W9xSocketRecord* m_socket = nullptr;
     bool m_isGivenUp = false;

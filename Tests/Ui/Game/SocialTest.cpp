@@ -140,7 +140,10 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     player.Types(u"Pell Harrow");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("Pell Harrow"));
-    EXPECT_TRUE(player.Sees("Ida Corrin has come online."));
+    EXPECT_TRUE(player.net.Until([&] {              // the notice waits for its turn
+        player.net.Pass(100);
+        return Draws("Ida Corrin has come online.");
+    }));
 
     OpenChat();
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
