@@ -27,6 +27,10 @@ void Player::EntersWorld(u32 map) {
         net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
         ASSERT_TRUE(isIn(map)) << net.Log();
     }
+    ASSERT_TRUE(Until([] {                          // the view is laid out when it is first drawn
+        const HFrame compass = FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS);
+        return compass && FrameIsVisible(compass) && FrameGetGeometry(compass).size.width > 0;
+    }));
     net.Do(FrameEndAnimations);                     // the load screen's
     net.Window().Run();
 }
