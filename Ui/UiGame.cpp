@@ -187,6 +187,7 @@ public:
         if (m_isCreating)
             return 0;
         m_leaving = Leaving::No;
+        m_loadFlags = 0;
         IndicatorSetDownloadAllowed(false);
         FrameDestroyChildren(frame);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOADING, LdFrameProc, a.Ref<const MapEnteringMsg>().map);
@@ -221,14 +222,17 @@ public:
             Close(child);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
         if (!(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
-            CloseLoadScreen({}, {});
+            CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
         UiJourneyRememberDistrict();
         return 0;
     }
 
-    intptr_t CloseLoadScreen(FrameArg, FrameArg) {
+    intptr_t CloseLoadScreen() {
         return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0;
+    }
+    intptr_t OnCinematicBegan(FrameArg, FrameArg) {
+        return m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC ? CloseLoadScreen() : 0;
     }
     intptr_t PreloadIcons(FrameArg a, FrameArg) { return SkImagePreloadIcons(a.Ref<const IdListMsg>().ids), 0; }
     intptr_t StoreSummary(FrameArg a, FrameArg) {
@@ -249,8 +253,12 @@ public:
         const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
         LeaveMap();
         DistrictCountsExpire();
-        if ((goesOn && m_leaving == Leaving::No) || Ask(UI_EVENT_IS_CREATION_ENDING))
+        if ((goesOn && m_leaving == Leaving::No) || Ask(UI_EVENT_IS_CREATION_ENDING)) {
+            // The next server may keep silent, and nothing else is on the screen.
+            if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
+                Wait(CHILD_TRAVELLING);
             return 0;
+        }
 
         if (Ask(UI_EVENT_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
             Close(CHILD_CHARACTER_CREATION);
@@ -294,7 +302,7 @@ public:
         {UI_MSG_JOURNEY_ENDED, &CGame::OnJourneyEnded},      {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
         {UI_MSG_MAP_LOAD, &CGame::OnMapLoad},                {UI_MSG_MAP_SKILL_ICONS, &CGame::PreloadIcons},
         {UI_MSG_AGENT_INIT_REPORTING, &CGame::OnWorldReady}, {UI_MSG_FOCUS_POINT_CHANGED, &CGame::OnWorldReady},
-        {UI_MSG_CINEMATIC_BEGAN, &CGame::CloseLoadScreen},   {UI_MSG_SUMMARY_WANTED, &CGame::StoreSummary},
+        {UI_MSG_CINEMATIC_BEGAN, &CGame::OnCinematicBegan},  {UI_MSG_SUMMARY_WANTED, &CGame::StoreSummary},
         {UI_EVENT_LEAVE_TO_LOGIN, &CGame::OnLeaveRequest},   {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},
         {UI_MSG_CREATION_READY, &CGame::OnCreationReady},
     };

@@ -53,7 +53,14 @@ void AskForInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey&
     });
 }
 
+// A new journey cancels the one before, whose end is heard only then.
+bool IsReplaced(u32 result) {
+    return result == GcResultCancelled && (GcHasRequest(GcTypeEnterMap) || GcHasRequest(GcTypeGameServer));
+}
+
 void EndJourney(u32 result, const HostAddress& address) {
+    if (IsReplaced(result))
+        return;
     ClientTell(UI_MSG_JOURNEY_ENDED, JourneyMsg{result, &address});
     ClientTell(UI_MSG_WATCH_ENDED);
     Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED);
@@ -65,13 +72,17 @@ void LeaveInstance(u32 reason) {
     MsCliResetGame();
 }
 
+// What the server sends until it knows that the player has left concerns nobody any more.
+bool IsLeaving() { return GcGetGameConnection() && GcGetGameStatus(); }
+
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& posted = *static_cast<const EvtPosted*>(data);
     MsCliContext& context = Context();
     switch (posted.code) {
     case GcEventEnterMap: {
         const auto& answer = *static_cast<const GcEnterMapResult*>(posted.Data());
-        context.connectFlags &= ~MS_CONNECT_ASKING;
+        if (!GcHasRequest(GcTypeEnterMap))
+            context.connectFlags &= ~MS_CONNECT_ASKING;
         if (answer.result != GcResultOk)
             return EndJourney(answer.result, answer.address);
         context.connectFlags |= MS_CONNECT_JOINING;
@@ -79,7 +90,8 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     }
     case GcEventGameServer: {
         const auto& answer = *static_cast<const GcGameServerResult*>(posted.Data());
-        context.connectFlags &= ~MS_CONNECT_JOINING;
+        if (!GcHasRequest(GcTypeGameServer))
+            context.connectFlags &= ~MS_CONNECT_JOINING;
         if (answer.result == GcResultOk) {
             context.address = answer.address;
             context.joinedKey = context.key;
@@ -87,6 +99,8 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
         return EndJourney(answer.result, answer.address);
     }
     case GcEventGameServerClosed:
+        if (!(context.connectFlags & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
+            context.connectFlags &= ~MS_CONNECT_TRANSFER;       // it was announced, but leads nowhere
         LeaveInstance(*static_cast<const u32*>(posted.Data()));
         context.address = {};
         return;
@@ -214,6 +228,8 @@ void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::spa
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving) {
     if (map >= MAP_COUNT || type >= MS_NO_INSTANCE)
         return GameMsgRefuse(__func__, map, "No such map or kind of instance");
+    if (IsLeaving())
+        return;
     MsCliContext& context = Context();
     if (context.instance.type == MS_NO_INSTANCE) {
         MsCliResetGame();
@@ -232,6 +248,8 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsPlace(start))
         return GameMsgRefuse(__func__, file, "No map to load");
+    if (IsLeaving())
+        return;
     bool isLoaded = false;
     const f32 angle = f32(facing) * std::numbers::pi_v<f32> / 128;
     ClientTell(UI_MSG_MAP_LOAD, MapLoadMsg{FileIdToName(file), Instance().map, flags, &isLoaded, start, angle});

@@ -205,10 +205,10 @@ public:
         link.socket = socket;
         ConnectedRecord record = {link.server, link.id, link.address, {}};
         GcRandomBytes(sizeof record.secret, record.secret);
-        if (link.isGivenUp || !Post(0, POST_CONNECTED, &record, sizeof record))
+        if (!Post(0, POST_CONNECTED, &record, sizeof record))
             return false;
         m_unbound[link.id] = m_links[link.id];
-        return true;
+        return !link.isGivenUp;                     // the event context hears of its beginning and its end all the same
     }
 
     void Closed(Link& link) {

@@ -89,6 +89,13 @@ void GcCancelRequest(u16 type) {
     GcPumpRequests();
 }
 
+bool GcHasRequest(u16 type) {
+    for (const GcRequest& request : s_queue)
+        if (u16(request.id) == type && !request.IsCancelled())
+            return true;
+    return false;
+}
+
 // The numbers start anew, so that a replay meets the answers of its recording.
 void GcRequestStart() {
     s_context = EvtGetContext();

@@ -44,6 +44,7 @@ public:
     bool Step();                            // as far as it goes now; true when it is complete
     void Finish(u32 outcome);               // the answer is there
     void Cancel() { result = GcResultCancelled; }
+    bool IsCancelled() const { return result == GcResultCancelled; }
     bool Waits() const { return state == State::Sent; }
 
     virtual void OnText(const char16_t* text) {}
@@ -73,6 +74,7 @@ void GcRequestStop();                                   // deletes the requests 
 void GcPumpRequests();                                  // as far as they go now
 void GcCancelRequestsMatching(u32 mask);                // by their bits or their type; they end at the next pump
 void GcCancelRequest(u16 type);
+bool GcHasRequest(u16 type);                            // one that has not been cancelled
 
 GcRequest* GcFindRequest(u32 serial);                   // or null
 bool GcRequestReplied(u32 serial, u32 result);          // true: it waited for this, and the result is 0

@@ -64,3 +64,13 @@ TEST(GameServer, NobodyThereIsAResultToo) {
     net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
     EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
 }
+
+TEST(GameServer, AnAttemptGivenUpWhileItConnectsHoldsNobodyUp) {
+    NetStage net;
+    for (u32 i = 0; i < 20; ++i) {
+        net.Forget();
+        net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
+        EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
+        ASSERT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).a, 6u) << i;
+    }
+}

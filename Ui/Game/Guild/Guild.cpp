@@ -109,8 +109,8 @@ bool GuildIsInOwnHall() { return MsCliGetMapType() == PT_KIND_GUILD_HALL && !GuC
 
 bool GuildMayTravel() {
     constexpr u32 beginnersWorld = 1;
-    const u32 world = MsCliIsObserving() ? ConstMissionGet(MsCliGetLastUnflaggedMapId()).world : MsCliGetMapWorld();
-    return world != beginnersWorld;
+    const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();
+    return home >= MAP_COUNT || ConstMissionGet(home).world != beginnersWorld;
 }
 
 const char16_t* GuildTitleText(const char16_t* name, const char16_t* tag) {
