@@ -225,11 +225,10 @@ void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
 
 // ---- Pictures for the interface ----
 
-HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
+static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr u32 DEFAULT_IMAGE = 54560, DEFAULT_MASK = 54561, IMAGE_FLAGS = 0x70, MASK_FLAGS = 0x2;
     constexpr ImgSize SIZE{64, 64};
     constexpr GrColor WHITE = 0xFFFFFFFF;
-    flags |= ITEM_IS_DYED;
     u32 file = id;
     if (id && flags & COMPOSITE_ITEM_PIECE)
         file = CompositeGetGeometry(id);
@@ -260,9 +259,12 @@ HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     GrTextureBltFull(picture, {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
     return picture;
 }
+HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
+    return LoadUiTexture(id, flags | ITEM_IS_DYED, color, dye);
+}
 HGrTexture CompositeLoadUiTexture(u32 modelFileId) { return CompositeLoadModelUiTexture(modelFileId, 0); }
 HGrTexture CompositeLoadItemUiTexture(u32 itemId) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
-    return info ? CompositeLoadModelUiTexture(info->model, info->flags, info->color, info->look)
+    return info ? LoadUiTexture(info->model, info->flags, info->color, info->look)
                 : GrTextureCreateSolidDefault(0xFFFFFFFF);
 }

@@ -5,6 +5,7 @@
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/DlgMsg.h"
+#include "Engine/Model/CpsApi.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
@@ -241,7 +242,12 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_ITEM_REMOVED, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.Ref<const ItemPlaceMsg>().item); }},
     {UI_MSG_ITEM_WENT, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
-    {UI_MSG_ITEM_CHANGED, [](FrameArg a, FrameArg) { UiIconItemChanged(a.Ref<const ItemMsg>().item); }},
+    {UI_MSG_ITEM_CHANGED,
+     [](FrameArg a, FrameArg) {
+         const u32 item = a.Ref<const ItemMsg>().item;
+         UiIconItemChanged(item);
+         CompositeItemChanged(item);
+     }},
 };
 
 }  // namespace
