@@ -251,11 +251,13 @@ private:
         add(own, 0);
         for (u32 i = 0; i < files.size(); ++i)
             add(files[i], i + 1);
-        // The first file that has a sequence gives it.
-        auto id = [](const Entry& entry) { return entry.sequence->id; };
-        std::ranges::stable_sort(entries, {}, id);
-        const auto isSame = [&](const Entry& a, const Entry& b) { return id(a) == id(b); };
-        entries.erase(std::unique(entries.begin(), entries.end(), isSame), entries.end());
+        // The first file that has an id gives all its variants.
+        std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.sequence->id; });
+        std::vector<Entry> kept;
+        for (const Entry& entry : entries)
+            if (kept.empty() || kept.back().sequence->id != entry.sequence->id || kept.back().number == entry.number)
+                kept.push_back(entry);
+        entries = std::move(kept);
         if (entries.size() > MAX_SEQUENCES) {
             LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
             entries.resize(MAX_SEQUENCES);

@@ -47,7 +47,7 @@ TEST_F(MdlBloatArchive, APackedFileHoldsTheSameModel) {
     ASSERT_EQ(loaded.geometry->geosets.size(), expected.geometry->geosets.size());
     for (u32 i = 0; i < loaded.geometry->geosets.size(); ++i) {
         const MdlGeoset &a = expected.geometry->geosets[i], &b = loaded.geometry->geosets[i];
-        EXPECT_EQ(a.indices[0], b.indices[0]);
+        EXPECT_EQ(a.indices, b.indices);
         ASSERT_EQ(a.vertices.size(), b.vertices.size());
         ModelVertex x, y;
         for (u32 at = 0; at < a.vertices.size(); at += sizeof(x)) {
@@ -80,9 +80,9 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
     Open({{{PACKED}, ModelWritePacked(MakeFigure())}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
     for (const MdlGeoset& geoset : loaded.geometry->geosets) {
-        EXPECT_LT(geoset.indices[1].size(), geoset.indices[0].size());
-        EXPECT_LT(geoset.indices[2].size(), geoset.indices[1].size() * 2 / 3);
-        EXPECT_GT(geoset.indices[2].size(), 30u);
+        EXPECT_LT(geoset.Level(1).size(), geoset.indices.size());
+        EXPECT_LT(geoset.Level(2).size(), geoset.Level(1).size() * 2 / 3);
+        EXPECT_GT(geoset.Level(2).size(), 30u);
     }
 }
 
@@ -96,7 +96,7 @@ static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u3
 }
 
 TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
-    ModelFile model = MakeMover({{7, 1}, {20, 1}});
+    ModelFile model = MakeMover({{7, 1}, {7, 2}, {20, 1}});
     model.animations = {ANIMATION, PACKED, OTHER_ANIMATION, 5555};
     ModelFile other = MakeMover({{9, 5}, {11, 5}});
     other.animations = {PACKED};                  // which wants to have it in turn
@@ -109,7 +109,7 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     std::vector<Found> found;
     for (const MdlSequence& s : loaded.definition->file->sequences)
         found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
-    EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
+    EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
     EXPECT_EQ(loaded.definition->animations.size(), 2u);
 }
 
