@@ -44,12 +44,12 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     // Their tracks have the numbers of their materials, from 1.
     for (const ModelEmitter& e : model.emitters)
         out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = e.material, .sizeTrackId = e.material + 1,
-                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime},
+                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime * 0.3f},
                            .sourceCount = 1});
     for (const ModelEmitter& e : model.emitters)
         out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
-                                 .radius = {e.shape ? 0 : e.radius, e.radius}, .velocity = e.velocity,
-                                 .randomSpeed = {0, e.scatter}, .mass = {1, 1}});
+                                 .radius = {e.shape ? 0 : e.radius, e.shape ? e.radius : 0}, .velocity = e.velocity,
+                                 .randomSpeed = {0, e.scatter}, .mass = {1, 0}});
 }
 
 void WriteDefinition(HRiff riff, const ModelFile& model) {

@@ -11,7 +11,6 @@ namespace {
 constexpr MdlTicks SEAM = 10'000;                 // a loop's end and beginning are blended over this time, each
 constexpr MdlTicks SEAM_MINIMUM = 20'000;
 constexpr u32 MAX_EFFECT_DEPTH = 8;
-u32 s_effectDepth;
 
 // The transform of a bone that its tracks give, around its pivot.
 struct BonePose {
@@ -68,21 +67,23 @@ private:
     const GrMatrix34 m_matrix;
 };
 
-void CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
-    if (s_effectDepth == MAX_EFFECT_DEPTH) {
+// The new model, if it found its place.
+CModel* CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
+    if (model.effectDepth == MAX_EFFECT_DEPTH) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other",
                       MdlShowName(definition.name.c_str()));
-        return;
+        return nullptr;
     }
-    ++s_effectDepth;
     const std::u16string name = MdlResolveName(definition.name, definition.file->effectNames[effect].c_str());
-    HandlePtr<HModel> child(ModelCreateSimple(name.c_str(), {0, 0, 0}));
-    --s_effectDepth;
-    if (const u32 key = ModelGetAttachLocation(child.get()))
-        model.Link(key, MdlGet(child.get()), untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
+    const HandlePtr<HModel> handle(MdlCreateEffect(name.c_str(), model.effectDepth + 1));
+    CModel* child = MdlGet(handle.get());
+    if (const u32 key = child->definition->file->attachLocation)
+        model.Link(key, child, untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
+    return child->flags & MDL_INST_LINKED ? child : nullptr;
 }
 
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {
+    model.StartSounds(*state.sequence, from - state.sequence->start, to - state.sequence->start);
     const ModelDefinition& source = *model.definition->Animation(state.sequence->animation);
     const auto& events = source.file->modelEvents;
     auto at = std::lower_bound(events.begin(), events.end(), from,
@@ -94,10 +95,12 @@ void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, Mdl
 
 }  // namespace
 
+// A model that is put together anew keeps the effect that it has.
 void CModel::FireCreationEvent() {
     const auto& events = definition->file->modelEvents;
-    if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == 0)
-        CreateEffect(*this, *definition, events.back().effect, false);
+    if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == 0 &&
+        !(lastingEffect && lastingEffect->flags & MDL_INST_LINKED))
+        lastingEffect = CreateEffect(*this, *definition, events.back().effect, false);
 }
 
 // ---- Time ----
@@ -257,8 +260,8 @@ void CModel::Pose(f32 weight) {
 
         if (bone.flags & MDL_BONE_LIGHT && light < lights.size()) {
             const MdlLight& record = geometry->lights[light];
-            (record.isDirectional ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
-                                                                              true);
+            (record.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
+                                                                                true);
             ++light;
         }
         for (u32 i = MdlBoneLocations(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
@@ -317,7 +320,10 @@ void CModel::AnimateColors() {
     if (flags & MDL_INST_TINTED)
         return;
     const auto& tracks = definition->Animation(primary.sequence->animation)->file->colorTracks;
-    ForEachSurface([&](u32 part, u32 number) {
+    const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // they have colours of their own
+    ForEachPart([&](u32 part, u32 number) {
+        if (part >= firstStreak)
+            return;
         u32 subFlags, track;
         if (number < geometry->materials.size()) {
             subFlags = geometry->materials[number].subFlags;
@@ -367,7 +373,7 @@ void CModel::AnimateConstants() {
         }
     }
     const MdlMaterialSet& set = *CurrentSet();
-    ForEachSurface([&](u32 part, u32 material) {
+    ForEachPart([&](u32 part, u32 material) {
         for (u32 constant : set.parts[material].constants) {
             const std::array<f32, 4>& v = values[constant];
             GrModelSetPartConstant(model.get(), part, geometry->constants[constant].id, {v[0], v[1], v[2], v[3]});
@@ -409,6 +415,7 @@ void CModel::Switch(const MdlTarget& target, bool on) {
         case MDL_TARGET_GEOSET:
         case MDL_TARGET_PART:     part(target.index); break;
         case MDL_TARGET_CLOTH:    part(FirstClothPart() + target.index); break;
+        case MDL_TARGET_EMITTER:  particles->SwitchCloud(target.index, on); break;
         case MDL_TARGET_LOCATION: locations[target.index].isActive = on; break;
         case MDL_TARGET_LIGHT:    (on ? GrLightEnable : GrLightDisable)(lights[target.index].get()); break;
     }

@@ -31,9 +31,10 @@ void ReleaseAllData() {
 
 bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
 
-HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures) {
+HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures, u32 effectDepth = 0) {
     CModel* model = new CModel(std::move(loaded), position, flags);
     HModel handle = MdlWrap(model);
+    model->effectDepth = effectDepth;
     for (u32 slot = 0; textures && slot < MODEL_TEXTURE_SLOTS; ++slot)
         if ((*textures)[slot])
             model->overrides[slot].reset(HandleDuplicate((*textures)[slot]));
@@ -91,6 +92,9 @@ HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const 
     return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), position, flags, textures);
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
+HModel MdlCreateEffect(const char16_t* name, u32 depth) {
+    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), {0, 0, 0}, 0, nullptr, depth);
+}
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {
     MdlLoaded loaded = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION);
@@ -118,8 +122,6 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFl
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         hasOverride[slot] = overrides[slot] != nullptr;
     MdlCombineModel(*geometry, parts, *definition, hasOverride, classFlags);
-    Build();
-    GrModelSetLayer(model.get(), GR_LAYER_CHARACTERS);
 
     // Whatever hangs from the model stays where the new skeleton still has that place.
     MakeLocations();
@@ -139,6 +141,8 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFl
             child->Release();
         }
     }
+    Build();
+    GrModelSetLayer(model.get(), GR_LAYER_CHARACTERS);
     for (const MdlLayer& layer : oldLayers)
         AddLayer(*layer.sequence, layer.weight, layer.flags);
     visBits = ~0u;
@@ -529,14 +533,4 @@ void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& ou
         [](const MdlSound& a, const MdlSound& b) { return a.event < b.event; });
     for (auto sound = first; sound != last; ++sound)
         out.push_back(file.soundNames[sound->sound]);
-}
-
-void ModelSetSoundVariable(HModel handle, u32 key, s32 value) {
-    auto& variables = MdlGet(handle)->soundVariables;
-    auto at = std::lower_bound(variables.begin(), variables.end(), key,
-                               [](const CModel::SoundVariable& variable, u32 k) { return variable.key < k; });
-    if (at == variables.end() || at->key != key)
-        variables.insert(at, {key, value});
-    else
-        at->value = value;
 }

@@ -6,6 +6,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlBuild.h"
 #include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlTrack.h"
 
 #include <algorithm>
 
@@ -19,15 +20,15 @@ void MdlMakeLevels(ModelGeometry& geometry) {
         return;
     constexpr u32 FLAGS = 3;
     for (const MdlGeoset& g : geometry.geosets) {
-        HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices[0].size()),
-                                          g.indices[0].data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
+        HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices.size()),
+                                          g.indices.data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
                                           u32(g.groupBones.size()), g.groupBones.data(), FLAGS);
         geometry.levels[0].emplace_back(full);
         for (u32 level = 1; level < 3; ++level) {
-            const std::vector<u16>& indices = g.indices[level];
+            const auto& reduced = g.reduced[level - 1];
             geometry.levels[level].emplace_back(
-                indices.empty() ? HandleDuplicate(geometry.levels[level - 1].back().get())
-                                : GrGeosetCreateShared(full, u32(indices.size()), indices.data(), FLAGS));
+                reduced ? GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), FLAGS)
+                        : HandleDuplicate(geometry.levels[level - 1].back().get()));
         }
     }
 }
@@ -46,12 +47,9 @@ bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
     for (const MdlLightningTarget& target : geometry.lightningTargets)
         if (target.location >= locations)
             return false;
-    u32 last = 0;
-    for (const MdlStreakSegment& segment : geometry.streakSegments) {
-        if (std::max(segment.locations[0], segment.locations[1]) >= locations || segment.locations[0] < last)
+    for (const MdlStreakSegment& segment : geometry.streakSegments)
+        if (std::max(segment.locations[0], segment.locations[1]) >= locations)
             return false;
-        last = segment.locations[0];
-    }
     for (const auto& group : geometry.visTargets)
         for (const MdlTarget& target : group)
             if (target.kind == MDL_TARGET_LOCATION && target.index >= locations)
@@ -61,20 +59,18 @@ bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
 
 // From 1; 0: there is none.
 template <typename T>
-u32 FindTrack(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
-    for (u32 i = 0; id && i < tracks.size(); ++i)
-        if (tracks[i].id == id)
-            return i + 1;
-    return 0;
+u32 NumberOf(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
+    const MdlNamedTrack<T>* track = MdlFindTrack(tracks, id);
+    return track ? u32(track - tracks.data()) + 1 : 0;
 }
 
 // Files name tracks and texture animations by ids; from here on they are numbers.
 void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
     const MdlDefinitionFile& file = *definition.file;
     for (MdlMaterial& material : geometry.materials)
-        material.colorTrack = FindTrack(file.colorTracks, material.colorTrackId);
+        material.colorTrack = NumberOf(file.colorTracks, material.colorTrackId);
     for (MdlProgram& program : geometry.programs)
-        program.colorTrack = FindTrack(file.colorTracks, program.colorTrackId);
+        program.colorTrack = NumberOf(file.colorTracks, program.colorTrackId);
 
     std::vector<MdlTexAnim>& texAnims = definition.skeleton.texAnims;
     const u32 identity = u32(texAnims.size()),
@@ -101,10 +97,10 @@ void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
     }
     for (MdlConstant& constant : geometry.constants) {
         const bool isScalar = constant.flags & MDL_CONST_SCALAR, isBytes = constant.flags & MDL_CONST_BYTES;
-        constant.track = isScalar ? isBytes ? FindTrack(file.byteTracks, constant.trackId)
-                                            : FindTrack(file.floatTracks, constant.trackId)
-                                  : isBytes ? FindTrack(file.colorTracks, constant.trackId)
-                                            : FindTrack(file.vectorTracks, constant.trackId);
+        constant.track = isScalar ? isBytes ? NumberOf(file.byteTracks, constant.trackId)
+                                            : NumberOf(file.floatTracks, constant.trackId)
+                                  : isBytes ? NumberOf(file.colorTracks, constant.trackId)
+                                            : NumberOf(file.vectorTracks, constant.trackId);
         constant.id = GrMatConstGetId(constant.name.c_str());
     }
 }
@@ -248,14 +244,17 @@ void CModel::Build() {
         GrModelSetTransform(model.get(), 0);
         GrTransPop(GR_TRANS_WORLD, 1);
     }
+    if (effects[0])
+        ApplyEffects();
 
     for (const MdlLight& light : g.lights) {
         const GrColor color = u32(light.color.r) << 16 | u32(light.color.g) << 8 | light.color.b;
-        lights.emplace_back(GrLightCreate(light.isDirectional == 1 ? GR_LIGHT_DIRECTIONAL : GR_LIGHT_POINT, color,
+        lights.emplace_back(GrLightCreate(light.IsDirectional() ? GR_LIGHT_DIRECTIONAL : GR_LIGHT_POINT, color,
                                           light.intensity));
-        if (light.rangeEnd != 0)
+        if (light.rangeEnd != 0 && !light.IsDirectional())
             GrLightSetRange(lights.back().get(), light.rangeStart, light.rangeEnd);
     }
+    StartLastingSounds();
     if (overlayKind)
         MakeDebugOverlay();
     FireCreationEvent();

@@ -374,7 +374,7 @@ private:
         MdlSkeleton& skeleton = m_definition.skeleton;
         skeleton.bones.clear();
         skeleton.boneOfKeys.assign(old.size(), 0);
-        m_skinOf.assign(old.size(), 0);
+        m_skinOf.assign(old.size(), MDL_NO_BONE);
         std::vector<u32> path;                    // numbers from 1
         for (u32 i = 0; i < old.size(); ++i) {
             if (m_boneUse[i] == UNUSED)
@@ -446,14 +446,13 @@ private:
                 emitter.record.material = number;
                 if (emitter.record.bone != MDL_NO_BONE)
                     emitter.record.bone = m_skinOf[emitter.record.bone];
+                if (emitter.record.bone == MDL_NO_BONE)
+                    m_out.flags |= MDL_GEO_ROOT_SLOT;
                 m_out.emitters.push_back(emitter.record);
                 for (u32 i = 0; i < emitter.sources.size(); ++i)
                     m_sources.push_back({emitter.sources[i], emitterNumber, i});
                 const auto plane = emitter.from->planes.begin() + emitter.firstPlane;
-                const auto response = emitter.from->planeResponses.begin() + emitter.firstPlane;
                 m_out.planes.insert(m_out.planes.end(), plane, plane + emitter.record.planeCount);
-                m_out.planeResponses.insert(m_out.planeResponses.end(), response,
-                                            response + emitter.record.planeCount);
             }
         }
         std::sort(m_sources.begin(), m_sources.end(),
@@ -497,18 +496,16 @@ private:
         if (numbers.size() > MAX_GROUPS)
             LogPrintf(LOG_ERROR, "Too many groups for '%S'", MdlShowName(m_definition.name.c_str()));
 
-        auto list = [](const MdlGeoset& geoset, u32 level) -> const std::vector<u16>& {
-            while (level > 0 && geoset.indices[level].empty())
-                --level;
-            return geoset.indices[level];
+        const auto put = [&](u32 level, std::vector<u16>& indices) {
+            for (u32 i = 0; i < output.geosets.size(); ++i)
+                for (u16 index : output.geosets[i]->Level(level))
+                    indices.push_back(u16(remaps[i][index]));
         };
-        for (u32 level = 0; level < 3; ++level) {
-            const bool differs = std::any_of(output.geosets.begin(), output.geosets.end(),
-                                             [&](const MdlGeoset* geoset) { return !geoset->indices[level].empty(); });
-            for (u32 i = 0; differs && i < output.geosets.size(); ++i)
-                for (u16 index : list(*output.geosets[i], level))
-                    out.indices[level].push_back(u16(remaps[i][index]));
-        }
+        put(0, out.indices);
+        for (u32 level = 1; level < 3; ++level)
+            if (std::ranges::any_of(output.geosets,
+                                    [&](const MdlGeoset* geoset) { return geoset->reduced[level - 1].has_value(); }))
+                put(level, out.reduced[level - 1].emplace());
         return out;
     }
 
@@ -550,7 +547,7 @@ private:
 
     enum BoneUse : u8 { UNUSED, KEPT, USED };     // kept: for its children or locations, but no vertex follows it
     std::vector<BoneUse> m_boneUse;
-    std::vector<u32> m_skinOf;                    // old bone to the renderer model's slot
+    std::vector<u32> m_skinOf;                    // old bone to the renderer model's slot; MDL_NO_BONE: moves no vertex
     u32 m_skinBones = 0;
     struct Source { MdlEmitterSource record; u32 emitter, number; };
     std::vector<Source> m_sources;

@@ -6,6 +6,7 @@
 #include "Engine/Model/MdlSeq.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -120,16 +121,25 @@ struct MdlGeoset {
     FvfWord format = 0;
     u32 vertexCount = 0;
     std::vector<u8>  vertices;
-    std::vector<u16> indices[3];                  // for each level of detail; empty: as the level before
+    std::vector<u16> indices;
+    std::optional<std::vector<u16>> reduced[2];   // farther levels of detail; none: as the level before
     std::vector<u32> groupBoneCounts, groupBones;
     std::vector<MdlSeam> seams;
+
+    const std::vector<u16>& Level(u32 level) const {
+        while (level > 0 && !reduced[level - 1])
+            --level;
+        return level ? *reduced[level - 1] : indices;
+    }
 };
 
 struct MdlLight {
-    u8   isDirectional;
+    u8   kind;                                    // 1: directional, without a range; else it stands somewhere
     MdlColor3 color;
     f32  intensity, rangeStart, rangeEnd;
-    Vec3 vector;
+    Vec3 vector;                                  // where it shines, or where it stands
+
+    bool IsDirectional() const { return kind == 1; }
 };
 static_assert(sizeof(MdlLight) == 28);
 struct MdlLightAnimation {
@@ -144,11 +154,16 @@ struct MdlCollisionMesh {
 };
 
 constexpr u32 MDL_NO_BONE = 0xFFFFFFFF;
+
+// A value that chance chooses, between the minimum and as much more as the width.
+struct MdlRange { f32 minimum = 0, width = 0; };
+
 struct MdlEmitter {                               // a cloud of particles
     u32  flags, bone, material, sizeTrackId;
     f32  size;
     Vec3 gravity, push;
-    f32  drag, lifetime[2];
+    f32  drag;
+    MdlRange lifetime;
     u32  sheetColumns, sheetRows, sheetFirst, sheetCount;
     f32  sheetRate;
     u32  unused;
@@ -159,23 +174,24 @@ struct MdlEmitterSource {                         // where its particles come fr
     u32  bone;
     Vec3 position;
     u32  location, shape;
-    f32  interval, radius[2];
+    f32  interval;
+    MdlRange radius;
     Vec3 velocity;
-    f32  pathSpeed[2], outwardSpeed[2], randomSpeed[2], mass[2];
+    MdlRange pathSpeed, outwardSpeed, randomSpeed, mass;
 };
 static_assert(sizeof(MdlEmitterSource) == 80);
-struct MdlEmitterPlane { Vec3 normal; f32 distance; };
+struct MdlEmitterPlane { Vec3 normal; f32 distance; u32 response; f32 damping; };
 
 struct MdlLightning {
     u32 flags, material;
-    f32 lifetime[2], reshapeRate;
+    f32 shortestLife, longestLife, reshapeRate;
     u32 segments;
     f32 scrollRate, repeatLength, halfWidth, jaggedness;
     u32 sourceCount, targetCount;
 };
 static_assert(sizeof(MdlLightning) == 48);
-struct MdlLightningSource { u32 location, shape; f32 interval, radius[2]; u32 targets; };
-struct MdlLightningTarget { u32 location, shape; f32 radius[2]; };
+struct MdlLightningSource { u32 location, shape; f32 interval; MdlRange radius; u32 targets; };
+struct MdlLightningTarget { u32 location, shape; MdlRange radius; };
 
 struct MdlStreak { u32 flags, material, bone, unused; };
 struct MdlStreakSegment {
@@ -241,7 +257,6 @@ struct MdlGeometryContent {
     std::vector<u32>             sourceEmitters;  // for each: its emitter, ...
     std::vector<u32>             sourceNumbers;   // ... and its number there
     std::vector<MdlEmitterPlane> planes;
-    std::vector<u32>             planeResponses;
     std::vector<MdlLightning>    lightning;
     std::vector<MdlLightningSource> lightningSources;
     std::vector<MdlLightningTarget> lightningTargets;
@@ -323,7 +338,6 @@ struct MdlTexAnim { u32 flags, id, keys; };
 struct MdlSkeleton {
     std::vector<MdlBone>     bones;
     std::vector<u32>         boneOfKeys;          // where bones were left out: number from 1 by index of the keys
-    u32                      endWord = 0;         // the low byte: levels to drop after the last bone
     std::vector<MdlLocation> locations;
     std::vector<MdlTexAnim>  texAnims;
 };
@@ -343,7 +357,7 @@ struct MdlSoundEvent {
     u32 sequence;                                 // number; beyond the last one: as long as the model is there
     s32 time;                                     // behind the sequence's start
     u32 sound;
-    s32 param;
+    s32 range;                                    // how far it is heard; 0: as usual
     Vec3 position;
 };
 struct MdlSound { u32 sound, unused, event; };

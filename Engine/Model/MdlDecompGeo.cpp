@@ -241,19 +241,19 @@ private:
         MdlFvfWriteVertices(vertices.data(), format, g.vertices,
                             {positions, normals, tangents, binormals, texCoords, groupRuns});
 
-        std::vector<u16> levels[2];
+        std::optional<std::vector<u16>> levels[2];          // none: as the level before
         Reduce({format, vertices, indices}, seams, g.flags, levels);
-        const u32 second = levels[0].empty() ? g.indices : u32(levels[0].size());
-        const u32 third = levels[1].empty() ? second : u32(levels[1].size());
+        const u32 second = levels[0] ? u32(levels[0]->size()) : g.indices;
+        const u32 third = levels[1] ? u32(levels[1]->size()) : second;
         m_out.Put(g.material);
         m_out.Put(u16(g.flags & GEOSET_DETAIL ? 1 : 0));
         for (u32 value : {g.indices, second, third, g.vertices, word, g.groups, g.groupBones, g.seams})
             m_out.Put(value);
         m_out.PutMany(indices);
         if (second != g.indices)
-            m_out.PutMany(levels[0]);
+            m_out.PutMany(*levels[0]);
         if (third != second)
-            m_out.PutMany(levels[1]);
+            m_out.PutMany(*levels[1]);
         m_out.PutMany(vertices);
         m_out.PutMany(std::vector<u32>(boneCounts.begin(), boneCounts.end()));
         m_out.PutMany(std::vector<u32>(bones.begin(), bones.end()));
@@ -279,7 +279,8 @@ private:
     }
 
     // The vertices where parts meet have to stay.
-    void Reduce(const MeshView& mesh, const std::vector<MdlSeam>& seams, u32 flags, std::vector<u16> (&levels)[2]) {
+    void Reduce(const MeshView& mesh, const std::vector<MdlSeam>& seams, u32 flags,
+                std::optional<std::vector<u16>> (&levels)[2]) {
         const f32 costs[] = {flags & GEOSET_NO_SECOND ? 0 : m_head.reduction[0],
                              flags & GEOSET_NO_THIRD ? 0 : m_head.reduction[1]};
         if (!(costs[0] > 0) && !(costs[1] > 0))
@@ -291,9 +292,9 @@ private:
         for (u32 i = 0; i < 2; ++i) {
             if (!(costs[i] > 0))
                 continue;
-            levels[i] = MeshReduceToError(mesh, locked, adjacency, costs[i]);
-            if (levels[i].size() > MAX_REDUCED || f32(levels[i].size()) >= WORTHWHILE * f32(mesh.indices.size()))
-                levels[i].clear();
+            std::vector<u16> reduced = MeshReduceToError(mesh, locked, adjacency, costs[i]);
+            if (reduced.size() <= MAX_REDUCED && f32(reduced.size()) < WORTHWHILE * f32(mesh.indices.size()))
+                levels[i] = std::move(reduced);
         }
     }
 

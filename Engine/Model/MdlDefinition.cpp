@@ -48,7 +48,6 @@ public:
         m_out.kindFlags = m_head.kindFlags;
         m_out.attachLocation = m_head.attachLocation;
         m_out.fileScale = m_head.fileScale;
-        m_out.skeleton.endWord = m_head.endWord;
         if (m_head.flags & MDL_SECTION_FOR_PARTS)
             m_out.flags |= MDL_DEF_FOR_PARTS;
         if (m_head.flags & MDL_SECTION_IMPOSTOR)
@@ -115,7 +114,7 @@ private:
             if (levels > MAX_BONE_LEVELS)
                 return false;
         }
-        return levels == (m_head.endWord & MDL_BONE_UNWIND) && locations == m_head.locations;
+        return locations == m_head.locations;
     }
 
     bool VisTracks() {
@@ -143,11 +142,11 @@ private:
             s.end = m_in.Get<s32>();
             s.firstEvent = m_in.Get<u8>();
             const u32 endEvent = m_in.Get<u8>();
-            s.loopStart = m_in.Get<s32>();
+            s.loopStart = std::max(m_in.Get<s32>(), 0);
             s.data = m_in.Get<u32>();
             s.eventCount = endEvent - s.firstEvent;
             if (s.animation > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
-                s.loopStart < 0 || endEvent < s.firstEvent || endEvent > m_out.events.size())
+                endEvent < s.firstEvent || endEvent > m_out.events.size())
                 return false;
             m_out.sequences.push_back(s);
         }
@@ -171,7 +170,7 @@ private:
             e.sequence = sequence;
             e.time = m_in.Get<s32>();
             e.sound = m_in.Get<u32>();
-            e.param = m_in.Get<s32>();
+            e.range = m_in.Get<s32>();
             for (f32* coordinate : {&e.position.x, &e.position.y, &e.position.z})
                 *coordinate = m_in.Get<s16>();
             const MdlSoundEvent* last = m_out.soundEvents.empty() ? nullptr : &m_out.soundEvents.back();

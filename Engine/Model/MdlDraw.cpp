@@ -76,7 +76,7 @@ void ModelForceFullDetail(bool on) { s_fullDetail += on ? 1 : -1; }
 // ---- One model ----
 
 bool CModel::StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags) {
-    if (!(flags & MDL_INST_IMPOSTOR))
+    if (!(flags & MDL_INST_IMPOSTOR) || !IsLoaded())
         return false;
     if (ImpostorsAvailable() && s_withoutImpostors == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
         return impostor->Draw(*this, list, drawFlags);
@@ -109,16 +109,20 @@ void CModel::SelectDetail(u32 drawFlags) {
         }
     }
 
+    // What stays hidden is hidden again each time: another level of detail or a visibility group may have shown it.
     auto hide = [&](u32 stateBit, bool isHidden, u32 first, u32 end) {
-        if (isHidden == bool(state & stateBit))
+        const bool isNew = isHidden != bool(state & stateBit);
+        if (first == end || !(isHidden || isNew))
             return;
-        state ^= stateBit;
         for (u32 part = first; part < end; ++part)
             GrModelSetPartVisible(model.get(), part, !isHidden);
-        KeepGroupsHidden();
+        if (isNew) {
+            state ^= stateBit;
+            KeepGroupsHidden();
+        }
     };
     const u32 surfaces = u32(geometry->geosets.size());
-    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS, surfaces, geometry->PartCount());
+    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS, surfaces, FirstClothPart());
     hide(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED, 0, surfaces);
 }
 
@@ -148,6 +152,7 @@ void CModel::AppendStill(std::vector<HGrModel>& list) {
 }
 
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
+    MoveSounds();
     if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
         if (list) {
             StoreMatrix(0);
@@ -272,7 +277,7 @@ void CModel::AnimateLights() {
         HGrLight light = lights[a.light - 1].get();
         GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b,
                           value(a.intensity, record.intensity));
-        if (const f32 end = value(a.rangeEnd, record.rangeEnd); end != 0)
+        if (const f32 end = value(a.rangeEnd, record.rangeEnd); end != 0 && !record.IsDirectional())
             GrLightSetRange(light, value(a.rangeStart, record.rangeStart), end);
     }
 }

@@ -9,7 +9,7 @@ void ModelAdvanceTime(f32 seconds);
 enum ModelDrawFlags : u32 {
     MODEL_DRAW_IMPOSTOR_ONLY = 0x1,   // where there is an impostor
     MODEL_DRAW_KEEP_DETAIL = 0x2,
-    MODEL_DRAW_NO_EFFECTS = 0x4,      // without particles, cloth, lightning and streaks
+    MODEL_DRAW_NO_EFFECTS = 0x4,      // without clouds of particles and linked effects
     MODEL_DRAW_HIDDEN = 0x8,          // moves on, but isn't drawn
     MODEL_DRAW_NO_PARTS = 0x10,
 };

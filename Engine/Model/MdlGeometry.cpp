@@ -328,9 +328,10 @@ private:
         if (!indexCounts[0] || !g.vertexCount || !groups || !groupBones || !(g.format & GR_FVF_POSITION))
             return false;
 
-        for (u32 level = 0; level < 3; ++level)
-            if (level == 0 || indexCounts[level] != indexCounts[level - 1])
-                g.indices[level] = m_in.GetMany<u16>(indexCounts[level]);
+        g.indices = m_in.GetMany<u16>(indexCounts[0]);
+        for (u32 level = 1; level < 3; ++level)
+            if (indexCounts[level] != indexCounts[level - 1])
+                g.reduced[level - 1] = m_in.GetMany<u16>(indexCounts[level]);
         const u32 stride = GrFvfGetVertexSize(g.format);
         g.vertices = m_in.GetMany<u8>(u64(g.vertexCount) * stride);
         g.groupBoneCounts = m_in.GetMany<u32>(groups);
@@ -349,8 +350,8 @@ private:
             }
         return Sum(g.groupBoneCounts) == groupBones && g.material < m_out.MaterialCount() &&
                std::count(g.groupBoneCounts.begin(), g.groupBoneCounts.end(), 0u) == 0 &&
-               std::all_of(std::begin(g.indices), std::end(g.indices),
-                           [&](const auto& indices) { return AreTriangles(indices, g.vertexCount); });
+               AreTriangles(g.indices, g.vertexCount) && AreTriangles(g.Level(1), g.vertexCount) &&
+               AreTriangles(g.Level(2), g.vertexCount);
     }
 
     void UseBones(const std::vector<u32>& bones) {
@@ -421,12 +422,15 @@ private:
     bool ReadParticles() {
         m_out.emitters = m_in.GetMany<MdlEmitter>(m_head.emitters);
         const auto sources = m_in.GetMany<MdlEmitterSource>(m_head.sources);
-        m_out.planes = m_in.GetMany<MdlEmitterPlane>(m_head.planes);
-        m_out.planeResponses = m_in.GetMany<u32>(m_head.planes);
+        const auto planes = m_in.GetMany<Plane>(m_head.planes);
+        const auto responses = m_in.GetMany<u32>(m_head.planes);
+        // Some files have them behind the responses.
+        const auto dampings = m_in.GetMany<f32>(m_in.Left() ? m_head.planes : 0);
         if (m_in.HasFailed() || m_in.Left() || m_out.emitters.empty() || sources.empty())
             return false;
-        for (u32& response : m_out.planeResponses)
-            response = response <= 3 ? response : 0;
+        for (u32 i = 0; i < planes.size(); ++i)
+            m_out.planes.push_back({planes[i].normal, planes[i].distance, responses[i] <= 3 ? responses[i] : 0,
+                                    dampings.empty() ? 0 : dampings[i]});
 
         u64 sourceSum = 0, planeSum = 0;
         for (const MdlEmitter& e : m_out.emitters) {

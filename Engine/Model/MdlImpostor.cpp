@@ -353,11 +353,12 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     const u32 side = SideSeenBy(direction);
     const bool isFar = Vec3LengthSq(away) >= model.impostorDistanceSq, canShow = m_pictures->CanShow(side);
     const bool isWanted = isFar && canShow;
-    const MdlTicks now = MdlClock(), passed = now - std::exchange(m_updatedAt, now);
     if (m_weight < 0)
         m_weight = isWanted ? IMPOSTOR_FADE : 0;
-    else if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL))
+    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
+        const MdlTicks now = MdlClock(), passed = now - std::exchange(m_updatedAt, now);
         m_weight = std::clamp(m_weight + (isWanted ? passed : -passed), MdlTicks(0), IMPOSTOR_FADE);
+    }
     if (drawFlags & MODEL_DRAW_IMPOSTOR_ONLY && !isFar)
         return false;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && (isFar || m_weight))

@@ -5,12 +5,14 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Model/MdlParticles.h"
 #include "Engine/Model/MdlTexInt.h"
+#include "Engine/Sound/Snd.h"
 
 #include <limits>
 #include <memory>
 
 // One copy of a model in the world. MdlApi.cpp makes and places it, MdlBuild.cpp gives it its renderer objects,
-// MdlSeq.cpp chooses what it plays, MdlAnim.cpp moves its skeleton, MdlDraw.cpp runs it from frame to frame.
+// MdlSeq.cpp chooses what it plays, MdlAnim.cpp moves its skeleton, MdlSound.cpp lets it be heard, MdlDraw.cpp runs it
+// from frame to frame.
 
 enum MdlInstanceFlags : u32 {
     // The lower nine bits are ModelCreateFlags.
@@ -26,7 +28,6 @@ enum MdlInstanceFlags : u32 {
     MDL_INST_UNTIL_DONE = 0x80000,
     MDL_INST_STOPPED = 0x100000,
     MDL_INST_ALWAYS_ACTIVE = 0x200000,
-    MDL_INST_SOUNDS = 0x400000,                   // sounds that move with it
     MDL_INST_LINKED = 0x800000,
     MDL_INST_LOADED = 0x1000000,
     MDL_INST_POSED = 0x2000000,
@@ -104,6 +105,20 @@ public:
         for (u32 i = 0; i < geometry->cloths.size(); ++i)
             visit(FirstClothPart() + i, geometry->cloths[i].material);
     }
+    // The same for all parts of the renderer model, in their order there.
+    template <typename Visit>
+    void ForEachPart(Visit visit) const {
+        u32 part = 0;
+        const auto all = [&](const auto& records) {
+            for (const auto& record : records)
+                visit(part++, record.material);
+        };
+        all(geometry->geosets);
+        all(geometry->emitters);
+        all(geometry->cloths);
+        all(geometry->lightning);
+        all(geometry->streaks);
+    }
     u32  FirstClothPart() const { return u32(geometry->geosets.size() + geometry->emitters.size()); }
     // Calls visit(location index, child) for each; the children may change meanwhile.
     template <typename Visit>
@@ -133,6 +148,13 @@ public:
     void AnimateVisibility();
     void Switch(const MdlTarget& target, bool on);
     void FireCreationEvent();
+
+    // MdlSound.cpp
+    void StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to);
+    void StartLastingSounds();                    // those of no sequence
+    void StartSound(const MdlSoundEvent& event, bool isLasting);
+    void MoveSounds();
+    Vec3 FromModelSpace(const Vec3& place) const; // where the model stands and looks, whatever its scale
 
     // MdlDraw.cpp
     bool StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags);         // and needs no more for this frame
@@ -168,6 +190,8 @@ public:
     std::unique_ptr<MdlParticles> particles;      // null for most
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;
+    MdlRef<CModel> lastingEffect;                 // which the file wants from its creation on
+    u32 effectDepth = 0;                          // how many models created one another down to this one
 
     MdlMaterialSet* mainSet = nullptr;
     MdlMaterialSet* translucentSet = nullptr;
@@ -179,12 +203,19 @@ public:
     u32 targetAlpha = 255, alpha = 255;
     u32 flags, state = 0;
     f32 params[4][4] = {{}, {}, {}, {0.4f, 0.4f, 0.5f, 1}};     // ModelEffectParam
+    struct PlayingSound {
+        HandlePtr<HSound> handle;
+        Vec3 place;                               // in the model's space
+        bool isLasting;
+    };
+    std::vector<PlayingSound> sounds;
     struct SoundVariable { u32 key; s32 value; };
-    std::vector<SoundVariable> soundVariables;
+    std::vector<SoundVariable> soundVariables;    // by key
 };
 
 CModel* MdlGet(HModel model);
 HModel MdlWrap(CModel* model);
+HModel MdlCreateEffect(const char16_t* name, u32 depth);
 MdlTicks MdlClock();
 struct MdlView {
     Vec3 camera;

@@ -230,11 +230,7 @@ bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& def
         return false;
     size_t indices = 0;
     for (const MdlGeoset& geoset : geometry.geosets)
-        for (u32 level = 3; level-- > 0;)
-            if (!geoset.indices[level].empty()) {
-                indices += geoset.indices[level].size();
-                break;
-            }
+        indices += geoset.Level(2).size();
     return indices >= 300 || geometry.PartCount() >= 2;
 }
 

@@ -15,16 +15,10 @@ namespace {
 
 constexpr u32 SURFACE_SHAPE = 2;
 
-GrRange RangeOf(const f32 (&ends)[2]) { return {ends[0], ends[1]}; }
+GrRange RangeOf(const MdlRange& range) { return {range.minimum, range.minimum + range.width}; }
 
-GrBoltEnd EndOf(u32 shape, const f32 (&radius)[2]) {
+GrBoltEnd EndOf(u32 shape, const MdlRange& radius) {
     return {shape <= u32(GrBoltShape::Ball) ? GrBoltShape(shape) : GrBoltShape::Ring, RangeOf(radius)};
-}
-
-template <typename T>
-const MdlNamedTrack<T>* FindTrack(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
-    const auto found = std::ranges::find(tracks, id, &MdlNamedTrack<T>::id);
-    return id && found != tracks.end() && !found->IsEmpty() ? &*found : nullptr;
 }
 
 template <typename Value, typename T>
@@ -35,11 +29,16 @@ std::vector<GrKey<Value>> KeysOf(const MdlNamedTrack<T>& track) {
     return keys;
 }
 
+// Over the life of a particle or bolt. Without that flag the track is the whole part's.
 const MdlNamedTrack<Color32>* ColorsOf(const CModel& model, u32 material) {
     const ModelGeometry& g = *model.geometry;
-    return FindTrack(model.definition->file->colorTracks, material < g.materials.size()
-                                                              ? g.materials[material].colorTrackId
-                                                              : g.programs[material - g.materials.size()].colorTrackId);
+    const auto colors = [&](const auto& record) {
+        return record.subFlags & MDL_MAT_EFFECT_COLOR
+                   ? MdlFindTrack(model.definition->file->colorTracks, record.colorTrackId)
+                   : nullptr;
+    };
+    return material < g.materials.size() ? colors(g.materials[material])
+                                         : colors(g.programs[material - g.materials.size()]);
 }
 
 void Complain(const CModel& model, const char* what) {
@@ -49,7 +48,8 @@ void Complain(const CModel& model, const char* what) {
 }  // namespace
 
 MdlParticles::MdlParticles(CModel& model)
-    : m_model(model), m_geometry(*model.geometry), m_bones(model.definition->skeleton.locations.size()) {
+    : m_model(model), m_geometry(*model.geometry), m_bones(model.definition->skeleton.locations.size()),
+      m_emits(m_geometry.emitters.size(), true) {
     for (GrMatrix34& bone : m_bones)
         GrMatrixIdentity(bone);
     MakeClouds();
@@ -85,14 +85,15 @@ void MdlParticles::MakeClouds() {
             clouds.back().reset();
             continue;
         }
-        if (const auto* sizes = FindTrack(m_model.definition->file->sizeTracks, e.sizeTrackId))
+        if (const auto* sizes = MdlFindTrack(m_model.definition->file->sizeTracks, e.sizeTrackId))
             GrCloudSetSizes(cloud, KeysOf<f32>(*sizes));
         else if (e.sizeTrackId)
             Complain(m_model, "missing cloud scale anim");
         if (const auto* colors = ColorsOf(m_model, e.material))
             GrCloudSetColors(cloud, KeysOf<GrColor>(*colors));
         for (u32 i = firstPlane; i < firstPlane + e.planeCount; ++i)
-            GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planeResponses[i])});
+            GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planes[i].response),
+                                    g.planes[i].damping});
 
         std::vector<GrEmitterDesc> emitters(e.sourceCount);
         for (u32 i = 0; i < g.sources.size(); ++i)
@@ -112,7 +113,7 @@ void MdlParticles::MakeLightning() {
     auto target = m_geometry.lightningTargets.begin();
     for (const MdlLightning& l : m_geometry.lightning) {
         HandlePtr<HGrLightning> made(
-            GrLightningCreate({SlotOf(MDL_NO_BONE), RangeOf(l.lifetime), (l.flags & OWN_PHASES) != 0, l.reshapeRate,
+            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & OWN_PHASES) != 0, l.reshapeRate,
                                l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
             if (made && !GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
@@ -150,6 +151,8 @@ void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
             GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceNumbers[i], parent, parts);
 }
 
+void MdlParticles::SwitchCloud(u32 number, bool on) { m_emits[number] = on; }
+
 bool MdlParticles::Step(MdlTicks ticks) {
     constexpr MdlTicks LEAST_FOR_CLOUDS = 500;
     if (ticks > 0) {
@@ -172,8 +175,9 @@ bool MdlParticles::StepClouds(f32 seconds) {
         GrMatrixTranslate(inWorld, m_bones[location], m_model.definition->skeleton.locations[location].position);
         GrMatrixMultiply(inCloud, FromWorld(g.emitters[emitter].bone), inWorld);
         GrCloudSetEmitterTransform(clouds[emitter].get(), g.sourceNumbers[i], inCloud);
-        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceNumbers[i], m_model.locations[location].isActive);
-        isActive |= m_model.locations[location].isActive;
+        const bool emits = m_emits[emitter] && m_model.locations[location].isActive;
+        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceNumbers[i], emits);
+        isActive |= emits;
     }
     for (const auto& cloud : clouds)
         isActive |= cloud && GrCloudUpdate(cloud.get(), seconds);
@@ -224,7 +228,7 @@ void MdlParticles::StepStreaks(f32 seconds) {
                                 toStreak.TransformVector(m_bones[s.locations[0]].TransformVector(s.directions[side]))};
         };
         GrStreakUpdateRibbon(streaks[s.streak].get(), u32(m_ribbons[i]), seconds, edge(0), edge(1), s.acceleration);
-        if (const auto* track = FindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
+        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
             Color32 color =
                 MdlEvaluate(*track, s.flags & SEQUENCE_TIME ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
             color.a = u8(color.a * m_model.alpha / 255);

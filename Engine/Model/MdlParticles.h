@@ -12,6 +12,7 @@ public:
     void PoseLocation(u32 location, const GrMatrix34& bone);
     // Emitters that take their places from a surface take them from these first parts of a model, or from none.
     void BindSurface(HGrModel parent, u32 parts);
+    void SwitchCloud(u32 number, bool on);        // whether it emits, as far as the locations of its emitters do
     bool Step(MdlTicks ticks);                    // after the pose; whether clouds are alive or emitting
     f32  TimeLeft(bool stop);
 
@@ -30,6 +31,7 @@ private:
     CModel& m_model;
     const ModelGeometry& m_geometry;
     std::vector<GrMatrix34> m_bones;              // that carry each location, in the world
+    std::vector<bool> m_emits;                    // for each cloud
     std::vector<s32> m_ribbons;                   // for each streak segment; -1: none
     MdlTicks m_cloudTicks = 0;
 };

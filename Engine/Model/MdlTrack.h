@@ -50,6 +50,13 @@ T MdlEvaluate(const MdlTrack<T>& track, MdlTicks t) {
                                     : MdlMix(track.values[key.index], track.values[key.index + 1], key.fraction);
 }
 
+// Null: there is none, or it has no keys.
+template <typename T>
+const MdlNamedTrack<T>* MdlFindTrack(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
+    const auto found = std::ranges::find(tracks, id, &MdlNamedTrack<T>::id);
+    return id && found != tracks.end() && !found->IsEmpty() ? &*found : nullptr;
+}
+
 // For tracks that run with the clock instead of a sequence.
 template <typename T>
 MdlTicks MdlLoopTime(const MdlTrack<T>& track, MdlTicks clock) {

@@ -1,0 +1,271 @@
+#pragma once
+#include "Base/rtl/Riff.h"
+#include "Engine/Model/MdlChunks.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Engine/Model/MdlWriter.h"
+
+#include <array>
+#include <string>
+
+// A model with something of everything: walls and a flag that hangs before them, two lights that change, sparks, bolts
+// between two places and a ribbon behind a turning arm, sounds, effects that are models themselves, and groups that go
+// after half a second. In one file, or as a skeleton and a part that fits it. In expanded form, as it lies on the disk.
+
+struct FullModelNames {
+    std::u16string texture, sound, effect;
+};
+constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // the first of its sequences and locations
+
+inline std::vector<u8> FullModelGeometry(bool isPart) {
+    constexpr u32 GEOSETS = 2, WALL = 0, GLOW = 1;                      // materials
+    MdlGeometryHeader head{};
+    head.version = MDL_FORMAT_VERSION;
+    head.signature = head.visSignature = 1;
+    head.sections = MDL_SECTION_CLOTHS | (isPart ? 0 : u32(MDL_SECTION_LIGHTNING));
+    head.materials = head.stages = 2;
+    head.emitters = head.planes = 1;
+    head.sources = 2;
+    head.particleBytes = sizeof(MdlEmitter) + 2 * sizeof(MdlEmitterSource) + sizeof(Plane) + sizeof(u32);
+    head.geosets = GEOSETS;
+    head.visGroups = 2;
+    head.collisionMeshes = 1;
+    if (!isPart) {
+        head.lights = 2;
+        head.lightAnimations = 2;
+        head.lightning = head.streaks = head.streakSegments = head.secondMeshes = 1;
+    }
+    MdlWriter out;
+    out.Put(head);
+
+    const auto words = [&](std::initializer_list<u32> values) {
+        for (u32 value : values)
+            out.Put(value);
+    };
+    if (!isPart) {
+        out.Put(MdlLight{0, {200, 200, 200}, 1, 10, 200, {0, 40, -40}});
+        out.Put(MdlLight{1, {200, 200, 200}, 1, 10, 200, {0, -0.8f, 0.6f}});
+        for (u32 light : {1, 2}) {
+            words({light, 0, 2, 1, 0, 1});                              // keys of colour, intensity and range
+            out.Put(std::array{0.f, 1.f});
+            out.Put(std::array{MdlColor3{40, 80, 160}, MdlColor3{160, 80, 40}});
+            out.Put(std::array{0.f, 1.f, 0.f, 150.f});
+        }
+    }
+
+    constexpr u8 BOTH_SIDES = 1, KEEPS_DEPTH = 8, ADDED = 2;
+    constexpr u16 LIT = 0x2 | 0x8, VERTEX_ALPHA = 0x1000, MOVES = 0x40;
+    out.Put(std::array<u8, 8>{BOTH_SIDES, 0, 0, 0, 0, 0, 0, 1});
+    out.Put(std::array<u8, 8>{BOTH_SIDES | KEEPS_DEPTH, 0, 50, 0, 0, 0, 0, 1});
+    out.Put(std::array<u16, 2>{LIT | MOVES, LIT | VERTEX_ALPHA});
+    out.Put(std::array<s8, 2>{});
+    words({60, 0});                                                     // the first one's texture animation
+    out.Put(std::array<u8, 2>{0, ADDED});
+    out.Put(std::array<u8, 2>{});
+
+    {   // The upper row of the flag is held.
+        constexpr u32 SIDE = 4;
+        constexpr f32 STEP = 8;
+        MdlWriter cloth;
+        cloth.Put(std::array<u32, 3>{1, 1, WALL});
+        cloth.Put(u8(MDL_CLOTH_DOUBLE_SIDED | MDL_CLOTH_FULL_ONLY));
+        cloth.Put(1.f);
+        cloth.Put(std::array<u8, 3>{3, 0, 1});                          // iterations, bend springs, texture sets
+        cloth.Put(u16(SIDE * SIDE));
+        cloth.Put(std::array<u32, 3>{(SIDE - 1) * (SIDE - 1) * 6, SIDE, 1});
+        cloth.Put(std::array<u16, 4>{0, 2 * SIDE * (SIDE - 1), 0, 0});
+        cloth.Put(std::array<u32, 3>{0, 1, 0});
+        cloth.Put(std::array<u32, SIDE>{});
+        std::vector<u16> triangles, springs;
+        for (u32 y = 0; y < SIDE; ++y)
+            for (u32 x = 0; x < SIDE; ++x) {
+                const u32 at = y * SIDE + x;
+                cloth.Put(Vec3{f32(x) * STEP - 40, 10, f32(y) * STEP - 62});
+                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / SIDE));
+                if (x + 1 < SIDE && y + 1 < SIDE)
+                    for (u32 corner : {0u, 1u, SIDE + 1, 0u, SIDE + 1, SIDE})
+                        triangles.push_back(u16(at + corner));
+                if (x + 1 < SIDE)
+                    springs.insert(springs.end(), {u16(at), u16(at + 1)});
+                if (y + 1 < SIDE)
+                    springs.insert(springs.end(), {u16(at), u16(at + SIDE)});
+            }
+        cloth.PutMany(triangles);
+        cloth.Put(MdlClothCollider{0, 2, {-28, 0, -45}, {0, 0, 1}, 12});
+        cloth.PutMany(springs);
+        cloth.PutMany(std::vector<f32>(springs.size() / 2, STEP));
+        words({u32(cloth.Size()), 1});
+        out.PutBytes(cloth.bytes);
+    }
+    if (!isPart) {
+        out.Put(MdlLightning{0, GLOW, 0.1f, 0.2f, 20, 8, 1, 50, 1.5f, 0.2f, 1, 1});
+        out.Put(MdlLightningSource{0, 0, 0.05f, {1, 0}, 1});
+        out.Put(MdlLightningTarget{1, 2, {1, 2}});
+    }
+
+    for (u32 wall = 0; wall < GEOSETS; ++wall) {
+        constexpr u32 POSITION_GROUP_NORMAL_TEXTURE = 0x17;
+        out.Put(std::array<u16, 2>{WALL, u16(wall)});                   // the second one is a detail
+        words({6, 6, 3, 4, POSITION_GROUP_NORMAL_TEXTURE, 2, 3, 1});    // the last level is one triangle
+        for (u16 corner : {0, 1, 2, 0, 2, 3, 0, 1, 2})
+            out.Put(corner);
+        const f32 left = wall ? 2.f : -42.f;
+        for (u32 i = 0; i < 4; ++i) {
+            const f32 x = i == 1 || i == 2 ? 1 : 0, z = i > 1 ? 1 : 0;
+            out.Put(Vec3{left + x * 40, -10, -60 + z * 50});
+            words({i / 2});
+            out.Put(Vec3{0, 1, 0});
+            out.Put(Vec2{x, z});
+        }
+        words({1, 2, 0, 0, 1});                                         // two groups of bones
+        out.Put(MdlSeam{1, {5, 6}});
+    }
+    const auto mesh = [&] {
+        words({3, 3});
+        out.Put(std::array<u16, 3>{0, 1, 2});
+        out.Put(std::array{Vec3{-20, -20, -30}, Vec3{20, -20, -30}, Vec3{0, 40, -30}});
+    };
+    mesh();
+    if (!isPart) {
+        words({0});
+        mesh();
+        out.Put(MdlStreak{0, GLOW, MDL_NO_BONE, 0});
+        MdlStreakSegment ribbon{};
+        ribbon.locations[0] = 2;
+        ribbon.locations[1] = 3;
+        ribbon.lifetime = 0.4f;
+        ribbon.spacing = 0.02f;
+        ribbon.textureScale = 1;
+        ribbon.colorTrackId = 50;
+        out.Put(ribbon);
+    }
+    words({2});
+    out.Put(std::array{MdlTarget{MDL_TARGET_EMITTER, 0}, MdlTarget{MDL_TARGET_CLOTH, 0}});
+    words({2});
+    out.Put(std::array{MdlTarget{MDL_TARGET_GEOSET, 1}, MdlTarget{isPart ? MDL_TARGET_GEOSET : MDL_TARGET_LIGHT, 1}});
+
+    out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = GLOW, .sizeTrackId = 70, .size = 6,
+                       .lifetime = {0.2f, 0.2f}, .sourceCount = 2, .planeCount = 1});
+    for (u32 i : {0, 1})
+        out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u, .interval = 0.01f,
+                                 .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
+    out.Put(Plane{{0, 0, 1}, 80});
+    words({0});
+    return out.bytes;
+}
+
+inline std::vector<u8> FullModelDefinition(bool isForParts) {
+    constexpr u32 SECOND = u32(MDL_TICKS_PER_SECOND), SEQUENCES = 3, BONES = 3;
+    MdlDefinitionHeader head{};
+    head.version = MDL_FORMAT_VERSION;
+    head.flags = isForParts ? MDL_SECTION_FOR_PARTS : MDL_SECTION_IMPOSTOR;
+    head.signature = head.visSignature = 1;
+    head.vectors = 1;
+    head.sequences = SEQUENCES;
+    head.impostorDistance = 500;
+    head.attachLocation = FULL_MODEL_PLACE + 1;
+    head.bones = head.endWord = BONES;
+    head.locations = 4;
+    head.visTracks = head.events = head.modelEvents = 2;
+    head.soundEvents = 2;
+    head.sounds = head.texAnims = head.colorTracks = head.deformers = 1;
+    head.sizeTracks = head.floatTracks = head.byteTracks = head.vectorTracks = 1;
+    MdlWriter out;
+    out.Put(head);
+    const auto words = [&](std::initializer_list<u32> values) {
+        for (u32 value : values)
+            out.Put(value);
+    };
+
+    words({0});
+    out.Put(ModelFileVector{45, 65, 0});
+    // Two places for the bolts and the sparks on the first bone, two for the ribbon on the arm
+    out.Put(MdlLocation{FULL_MODEL_PLACE, {-30, 10, -70}, 0, 0});
+    out.Put(MdlLocation{FULL_MODEL_PLACE + 1, {30, 10, -70}, 0, 0});
+    out.Put(MdlLocation{FULL_MODEL_PLACE + 2, {15, 0, 0}, 1, 0});
+    out.Put(MdlLocation{FULL_MODEL_PLACE + 3, {30, 0, 0}, 1, 0});
+    const u32 flags[BONES] = {2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT,
+                              2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT, u32(MDL_BONE_BILLBOARD)};
+    for (u32 i = 0; i < BONES; ++i) {
+        out.Put(i == 1 ? Vec3{0, 12, -30} : Vec3{});
+        words({isForParts ? i : flags[i]});                             // those begin with the parent's number
+    }
+    for (u32 i = 0; i < BONES; ++i) {
+        const bool isArm = i == 1, isScaled = i == 2;
+        out.Put(std::array<u16, 3>{2, u16(isArm ? 2 : 0), u16(isScaled ? 2 : 0)});
+        words({0, SECOND});
+        out.Put(std::array{Vec3{}, Vec3{0, 0, -2}});
+        if (isArm) {
+            words({0, SECOND});
+            out.Put(std::array{MdlRotation{}, MdlRotation{0, 1, 0, 0.02f}});
+        }
+        if (isScaled) {
+            words({0, SECOND});
+            out.Put(std::array{Vec3{1, 1, 1}, Vec3{1.2f, 1, 1}});
+        }
+    }
+
+    for (u32 group : {0, 1})
+        words({group, 2, 1, 0, SECOND / 2});
+    words({SECOND / 10, SECOND / 5});                                   // events, and what they are
+    out.Put(std::array<u8, 2>{1, 2});
+    for (u32 i = 0; i < SEQUENCES; ++i) {
+        out.Put(u8(0));
+        words({FULL_MODEL_SEQUENCE + i, 0, SECOND});
+        out.Put(std::array<u8, 2>{0, u8(i ? 0 : 2)});
+        words({i == 1 ? SECOND / 5 : 0, 0});
+    }
+    words({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                    // as a layer it moves two bones
+
+    constexpr u32 NO_SEQUENCE = 0x10000;
+    words({0, NO_SEQUENCE});
+    for (u32 ticks : {SECOND / 10, 0u}) {
+        words({ticks, 0, 0});
+        out.Put(std::array<s16, 3>{0, 10, -30});
+    }
+    words({0, 0, 9});
+
+    constexpr u32 RUNS_WITH_CLOCK = MDL_TEXANIM_CLOCK;
+    words({0, 0, 0, RUNS_WITH_CLOCK, 60});
+    out.Put(std::array<u16, 2>{2, 0});
+    words({0, SECOND});
+    out.Put(std::array{Vec3{}, Vec3{1, 0, 0}});
+    words({50, 2, 0, SECOND, 0xFFFF8020, 0x80FFFF40});
+    words({70, 2, 0, SECOND});
+    out.Put(std::array{6.f, 2.f});
+    words({71, 1, 0});
+    out.Put(1.f);
+    words({72, 1, 0});
+    out.Put(u8(1));
+    words({73, 1, 0});
+    out.Put(Vec4{});
+    // The same effect at the beginning of each sequence, and for as long as the model is there
+    words({0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
+    return out.bytes;
+}
+
+// A chunk that is empty is left out.
+inline std::vector<u8> FullModelFile(const std::vector<u8>& geometry, const std::vector<u8>& definition,
+                                     const FullModelNames& names) {
+    constexpr u32 CONTAINER_VERSION = 2;
+    const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
+    const auto put = [&](MdlChunk id, const std::vector<u8>& bytes) {
+        if (bytes.empty())
+            return;
+        RiffBeginChunkWrite(riff.get(), id).AddMany(bytes.data(), u32(bytes.size()));
+        RiffEndChunkWrite(riff.get(), id);
+    };
+    put(MDL_GEOMETRY, geometry);
+    put(MDL_DEFINITION, definition);
+    const std::pair<MdlChunk, const std::u16string&> lists[] = {
+        {MDL_TEXTURES, names.texture}, {MDL_SOUNDS, names.sound}, {MDL_EFFECTS, names.effect}};
+    for (const auto& [id, name] : lists) {
+        MdlWriter list;
+        list.Put(1u);
+        for (u32 i = 0; i <= name.size(); ++i)
+            list.Put(name.c_str()[i]);
+        put(id, list.bytes);
+    }
+    TArray<u8> bytes;
+    RiffWrite(riff.get(), bytes);
+    return {bytes.begin(), bytes.end()};
+}

@@ -1,0 +1,169 @@
+#include "Base/rtl/Random.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrModelInt.h"
+#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlImpostor.h"
+#include "Engine/Model/MdlInstance.h"
+#include "Engine/Sound/SndDev.h"
+#include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Engine/Model/FullModel.h"
+#include "Tests/Host/Mp3Tones.h"
+#include "Tests/Host/TestFolder.h"
+
+namespace {
+
+class FullModel : public GrScene {
+protected:
+    void SetUp() override {
+        GrScene::SetUp();
+        const Vec3 eye{20, 100, -60}, target{0, 0, -42};
+        LookAt(eye, target);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+
+        std::vector<u32> texels(16 * 16);
+        for (u32 i = 0; i < texels.size(); ++i)
+            texels[i] = (i / 16 / 4 + i % 16 / 4) % 2 ? 0xFFC0C0C0 : 0xFF808080;
+        const u8* const level = reinterpret_cast<const u8*>(texels.data());
+        TArray<u8> image;
+        ASSERT_TRUE(GrImageSaveMemory(image, "tga", &level, nullptr, IMG_ARGB_8888, {16, 16}, 1));
+        Write("Texture.tga", {image.begin(), image.end()});
+        Write("Crackle.mp3", {std::begin(kMp3Tone22), std::end(kMp3Tone22)});
+        Write("Effect.mdl", FullModelFile(FullModelGeometry(false), FullModelDefinition(false), Names(u"Effect.mdl")));
+    }
+    void TearDown() override { ModelFlushCaches(); }
+
+    static FullModelNames Names(const char16_t* effect) { return {u"Texture.tga", u"Crackle.mp3", effect}; }
+    void Write(const std::string& name, const std::vector<u8>& bytes) const {
+        folder.Write(name, {bytes.begin(), bytes.end()});
+    }
+    HandlePtr<HModel> Create(const std::vector<u8>& geometry, const std::vector<u8>& definition, u32 flags,
+                             const char16_t* effect = u"") {
+        Write("Model.mdl", FullModelFile(geometry, definition, Names(effect)));
+        return HandlePtr<HModel>(ModelCreate(folder.Path(u"Model.mdl").c_str(), {0, 0, 0}, flags));
+    }
+
+    void DrawFor(HModel model, f32 seconds, const char* name = nullptr) {
+        constexpr f32 FRAME = 1 / 60.f;
+        for (f32 passed = 0; passed < seconds; passed += FRAME) {
+            ModelAdvanceTime(FRAME);
+            std::vector<HGrModel> list;
+            ModelRender(model, &list, FRAME, 0);
+            Begin();
+            GrModelsCaptureView(u32(list.size()), list.data());
+            GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+            if (!name || passed + FRAME < seconds)
+                GrDevEndScene(nullptr);
+        }
+        if (name)
+            Take(std::string("Model-Full-") + name);
+    }
+    static CGrModel::Part& PartOf(HModel model, u32 part) { return GrModelGet(MdlGet(model)->model.get())->At(part); }
+
+    TestFolder folder;
+};
+
+constexpr u32 DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON = 5;         // parts of the renderer model
+
+}  // namespace
+
+TEST_F(FullModel, EverythingOfAFileIsDrawn) {
+    const HandlePtr<HModel> model =
+        Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+    ASSERT_TRUE(ModelIsLoaded(model.get()));
+    DrawFor(model.get(), 0.45f, "First");
+    for (u32 part : {SPARKS, FLAG, BOLTS, RIBBON})
+        EXPECT_FALSE(PartOf(model.get(), part).geometry->IsEmpty()) << part;
+    EXPECT_TRUE(PartOf(model.get(), DETAIL_WALL).enabled);
+
+    // Its groups go after half a second; the sparks that there are live on.
+    ModelSetAlpha(model.get(), 128);
+    DrawFor(model.get(), 0.1f);
+    EXPECT_FALSE(PartOf(model.get(), DETAIL_WALL).enabled);
+    EXPECT_FALSE(PartOf(model.get(), FLAG).enabled);
+    EXPECT_GT(ModelGetEffectTimeLeft(model.get(), false), 0);
+    for (u32 part : {SPARKS, BOLTS})
+        EXPECT_EQ(PartOf(model.get(), part).color >> 24, 128u) << part;
+    DrawFor(model.get(), 0.35f, "Second");
+    EXPECT_EQ(ModelGetEffectTimeLeft(model.get(), false), 0);
+}
+
+TEST_F(FullModel, ItIsHeardWhereItStands) {
+    SndDevSetLoopback(true);
+    SndInit(1);
+    ASSERT_FALSE(SndIsOff());
+    const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
+    for (u32 flags : {0u, u32(MODEL_SILENT)}) {
+        const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR);
+        ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
+        const auto& sounds = MdlGet(model.get())->sounds;
+        DrawFor(model.get(), 0.05f);
+        EXPECT_EQ(sounds.size(), flags ? 0u : 1u) << "one for as long as it is there";
+        DrawFor(model.get(), 0.1f);
+        EXPECT_EQ(sounds.size(), flags ? 0u : 2u) << "and one of its sequence";
+
+        std::vector<Vec3> places;
+        ModelFindLocations(model.get(), FULL_MODEL_PLACE, places);
+        const Vec3 way = MdlGet(model.get())->FromModelSpace({-30, 10, -70}) - places.at(0);
+        EXPECT_LT(Vec3Length(way), 0.5f) << "the bone has moved a little";
+    }
+    SndShutdown();
+    SndDevSetLoopback(false);
+}
+
+// Each copy begins another one.
+TEST_F(FullModel, AnEffectThatCreatesItselfComesToAnEnd) {
+    const HandlePtr<HModel> model(ModelCreate(folder.Path(u"Effect.mdl").c_str(), {0, 0, 0}, MODEL_NO_IMPOSTOR));
+    DrawFor(model.get(), 0.1f);
+    u32 depth = 0;
+    for (CModel* at = MdlGet(model.get()); at; at = at->lastingEffect.Get())
+        ++depth;
+    EXPECT_EQ(depth, 9u);
+}
+
+TEST_F(FullModel, AFigureKeepsItsEffectWhenItIsDressedAnew) {
+    Write("Skeleton.mdl", FullModelFile({}, FullModelDefinition(true), Names(u"Spark.mdl")));
+    Write("Spark.mdl", FullModelFile(FullModelGeometry(false), FullModelDefinition(false), Names(u"")));
+    Write("Part.mdl", FullModelFile(FullModelGeometry(true), {}, Names(u"")));
+    const HandlePtr<HModel> figure(
+        ModelCreateAssembled(folder.Path(u"Skeleton.mdl").c_str(), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+    const std::u16string part = folder.Path(u"Part.mdl");
+    const char16_t* const parts[] = {part.c_str()};
+    ModelSetPartFiles(figure.get(), 1, parts);
+    ASSERT_TRUE(ModelIsLoaded(figure.get()));
+    const CModel* const effect = MdlGet(figure.get())->lastingEffect.Get();
+    EXPECT_TRUE(effect);
+    DrawFor(figure.get(), 0.2f, "Dressed");
+    ModelSetPartFiles(figure.get(), 1, parts);
+    EXPECT_EQ(MdlGet(figure.get())->lastingEffect.Get(), effect);
+    DrawFor(figure.get(), 0.2f);
+    EXPECT_EQ(MdlGet(figure.get())->childCount, 2u) << "and the one of its sequence";
+}
+
+// Models come from servers: whatever stands in them, the program goes on. The file's effect is a good one.
+TEST_F(FullModel, NoDamageEndsTheProgram) {
+    ImpostorSystemInit();
+    const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
+    {
+        const HandlePtr<HModel> model = Create({1, 2, 3, 4, 5}, definition, 0);
+        EXPECT_FALSE(ModelIsLoaded(model.get()));
+        DrawFor(model.get(), 0.02f);
+    }
+    CRandomLcg random(1);
+    u32 used = 0;
+    constexpr u32 COPIES = 80;
+    for (u32 copy = 0; copy < COPIES; ++copy) {
+        std::vector<u8> chunks[] = {geometry, definition};
+        std::vector<u8>& chunk = chunks[copy % 2];
+        chunk[random.NextRange(4, u32(chunk.size()) - 1)] = u8(copy % 3 ? random.NextRange(0, 4) : random.NextU32());
+        const HandlePtr<HModel> model =
+            Create(chunks[0], chunks[1], copy % 4 ? u32(MODEL_SHOW_AT_ONCE) : 0, u"Effect.mdl");
+        ModelPlaySequenceById(model.get(), FULL_MODEL_SEQUENCE + copy % 3, 0);
+        ModelLayerSequence(model.get(), FULL_MODEL_SEQUENCE + 1, 0.5f, 0);
+        DrawFor(model.get(), 0.04f);
+        used += ModelIsLoaded(model.get());
+        ModelFlushCaches();
+    }
+    EXPECT_GT(used, COPIES / 3);
+    EXPECT_LT(used, COPIES);
+    ImpostorSystemShutdown();
+}
