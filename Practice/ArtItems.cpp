@@ -182,6 +182,14 @@ void Notebook(Pen& p) {
     p.Box(0x7C4028, {10, 11}, {40, 50}, 3);
     p.Line(LINEN, {20, 23}, {32, 23}, 3);
 }
+void Coins(Pen& p) {
+    for (const ArtPoint& at : {ArtPoint{17, 40}, {34, 44}, {27, 29}})
+        p.Dot(0x8C6820, {at.x, at.y + 1}, 10.5f), p.Dot(GOLD, at, 9.5f), p.Ring(0x8C6820, at, 6.5f, 1.5f);
+}
+void Edge(Pen& p) {
+    p.Shape(STEEL, {{40, 8}, {44, 16}, {19, 54}, {10, 49}});
+    p.Line(0xF4F8FC, {41, 13}, {16, 51}, 1.6f);
+}
 void Lock(Pen& p) {
     p.Ring(0x909498, {26, 27}, 11, 4);
     p.Box(0x909498, {12, 29}, {40, 51}, 3);
@@ -456,6 +464,8 @@ void AddItems(std::vector<ContentFile>& files) {
         {ITEM_MODEL_FEATHER, 0x78B4C8, Feather},
         {ITEM_MODEL_GEM, 0x9860D0, Gem},
         {ITEM_MODEL_BOOK, 0x7C4028, Notebook},
+        {ITEM_MODEL_GOLD, GOLD, Coins},
+        {ITEM_MODEL_EDGE, STEEL, Edge},
     };
     for (const Item& item : items) {
         AddLump(files, item.file, item.color);

@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
 
 namespace {
@@ -11,8 +12,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
-enum : u32 { WARDEN_NAME = 9130, FOE_NAME, WARDEN_GREETING };
-enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, LEVEL = 36, HEALTH_MAXIMUM = 42 };
+constexpr u32 WARDEN_NAME = 9130;
+enum Property : u32 { LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, const MapPoint& to, u32 facing = AG_FACING_FORWARD) {
@@ -28,32 +29,14 @@ u32 Walk(ServerLink& link, const MapPoint& to, u32 facing = AG_FACING_FORWARD) {
     return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
 }
 
-// Unless the player has given another order by then.
-void Then(ServerLink& link, u32 ms, std::function<void()> what) {
+}  // namespace
+
+void ServerThen(ServerLink& link, u32 ms, std::function<void()> what) {
     link.Later(ms, [&link, order = link.visit.order, what] {
         if (link.visit.order == order)
             what();
     });
 }
-
-void Strike(ServerLink& link) {
-    constexpr u32 swingMs = 1300;
-    if (link.visit.foeHealth <= 0)
-        return;
-    link.Send(161, ATTACK, OWN, SERVER_FOE, 0);
-    Then(link, swingMs / 2, [&link] {
-        link.Send(160, HIT, OWN, 0);
-        ServerHurtFoe(link, 0.21f);
-    });
-    Then(link, swingMs, [&link] { Strike(link); });
-}
-
-void Greet(ServerLink& link) {
-    link.Send(128, ServerCoded(WARDEN_GREETING).c_str());
-    link.Send(129, SERVER_WARDEN);
-}
-
-}  // namespace
 
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
     const auto found = link.visit.places.find(agent);
@@ -61,7 +44,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
         return;
     const Vec2 here = ServerGetPlayerPlace(link.visit), way = found->second - here;
     const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
-    Then(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
+    ServerThen(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
 }
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
@@ -83,22 +66,6 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     link.Send(160, HEALTH_MAXIMUM, who.agent, health);
 }
 
-void ServerHurtFoe(ServerLink& link, f32 fraction) {
-    constexpr u32 lyingMs = 8000;
-    f32& health = link.visit.foeHealth;
-    if (health <= 0 || link.visit.IsOutpost())
-        return;
-    link.Send(164, DAMAGE, SERVER_FOE, OWN, -fraction);
-    if ((health -= fraction) > 0)
-        return;
-    link.Send(242, SERVER_FOE, COMBAT_DEAD);
-    link.Later(lyingMs, [&link] {
-        link.visit.foeHealth = 1;
-        link.Send(160, REVIVED, SERVER_FOE, 0);
-        link.Send(242, SERVER_FOE, 0);
-    });
-}
-
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {
     const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
     const Vec2 way = visit.to - visit.from;
@@ -107,8 +74,7 @@ Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {
 
 void ServerAgentsEnter(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, FIGURE_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
-    if (!link.visit.IsOutpost())
-        ServerAddCharacter(link, {SERVER_FOE, FOE_NAME, FIGURE_SPIRIT_FILE, {220, 480}, 0, SERVER_FOE_GROUP, 5});
+    ServerFightEnter(link);
 }
 
 bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
@@ -131,12 +97,8 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend57.MsgCode: return ServerApproach(link, record[1], [] {}), true;
     case CharMsgSend44.MsgCode:
         if (record[1] == SERVER_FOE)
-            ServerApproach(link, SERVER_FOE, [&link] { Strike(link); });
+            ServerApproach(link, SERVER_FOE, [&link] { ServerFightFoe(link); });
         return true;
-    case CharMsgSend63.MsgCode:
-        if (record[1] == SERVER_WARDEN)
-            ServerApproach(link, SERVER_WARDEN, [&link] { Greet(link); });
-        return record[1] == SERVER_WARDEN;
     default: return false;
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
+#include "Practice/ServerItems.h"
 
 #include <chrono>
 #include <functional>
@@ -22,12 +23,13 @@ struct ServerVisit {
     bool IsOutpost() const { return map == SERVER_TOWN; }
 
     std::map<u32, Vec2> places;                             // of the agents that stand still
+    std::map<u32, ServerItem> ground;                       // what lies there, by its agents
     Vec2 from, to;                                          // the player's last way
     f32  speed = 1;
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
-    f32  foeHealth = 1;
-    bool hasQuest = false;
+    f32  health = 1, foeHealth = 1;                         // the player's, and the foe's
+    bool isFoeAngry = false;
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
 };
@@ -48,7 +50,7 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-void ServerHurtFoe(ServerLink& link, f32 fraction);         // by the player; it gets up again after a while
+void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // the same
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit);
 
 void ServerAgentsEnter(ServerLink& link);

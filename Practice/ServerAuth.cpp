@@ -112,8 +112,12 @@ void OnCreate(ServerLink& link, const u32* record) {
 void OnDelete(ServerLink& link, const u32* record) {
     const auto [serial, name] = AuthDeleteCharacter.Take(record);
     ServerAccount& account = AccountOf(link);
-    if (const GcCharacterRecord* character = Find(account, name))
+    if (const GcCharacterRecord* character = Find(account, name)) {
         account.characters.erase(account.characters.begin() + (character - account.characters.data()));
+        link.world.inventories.erase(name);
+        link.world.builds.erase(name);
+        link.world.errands.erase(name);
+    }
     Finish(link, serial);
 }
 
@@ -144,12 +148,11 @@ void OnPreferences(ServerLink& link, const u32* record) {
         Finish(link, serial);
 }
 
-// Wherever the client wants to go, it comes to the one map. The port in the address is not used: the client knows only
-// one.
-void OnEnterMap(ServerLink& link, u32 serial) {
+// The client tells the game server both words. The port in the address is not used: it knows only one.
+void OnEnterMap(ServerLink& link, u32 serial, u32 map) {
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
-    constexpr u32 a = 1, b = 2, e = 0;
-    link.Send(9, serial, a, b, &here, e);
+    constexpr u32 a = 1, e = 0;
+    link.Send(9, serial, a, map, &here, e);
 }
 
 }  // namespace
@@ -173,6 +176,12 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
 
 bool ServerWorld::IsNameTaken(const char16_t* name) {
     return std::ranges::any_of(accounts, [=](auto& account) { return Find(account.second, name) != nullptr; });
+}
+
+CharSummary ServerWorld::Player() const {
+    CharSummary summary;
+    CharSummaryDecode({player.data, player.size}, summary);
+    return summary;
 }
 
 void ServerAuthGreet(ServerLink& link) {
@@ -219,7 +228,7 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
         return link.Send(26, record[1], 0);
     case AuthEnterMap.MsgCode:
     case AuthEnterMapOf.MsgCode:
-        return OnEnterMap(link, record[1]);
+        return OnEnterMap(link, record[1], record[3]);
     default:                                        // every other message is a request
         if (const u32 result = ServerStoreAnswer(link, record); result != SERVER_ANSWERED)
             Finish(link, record[1], result);

@@ -43,20 +43,17 @@ void Tick(ServerLink& link) {
 // The client has loaded the map: who it is there, and what that character can do.
 void EnterWorld(ServerLink& link) {
     constexpr u32 start = 1000, latency = 1;
-    const GcCharacterRecord& player = link.world.player;
-    const char16_t* name = *player.name ? player.name : u"Nobody";
-    u32 appearance, bits;
-    std::memcpy(&appearance, player.data + 8, 4);
-    std::memcpy(&bits, player.data + 28, 4);
-    const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, appearance));
-    const u32 level = std::max(1u, bits >> 4 & 0x1F);
+    const CharSummary player = link.world.Player();
+    const char16_t* name = *link.world.player.name ? link.world.player.name : u"Nobody";
+    const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
+    const u32 level = std::max(1u, player.level);
 
     link.Send(13, latency);
     link.Send(32, start);
     link.Send(243, GROUP);
     link.Send(176, Literal(name).c_str());
     link.Send(88, PLAYER, name);
-    link.Send(89, PLAYER, AGENT, appearance, 0, 0, 0, name);
+    link.Send(89, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
     const struct { u32 property, value; } properties[] = {{36, level}, {41, 25}, {42, 480}};
     for (const auto [property, value] : properties)
@@ -64,7 +61,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     ServerSkillEnter(link, profession, level);
     ServerAgentsEnter(link);
-    ServerItemsEnter(link, profession);
+    ServerItemsEnter(link);
     ServerQuestEnter(link);
     ServerSocialEnter(link, name);
     constexpr u32 isYou = 1, isReady = 2;
@@ -100,7 +97,7 @@ void EnterMap(ServerLink& link, u32 wanted) {
 }  // namespace
 
 void ServerGameGreet(ServerLink& link) {
-    EnterMap(link, link.game.c);
+    EnterMap(link, link.game.b);
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {

@@ -1,11 +1,12 @@
 #pragma once
+#include "Base/rtl/Math.h"
 #include "Item/ItCli.h"
 
 #include <map>
 
 class ServerLink;
 
-// What a character owns, a merchant who buys and sells, and the keeper of the storage.
+// What a character owns or finds, a merchant who buys and sells, and the keeper of the storage.
 
 constexpr u32 SERVER_INVENTORY = 1;
 constexpr u32 SERVER_MERCHANT = 60, SERVER_KEEPER = 61;         // agents
@@ -18,14 +19,28 @@ struct ServerItem {
     u32 recipe = ITEM_NO_RECIPE;
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
     u32 pages = 0;                                  // of a book, a bit for each that is there
+    u32 key = 0;                                    // by which books know it; 0: its model
+};
+// What is being salvaged or improved, and with what.
+struct ServerWork {
+    u32 tool = 0, target = 0;
+    u32 extra = 0;                                  // an item that lies nowhere: the part to win, or how it would look
+    bool takesPart = false;
 };
 struct ServerInventory {
     std::map<u32, ServerItem> items;
     u32 lastItem = 0;
     u32 gold = 0, storedGold = 0;
     u32 visibility = 0xFF;
+    u32 weaponSet = 0;
+    WeaponSet weapons[WEAPON_SETS];
+    u32 finds = 0;                                  // how often the foe has left something
+    ServerWork work;
 };
 
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its place
-void ServerItemsEnter(ServerLink& link, u32 profession);
+void ServerItemsEnter(ServerLink& link);
+void ServerGainGold(ServerLink& link, u32 amount);
+bool ServerPayGold(ServerLink& link, u32 amount);                               // false: there isn't so much
+void ServerDropLoot(ServerLink& link, Vec2 place);
 bool ServerItemsAnswer(ServerLink& link, const u32* record);                    // false: the message is somebody else's

@@ -8,6 +8,7 @@
 #include "Practice/ArtMaps.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
 #include "Ui/Game/Map/GmMapMarks.h"
 
 #include <cstring>
@@ -15,12 +16,30 @@
 namespace {
 
 constexpr u32 MAP = SERVER_MEADOW, OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN};
-constexpr u32 QUEST = 1;
-constexpr Vec2 GOAL = {-200, -2100}, WELL = {0, 180};
-enum Text : u32 { CATEGORY = 98'810, NAME, PLACE, DESCRIPTION, TASKS, WELL_NAME, TASKS_DONE };
+constexpr Vec2 WELL = {0, 180};
+enum Text : u32 { CATEGORY = 98'810, ROAD_NAME, WELL_NAME = 98'816, WISP_NAME };
+
+// The carter's is in the log from the beginning and is done at the road's end. The other one begins and ends with the
+// warden.
+struct Quest {
+    u32  id;
+    Vec2 goal;
+    u32  name;                                          // its text, followed by these
+    enum : u32 { PLACE = 1, DESCRIPTION, TASKS, TASKS_DONE };
+    u32  experience, gold;
+};
+constexpr Quest QUESTS[] = {{1, {-200, -2100}, ROAD_NAME, 250, 100}, {2, {220, 480}, WISP_NAME, 500, 200}};
+constexpr const Quest &ROAD = QUESTS[0], &WISP = QUESTS[1];
+
+// What the warden says, and the answers to it
+enum Talk : u32 {
+    GREETING = 9132, OFFER = 98'822, REMINDER, THANKS, ASK, ACCEPT, REFUSE, TAKE_REWARD, LEAVE,
+};
+constexpr u32 ENDS_TALK = 128;                          // an answer that the client doesn't send
 
 constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 9690;
 constexpr u32 NOTEBOOK_TEXTS = 98'840;            // each page's title and body, then the missing ones' title
+constexpr u32 ALBUM_KIND = 1, ALBUM_NAME = 9637, ALBUM_TEXTS = 98'850;
 
 std::u16string Coded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),
@@ -58,16 +77,84 @@ void SendExplored(ServerLink& link) {
     }
 }
 
-// The quest is done at the road's end, and leaves the log a little later.
+ServerErrands& Errands(ServerLink& link) { return link.world.errands[link.world.player.name]; }
+bool Is(ServerLink& link, const Quest& quest, ServerErrand state) {
+    const auto found = Errands(link).find(quest.id);
+    return found != Errands(link).end() && found->second == state;
+}
+const Quest* Find(u32 id) {
+    const auto found = std::ranges::find(QUESTS, id, &Quest::id);
+    return found != std::end(QUESTS) ? found : nullptr;
+}
+
+void SendQuest(ServerLink& link, const Quest& quest) {
+    link.Send(73, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, Coded(CATEGORY).c_str(), Coded(quest.name).c_str(),
+              Coded(quest.name + Quest::PLACE).c_str(), MAP);
+}
+void SendDetails(ServerLink& link, const Quest& quest) {
+    const u32 tasks = Is(link, quest, ServerErrand::Done) ? Quest::TASKS_DONE : Quest::TASKS;
+    link.Send(76, quest.id, Coded(quest.name + Quest::DESCRIPTION).c_str(), Coded(quest.name + tasks).c_str());
+}
+void Finish(ServerLink& link, const Quest& quest) {
+    Errands(link)[quest.id] = ServerErrand::Done;
+    link.Send(84, quest.id, Coded(quest.name + Quest::TASKS_DONE).c_str());
+}
+void Reward(ServerLink& link, const Quest& quest) {
+    constexpr u32 skillPoints = 0;
+    Errands(link)[quest.id] = ServerErrand::Rewarded;
+    link.Send(78, quest.experience, skillPoints, quest.gold);
+    link.Send(74, quest.id);
+    ServerGainExperience(link, quest.experience);
+    ServerGainGold(link, quest.gold);
+}
+
 void WatchRoad(ServerLink& link) {
-    constexpr u32 everyMs = 500, shownMs = 8000;
+    constexpr u32 everyMs = 500, shownMs = 4000;
     constexpr f32 near = 250;
-    if (!link.visit.hasQuest)
+    if (!Is(link, ROAD, ServerErrand::Taken))
         return;
-    if (Vec2Length(ServerGetPlayerPlace(link.visit) - GOAL) > near)
+    if (Vec2Length(ServerGetPlayerPlace(link.visit) - ROAD.goal) > near)
         return link.Later(everyMs, [&link] { WatchRoad(link); });
-    link.Send(84, QUEST, Coded(TASKS_DONE).c_str());
-    link.Later(shownMs, [&link] { link.Send(74, QUEST); });
+    Finish(link, ROAD);
+    link.Later(shownMs, [&link] { Reward(link, ROAD); });
+}
+
+// The warden
+
+struct Answer { u32 icon, text, answer; };
+enum Icon : u32 { QUEST = 1, REWARD = 2, YES = 16, NO = 15 };
+void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Answer> answers) {
+    link.Send(128, text.c_str());
+    link.Send(129, SERVER_WARDEN);
+    for (const Answer& answer : answers)
+        link.Send(126, answer.icon, Coded(answer.text).c_str(), answer.answer, ~0u);
+}
+void EndTalk(ServerLink& link) { link.Send(129, SERVER_WARDEN); }           // without a text
+void Greet(ServerLink& link) {
+    if (Is(link, WISP, ServerErrand::Done))
+        Say(link, Coded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
+    else if (Is(link, WISP, ServerErrand::Taken))
+        Say(link, Coded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
+    else if (Is(link, WISP, ServerErrand::Rewarded))
+        Say(link, ServerCoded(GREETING), {{NO, LEAVE, ENDS_TALK}});
+    else
+        Say(link, ServerCoded(GREETING), {{QUEST, ASK, ASK}, {NO, LEAVE, ENDS_TALK}});
+}
+bool Answered(ServerLink& link, u32 answer) {
+    const bool canTake = !Errands(link).contains(WISP.id);
+    if (answer == ASK && canTake) {
+        Say(link, Coded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
+    } else if (answer == ACCEPT && canTake) {
+        Errands(link)[WISP.id] = ServerErrand::Taken;
+        SendQuest(link, WISP);
+        EndTalk(link);
+    } else if (answer == TAKE_REWARD && Is(link, WISP, ServerErrand::Done)) {
+        Reward(link, WISP);
+        EndTalk(link);
+    } else {
+        return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -78,21 +165,40 @@ void ServerQuestEnter(ServerLink& link) {
         link.Send(154, map, 0);
     link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
               Coded(WELL_NAME).c_str());
-    link.Send(73, QUEST, GOAL.x, GOAL.y, 0, MAP, 0, Coded(CATEGORY).c_str(), Coded(NAME).c_str(),
-              Coded(PLACE).c_str(), MAP);
-    link.visit.hasQuest = true;
+    Errands(link).try_emplace(ROAD.id, ServerErrand::Taken);
+    for (const Quest& quest : QUESTS) {
+        if (Errands(link).contains(quest.id) && !Is(link, quest, ServerErrand::Rewarded))
+            SendQuest(link, quest);
+    }
     if (!link.visit.IsOutpost())
         WatchRoad(link);
 }
 
+void ServerQuestFoeFell(ServerLink& link) {
+    if (Is(link, WISP, ServerErrand::Taken))
+        Finish(link, WISP);
+}
+
 bool ServerQuestAnswer(ServerLink& link, const u32* record) {
+    const Quest* quest = Find(record[1]);
     switch (record[0]) {
     case CharMsgSend18.MsgCode:
-        link.visit.hasQuest = false;
-        link.Send(82, QUEST);
+        if (quest && Errands(link).erase(quest->id))
+            link.Send(82, quest->id);
         return true;
-    case CharMsgSend19.MsgCode: link.Send(76, QUEST, Coded(DESCRIPTION).c_str(), Coded(TASKS).c_str()); return true;
-    case CharMsgSend22.MsgCode: link.Send(83, QUEST, GOAL.x, GOAL.y, 0, MAP); return true;
+    case CharMsgSend19.MsgCode:
+        if (quest)
+            SendDetails(link, *quest);
+        return true;
+    case CharMsgSend22.MsgCode:
+        if (quest)
+            link.Send(83, quest->id, quest->goal.x, quest->goal.y, 0, MAP);
+        return true;
+    case CharMsgSend63.MsgCode:
+        if (record[1] == SERVER_WARDEN)
+            ServerApproach(link, SERVER_WARDEN, [&link] { Greet(link); });
+        return record[1] == SERVER_WARDEN;
+    case CharMsgSend65.MsgCode: return Answered(link, record[1]);
     default: return false;
     }
 }
@@ -103,11 +209,17 @@ ServerItem ServerGetNotebook() {
             .pages = (1 << NOTEBOOK_WRITTEN) - 1};
 }
 
-void ServerOpenNotebook(ServerLink& link, u32 item) {
-    for (u32 page = 0; page < ConstItemGetBook(NOTEBOOK_KIND).pages.size(); ++page) {
-        const u32 title = NOTEBOOK_TEXTS + 2 * std::min(page, NOTEBOOK_WRITTEN);
-        link.Send(315, NOTEBOOK_KIND, page, Coded(title).c_str(), u"",
-                  page < NOTEBOOK_WRITTEN ? Coded(title + 1).c_str() : u"", u"");
+ServerItem ServerGetAlbum() {
+    return {.name = ALBUM_NAME, .info = {ITEM_MODEL_BOOK, ITEM_TYPE_BOOK, 0, 0, 25, ITEM_BOUND | ITEM_USABLE},
+            .modifier = ItemClient::MODIFIER_BOOK_KIND << 20 | ALBUM_KIND << 8};
+}
+
+void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
+    const u32 kind = book.modifier >> 8 & 0xFF;
+    for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page) {
+        const bool isAlbum = kind == ALBUM_KIND, isWritten = isAlbum || page < NOTEBOOK_WRITTEN;
+        const u32 title = (isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS) + 2 * (isWritten ? page : NOTEBOOK_WRITTEN);
+        link.Send(315, kind, page, Coded(title).c_str(), u"", isWritten ? Coded(title + 1).c_str() : u"", u"");
     }
-    link.Send(314, item, 0);
+    link.Send(314, id, 0);
 }

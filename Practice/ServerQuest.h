@@ -1,12 +1,21 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <map>
+
 class ServerLink;
 
-// What the game server tells of the land: where the player has been, what is marked there, and one quest.
+// A character's quests by their numbers. Those that are not there can still be taken.
+enum class ServerErrand : u8 { Taken, Done, Rewarded };
+using ServerErrands = std::map<u32, ServerErrand>;
+
+// What the game server tells of the land: where the player has been and what is marked there; and two quests, one of them
+// from the warden.
 void ServerQuestEnter(ServerLink& link);
+void ServerQuestFoeFell(ServerLink& link);
 bool ServerQuestAnswer(ServerLink& link, const u32* record);      // false: the message is somebody else's
 
-// A book that every character carries, of which the first pages are written.
+// A book that every character carries, of which the first pages are written, and one whose pages are filled with finds.
 struct ServerItem ServerGetNotebook();
-void ServerOpenNotebook(ServerLink& link, u32 item);
+ServerItem ServerGetAlbum();
+void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book);

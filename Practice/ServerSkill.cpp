@@ -3,9 +3,11 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -17,7 +19,7 @@ constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 { TRACK_NAME = 31500, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
 enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
 
-ServerBuild& Build(ServerLink& link) { return link.world.builds[link.world.player.name]; }
+ServerBuild& Build(ServerLink& link) { return link.world.Build(); }
 
 template <typename Test>
 std::vector<u32> Skills(Test isWanted) {
@@ -167,10 +169,11 @@ bool Teach(ServerLink& link, u32 answer) {
     const u32 price = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
     if (!skill) {
         ListLocked(link, profession);
-    } else if (kind == TEACHES && build.skillPoints && build.learnt.insert(skill).second) {
+    } else if (kind == TEACHES && build.skillPoints && !build.learnt.contains(skill) &&
+               ServerPayGold(link, CharCliGetSkillPrice(ServerBuild().skillPoints - build.skillPoints))) {
         --build.skillPoints;
         link.Send(239, COUNTER_SKILL_POINTS, -1);
-        link.Send(221, skill, 1);
+        ServerLearnSkill(link, skill);
     } else if (kind == UNLOCKS && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
         build.rewardPoints -= price;
         link.Send(239, COUNTER_REWARD, -price);
@@ -183,8 +186,9 @@ bool Teach(ServerLink& link, u32 answer) {
 }
 
 // It knows the skills that need no profession, but the last, and the first of each profession.
-void Begin(ServerBuild& build, u32 profession) {
-    constexpr u32 firstCommon = 3201, lastCommon = 3206;
+void Begin(ServerBuild& build, u32 profession, u32 level) {
+    constexpr u32 firstCommon = 3201, lastCommon = 3206, earned = 120;
+    build.experience = CharDataGetLevelStart(level) + earned;
     build.primary = profession;
     build.secondary = profession == 4 ? 1 : 4;
     std::set<u32> professions;
@@ -195,10 +199,10 @@ void Begin(ServerBuild& build, u32 profession) {
     build.bar = {1, 100, firstCommon, firstCommon + 1, firstCommon + 2, firstCommon + 3, firstCommon + 4};
 }
 
-void SendStandings(ServerLink& link, u32 level) {
-    constexpr u32 mostFaction = 10'000, earned = 120, points = 40, trackStart = 25, nextStart = 100, morale = 100;
+void SendStandings(ServerLink& link) {
+    constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = Build(link);
-    link.Send(234, CharDataGetLevelStart(level) + earned, 0, 0, 0, 0, 0, 0, 0, 0, level, morale, build.rewardPoints,
+    link.Send(234, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale, build.rewardPoints,
               ServerBuild().rewardPoints, build.skillPoints, ServerBuild().skillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
@@ -225,10 +229,31 @@ void ServerTutorOffers(ServerLink& link) {
     ListLocked(link, build.primary);
 }
 
+bool ServerLearnSkill(ServerLink& link, u32 skill) {
+    if (skill >= SKILL_COUNT || !Build(link).learnt.insert(skill).second)
+        return false;
+    return link.Send(221, skill, 1), true;
+}
+
+// With a new level comes a skill point.
+void ServerGainExperience(ServerLink& link, u32 amount) {
+    constexpr u32 levelUp = 37, mostByLevels = 20;
+    ServerBuild& build = Build(link);
+    const u32 level = CharDataGetLevel(build.experience);
+    link.Send(239, COUNTER_EXPERIENCE, amount);
+    if (CharDataGetLevel(build.experience += amount) == level || level >= mostByLevels)
+        return;
+    link.Send(160, levelUp, OWN, level + 1);
+    link.Send(239, COUNTER_LEVEL, 1);
+    link.Send(239, COUNTER_SKILL_POINTS, 1);
+    ++build.skillPoints;
+    link.Send(434, MAP_NONE, 0, 0);                 // the auth server shall know, too
+}
+
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = Build(link);
     if (build.primary != profession)
-        Begin(build = {}, profession);
+        Begin(build = {}, profession, level);
     link.Send(56, OWN, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
     SendProfessions(link);
     link.Send(183, OWN, SECONDARY_BITS);
@@ -236,7 +261,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     SendBits(link, 30, build.unlocked);
     SendBits(link, 220, build.learnt);
     SendBar(link, true);
-    SendStandings(link, level);
+    SendStandings(link);
     if (link.visit.IsOutpost())
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }

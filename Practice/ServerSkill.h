@@ -18,9 +18,12 @@ struct ServerBuild {
     std::map<u32, u32> ranks;
     std::set<u32> learnt, unlocked;
     u32 skillPoints = 3, rewardPoints = 4000;
+    u32 experience = 0;
     u32 titleTrack = 0;                                     // that it wears
 };
 
 void ServerTutorOffers(ServerLink& link);
+void ServerGainExperience(ServerLink& link, u32 amount);
+bool ServerLearnSkill(ServerLink& link, u32 skill);         // false: it knows it
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
 bool ServerSkillAnswer(ServerLink& link, const u32* record);        // false: it is about something else

@@ -2,6 +2,7 @@
 #include "Game/Client/CharSummary.h"
 #include "Net/Conn/GcAccount.h"
 #include "Practice/ServerItems.h"
+#include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
 
 #include <map>
@@ -31,12 +32,15 @@ struct ServerAccount {
 
 struct ServerWorld {
     bool IsNameTaken(const char16_t* name);
+    CharSummary Player() const;                         // of the character that was chosen last
+    ServerBuild& Build() { return builds[player.name]; }
 
     std::u16string account;                             // that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
     GcCharacterRecord player = {};                      // the character that was chosen last
-    std::map<std::u16string, ServerInventory> inventories;      // by the characters' names
-    std::map<std::u16string, ServerBuild> builds;       // by the character's name
+    std::map<std::u16string, ServerInventory> inventories;      // by the characters' names, as the next two
+    std::map<std::u16string, ServerBuild> builds;
+    std::map<std::u16string, ServerErrands> errands;
     bool wantsCreation = false;                         // the next game connection is for a new one
     CharSummary draft;                                  // of that one
 };

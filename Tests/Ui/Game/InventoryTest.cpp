@@ -195,7 +195,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
 }
 
 TEST_F(Inventory, UpgradesAfterAsking) {
-    constexpr u32 edge = 100, result = 101, forStaves = 603 << 20 | 26 << 8;
+    constexpr u32 edge = 100, forStaves = 603 << 20 | 26 << 8;
     Give(edge, {9618,
                 {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
                 1,
@@ -203,13 +203,10 @@ TEST_F(Inventory, UpgradesAfterAsking) {
                 ITEM_NO_RECIPE,
                 FIRST_BAG_ID,
                 10});
-    Give(result, {9603, {ITEM_MODEL_STAFF, 26}});
     Click(Slot(10), true);
     Click(Slot(0));
     EXPECT_EQ(Sent(133), "1, 8");
-    player.Hears(366, OWN, result, 0, &result);
     EXPECT_EQ(Sent(132), "1, 100");
-    player.Hears(365, 1, edge);
     ASSERT_TRUE(player.Sees("This is what"));
     player.Picture("Upgrade");
     player.Clicks("\"Cancel\"");

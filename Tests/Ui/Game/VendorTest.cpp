@@ -82,7 +82,8 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
 }
 
 TEST_F(Vendor, ACollectorCountsAllStacks) {
-    const ServerItem feathers = {9609, {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, 5};
+    const ServerItem feathers = {
+        .name = 9609, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 5, .key = 1699};
     ServerItem more = feathers;
     more.bag = FIRST_BAG_ID;
     more.slot = 10;

@@ -1,0 +1,187 @@
+#include "Practice/ServerClerk.h"
+#include "Item/ItCliContext.h"
+
+namespace {
+
+constexpr ServerBag BAGS[] = {
+    {SERVER_FIRST_BAG, 1, 20, 1},
+    {SERVER_FIRST_BAG + 1, 1, 5, 2},
+    {SERVER_MATERIALS, 5, 41, 0},
+    {BAG_STORAGE + 1, ItemClient::BAG_TYPE_STORAGE, 20, 0},
+    {BAG_STORAGE + 2, ItemClient::BAG_TYPE_STORAGE, 20, 0},
+    {SERVER_WORN, ItemClient::BAG_TYPE_EQUIPMENT, EQUIP_NONE, 0},
+};
+
+bool DoStack(const ServerItem& a, const ServerItem& b) {
+    return a.info.flags & ITEM_STACKS && a.name == b.name && a.info.color == b.info.color;
+}
+
+}  // namespace
+
+std::span<const ServerBag> ServerGetBags() { return BAGS; }
+
+ServerItem* ServerClerk::Find(u32 id) {
+    const auto found = m_own.items.find(id);
+    return found != m_own.items.end() && found->second.bag ? &found->second : nullptr;
+}
+
+u32 ServerClerk::At(u32 bag, u32 slot) const {
+    for (const auto& [id, item] : m_own.items) {
+        if (item.bag == bag && item.slot == slot)
+            return id;
+    }
+    return 0;
+}
+
+// The wanted one if the bag has it, or its first free one.
+std::optional<u32> ServerClerk::SlotIn(u32 bagId, u32 wanted) const {
+    const auto bag = std::ranges::find(BAGS, bagId, &ServerBag::id);
+    for (u32 slot = 0; bag != std::end(BAGS) && bagId != SERVER_WORN && slot < bag->size; ++slot) {
+        if (wanted == BAG_ANY_SLOT ? !At(bagId, slot) : slot == wanted)
+            return slot;
+    }
+    return {};
+}
+
+u32 ServerClerk::Show(const ServerItem& item) {
+    ServerSendItem(m_link, ++m_own.lastItem, item);
+    return m_own.lastItem;
+}
+void ServerClerk::Tell(u32 id) { ServerSendItem(m_link, id, *Find(id)); }
+
+void ServerClerk::ShowWorn() {
+    for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
+        m_link.Send(111, SERVER_OWN_AGENT, slot, At(SERVER_WORN, slot));
+    const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {At(SERVER_WORN, EQUIP_MAIN_HAND),
+                                                                       At(SERVER_WORN, EQUIP_OFF_HAND)};
+    m_link.Send(330, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
+}
+
+// What lies there takes the item's old place, unless the two make one stack.
+void ServerClerk::Put(u32 id, u32 bag, u32 slot) {
+    ServerItem &item = *Find(id), *other = Find(At(bag, slot));
+    const bool changesLook = bag == SERVER_WORN || item.bag == SERVER_WORN;
+    if (other == &item || (other && item.bag == SERVER_WORN && bag != SERVER_WORN))
+        return;
+    if (other && DoStack(item, *other)) {
+        const u32 moved = std::min(item.quantity, ITEM_MAX_STACK - other->quantity);
+        m_link.Send(349, At(bag, slot), other->quantity += moved);
+        return Consume(id, moved);
+    }
+    if (other) {
+        m_link.Send(341, SERVER_INVENTORY, id, At(bag, slot));
+        std::tie(other->bag, other->slot) = std::pair(item.bag, item.slot);
+    } else {
+        m_link.Send(334, SERVER_INVENTORY, id, bag, slot);
+    }
+    std::tie(item.bag, item.slot) = std::pair(bag, slot);
+    if (changesLook)
+        ShowWorn();
+}
+
+void ServerClerk::Move(u32 id, u32 bag, u32 wanted) {
+    if (const auto slot = SlotIn(bag, wanted); slot && Find(id))
+        Put(id, bag, *slot);
+}
+
+void ServerClerk::Equip(u32 id) {
+    if (const u32 slot = Find(id) ? ItCliGetEquipSlotOfType(Find(id)->info.type) : EQUIP_NONE; slot != EQUIP_NONE)
+        Put(id, SERVER_WORN, slot);
+}
+
+// One that is empty begins with what is in the hands.
+void ServerClerk::ChooseWeapons(u32 set) {
+    if (set >= WEAPON_SETS)
+        return;
+    const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet = set];
+    m_link.Send(331, SERVER_INVENTORY, set);
+    if (Find(mainHand) && !Find(offHand))
+        Move(At(SERVER_WORN, EQUIP_OFF_HAND), SERVER_FIRST_BAG, BAG_ANY_SLOT);
+    for (u32 id : {mainHand, offHand}) {
+        if (Find(id) && Find(id)->bag != SERVER_WORN)
+            Equip(id);
+    }
+    ShowWorn();
+}
+
+void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wanted) {
+    if (Find(id) && quantity && quantity < Find(id)->quantity && Give(*Find(id), quantity, bag, wanted))
+        Consume(id, quantity);
+}
+
+bool ServerClerk::Give(ServerItem item, u32 quantity, u32 bag, u32 wanted) {
+    const auto slot = SlotIn(bag, wanted);
+    if (!slot)
+        return false;
+    if (ServerItem* other = Find(At(bag, *slot))) {
+        if (!DoStack(item, *other) || other->quantity + quantity > ITEM_MAX_STACK)
+            return false;
+        return m_link.Send(349, At(bag, *slot), other->quantity += quantity), true;
+    }
+    std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
+    const u32 id = Show(item);
+    m_link.Send(321, SERVER_INVENTORY, id, bag, *slot);
+    m_own.items[id] = item;
+    return true;
+}
+
+bool ServerClerk::Carry(const ServerItem& item) {
+    return Give(item, item.quantity, SERVER_FIRST_BAG, BAG_ANY_SLOT) ||
+           Give(item, item.quantity, SERVER_FIRST_BAG + 1, BAG_ANY_SLOT);
+}
+
+bool ServerClerk::PickUp(u32 id, ServerItem item) {
+    for (u32 bag : {SERVER_FIRST_BAG, SERVER_FIRST_BAG + 1}) {
+        if (const auto slot = SlotIn(bag, BAG_ANY_SLOT)) {
+            std::tie(item.bag, item.slot) = std::pair(bag, *slot);
+            m_link.Send(321, SERVER_INVENTORY, id, bag, *slot);
+            return m_own.items[id] = item, true;
+        }
+    }
+    return false;
+}
+
+void ServerClerk::Consume(u32 id, u32 quantity) {
+    ServerItem* item = Find(id);
+    if (!item)
+        return;
+    if (quantity < item->quantity)
+        return m_link.Send(349, id, item->quantity -= quantity);
+    const bool wasWorn = std::exchange(item->bag, 0) == SERVER_WORN;
+    if (wasWorn)
+        ShowWorn();
+    m_own.items.erase(id);
+    m_link.Send(346, id);
+}
+
+void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
+    u32 mix = 0;
+    for (u32 dye : dyes) {
+        if (!Find(dye) || !Find(id) || dye == id)
+            return;
+        mix = mix << 4 | Find(dye)->info.color;
+        Consume(dye, 1);
+    }
+    ItemInfo& info = Find(id)->info;
+    m_link.Send(345, id, u32(info.look) << 16 | (info.color = u16(mix)));
+    if (Find(id)->bag == SERVER_WORN)
+        ShowWorn();
+}
+
+void ServerClerk::SetGold(u32 carried, u32 stored) {
+    m_link.Send(carried > m_own.gold ? 323 : 338, SERVER_INVENTORY, u32(std::abs(s64(carried) - m_own.gold)));
+    m_link.Send(stored > m_own.storedGold ? 336 : 339, SERVER_INVENTORY,
+                u32(std::abs(s64(stored) - m_own.storedGold)));
+    m_own.gold = carried;
+    m_own.storedGold = stored;
+}
+
+void ServerClerk::ShareGold(u32 carried, u32 stored) {
+    if (u64(carried) + stored == u64(m_own.gold) + m_own.storedGold)
+        SetGold(carried, stored);
+}
+
+void ServerClerk::SetVisibility(u32 bits, u32 mask) {
+    m_own.visibility = (m_own.visibility & ~mask) | (bits & mask);
+    m_link.Send(240, bits, mask);
+}

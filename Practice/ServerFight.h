@@ -1,0 +1,11 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+class ServerLink;
+
+// The wisp on the meadow: once it is hurt it follows the player for a while, strikes back and can kill. Where it falls it
+// leaves something.
+
+void ServerFightEnter(ServerLink& link);
+void ServerFightFoe(ServerLink& link);                      // the player stands beside it
+void ServerHurtFoe(ServerLink& link, f32 fraction);         // it gets up again after a while

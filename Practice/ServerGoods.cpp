@@ -1,0 +1,108 @@
+#include "Practice/ServerGoods.h"
+#include "Game/Const/ConstColor.h"
+#include "Item/ItCliContext.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerQuest.h"
+#include "Ui/Game/Item/InvSlot.h"
+
+using namespace ItemClient;
+
+namespace {
+
+// Their names
+enum Good : u32 {
+    GOLD = 765, SWORD = 9602, STAFF, SHIELD, BACKPACK, POUCH, TONIC, FEATHER = 9609, GEM, COAT, TROUSERS, BOOTS, GLOVES,
+    IRON, EDGE = 9618, FIRST_DYE = 9620, TIMBER = 2527, CLOTH = 2554,
+};
+enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
+constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
+
+ServerItem Material(u32 name, u32 model, u32 kind, u32 quantity) {
+    return {name, {model, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS | ITEM_COMMON_MATERIAL}, quantity,
+            MODIFIER_MATERIAL << 20 | kind << 8};
+}
+ServerItem Dye(u16 color) {
+    return {FIRST_DYE + color, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, color, 30, ITEM_STACKS | ITEM_USABLE | ITEM_IS_DYED}};
+}
+ServerItem Tonic(u32 quantity) {
+    return {TONIC, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 10, ITEM_STACKS | ITEM_USABLE}, quantity};
+}
+// Each use takes one of them.
+ServerItem Kit(u32 name, u32 kind) {
+    return {name, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 12, ITEM_USABLE | ITEM_STACKS}, 1,
+            MODIFIER_KIT_KIND << 20 | kind << 8};
+}
+ServerItem Feathers(u32 quantity) {
+    constexpr u32 key = 1699;                           // of an album's page, as that of the gem
+    return {.name = FEATHER, .info = {ITEM_MODEL_FEATHER, TYPE_TROPHY, 0, 0, 7, ITEM_STACKS}, .quantity = quantity,
+            .key = key};
+}
+const ServerItem A_GEM = {.name = GEM, .info = {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}, .key = 6134};
+const ServerItem A_SWORD = {
+    SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
+const ServerItem A_SHIELD = {
+    SHIELD, {ITEM_MODEL_SHIELD, TYPE_SHIELD, 0, 0, 45, ITEM_UNCOMMON | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
+const ServerItem A_PRIMER = {SERVER_PRIMER, {ITEM_MODEL_BOOK, ITEM_TYPE_USABLE, 0, 0, 50, ITEM_USABLE | ITEM_STACKS}};
+
+}  // namespace
+
+std::vector<ServerItem> ServerGetOffered() {
+    return {Tonic(1), Dye(2), Dye(3), Dye(5), Material(TIMBER, ITEM_MODEL_TIMBER, 0, 1), A_SWORD, A_SHIELD,
+            Kit(SERVER_LENS, KIT_IDENTIFY), Kit(SERVER_HAMMER, KIT_SALVAGE), ServerGetEdge(), A_PRIMER,
+            ServerGetAlbum()};
+}
+
+ServerItem ServerGetGold(u32 amount) { return {GOLD, {ITEM_MODEL_GOLD, ITEM_TYPE_GOLD}, amount}; }
+ServerItem ServerGetIron(u32 quantity) { return Material(IRON, ITEM_MODEL_INGOT, 2, quantity); }
+ServerItem ServerGetEdge() {
+    return {EDGE, {ITEM_MODEL_EDGE, ITEM_TYPE_UPGRADE, 0, 0, 40, ITEM_USABLE | ITEM_PREFIX}, 1,
+            MODIFIER_UPGRADE_KIND << 20 | TYPE_SWORD << 8};
+}
+
+ServerItem ServerGetLoot(u32 find) {
+    constexpr u16 purple = 4;
+    constexpr u32 flags = ITEM_UNCOMMON | ITEM_PREFIX | ITEM_SALVAGE_ASKS | ITEM_CUSTOMIZABLE | ITEM_IS_DYED;
+    const ServerItem finds[] = {
+        {SERVER_TARNISHED_BLADE, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, purple, 90, flags}, 1, 0, SOME_RECIPE},
+        Feathers(2), Dye(purple), Material(CLOTH, ITEM_MODEL_CLOTH, 1, 5)};
+    return finds[find % std::size(finds)];
+}
+
+ServerInventory ServerGetFirstItems(const CharSummary& owner) {
+    ServerInventory own = {.gold = 1250, .storedGold = 4000};
+    const auto add = [&](ServerItem item, u32 bag = 0, u32 slot = 0) {
+        item.bag = bag;
+        item.slot = slot;
+        own.items[++own.lastItem] = item;
+        return own.lastItem;
+    };
+    add({BACKPACK, {ITEM_MODEL_BACKPACK, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
+    add({POUCH, {ITEM_MODEL_POUCH, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
+    own.weapons[0].mainHand = add(A_SWORD, SERVER_WORN, EQUIP_MAIN_HAND);
+    constexpr struct { u32 name; u8 type; } clothes[] = {
+        {COAT, ITEM_TYPE_CHEST}, {TROUSERS, ITEM_TYPE_LEGS}, {BOOTS, ITEM_TYPE_BOOTS}, {GLOVES, ITEM_TYPE_GLOVES}};
+    for (u32 i = 0; i < std::min(std::size(clothes), owner.items.size()); ++i) {
+        const CharSummary::Item& worn = owner.items[i];
+        add({clothes[i].name,
+             {worn.id, clothes[i].type, u8(worn.dye), u16(worn.color), 0, ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED}},
+            SERVER_WORN, ItCliGetEquipSlotOfType(clothes[i].type));
+    }
+    const ServerItem carried[] = {
+        {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE}},
+        A_SHIELD,
+        Tonic(12),
+        Dye(5),
+        Material(TIMBER, ITEM_MODEL_TIMBER, 0, 125),
+        Material(CLOTH, ITEM_MODEL_CLOTH, 1, 8),
+        Feathers(3),
+    };
+    for (u32 slot = 0; slot < std::size(carried); ++slot) {
+        const u32 id = add(carried[slot], SERVER_FIRST_BAG, slot);
+        if (carried[slot].name == STAFF)
+            own.weapons[1].mainHand = id;
+    }
+    add(A_GEM, SERVER_FIRST_BAG + 1, 0);
+    add(ServerGetNotebook(), SERVER_FIRST_BAG, ServerGetBags()[0].size - 1);
+    return own;
+}

@@ -1,0 +1,19 @@
+#pragma once
+#include "Game/Client/CharSummary.h"
+#include "Practice/ServerItems.h"
+
+// The things of the practice world.
+
+constexpr u32 ITEM_TYPE_GOLD = 20;                      // lies on the ground only; its quantity is the amount
+
+ServerInventory ServerGetFirstItems(const CharSummary& owner);
+std::vector<ServerItem> ServerGetOffered();             // by the merchant
+ServerItem ServerGetGold(u32 amount);
+ServerItem ServerGetLoot(u32 find);                     // counts from 0
+
+// For the kits
+enum ServerGood : u32 {
+    SERVER_TARNISHED_BLADE = 9632, SERVER_MOONLIT_BLADE, SERVER_LENS, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
+};
+ServerItem ServerGetEdge();                             // improves swords
+ServerItem ServerGetIron(u32 quantity);

@@ -1,0 +1,125 @@
+#include "Practice/ServerKits.h"
+#include "Game/Const/ConstItem.h"
+#include "Net/Conn/ItMsg.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerGoods.h"
+#include "Practice/ServerQuest.h"
+
+namespace {
+
+void Use(ServerLink& link, u32 id) {
+    constexpr u32 isElite = 0;
+    ServerClerk clerk(link);
+    const ServerItem* item = clerk.Find(id);
+    if (item && item->info.type == ITEM_TYPE_BOOK)
+        ServerOpenBook(link, id, *item);
+    else if (item && item->name == SERVER_PRIMER)
+        link.Send(344, id, link.world.Build().primary, isElite);
+    else
+        clerk.Consume(id, 1);
+}
+
+void Identify(ServerLink& link, u32 kit, u32 target) {
+    ServerClerk clerk(link);
+    ServerItem* item = clerk.Find(target);
+    if (!clerk.Find(kit) || !item || !(item->info.flags & ITEM_SALVAGE_ASKS))
+        return;
+    item->info.flags &= ~ITEM_SALVAGE_ASKS;
+    if (item->name == SERVER_TARNISHED_BLADE)
+        item->name = SERVER_MOONLIT_BLADE;
+    clerk.Tell(target);
+    clerk.Consume(kit, 1);
+}
+
+// Salvage: first the offer, then the choice, and the client confirms it once more.
+void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
+    ServerClerk clerk(link);
+    const ServerItem* item = clerk.Find(target);
+    if (!clerk.Find(kit) || !item)
+        return link.Send(360);
+    ServerWork& work = clerk.Own().work = {kit, target};
+    if (item->info.flags & ITEM_PREFIX)
+        work.extra = clerk.Show(ServerGetEdge());
+    link.Send(359, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
+}
+void EndSalvage(ServerLink& link) {
+    constexpr u32 ironEach = 6;
+    ServerClerk clerk(link);
+    const ServerWork work = std::exchange(clerk.Own().work, {});
+    ServerItem* item = clerk.Find(work.target);
+    if (!item || !clerk.Find(work.tool))
+        return link.Send(360);
+    if (work.takesPart) {
+        item->info.flags &= ~ITEM_PREFIX;
+        clerk.Tell(work.target);
+        clerk.PickUp(work.extra, ServerGetEdge());
+    } else {
+        clerk.Consume(work.target, 1);
+        clerk.Carry(ServerGetIron(ironEach));
+    }
+    clerk.Consume(work.tool, 1);
+    link.Send(361);
+}
+
+// An upgrade is first shown on a copy.
+void OfferUpgrade(ServerLink& link, u32 target) {
+    ServerClerk clerk(link);
+    const ServerItem* item = clerk.Find(target);
+    if (!item)
+        return link.Send(367);
+    ServerItem improved = *item;
+    improved.info.flags |= ITEM_PREFIX;
+    clerk.Own().work = {0, target, clerk.Show(improved)};
+    link.Send(366, SERVER_INVENTORY, clerk.Own().work.extra, 0, nullptr);
+}
+void EndUpgrade(ServerLink& link, bool isAccepted) {
+    ServerClerk clerk(link);
+    const ServerWork work = std::exchange(clerk.Own().work, {});
+    ServerItem* item = clerk.Find(work.target);
+    if (isAccepted && item && clerk.Find(work.tool)) {
+        item->info.flags |= ITEM_PREFIX;
+        clerk.Tell(work.target);
+        clerk.Consume(work.tool, 1);
+        link.Send(368);
+    }
+    link.Send(367);
+    if (work.extra)
+        link.Send(346, work.extra);
+}
+
+void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
+    ServerClerk clerk(link);
+    ServerItem *book = clerk.Find(id), *item = clerk.Find(filler);
+    if (!book || !item || page >= 32 || book->pages >> page & 1)
+        return;
+    book->pages |= 1u << page;
+    clerk.Tell(id);
+    clerk.Consume(filler, 1);
+}
+
+}  // namespace
+
+bool ServerKitsAnswer(ServerLink& link, const u32* record) {
+    const u32* field = record + 1;
+    ServerWork& work = ServerClerk(link).Own().work;
+    switch (record[0]) {
+    case ItMsgSend131.MsgCode: Use(link, field[0]); break;
+    case ItMsgSend113.MsgCode: Identify(link, field[0], field[1]); break;
+    case ItMsgSend114.MsgCode:
+        if (ServerClerk(link).Find(field[0]) && ServerLearnSkill(link, field[1]))
+            ServerClerk(link).Consume(field[0], 1);
+        break;
+    case ItMsgSend124.MsgCode: OfferSalvage(link, field[1], field[2]); break;
+    case ItMsgSend125.MsgCode: work = {}, link.Send(360); break;
+    case ItMsgSend126.MsgCode: EndSalvage(link); break;
+    case ItMsgSend127.MsgCode: link.Send(362); break;
+    case ItMsgSend128.MsgCode: work.takesPart = true, link.Send(363, 0); break;
+    case ItMsgSend133.MsgCode: OfferUpgrade(link, field[1]); break;
+    case ItMsgSend132.MsgCode: link.Send(365, field[0], work.tool = field[1]); break;
+    case ItMsgSend134.MsgCode: EndUpgrade(link, false); break;
+    case ItMsgSend135.MsgCode: EndUpgrade(link, true); break;
+    case ItMsgSend107.MsgCode: FillPage(link, field[0], field[1], field[2]); break;
+    default: return false;
+    }
+    return true;
+}

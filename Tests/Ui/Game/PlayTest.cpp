@@ -1,0 +1,69 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliObject.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Item/ItCli.h"
+#include "Practice/ServerFight.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
+
+// What a newcomer does first. The pictures are for a person to look at.
+TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
+    Player player;
+    player.LogsIn(u"new@practice");
+    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        player.Clicks("\"Next\"");
+        ASSERT_TRUE(player.Sees(title)) << player.net.Log();
+    }
+    player.Types(u"Wren Ashby");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << player.net.Log();
+    player.Picture("PlayBegin");
+
+    const auto talks = [&] { player.net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); }); };
+    talks();
+    player.Clicks("What about the wisp?");
+    ASSERT_TRUE(player.Sees("I will see to it."));
+    player.Picture("PlayOffer");
+    player.Clicks("I will see to it.");
+    EXPECT_TRUE(player.Sees("New quest: The Restless Wisp"));
+
+    const auto has = [&](u32 counter, u32 least) {
+        return player.Until([=] { return CharCliGetCounter(counter) >= least; });
+    };
+    player.net.Do([] {
+        AgentViewSelect(SERVER_FOE);
+        CharCliSendAgentAction(SERVER_FOE, false);
+    });
+    EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_OWN_AGENT).fraction < 1; })) << "it strikes back";
+    player.Picture("PlayFight");
+    EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2260)) << "it has fallen";
+    player.Picture("PlayLoot");
+    for (u32 found = 0; found < 2; ++found) {
+        u32 item = 0;
+        ASSERT_TRUE(player.Until([&] { return item = AgentViewTargetNearest(AV_KIND_ITEM); }));
+        player.net.Do([=] { CharCliSendAgentAction3(item, false); });
+        EXPECT_TRUE(player.Until([=] { return !AgExists(item); }));
+    }
+    EXPECT_TRUE(player.Until([] { return ItCliGetGoldCharacter() == 1270 && ItCliGetBagItems(0)[7]; }));
+
+    talks();
+    player.Clicks("Take the reward");
+    EXPECT_TRUE(player.Sees("You receive 500 experience and 200 gold"));
+    player.Picture("PlayReward");
+    EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2760));
+}
+
+TEST(Play, WhoFallsComesBack) {
+    Player player;
+    player.EntersWorld();
+    player.AtGameServer([](ServerLink& link) {
+        link.visit.health = 0.05f;
+        ServerHurtFoe(link, 0.1f);
+        ServerApproach(link, SERVER_FOE, [] {});
+    });
+    EXPECT_TRUE(player.Until([] { return !CharacterObject::Own(); })) << "it has killed the player";
+    player.Picture("PlayDead");
+    EXPECT_TRUE(player.Until([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_OWN_AGENT) == Vec2(); }));
+}
