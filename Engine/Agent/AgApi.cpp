@@ -86,6 +86,8 @@ void AgContext::Deliver() {
             if (notice.body.type == AG_NOTICE_REMOVED) {
                 track.Forget(notice.body.agent);
                 agents.erase(notice.body.agent);
+                if (agents.empty())
+                    track = {};
             }
         }
     }

@@ -201,7 +201,6 @@ void CAgent::SetPosition(const MapPoint& position) {
 // Relative to the direction of the way: forward and to the side.
 void CAgent::SetFacing(Vec2 direction, u32 mode) {
     static constexpr Vec2 modes[] = {{}, {1, 0}, {2, 1}, {2, -1}, {-1, 0}, {-1, 1}, {-1, -1}, {0, 1}, {0, -1}};
-    m_facingMode = mode;
     if (mode == AG_FACING_KEPT || mode >= std::size(modes))
         return;
     const Vec2 right{direction.y, -direction.x};
