@@ -1,11 +1,19 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrImgList.h"
 
 // Attached texts: small frames that stand over an agent and follow it on the screen. The game view makes them as its
 // own children, with the procedure's record as the create parameter, and has the camera's view and projection on their
 // stacks for AtAvoidUpdate. Texts are coded.
 
-void AtStartup();                                   // before the first of them
+
+// What they show of the windows' own.
+struct AtParts {
+    f32 (*readingSeconds)(const char16_t* shownText);
+    HFrameImageList (*createSkillIcons)();
+    void (*drawSkillIcon)(HFrameImageList icons, u32 cell, u32 skill);
+    HFrame (*createPlayerLabel)(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects);
+};
+void AtStartup(const AtParts& parts);               // before the first of them
 void AtShutdown();
 void AtAvoidUpdate();                               // once the camera has moved: places labels and balloons
 

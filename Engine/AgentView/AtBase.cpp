@@ -15,6 +15,7 @@ using namespace IAgentView;
 
 namespace {
 
+AtParts s_parts;
 HandlePtr<HGrMaterial> s_backgrounds[2];
 TList<AtAvoid, &AtAvoid::link> s_labels;
 // Of the world, as it was last placed: texts are also made and moved while the windows have the stacks.
@@ -27,8 +28,9 @@ bool Overlap(const FrameRect& a, const FrameRect& b) {
 
 }  // namespace
 
-void AtStartup() {
+void AtStartup(const AtParts& parts) {
     ASSERT(!s_backgrounds[0]);
+    s_parts = parts;
     s_backgrounds[0].reset(GrMaterialCreateSolid(0x40000000, MATERIAL_FLAT, 0));
     s_backgrounds[1].reset(GrMaterialCreateSolid(0x80000000, MATERIAL_FLAT, 0));
     s_view = s_projection = {};
@@ -40,6 +42,8 @@ void AtShutdown() {
     AtNameShutdown();
     AtFloatShutdown();
 }
+
+const AtParts& AtGetParts() { return s_parts; }
 
 void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
     FrameAddImageQuad(frame, rect, s_backgrounds[isStrong].get(), {1, 1}, {}, 0);

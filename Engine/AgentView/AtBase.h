@@ -65,5 +65,6 @@ intptr_t AtProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened);
 
 void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong);
+const AtParts& AtGetParts();
 void AtNameShutdown();
 void AtFloatShutdown();

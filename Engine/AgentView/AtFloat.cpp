@@ -9,7 +9,6 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Ui/UiIcon.h"
 
 #include <algorithm>
 #include <map>
@@ -267,10 +266,10 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
 
     if (record.skill && record.iconMode == AT_ICON_BESIDE) {
         if (!s_skillIcons)
-            s_skillIcons.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
+            s_skillIcons.reset(AtGetParts().createSkillIcons());
         m_icons.reset(HandleDuplicate(s_skillIcons.get()));
         m_cell = FrameImageListAllocCell(m_icons.get());
-        UiIconDrawSkill(m_icons.get(), m_cell, record.skill, 0);
+        AtGetParts().drawSkillIcon(m_icons.get(), m_cell, record.skill);
         FrameSize extent;
         Vec2 origin;
         icon.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));

@@ -6,7 +6,6 @@
 #include "Engine/Frame/FrText.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Game/Client/CtFilter.h"
-#include "Ui/Game/GmApi.h"
 
 #include <algorithm>
 
@@ -49,7 +48,7 @@ void AtMonolog::SetText(u32 filterLevel) {
               text.height + BORDER + TAIL_HEIGHT + PADDING};
     m_offset.y = m_size.height / 2;                     // the tail's tip is at the anchor
     if (!std::exchange(m_hasTimer, true))
-        FrameSetTimer(m_frame, 0, GmApiReadingTime(m_shown.c_str()));
+        FrameSetTimer(m_frame, 0, AtGetParts().readingSeconds(m_shown.c_str()));
     FrameInvalidate(m_frame);
 }
 

@@ -13,7 +13,6 @@
 #include "Engine/Frame/FrText.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Ui/Game/Agent/GmAgentNameLabel.h"
 
 #include <algorithm>
 
@@ -166,11 +165,7 @@ private:
 AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
     : AtAvoid(msg.frame, CharCliGetPlayerAgentId(record.player)) {
     if (record.count < 2) {
-        m_text = FrameCreate(m_frame, FOLLOWS_SIZE | GM_NAME_LABEL_NO_NAME | GM_NAME_LABEL_CHARACTER, 5,
-                             GmAgentNameLabelProc);
-        FrameSendMessage(m_text, GM_NAME_LABEL_SET_PLAYER, record.player);
-        FrameSendMessage(m_text, GM_NAME_LABEL_SET_COLOR, &record.color);
-        FrameSendMessage(m_text, GM_NAME_LABEL_SET_EFFECTS, OUTLINED);
+        m_text = AtGetParts().createPlayerLabel(m_frame, FOLLOWS_SIZE, 5, record.player, record.color, OUTLINED);
         return;
     }
     if (!s_partyIcon)

@@ -14,7 +14,9 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstMission.h"
+#include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/GmApi.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmCinematicEffects.h"
 #include "Ui/Game/GmViewInt.h"
@@ -160,6 +162,18 @@ void ResetCamera() {
     g_view.camera.fieldOfView = GmCamGetView().fieldOfView;
 }
 
+// For the texts over the figures
+HFrameImageList CreateSkillIcons() { return UiIconCreateSkillImage(1, UI_ICON_PLAIN); }
+void DrawSkillIcon(HFrameImageList icons, u32 cell, u32 skill) { UiIconDrawSkill(icons, cell, skill, 0); }
+HFrame CreatePlayerLabel(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects) {
+    const HFrame label = FrameCreate(parent, style | GM_NAME_LABEL_NO_NAME | GM_NAME_LABEL_CHARACTER, id,
+                                     GmAgentNameLabelProc);
+    FrameSendMessage(label, GM_NAME_LABEL_SET_PLAYER, player);
+    FrameSendMessage(label, GM_NAME_LABEL_SET_COLOR, &color);
+    FrameSendMessage(label, GM_NAME_LABEL_SET_EFFECTS, fontEffects);
+    return label;
+}
+
 void OnCreate(HFrame frame, u32 loadFlags) {
     constexpr u32 kindWithoutHelp = 14;
     ASSERT(!g_view.frame);
@@ -171,7 +185,7 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP
                                   | FRAME_MOUSE_WHEEL, 0);
     UiIconCreateSkillFrameSheet();
-    AtStartup();
+    AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();
     SetView();
 
