@@ -18,7 +18,7 @@ void TellLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout,
 class CTocRow : public CUiPage {
 public:
     void OnCreate(FrameArg page) override {
-        constexpr GrColor ink = 0xFF504B05, lit = 0xFF8B8209;
+        constexpr GrColor ink = 0xFF054B50, lit = 0xFF09828B;
         const BookState& book = BookStateGet();
         const bool isModel = book.kind.layout == BOOK_MODEL;
         m_page = page.U32();

@@ -1,3 +1,4 @@
+#include "Base/rtl/Dye.h"
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCliRequest.h"
@@ -25,16 +26,15 @@ std::vector<u32> ColorsOf(u32 word) {
 }
 
 GrColor LookOf(u32 mix) {
-    const std::vector<u32> colors = ColorsOf(mix);
-    u32 red = 0, green = 0, blue = 0;
-    for (u32 color : colors) {
+    std::vector<DyeColor> looks;
+    for (u32 color : ColorsOf(mix)) {
         const Color32 look = ConstColorDyeBytesToRgb(ConstItemGetDyeColor(0, color));
-        red += look.r;
-        green += look.g;
-        blue += look.b;
+        looks.push_back({look.r, look.g, look.b});
     }
-    const u32 count = u32(colors.size());
-    return count ? 0xFF000000 | red / count << 16 | green / count << 8 | blue / count : 0xFF808080;
+    if (looks.empty())
+        return 0xFF808080;
+    const DyeColor mixed = DyeMixColors(looks);
+    return Color32{mixed.blue, mixed.green, mixed.red, 255}.Argb();
 }
 
 class CDyeSlot : public CUiCtl {

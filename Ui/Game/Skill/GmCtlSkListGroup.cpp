@@ -93,7 +93,7 @@ private:
     // What can't be chosen tells why in place of its numbers; what can, behind its name.
     void AddRowChildren() {
         constexpr u32 textNameAndTag = 31485;
-        constexpr GrColor eliteColor = 0xFF32B9E6;
+        constexpr GrColor eliteColor = 0xFFE6B932;
         const auto [skill, flags] = m_state->record;
         const u32 tag = SkEntryGetTag(flags);
         const bool hasTag = tag != TextIdNone, isDim = flags & SK_ENTRY_DIM;
