@@ -448,7 +448,8 @@ void AgentViewCharPool0Change(u32 agent, u32 pool, f32 change) {
 void AgentViewCharPoolChange(u32 agent, u32 source, u32 pool, f32 change, u32 extra, u32 flags) {
     if (!Check(pool <= AG_POOL_HEALTH && IsFraction(change), agent))
         return;
-    const f32 applied = flags & POOL_CHANGE_ONLY_SHOWN ? 0 : CCharDataGet(agent).pools[pool].Change(change);
+    const bool isOnlyShown = flags & POOL_CHANGE_ONLY_SHOWN && !Find<CChar>(agent);
+    const f32 applied = isOnlyShown ? 0 : CCharDataGet(agent).pools[pool].Change(change);
     Affect(agent, {EffectType::PoolChange, source, extra < SKILL_COUNT ? extra : 0, pool, flags, 0, change, applied});
 }
 
@@ -485,7 +486,10 @@ void AgentViewCharSkillHit18(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = Act
 void AgentViewCharSkillHit22(u32 agent) { Act(agent, WAIT_FOR_THIS, {.type = ActionType::SkillEffect}); }
 void AgentViewCharSkillInterrupted(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillInterrupted}); }
 void AgentViewCharSkillFinished(u32 agent) { Act(agent, WAIT_AS_BEFORE, {.type = ActionType::SkillFinished}); }
-void AgentViewCharReaction(u32 agent, u32) { Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::PickUp}); }
+void AgentViewCharReaction(u32 agent, u32 itemAgent) {
+    AgentViewItemAttach(itemAgent, agent);
+    Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::PickUp});
+}
 
 void AgentViewCharAttack(u32 agent, u32 target, u32 variant) {
     Act(agent, WAIT_FOR_NOTHING, {.type = ActionType::Attack, .target = target, .variant = variant,
@@ -595,7 +599,7 @@ void AgentViewGadgetActivate(u32 agent, u32 flags) { Command(agent, &CGadget::Ac
 void AgentViewGadgetDeactivate(u32 agent, u32 flags) { Command(agent, &CGadget::Deactivate, flags); }
 void AgentViewGadgetLaunch(u32 agent) { Command(agent, &CGadget::Launch); }
 void AgentViewGadgetSetTint(u32 agent, u32 teamColor) { Command(agent, &CGadget::SetTint, teamColor); }
-void AgentViewGadgetSetEmblem(u32 agent, u32 team) { Command(agent, &CGadget::SetEmblem, team); }
+void AgentViewGadgetSetEmblem(u32 agent, u32 teamKey) { Command(agent, &CGadget::SetEmblem, teamKey); }
 void AgentViewGadgetSetDisabled(u32 agent, bool isDisabled) { Command(agent, &CGadget::SetDisabled, isDisabled); }
 u32  AgentViewGadgetGetType(u32 agent) { return Find<CGadget>(agent) ? Find<CGadget>(agent)->typeFlags : 0; }
 

@@ -206,7 +206,7 @@ void AgentViewCharSkillInterrupted(u32 agent);
 void AgentViewCharSkillFinished(u32 agent);
 void AgentViewCharActivationOverride(u32 agent, f32 seconds);
 void AgentViewCharKnockDown(u32 agent, f32 seconds);
-void AgentViewCharReaction(u32 agent, u32 kind);
+void AgentViewCharReaction(u32 agent, u32 itemAgent);               // picks up what lies there
 void AgentViewCharNamedSequence(u32 agent, u32 name, u32 flags, u32 variant);
 void AgentViewCharGesture(u32 agent, u32 name, u32 variant);
 void AgentViewCharGradedSequence7(u32 agent, u32 name, u32 grade);
@@ -255,7 +255,7 @@ void AgentViewGadgetActivate(u32 agent, u32 flags);
 void AgentViewGadgetDeactivate(u32 agent, u32 flags);
 void AgentViewGadgetLaunch(u32 agent);
 void AgentViewGadgetSetTint(u32 agent, u32 teamColor);              // 0: its own colours
-void AgentViewGadgetSetEmblem(u32 agent, u32 team);                 // as the mission client knows it
+void AgentViewGadgetSetEmblem(u32 agent, u32 teamKey);
 void AgentViewGadgetSetDisabled(u32 agent, bool isDisabled);
 u32  AgentViewGadgetGetType(u32 agent);                             // its type flags
 

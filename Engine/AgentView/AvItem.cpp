@@ -20,7 +20,7 @@ namespace IAgentView {
 namespace {
 
 // Of an item's flags
-constexpr u32 IS_PIECE = 0x4, HAS_NO_NEAR_LABEL = 0x100, HAS_NO_GLINT = 0x2000;
+constexpr u32 IS_PIECE = 0x4, HAS_NO_NEAR_LABEL = 0x8, HAS_NO_GLINT = 0x2000;
 
 std::map<u32, u32> s_droppers;                          // by the item's agent
 

@@ -1,5 +1,6 @@
 #include "Engine/AgentView/AvMannequin.h"
 
+#include "Base/Patcher/DnRequest.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Model/MdlDraw.h"
@@ -47,9 +48,14 @@ void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std:
     mannequin.composite.reset(
         CompositePlayerCreate(COMPOSITE_FULL_DETAIL, COMPOSITE_FULL, appearance, mannequin.position, &model, nullptr));
     mannequin.model.reset(model);
+    std::vector<u32> pieces, files;
     for (size_t i = 0; i < items.size(); ++i)
-        if (CompositeIsItem(items[i]))
+        if (CompositeIsItem(items[i])) {
+            pieces.push_back(items[i]);
             CompositePlayerSetItem(mannequin.composite.get(), items[i], colors[i], flags[i]);
+        }
+    CompositeAddToManifest(pieces, files);
+    DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
     mannequin.Place();
     ModelPlaySequenceById(model, SEQUENCE_STANDING, MODEL_SEQ_NO_BLEND);
     ModelSetScale(model, SCALE);

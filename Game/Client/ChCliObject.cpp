@@ -255,7 +255,7 @@ void CharacterObject::SendTurn(f32 angle, f32 rate) {
 }
 
 void CharacterObject::TurnTowards(u32 other) {
-    if (!AgExists(other))
+    if (!AgExists(other) || (!IsPlayer() && CharCliGetDefinition(character).flags & CHAR_CANNOT_TURN))
         return;
     const Vec2 way = AgGetPosition2d(other) - AgGetPosition2d(agent);
     if (way != Vec2())

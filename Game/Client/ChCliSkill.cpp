@@ -209,9 +209,9 @@ void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value) {
 // Using a skill takes all of its adrenaline, and a strike from the others.
 void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
-    if (!bar || !skill)
-        return;
     const SkillSlot* used = FindSlot(bar, skill, copy);
+    if (!used)
+        return;
     for (SkillSlot& slot : bar->slots) {
         for (u32* value : {&slot.adrenaline, &slot.shownAdrenaline})
             *value = &slot == used ? 0 : *value - std::min(*value, STRIKE);

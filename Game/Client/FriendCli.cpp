@@ -62,9 +62,12 @@ void OnStatus(const GcFriendNotice& notice, bool mayRemove) {
         record->map = map;
         return ClientTell(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, std::exchange(record->status, status)});
     }
-    if (const FriendRecord* earlier = FindListedAs(notice.name))        // under an id of this client's making
+    std::u16string characterName;                           // which the server tells only later
+    if (const FriendRecord* earlier = FindListedAs(notice.name)) {      // under an id of this client's making
+        characterName = earlier->characterName;
         Remove(earlier->id);
-    Insert({.type = type, .status = status, .id = id, .map = map}, notice.name, u"");
+    }
+    Insert({.type = type, .status = status, .id = id, .map = map}, notice.name, characterName.c_str());
 }
 
 void OnRenamed(const GcNameNotice& notice) {

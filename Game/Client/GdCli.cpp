@@ -92,8 +92,8 @@ void GdCliOnSwitch(u32 agent, u32 on, u32 flags) {
 }
 
 void GdCliOnOwner(u32 agent, u32 teamKey) {
-    if (const u32 team = MsCliGetInstanceType() == MS_COMBAT ? MsCliFindTeam(teamKey, 0) : 0)
-        AgentViewGadgetSetEmblem(agent, team);
+    if (MsCliGetInstanceType() == MS_COMBAT && MsCliFindTeam(teamKey, 0))
+        AgentViewGadgetSetEmblem(agent, teamKey);
     else
         AgentViewGadgetSetTint(agent, teamKey);
 }

@@ -293,4 +293,5 @@ void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b
 void MsCliOnRedirectFailed(u32) {
     LogPrintf(LOG_ERROR, "OnErrorRedirect: ms%d mp%d", Instance().type, Instance().map);
     Context().connectFlags &= ~MS_CONNECT_TRANSFER;
+    ClientTell(UI_MSG_WATCH_ENDED);
 }

@@ -174,7 +174,9 @@ void MsCliOnTournamentEntry(u32 id, u32 round, u32, const char16_t*) {
     ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
-void MsCliOnTournamentEntryRemoved(u32 id, u32) {
+void MsCliOnTournamentEntryRemoved(u32 id, u32 round) {
+    if (MsCliGetTournamentEntryRound(id) != round)          // it has made way for the next round's
+        return;
     Lists().entryRounds.erase(id);
     ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
 }
