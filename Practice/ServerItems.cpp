@@ -89,8 +89,7 @@ void PickUp(ServerLink& link, u32 agent) {
     if (isGold)
         ServerGainGold(link, item.quantity);
     link.visit.ground.erase(found);
-    link.Send(312, agent, SERVER_OWN_AGENT, SERVER_OWN_AGENT);
-    link.Send(160, bendsDown, SERVER_OWN_AGENT, 0);
+    link.Send(160, bendsDown, SERVER_OWN_AGENT, agent);
     link.Send(34, agent);
 }
 

@@ -21,7 +21,7 @@ protected:
         net.server.Do([&] {
             net.server.ForEachLink([&](ServerLink& link) {
                 for (u32 i = 0; i < times && link.Kind() == ServerKind::Game; ++i)
-                    link.Send(TRANSFER, &server, 1, 0, SERVER_TOWN, 0, 2);
+                    link.Send(TRANSFER, &server, 1, 0, SERVER_TOWN, 0, SERVER_TOWN);
             });
         });
     }

@@ -88,6 +88,15 @@ TEST_F(Agents, GoWhereTheServerSays) {
     EXPECT_FALSE(AgExists(3));
 }
 
+TEST_F(Agents, WalkAsTheyDidAfterTheyWereTurned) {
+    Place(1, 1000, 1000);
+    wire.Send(44, 1u, 1.0f, u32(AG_FACING_KEPT));
+    wire.Send(38, 1u, 1.0f, 0.0f, u32(AG_FACING_FORWARD));
+    Walk(1, 1000, 1500);
+    Pass(500);
+    EXPECT_EQ(AgGetDirection(1), (Vec2{1, 0}));
+}
+
 TEST_F(Agents, TurnTheShortWay) {
     Place(1, 100, 100);
     Notices();

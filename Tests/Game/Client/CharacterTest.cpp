@@ -99,6 +99,21 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_EQ(CharCliIsSkillUnlocked(100), 0u);
 }
 
+TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
+    constexpr u32 attacks = 4;
+    Enter();
+    for (const auto [flags, turned] : {std::pair(0u, true), {u32(CHAR_CANNOT_TURN), false}}) {
+        PlaceCreature(OTHER, 77, flags);
+        Place(6, PERSON + PLAYER, 77, 1000, 1500);
+        const Vec2 before = AgGetDirection(OTHER);
+        Send(161, attacks, OTHER, 6u, 0u);
+        AgTick(3000);
+        EXPECT_EQ(AgGetDirection(OTHER) != before, turned) << flags;
+        AgRemoveAll(true);
+        CharCliReset();
+    }
+}
+
 TEST_F(Characters, TheSkillBarFollowsTheServer) {
     Enter();
     Watch(UI_MSG_SKILL_PENDING, "pending", "-uub");
@@ -138,6 +153,7 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     EXPECT_EQ(Send(210, OWN, 100u, 0u, 60u), "adrenaline 1");
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN, 2), 60u);
     EXPECT_EQ(Send(211, OWN, 1u, 0u), "adrenaline 1");          // another one was used
+    EXPECT_EQ(Send(211, OWN, 99u, 0u), "");                     // and one that isn't in the bar
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN, 2), 35u);
 
     // Skills and bars that there are not

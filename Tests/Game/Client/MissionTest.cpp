@@ -61,6 +61,15 @@ TEST_F(Mission, OnlyCountersThatExistChange) {
     EXPECT_FALSE(MsCliGetProgress(3, &counter));
 }
 
+TEST_F(Mission, TheNextRoundsEntryOutlivesTheLastOnes) {
+    Send(378, 5, 1, 0, u"");
+    Send(378, 5, 2, 0, u"");
+    Send(379, 5, 1);
+    EXPECT_EQ(MsCliGetTournamentEntryRound(5), 2u);
+    Send(379, 5, 2);
+    EXPECT_EQ(MsCliGetTournamentEntryRound(5), 0u);
+}
+
 TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
     Watch(UI_MSG_NOTICE, "notice", "t");
     Send(432, u"Half ");

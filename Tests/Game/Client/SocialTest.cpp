@@ -1,6 +1,9 @@
+#include "Engine/Frame/Evt.h"
 #include "Game/Client/CommCli.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
+#include "Net/Conn/GcEvent.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
 
@@ -32,6 +35,20 @@ TEST_F(Social, TheOwnPartyIsZeroInEvents) {
     PyCliReset();
     EXPECT_EQ(PyCliGetOwnPartyId(), 0u);
     EXPECT_TRUE(PyCliGetPlayers(6).empty());
+}
+
+TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
+    const auto post = [](GcEvent code, const auto& record) {
+        EvtPost(EvtGetContext(), 0, code, &record, sizeof record);
+    };
+    FriendListStart();
+    post(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
+    post(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
+    Pass(100);
+    const FriendRecord* maud = FriendFindById(7);
+    ASSERT_TRUE(maud);
+    EXPECT_EQ(std::u16string(maud->characterName), u"Maud Ferrow");
+    FriendListStop();
 }
 
 TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {

@@ -360,6 +360,12 @@ TEST_F(Figures, WhatCameBeforeTheFigureIsShownByIt) {
     EXPECT_EQ(All(AV_PLAYERS | AV_NO_FOCUS), Agents{});
 }
 
+TEST_F(Figures, AGainWithoutItsNumberMovesTheBarToo) {
+    Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_SHOWN); });
+    Pass(0.2f);
+    EXPECT_EQ(Health(OWN), 0.5f);
+}
+
 TEST_F(Figures, TargetsAreFoundInTurnAndKept) {
     AddFoe(NEAR_FOE, {0, 200});
     AddFoe(FAR_FOE, {0, -800});
@@ -417,8 +423,7 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{LOOT});
 
     Do([] {
-        AgentViewItemAttach(LOOT, OWN);
-        AgentViewCharReaction(OWN, 0);
+        AgentViewCharReaction(OWN, LOOT);
         AgentViewDestroyItem(LOOT);
     });
     Pass(0.3f);

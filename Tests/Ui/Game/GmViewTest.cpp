@@ -220,6 +220,11 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     Clicks("district 1");
     Clicks("Other districts");
     Clicks("\"America\"");
+    Clicks("\"Europe\"");
+    Clicks("\"English\"");
+    EXPECT_TRUE(Sees("\"Russian\""));
+    Clicks("\"Polish\"");
+    Clicks("\"Europe\"");
     Clicks("\"International\"");
     Picture("Districts");
     net.Forget();
