@@ -17,11 +17,15 @@ public:
     explicit CtlDropList(const FrameMsg& msg) : m_frame(msg.frame) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        for (size_t i = 0; i < m_items.size(); ++i) {           // whoever hears of the new size may add items
-            if (m_items[i].text.OnMessage(msg, a))
-                Changed();
-        }
         switch (msg.message) {
+        case FRAME_MSG_LANGUAGE:
+            for (Item& item : std::vector(m_items))             // a text that comes at once moves them
+                item.text.Refresh(m_frame);
+            break;
+        case FRAME_MSG_TEXT:
+            if (std::ranges::any_of(m_items, [&](Item& item) { return item.text.OnMessage(msg, a); }))
+                Sort();
+            break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
         case FRAME_MSG_FONT: Changed(); break;
@@ -44,11 +48,15 @@ public:
         case CTL_DROP_LIST_ADD: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), false));
         case CTL_DROP_LIST_ADD_DISABLED: return CtlAnswer(b, Add(a.Ref<CtlDropListItem>(), true));
         case CTL_DROP_LIST_CLEAR:
+            Close();
             m_items.clear();
             m_selected = -1;
             Changed();
             return 0;
-        case CTL_DROP_LIST_CLOSE: Close(); return 0;
+        case CTL_DROP_LIST_CLOSE:
+            m_mayOpen = false;
+            Close();
+            return 0;
         case CTL_DROP_LIST_GET_COUNT: return CtlAnswer(b, intptr_t(m_items.size()));
         case CTL_DROP_LIST_GET_SELECTED: return CtlAnswer(b, m_selected);
         case CTL_DROP_LIST_GET_TEXT:
@@ -84,7 +92,7 @@ private:
         CtlCaption text;
         intptr_t   value;
         bool       isDisabled;
-        u32        number;                      // of all items that there ever were
+        u32        number;                      // of all items that there ever were; the pop-up knows them by it
     };
 
     Item& Get(s32 index) {
@@ -130,21 +138,22 @@ private:
         return size;
     }
 
-    // The owner may fill the list when it hears that it opens, and open it itself.
+    // The owner may fill the list when it hears that it opens, open it itself, or close it until it knows the items.
     void Press() {
         if (m_popup) {
             Close();
             return;
         }
+        m_mayOpen = true;
         FrameNotifyParent(m_frame, CTL_DROP_LIST_NOTIFY_OPENING);
-        if (FrameIsValid(m_frame))
+        if (FrameIsValid(m_frame) && m_mayOpen)
             Open();
     }
 
-    // A press, a drag to an item and a release choose it.
+    // A press, a drag to an item and a release choose it. The list goes on above and below what the pop-up shows of it.
     void Release(FramePoint point) {
         const HFrame list = m_popup ? CtlViewGetContent(m_popup) : 0;
-        if (!list)
+        if (!list || !FrameGetVisibleRect(list).Contains(FrameMapPoint(m_frame, point, 0)))
             return;
         const FramePoint at = FrameMapPoint(m_frame, point, list);
         FrameSendMessage(list, CTL_LIST_CHOOSE_AT, &at);
@@ -160,13 +169,30 @@ private:
         if (metrics.border)
             FrameAddProc(m_popup, metrics.border);
         for (size_t i = 0; i < m_items.size(); ++i) {
-            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_GREY) : 0, intptr_t(i), -1,
+            const CtlListEntry entry{m_items[i].isDisabled ? u32(CTL_LIST_ENTRY_GREY) : 0, m_items[i].number, -1,
                                      m_items[i].text.Coded().c_str()};
             FrameSendMessage(m_popup, CTL_LIST_ADD, &entry);
         }
-        FrameSendMessage(m_popup, CTL_LIST_SELECT, m_selected);
+        if (m_selected >= 0)
+            FrameSendMessage(m_popup, CTL_LIST_SELECT, m_items[size_t(m_selected)].number);
+        TakeKeys(CtlViewGetContent(m_popup));
         PlacePopup(metrics);
         FrameInvalidate(m_frame);
+    }
+
+    // The open list is moved through and searched by keys, although the focus stays where it is.
+    static void TakeKeys(HFrame list) {
+        constexpr u32 flags = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_REPEAT;
+        for (u32 key : {EvtKeyUp, EvtKeyDown, EvtKeyPageUp, EvtKeyPageDown, EvtKeyEnter, EvtKeyKeypadEnter})
+            FrameRegisterHotkey(list, key, flags);
+        // What types a character must not be a command of the game meanwhile.
+        for (u32 i = 0; i < 10; ++i)
+            FrameRegisterHotkey(list, EvtKey0 + i, flags);
+        for (u32 i = 0; i < 26; ++i) {
+            FrameRegisterHotkey(list, EvtKeyA + i, flags);
+            FrameRegisterHotkey(list, EvtKeyA + i, flags | FRAME_HOTKEY_SHIFT);
+        }
+        FrameCaptureKeys(list, flags);
     }
 
     // Below the control, or above it where there is no room.
@@ -195,7 +221,7 @@ private:
             if (!FrameIsDestroying(m_frame))
                 FrameInvalidate(m_frame);
         } else if (notify.code == CTL_LIST_NOTIFY_CHOSEN) {
-            m_selected = notify.a.S32();
+            m_selected = IndexOf(notify.a.U32());
             Close();
             FrameInvalidate(m_frame);
             FrameNotifyParent(m_frame, CTL_DROP_LIST_NOTIFY_CHOSEN, m_selected);
@@ -206,6 +232,7 @@ private:
     HFrame             m_popup = 0;
     std::vector<Item>  m_items;
     u32                m_nextItem = 0;
+    bool               m_mayOpen = true;        // false: the owner closed it while it was about to open
     s32                m_selected = -1;
     f32                m_width = 0;             // of the pop-up; 0: the control's
     CtlDropListCompare m_compare = nullptr;

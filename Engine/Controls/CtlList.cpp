@@ -190,15 +190,18 @@ private:
             FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
     }
 
-    // By the player
+    // By the player: keys select, a click and Enter choose.
+    void Select(s32 entry) {
+        if (std::exchange(m_selected, entry) == entry)
+            return;
+        ShowSelected();
+        FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_SELECTED, m_entries[size_t(entry)].value);
+    }
     void Choose(s32 entry) {
         if (entry < 0 || m_entries[size_t(entry)].isGrey)
             return;
         const intptr_t value = m_entries[size_t(entry)].value;
-        if (std::exchange(m_selected, entry) != entry) {
-            ShowSelected();
-            FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_SELECTED, value);
-        }
+        Select(entry);
         if (FrameIsValid(m_frame))
             FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_CHOSEN, value);
     }
@@ -211,6 +214,8 @@ private:
         case EvtKeyDown: step = 1; break;
         case EvtKeyPageUp: step = -page; break;
         case EvtKeyPageDown: step = page; break;
+        case EvtKeyEnter:
+        case EvtKeyKeypadEnter: Choose(m_selected); return true;
         default: return false;
         }
         const s32 direction = step < 0 ? -1 : 1;
@@ -218,7 +223,7 @@ private:
         while (entry >= 0 && entry < Count() && m_entries[size_t(entry)].isGrey)
             entry += direction;
         if (entry >= 0 && entry < Count())
-            Choose(entry);
+            Select(entry);
         return true;
     }
 
@@ -229,7 +234,7 @@ private:
             const Entry& entry = m_entries[size_t(at)];
             if (!entry.isGrey && !entry.text.Text().empty() &&
                 StrCharToLowerW(entry.text.Text()[0]) == StrCharToLowerW(letter)) {
-                Choose(at);
+                Select(at);
                 return;
             }
         }

@@ -39,6 +39,6 @@ enum : u32 {
 };
 enum : s32 { CTL_LIST_PART_HIGHLIGHT = 1 };
 enum : u32 {
-    CTL_LIST_NOTIFY_SELECTED = 17,              // a: value; the player chose another one
-    CTL_LIST_NOTIFY_CHOSEN = 18,                // a: value; follows it, and comes for the selected one too
+    CTL_LIST_NOTIFY_SELECTED = 17,              // a: value; the player moved to another one
+    CTL_LIST_NOTIFY_CHOSEN = 18,                // a: value; after a click or Enter, also on the selected one
 };

@@ -62,6 +62,101 @@ TEST_F(CtlDropListTest, SortsItsItems) {
         EXPECT_EQ(CtlDropListAddItem(list, Text(u"Item 9b"), 3), 1);
     });
     EXPECT_EQ(Selected(list), 2);
+
+    // In another language they stand in another order.
+    std::string german;
+    for (const char16_t* text : {u"", u"b", u"a", u"", u"", u"", u"", u"", u"%str1%"})
+        german += TextDesk::Entry(text);
+    folder.Write("german", german);
+    stage.Do([&] {
+        FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+        for (u32 text : {1, 2})
+            CtlDropListAddItem(list, TextEncodeId(text), 0);
+        FrameSendMessage(list, CTL_DROP_LIST_SELECT, 0);
+        const std::u16string path = folder.Path(u"german");
+        const char16_t* name = path.c_str();
+        TextSetLanguageFiles(TextGerman, 1, &name);
+        TextSetLanguage(TextGerman);
+        FrameSetLanguage(TextGerman, FrameLanguageTextOnly);
+        TextDesk::Decode(TextEncodeId(1));
+    });
+    stage.Run();
+    EXPECT_EQ(Selected(list), 1);
+}
+
+TEST_F(CtlDropListTest, AListThatOpensUpwardsStaysOpen) {
+    const HFrame list = Create(1, CtlDropListProc, 0, {0, 0}, {80, 20});
+    stage.Do([&] {
+        for (intptr_t i = 0; i < 20; ++i)
+            CtlDropListAddItem(list, Text(u"item"), i);
+    });
+    stage.Click(10, 10);
+    EXPECT_EQ(Heard(), "1:8 ");
+    stage.Click(10, 170);
+    EXPECT_EQ(Heard(), "1:6 ");
+}
+
+// Its owner may fill it again at any time: when the server tells something new, and when it is about to open.
+TEST_F(CtlDropListTest, ChoosesOnlyWhatIsThere) {
+    static bool s_isReady;
+    s_isReady = false;
+    const auto Fill = [](HFrame list, std::initializer_list<const char16_t*> texts) {
+        FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
+        for (const char16_t* text : texts)
+            CtlDropListAddItem(list, Text(text), 0);
+    };
+    static const auto s_fill = Fill;
+    stage.Do([&] {
+        FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
+            if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == CTL_DROP_LIST_NOTIFY_OPENING) {
+                if (!s_isReady)
+                    FrameSendMessage(a.Ref<FrameNotify>().frame, CTL_DROP_LIST_CLOSE);
+                s_fill(a.Ref<FrameNotify>().frame, {u"new one", u"new two", u"new three"});
+            }
+            return FrameDefaultProc(msg, a, b);
+        });
+    });
+    const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
+    stage.Do([&] { Fill(list, {u"old"}); });
+    stage.Click(10, 110);
+    EXPECT_FALSE(Draws("new one")) << "closed by its owner";
+    s_isReady = true;
+    stage.Click(10, 110);
+    EXPECT_TRUE(Draws("new three")) << "filled by its owner";
+    Heard();
+    stage.Do([&] { Fill(list, {u"only"}); });
+    stage.Run();
+    EXPECT_FALSE(Draws("new three")) << "gone, and not to be chosen any more";
+    stage.Click(10, 60);
+    EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(CtlDropListTest, AnOpenListTakesTheKeys) {
+    const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
+    static std::string s_commands;
+    s_commands.clear();
+    stage.Do([&] {
+        for (const char16_t* text : {u"anna", u"bert", u"carl", u"dora"})
+            CtlDropListAddItem(list, Text(text), text[0]);
+        FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
+            if (msg.message == FRAME_MSG_KEY_DOWN)
+                s_commands += std::to_string(a.Ref<FrameKeyMsg>().code) + " ";
+            return FrameDefaultProc(msg, a, b);
+        });
+        FrameRegisterHotkey(dialog, EvtKeyA, 0);
+    });
+    stage.Click(10, 110);
+    Heard();
+    Type(u"c");                                 // with the key A, as the desk types everything
+    Key(EvtKeyDown);
+    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(Selected(list), -1);
+    Key(EvtKeyEnter);
+    EXPECT_EQ(Heard(), "1:6(3) ");
+    EXPECT_EQ(Selected(list), 3);
+    EXPECT_EQ(s_commands, "");
+    Type(u"c");
+    EXPECT_EQ(s_commands, "65 ") << "closed again";
 }
 
 TEST_F(CtlDropListTest, AListFollowsTheKeyboard) {
@@ -77,7 +172,8 @@ TEST_F(CtlDropListTest, AListFollowsTheKeyboard) {
     EXPECT_FALSE(Draws("dora"));
     Key(EvtKeyDown);
     Key(EvtKeyDown);
-    EXPECT_EQ(Heard(), "1:17(97) 1:18(97) 1:17(99) 1:18(99) ");
+    Key(EvtKeyEnter);
+    EXPECT_EQ(Heard(), "1:17(97) 1:17(99) 1:18(99) ");
     Type(u"D");
     EXPECT_TRUE(Draws("\"dora\"")) << "scrolled into sight";
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), 'd');
