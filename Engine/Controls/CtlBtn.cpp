@@ -107,10 +107,9 @@ private:
 
     // Each phase sets the timer for the next one.
     void Flash(bool isLit) {
+        FrameKillTimer(m_frame, FLASH_TIMER);
         if (m_flashSeconds > 0)
             FrameSetTimer(m_frame, FLASH_TIMER, m_flashSeconds);
-        else
-            FrameKillTimer(m_frame, FLASH_TIMER);
         if (isLit != m_isLit)
             LookChanged();
         m_isLit = isLit;

@@ -24,6 +24,7 @@ constexpr GrColor TEXT_COLOR = 0xFFF0F0F0;
 constexpr f32 UNLIMITED = 4e6f;                 // room for any number of lines
 
 bool IsBlank(char16_t c) { return c <= u' ' || c == 0x3000; }
+bool IsLeading(char16_t c) { return c >= 0xD800 && c < 0xDC00; }
 bool IsTrailing(char16_t c) { return c >= 0xDC00 && c < 0xE000; }
 
 size_t Next(u16string_view text, size_t at) {
@@ -124,6 +125,7 @@ private:
     u16string  m_text;
     size_t     m_caret = 0, m_anchor = 0;
     u16string  m_composition;                   // by an input method, at the caret
+    char16_t   m_leading = 0;                   // the first unit of a pair that is being typed
     u32        m_maxLength = 0;
     bool       m_isReadOnly = false;
     bool       m_isPressed = false;
@@ -150,13 +152,17 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (KeyDown(a.Ref<FrameKeyMsg>()))
             return 0;
         break;
-    case FRAME_MSG_INPUT_18: {
+    case FRAME_MSG_IME_COMPOSITION: {
         const auto& composition = a.Ref<FrameImeCompositionMsg>();
         m_composition = m_isReadOnly ? u16string() : u16string(composition.text, composition.length);
         ShowCaret();
         return 0;
     }
     case FRAME_MSG_FOCUS: FocusChanged(bool(a)); break;
+    case FRAME_MSG_DESTROY:                                 // it won't hear that it loses the focus
+        if (FrameHasFocus(m_frame))
+            EnableInputMethod(false);
+        break;
     case FRAME_MSG_MOUSE_DOWN:
         if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
             Press(a.Ref<FrameMouseMsg>());
@@ -313,8 +319,12 @@ void CtlEdit::Step(bool isForward) {
 
 void CtlEdit::Type(const FrameKeyMsg& key) {
     constexpr char16_t deleteChar = 127;
-    const char16_t c = char16_t(key.code);
-    if (c >= u' ' && c != deleteChar)
+    const char16_t pair[] = {std::exchange(m_leading, u'\0'), char16_t(key.code)}, c = pair[1];
+    if (IsLeading(c))
+        m_leading = c;
+    else if (IsTrailing(c) && pair[0])
+        Insert({pair, 2});
+    else if (c >= u' ' && c != deleteChar && !IsTrailing(c))
         Insert({&c, 1});
 }
 
@@ -675,12 +685,6 @@ void CtlEdit::TellInputMethod(FramePoint caret) const {
 } // namespace
 
 intptr_t CtlEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlEdit>::Proc(msg, a, b); }
-
-intptr_t CtlEditAutoProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        a.Ref<FrameProcQuery>().baseProc = CtlEditProc;
-    return FrameDefaultProc(msg, a, b);
-}
 
 void CtlEditSetText(HFrame edit, const char16_t* text) { FrameSendMessage(edit, CTL_EDIT_SET_TEXT, text); }
 

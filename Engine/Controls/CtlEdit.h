@@ -1,10 +1,9 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A box to type in. Create parameter: the coded text that it begins with, or none.
+// A box to type in, which completes what is typed if it has a list for that. Create parameter: the coded text that it
+// begins with, or none.
 intptr_t CtlEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// Completes what is typed from a list (CTL_EDIT_SET_COMPLETIONS).
-intptr_t CtlEditAutoProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
     CTL_EDIT_INPUT_METHODS = 0x8000,

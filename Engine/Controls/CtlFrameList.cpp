@@ -82,12 +82,7 @@ private:
         return item;
     }
 
-    void Changed() {
-        if (FrameIsDestroying(m_frame))
-            return;
-        FrameInvalidateLayout(m_frame);
-        FrameUpdateSize(m_frame);
-    }
+    void Changed() { CtlContentChanged(m_frame); }
 
     intptr_t OnNotify(const FrameNotify& notify) {
         const auto item = std::ranges::find(m_items, notify.frame);

@@ -47,6 +47,13 @@ void CtlAnswerText(FrameArg out, const std::u16string& text) {
     out.Ref<TArray<char16_t>>().AddMany(text.c_str(), text.size() + 1);
 }
 
+void CtlContentChanged(HFrame frame) {
+    if (FrameIsDestroying(frame))
+        return;
+    FrameInvalidateLayout(frame);
+    FrameUpdateSize(frame);
+}
+
 void CtlSetFrameArt(HGrTexture texture) {
     constexpr u32 blend = 7, textureFlags = 0x192;
     s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, MATERIAL_FLAGS, 0)

@@ -12,7 +12,8 @@
 //     state (CTL_LABEL_...);
 //   - queries: a record that holds the control's own metrics or procedures, to be overwritten.
 //
-// Whole numbers, frames and texts are handed over as they are; colours, fractions and records by their address.
+// Lengths are UI units, and y goes up, as in all frames (Frame.h). Whole numbers, frames and texts are handed over as
+// they are; colours, fractions and records by their address.
 // A message that answers a value writes it through argument b when that is given, and returns it too. Style bits from
 // 0x400 up are a control's own; those that it doesn't know do nothing.
 
@@ -35,6 +36,9 @@ intptr_t CtlAnswer(FrameArg out, intptr_t value);
 // Answers a text with its terminator into a TArray<char16_t>.
 void CtlAnswerText(FrameArg out, const std::u16string& text);
 
+// Asks for a new layout, and tells the frames around that the size may be another one; not for a frame on its way out.
+void CtlContentChanged(HFrame frame);
+
 // In the order of their creation. None may go meanwhile.
 template <typename Visit>
 void CtlForEachChild(HFrame frame, const Visit& visit) {
@@ -53,25 +57,9 @@ void CtlSetFrameArt(HGrTexture texture);
 void CtlClearFrameArt();
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer);
 
-// Messages by number, for callers that know a control only by what it answers.
-inline intptr_t CtlSendMsg64(HFrame frame) { return FrameSendMessage(frame, 64); }
-inline intptr_t CtlSendMsg65(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 65, value); }
-inline intptr_t CtlSendMsg66Value(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 66, value); }
-inline intptr_t CtlSendMsg67Pair(HFrame frame, FrameArg a, FrameArg b) {
-    const FrameArg pair[] = {a, b};
-    return FrameSendMessage(frame, 67, pair);
-}
-inline intptr_t CtlSendMsg68(HFrame frame, const GrColor* color) { return FrameSendMessage(frame, 68, color); }
-inline intptr_t CtlSendMsg71(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 71, value); }
-inline intptr_t CtlSendMsg74Ref(HFrame frame, const void* value) { return FrameSendMessage(frame, 74, value); }
-inline intptr_t CtlSendMsg77(HFrame frame, FrameArg value) { return FrameSendMessage(frame, 77, value); }
-
+// What a control answers to a question without arguments.
 inline intptr_t CtlGetMsg(HFrame frame, u32 message) {
     intptr_t value = 0;
     FrameSendMessage(frame, message, {}, &value);
     return value;
 }
-inline intptr_t CtlGetMsg64(HFrame frame) { return CtlGetMsg(frame, 64); }
-inline intptr_t CtlGetMsg66(HFrame frame) { return CtlGetMsg(frame, 66); }
-inline intptr_t CtlGetMsg67(HFrame frame) { return CtlGetMsg(frame, 67); }
-inline intptr_t CtlGetMsg70(HFrame frame) { return CtlGetMsg(frame, 70); }

@@ -84,12 +84,7 @@ private:
         return *page;
     }
 
-    void Changed() {
-        if (FrameIsDestroying(m_frame))
-            return;
-        FrameInvalidateLayout(m_frame);
-        FrameUpdateSize(m_frame);
-    }
+    void Changed() { CtlContentChanged(m_frame); }
 
     HFrame Add(const CtlPageEntry& entry) {
         ASSERT(!Find(entry.key));

@@ -47,6 +47,7 @@ public:
             break;
         case FRAME_MSG_MOUSE_MOVE:
             m_pointer = a.Ref<FrameMouseMsg>().Point();
+            m_isInside = a.Ref<FrameMouseMsg>().inside;
             if (m_pressed == CTL_SCROLL_PART_THUMB)
                 Drag();
             break;
@@ -145,13 +146,15 @@ private:
 
     void Press(FramePoint point) {
         m_pointer = point;
+        m_isInside = true;
         m_pressed = FindPart(point);
         m_grip = Along(point) - ThumbStart(GetTrack());
         FrameInvalidate(m_frame);
         if (m_pressed == CTL_SCROLL_PART_THUMB)
             return;
         FrameSetTimer(m_frame, REPEAT_TIMER, FIRST_REPEAT);
-        Step();
+        m_step = FindStep();
+        FrameNotifyParent(m_frame, m_step);
     }
 
     void Release() {
@@ -160,20 +163,20 @@ private:
         FrameInvalidate(m_frame);
     }
 
+    // Pages until the thumb has come to the pointer. It may have been carried past it.
     void Repeat() {
         if (!m_pressed)
             return;
         FrameSetTimer(m_frame, REPEAT_TIMER, NEXT_REPEAT);
-        if (FrameIsMouseOver(m_frame) && FindPart(m_pointer) == m_pressed)
-            Step();
+        if (m_isInside && FindPart(m_pointer) == m_pressed && FindStep() == m_step)
+            FrameNotifyParent(m_frame, m_step);
     }
 
-    void Step() {
-        u32 code = m_pressed == CTL_SCROLL_PART_BACK ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD;
-        if (m_pressed == CTL_SCROLL_PART_TRACK)
-            code = Along(m_pointer) < ThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK
-                                                             : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
-        FrameNotifyParent(m_frame, code);
+    u32 FindStep() const {
+        if (m_pressed != CTL_SCROLL_PART_TRACK)
+            return m_pressed == CTL_SCROLL_PART_BACK ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD;
+        return Along(m_pointer) < ThumbStart(GetTrack()) ? CTL_SCROLL_NOTIFY_PAGE_BACK
+                                                         : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
     }
 
     void Drag() {
@@ -191,6 +194,8 @@ private:
     CtlRange   m_range;
     s32        m_position = 0;
     s32        m_pressed = 0;
+    u32        m_step = 0;                      // what the press notified
+    bool       m_isInside = false;              // the pointer, while a button is held
     f32        m_grip = 0;                      // of a dragged thumb, from its near edge
     FramePoint m_pointer;
     FrameSize  m_size;

@@ -71,7 +71,11 @@ public:
         case CTL_VIEW_GET_SCROLL: b.Ref<CtlViewScroll>() = GetScroll(m_axes[a.U32()]); return 0;
         case CTL_VIEW_SET_VERT_POS: ScrollTo(VERT, a.S32()); return 0;
         case CTL_VIEW_SET_HORZ_POS: ScrollTo(HORZ, a.S32()); return 0;
-        case CTL_VIEW_SET_ACTIVE: m_isActive = bool(a); Changed(); return 0;
+        case CTL_VIEW_SET_ACTIVE:
+            m_isActive = bool(a);
+            FrameSetMouseFlags(m_clip, m_isActive ? u32(FRAME_MOUSE_WHEEL) : 0, FRAME_MOUSE_WHEEL);
+            Changed();
+            return 0;
         case CTL_VIEW_IS_ACTIVE: return CtlAnswer(b, m_isActive);
         case CTL_VIEW_QUERY_BAR: return 0;
         }
@@ -96,12 +100,7 @@ private:
         return {axis.position, 0, axis.Last() + page - 1, page};
     }
 
-    void Changed() {
-        if (FrameIsDestroying(m_frame))
-            return;
-        FrameInvalidateLayout(m_frame);
-        FrameUpdateSize(m_frame);
-    }
+    void Changed() { CtlContentChanged(m_frame); }
 
     HFrame CreateContent(const CtlContent& content) {
         if (m_content)
@@ -136,7 +135,7 @@ private:
             return;
         constexpr f32 chatMargin = 12;
         FrameRect room{m_isChat ? chatMargin : 0, 0, size.width, size.height};
-        if (m_extra) {
+        if (m_extra && FrameIsShown(m_extra)) {
             const f32 height = std::min(FrameGetDesiredSize(m_extra, {size.width, 0}).height, room.top);
             room.top -= height;
             FrameSetRect(m_extra, {0, room.top}, {size.width, height});
@@ -200,7 +199,7 @@ private:
 
     FrameSize Measure(FrameSize available) const {
         FrameSize size = m_content ? FrameGetDesiredSize(m_content, available) : FrameSize{};
-        if (m_extra) {
+        if (m_extra && FrameIsShown(m_extra)) {
             const FrameSize extra = FrameGetDesiredSize(m_extra, available);
             size = {std::max(size.width, extra.width), size.height + extra.height};
         }

@@ -164,7 +164,7 @@ private:
         };
         if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
             return Click({DLG_MSG_YES, DLG_MSG_OK});
-        return key == EvtKeyEscape && Click({DLG_MSG_NO, DLG_MSG_CANCEL, DLG_MSG_OK});
+        return key == EvtKeyEscape && Click({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
     }
 
     // The icon beside the text, below them the check box, and the buttons at the lower right.

@@ -93,7 +93,10 @@ void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
     AppendMouse(queue, EvtTypeMouseUp, record.value);
 }
 
+// Each capture has hidden the pointer once.
 void ReleaseButtons(EvtQueue& queue) {
+    for (u32 others = s_input.captured; others & (others - 1); others &= others - 1)
+        Append(queue, EvtTypeCursor, u32(1));
     if (s_input.captured)
         EvtOsEndCapture(queue);
     u32 held = std::exchange(s_input.held, 0);

@@ -224,14 +224,14 @@ void FrKeyOnIme(u32 type, const void* data) {
         FrameImeListMsg msg{{}, list->Text()};
         std::copy_n(list->words, 7, msg.words);
         msg.words[7] = list->size;
-        FrSend(*focus, type == EvtTypeImeListChanged ? FRAME_MSG_INPUT_10 : FRAME_MSG_INPUT_12, &msg);
+        FrSend(*focus, type == EvtTypeImeListChanged ? FRAME_MSG_IME_LIST_CHANGED : FRAME_MSG_IME_LIST_OPENED, &msg);
         break;
     }
-    case EvtTypeImeListClosed: FrSend(*focus, FRAME_MSG_INPUT_11); break;
+    case EvtTypeImeListClosed: FrSend(*focus, FRAME_MSG_IME_LIST_CLOSED); break;
     case EvtTypeImeState: {
         auto* state = static_cast<const EvtImeState*>(data);
         FrameImeStateMsg msg{state->state, state->mode};
-        FrSend(*focus, FRAME_MSG_INPUT_14, &msg);
+        FrSend(*focus, FRAME_MSG_IME_STATE, &msg);
         break;
     }
     case EvtTypeImeReading: {
@@ -239,15 +239,15 @@ void FrKeyOnIme(u32 type, const void* data) {
         FrameImeReadingMsg msg{{reading->words[0], reading->words[1], reading->words[2], reading->size},
                                reading->Data()};
         if (reading->words[1])
-            FrSend(*focus, FRAME_MSG_INPUT_15, &msg);
+            FrSend(*focus, FRAME_MSG_IME_READING, &msg);
         else
-            FrSend(*focus, FRAME_MSG_INPUT_END);
+            FrSend(*focus, FRAME_MSG_IME_END);
         break;
     }
-    case EvtTypeImeEnd: FrSend(*focus, FRAME_MSG_INPUT_END); break;
+    case EvtTypeImeEnd: FrSend(*focus, FRAME_MSG_IME_END); break;
     case EvtTypeImeNotice: {
         EvtImeNotice msg = *static_cast<const EvtImeNotice*>(data);
-        FrSend(*focus, FRAME_MSG_INPUT_17, &msg);
+        FrSend(*focus, FRAME_MSG_IME_NOTICE, &msg);
         break;
     }
     case EvtTypeImeComposition: {
@@ -257,7 +257,7 @@ void FrKeyOnIme(u32 type, const void* data) {
                                    composition->secondCount ? composition->Text() + length : nullptr,
                                    composition->secondCount};
         std::copy_n(composition->words, 5, msg.words);
-        FrSend(*focus, FRAME_MSG_INPUT_18, &msg);
+        FrSend(*focus, FRAME_MSG_IME_COMPOSITION, &msg);
         break;
     }
     }

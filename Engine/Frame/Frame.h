@@ -6,6 +6,14 @@
 // The user interface is a tree of frames. Outside the frame engine a frame is a number, and everything it does is done
 // by its chain of procedures, which hear numbered messages. A dead or zero frame given to an operation ends the
 // program, unless the operation says otherwise. Only the main event context's thread calls any of this.
+//
+// Evt.h brings everything that happens, input included, one event at a time; FrInput.h leads it to the frame under the
+// pointer or with the focus. What a frame asks for is done once for each picture, in this order: timers, places and
+// sizes, what the program does at every picture, then the content of frames that changed (FrContent.h, FrText.h), and
+// the drawing. So a size that is asked for is not there at once, and ten changes cost no more than one.
+//
+// Lengths are UI units, which grow with the text size that the player chose: FrameGetPixelSize tells how many of them a
+// pixel is. Times are seconds, colours 0xAARRGGBB, opacities 0 to 1.
 
 using HFrame = u32;                         // 0: no frame; the root where a parent or container is expected
 
@@ -79,14 +87,14 @@ enum FrameMessage : u32 {
     FRAME_MSG_GET_INSETS = 13,              // b: FrameRect of the four insets
     FRAME_MSG_HIT_CLIENT = 14,              // a: FrameHitTestMsg
     FRAME_MSG_HIT_FRAME = 15,               // a: FrameHitTestMsg
-    FRAME_MSG_INPUT_10 = 16,                // a: FrameImeListMsg
-    FRAME_MSG_INPUT_11 = 17,
-    FRAME_MSG_INPUT_12 = 18,                // a: FrameImeListMsg
-    FRAME_MSG_INPUT_14 = 19,                // a: FrameImeStateMsg
-    FRAME_MSG_INPUT_END = 20,
-    FRAME_MSG_INPUT_15 = 21,                // a: FrameImeReadingMsg
-    FRAME_MSG_INPUT_17 = 22,                // a: EvtImeNotice
-    FRAME_MSG_INPUT_18 = 23,                // a: FrameImeCompositionMsg
+    FRAME_MSG_IME_LIST_CHANGED = 16,        // a: FrameImeListMsg
+    FRAME_MSG_IME_LIST_CLOSED = 17,
+    FRAME_MSG_IME_LIST_OPENED = 18,         // a: FrameImeListMsg
+    FRAME_MSG_IME_STATE = 19,               // a: FrameImeStateMsg
+    FRAME_MSG_IME_END = 20,
+    FRAME_MSG_IME_READING = 21,             // a: FrameImeReadingMsg
+    FRAME_MSG_IME_NOTICE = 22,              // a: EvtImeNotice
+    FRAME_MSG_IME_COMPOSITION = 23,         // a: FrameImeCompositionMsg
     FRAME_MSG_KEY_DOWN = 24,                // a: FrameKeyMsg
     FRAME_MSG_FOCUS = 25,                   // a: 1 gained, 0 lost
     FRAME_MSG_KEY_UP = 26,                  // a: FrameKeyMsg
@@ -254,7 +262,7 @@ void FrameSystemShutdown();
 HFrame FrameCreate(HFrame parent, u32 style, u32 childId, FrameProc procedure, FrameArg param = {},
                    const char16_t* name = nullptr);
 bool FrameClose(HFrame frame);              // false when the frame or its parent refused
-void FrameDestroy(HFrame frame);            // a dead frame is let pass
+void FrameDestroy(HFrame frame);            // a dead frame and 0 are let pass
 void FrameDestroyChildren(HFrame frame);    // a dead frame is let pass
 bool FrameIsDestroying(HFrame frame);
 bool FrameIsValid(HFrame frame);

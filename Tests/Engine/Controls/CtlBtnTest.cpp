@@ -50,11 +50,15 @@ TEST_F(CtlBtnTest, CheckAndRadioButtonsTellWhatBecameOfThem) {
 TEST_F(CtlBtnTest, Flashes) {
     const HFrame button = Create(1, CtlBtnProc, 0, {0, 0}, {80, 20});
     const f32 half = 0.5f;
-    Send(button, CTL_BTN_FLASH, &half);
+    for (u32 i = 0; i < 2; ++i)                 // asked again, it goes on at the same pace
+        Send(button, CTL_BTN_FLASH, &half);
     EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
     for (u32 i = 0; i < 30; ++i)
         stage.Run(20);
     EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 0);
+    for (u32 i = 0; i < 25; ++i)
+        stage.Run(20);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);
     Send(button, CTL_BTN_FLASH, nullptr);
     for (u32 i = 0; i < 30; ++i)
         stage.Run(20);

@@ -58,6 +58,21 @@ TEST_F(CtlEditTest, PairsOfUnitsStayTogether) {
     Send(edit, CTL_EDIT_SET_MAX_LENGTH, 3);
     stage.Do([&] { CtlEditSetText(edit, u"a\U0001F600"); });
     EXPECT_EQ(Text(edit), u"a");
+    Type(u"\U0001F600");
+    EXPECT_EQ(Text(edit), u"a");
+    Type(u"b");
+    EXPECT_EQ(Text(edit), u"ab");
+}
+
+TEST_F(CtlEditTest, InputMethodsWorkOnlyInABoxWithTheFocus) {
+    const HFrame edit = Open(CTL_EDIT_INPUT_METHODS);
+    EXPECT_TRUE(IsInputMethodOn());
+    stage.Do([&] { FrameSetFocus(0); });
+    EXPECT_FALSE(IsInputMethodOn());
+    stage.Do([&] { FrameSetFocus(edit); });
+    EXPECT_TRUE(IsInputMethodOn());
+    stage.Do([&] { FrameDestroy(edit); });
+    EXPECT_FALSE(IsInputMethodOn()) << "the box is gone";
 }
 
 TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {

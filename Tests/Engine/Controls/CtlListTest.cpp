@@ -69,7 +69,7 @@ TEST_F(CtlListTest, KeepsItsItemsInOrder) {
     stage.Do([&] {
         EXPECT_EQ(CtlFrameListGetItemRect(list, 4), (FrameRect{0, 40, 100, 60}));
         EXPECT_EQ(FrameGetDesiredSize(list, {100, 1000}), (FrameSize{50, 80}));
-        CtlSendMsg64(list);
+        FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
         EXPECT_TRUE(CtlFrameListIsEmpty(list));
     });
 }

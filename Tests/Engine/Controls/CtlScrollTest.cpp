@@ -1,5 +1,7 @@
 #include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Controls/Margins.h"
+#include "Engine/Frame/FrInput.h"
 #include "Tests/Engine/Controls/Desk.h"
 
 struct CtlScrollTest : Desk {};
@@ -33,8 +35,8 @@ TEST_F(CtlScrollTest, NotifiesStepsAndDragsItsThumb) {
 }
 
 TEST_F(CtlScrollTest, AHeldArrowRepeatsWhileThePointerIsOnIt) {
-    Create(1, CtlScrollProc, CTL_SCROLL_SPINNER, {0, 0}, {16, 32});
-    stage.Move(8, 8);
+    Create(1, CtlScrollProc, CTL_SCROLL_SPINNER, {0, 50}, {16, 32});
+    stage.Move(8, 58);
     stage.Press();
     for (u32 i = 0; i < 18; ++i)
         stage.Run(20);
@@ -42,12 +44,69 @@ TEST_F(CtlScrollTest, AHeldArrowRepeatsWhileThePointerIsOnIt) {
     for (u32 i = 0; i < 6; ++i)
         stage.Run(20);
     EXPECT_NE(Heard(), "");
-    stage.Move(8, 24);
-    stage.Run(20);
-    Heard();
-    for (u32 i = 0; i < 6; ++i)
+    for (f32 elsewhere : {74.0f, 20.0f}) {
+        stage.Move(8, elsewhere);
         stage.Run(20);
-    EXPECT_EQ(Heard(), "");
+        Heard();
+        for (u32 i = 0; i < 6; ++i)
+            stage.Run(20);
+        EXPECT_EQ(Heard(), "") << elsewhere;
+    }
+}
+
+static intptr_t High(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_MEASURE)
+        return FrameDefaultProc(msg, a, b);
+    *a.Ref<FrameMeasureMsg>().size = {50, 250};
+    return 0;
+}
+
+TEST_F(CtlScrollTest, AHeldTrackStopsAtThePointer) {
+    const CtlContent content{0, High};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 100}, &content);
+    stage.Move(92, 52);
+    stage.Press();
+    std::vector<s32> positions;
+    for (u32 i = 0; i < 60; ++i) {
+        stage.Run(20);
+        stage.Do([&] { positions.push_back(CtlViewGetVertScroll(view).position); });
+    }
+    EXPECT_EQ(positions, std::vector<s32>(60, 84));
+}
+
+TEST_F(CtlScrollTest, APassiveViewLeavesTheWheelToWhatIsBehind) {
+    static u32 s_turns;
+    s_turns = 0;
+    const FrameProc world = [](const FrameMsg& msg, FrameArg a, FrameArg b) {
+        s_turns += msg.message == FRAME_MSG_MOUSE_WHEEL;
+        return FrameDefaultProc(msg, a, b);
+    };
+    const HFrame behind = Create(1, world, 0, {0, 0}, {100, 100});
+    stage.Do([&] { FrameSetMouseFlags(behind, FRAME_MOUSE_WHEEL, 0); });
+    const CtlContent content{0, High};
+    const HFrame view = Create(2, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 100}, &content);
+    stage.Move(50, 50);
+    for (bool isActive : {true, false}) {
+        Send(view, CTL_VIEW_SET_ACTIVE, isActive);
+        stage.Run();
+        stage.Wheel(-120);
+        stage.Run();
+        EXPECT_EQ(s_turns, isActive ? 0 : 1);
+    }
+}
+
+TEST_F(CtlScrollTest, AHiddenHeaderTakesNoRoom) {
+    const HFrame view = Create(1, CtlViewProc, 0, {0, 0}, {100, 100});
+    for (bool isShown : {true, false}) {
+        HFrame content = 0;
+        stage.Do([&] {
+            FrameShow(CtlViewCreateExtra(view, 0, CtlScrollProc), isShown);     // 16 wide and as high as there is room
+            FrameSetDefSize(CtlViewGetExtra(view), {0, 20});
+            content = CtlViewCreateContent(view, 0, High);
+        });
+        stage.Run();
+        stage.Do([&] { EXPECT_EQ(FrameGetGeometry(content).size.height == 100, !isShown); });
+    }
 }
 
 TEST_F(CtlScrollTest, SlidersFollowThePointer) {

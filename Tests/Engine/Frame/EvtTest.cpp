@@ -217,6 +217,20 @@ TEST(Evt, WindowInputBecomesEvents) {
     stage.Run();
     EXPECT_EQ(s_events, "5(0) 5(0) 23(5 0.1 -0.05 held5 mod0) 5(1) 27(0 0 1 held4 mod0) 24(1 inf 1 held6 mod0) 5(1) "
                         "27(2 inf 1 held2 mod0) 26(5 0.5 0.75 held2 mod0) ");
+
+    // The pointer is shown as often as it was hidden.
+    stage.Input(OsInputButtonUp, 50, 50, 1);
+    stage.Input(OsInputButtonDown, 0, 0, 0);
+    stage.Input(OsInputButtonDown, 0, 0, 2);
+    stage.Run();
+    stage.Do([] {
+        EvtCaptureMouseButton(0);
+        EvtCaptureMouseButton(2);
+    });
+    s_events.clear();
+    stage.Input(OsInputCaptureLost, 0, 0);
+    stage.Run();
+    EXPECT_TRUE(s_events.starts_with("5(0) 5(0) 5(1) 5(1) 27(0 ")) << s_events;
 }
 
 TEST(Evt, ARecordingHasItsBytes) {

@@ -227,7 +227,7 @@ TEST_F(FrInput, TextIsShownWhileItIsComposed) {
     static FrameImeCompositionMsg s_heard;
     static std::u16string s_text;
     auto edit = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
-        if (msg.message == FRAME_MSG_INPUT_18) {
+        if (msg.message == FRAME_MSG_IME_COMPOSITION) {
             s_heard = a.Ref<FrameImeCompositionMsg>();
             s_text.assign(s_heard.text, s_heard.length);
         }
