@@ -75,20 +75,21 @@ private:
 
     void Draw(const FrameContentMsg& content) const {
         const std::u16string& caption = m_caption.Text();
-        const CtlProgressDraw draw{content.layers, content.client, content.frame, m_value, m_maximum,
-                                   caption.empty() ? nullptr : caption.c_str()};
+        const bool isUpright = content.height > content.width;
+        FrameTurnContent(m_frame, isUpright);
+        const auto Lying = [&](const FrameRect& r) {
+            return isUpright ? FrameRect{r.bottom, content.width - r.right, r.top, content.width - r.left} : r;
+        };
+        const CtlProgressDraw draw{content.layers, Lying(content.client), Lying(content.frame), isUpright, m_value,
+                                   m_maximum, caption.empty() ? nullptr : caption.c_str()};
         FrameSendMessage(m_frame, CTL_PROGRESS_DRAW, &draw);
     }
 
-    // An upright bar fills from the bottom.
     void DrawPlain(const CtlProgressDraw& draw) const {
         constexpr u32 barLayer = 4;
         const f32 part = draw.maximum ? f32(draw.value) / f32(draw.maximum) : 0;
         FrameRect filled = draw.rect;
-        if (filled.Height() > filled.Width())
-            filled.top = filled.bottom + filled.Height() * part;
-        else
-            filled.right = filled.left + filled.Width() * part;
+        filled.right = filled.left + filled.Width() * part;
         if (draw.layers & 1u << barLayer && part > 0)
             CtlFillRect(m_frame, filled, 0xFF808080, barLayer);
         if (draw.layers & 1u << FrameTextLayer && draw.caption)

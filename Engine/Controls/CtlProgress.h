@@ -1,13 +1,15 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A bar that is filled from 0 to its maximum.
+// A bar that is filled from 0 to its maximum, from the left to the right. One that is higher than wide is drawn lying,
+// and then stands on its left end.
 intptr_t CtlProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlProgressDraw {
     u32             layers;
-    FrameRect       rect;                       // a bar that is higher than wide fills from the bottom
+    FrameRect       rect;                       // lying
     FrameRect       frame;
+    bool            isUpright;
     u32             value, maximum;
     const char16_t* caption;                    // null: none
 };

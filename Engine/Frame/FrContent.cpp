@@ -429,6 +429,8 @@ void FrameAddNineSlice(HFrame frame, const FrameRect& rect, const char16_t* name
 
 void FrameFreeTextureCache() { FrModelFreeTextures(); }
 
+void FrameTurnContent(HFrame frame, bool on) { FrSetFlag(FrGet(frame), FR_TURNED, on); }
+
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag) {
     FrameDrawPartMsg msg{part, state, rect, layer, flag};
     FrSend(FrGet(frame), FRAME_MSG_DRAW_PART, &msg);
@@ -475,4 +477,12 @@ void FrameEndAnimations() {
 
 void FrameSetCustomAlpha(HFrame id, bool on) {
     FrSetFlag(FrGet(id), FR_CUSTOM_ALPHA, on);
+}
+
+f32 FrameApplyAlpha(HFrame id) {
+    const CFrame& frame = FrGet(id);
+    f32 alpha = EffectiveAlpha(frame);
+    for (HGrModel model : frame.models.All())
+        GrModelSetAlpha(model, AlphaByte(alpha));
+    return alpha;
 }

@@ -30,6 +30,8 @@ void FrameAddNineSliceEx(HFrame frame, const FrameRect& rect, const FrameRect& b
                          const ImgSize& textureSize, u32 stageOp, u32 textureFlags, u32 layer,
                          HGrModel* model = nullptr);
 void FrameFreeTextureCache();
+// The content lies on its side: its left end at the bottom, its lower edge at the right. From the next build on.
+void FrameTurnContent(HFrame frame, bool on);
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag);
 struct FrameDrawMsg {
@@ -50,6 +52,7 @@ enum : u32 { FRAME_FADE_DESTROY = 0x1, FRAME_FADE_FOCUS = 0x2, FRAME_FADE_FROM_S
 void FrameAnimateAlpha(HFrame frame, u32 flags, f32 start, f32 end, f32 seconds);
 void FrameEndAnimations();                                  // every fade is at its end now
 void FrameSetCustomAlpha(HFrame frame, bool on);            // the frame applies its opacity itself (message 27)
+f32  FrameApplyAlpha(HFrame frame);                         // to all its models, and answers it; for such a frame
 
 // Hiding the whole interface is counted. Frames taken out of it, such as the world, stay.
 void FrameShowUi(bool show);

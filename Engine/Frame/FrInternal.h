@@ -37,6 +37,7 @@ enum : u32 {                                // CFrame::flags
     FR_MOVING = 0x8000,
     FR_SIZING = 0x10000,
     FR_TRANSPARENT = 0x20000,
+    FR_TURNED = 0x40000,                    // the content lies on its side
     FR_HIDE_MASK = FR_CLIPPED_OUT | FR_HIDDEN | FR_TRANSPARENT,
     FR_AT_CONSTRUCTION = FR_INTERFACE | 0x100,
 };

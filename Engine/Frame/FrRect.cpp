@@ -387,6 +387,8 @@ void FrDrawingTransform(const CFrame& frame, bool ownArea) {
     GrTransOrtho(GR_TRANS_PROJECTION, {area.left, area.bottom, area.right, area.top}, 1);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransTranslate(GR_TRANS_VIEW, {corner.x, corner.y, 0});
+    if (frame.flags & FR_TURNED)
+        GrTransMultiply(GR_TRANS_VIEW, {0, -1, 0, frame.clientRect.Width()}, {1, 0, 0, 0}, {0, 0, 1, 0});
 }
 
 void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft) {

@@ -52,6 +52,7 @@ HGrMaterial GetTeamMaterial(u32 team) {
 // A bar whose fill has a style: while it changes, the old one fades on the layer above.
 class CBar : public CUiCtl {
 public:
+    void OnCreate(FrameArg) override { FrameSetCustomAlpha(frame, true); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, FrameGetFontHeight(frame) + 2};
     }
@@ -73,7 +74,7 @@ protected:
         m_fadeLeft = std::max(m_fadeLeft - seconds, 0.0f);
         if (m_fadeLeft == 0)
             RebuildFill();
-        ShowFade();
+        ShowMoving();
         return true;
     }
 
@@ -98,7 +99,6 @@ protected:
         m_fading.clear();
         if (m_fadeLeft > 0)
             AddFill(draw.rect, m_before, Part(draw.value, draw.maximum), LAYER_SECOND, &m_fading);
-        ShowFade();
     }
     void DrawBox(const FrameRect& bar, const FrameRect& around, u32 file, u32 size, u32 layer, u32 op = UI_ART_BLEND,
                  HGrModel* model = nullptr) {
@@ -112,8 +112,7 @@ protected:
     f32 DrawCaption(const CtlProgressDraw& draw, u32 layer, bool always) {
         constexpr f32 leastHeight = 0.85f, beyond = 5000;
         const FrameRect& bar = draw.rect;
-        const bool hasRoom =
-            bar.Width() >= bar.Height() && bar.Height() >= leastHeight * FrameGetFontHeight(frame);
+        const bool hasRoom = !draw.isUpright && bar.Height() >= leastHeight * FrameGetFontHeight(frame);
         if (!draw.caption || !(always || hasRoom))
             return 0;
         const f32 aside = always ? beyond : 0;
@@ -164,10 +163,19 @@ protected:
                                 {32, 16}, {way < 0 ? 0.0f : 10.0f, 0}, {10, 16}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
     }
 
-    void ShowFade() {
-        for (const HandlePtr<HGrModel>& model : m_fading)
-            GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeLeft, m_fadeSeconds)) * FrameGetAlpha(frame)));
+    // After a build and whenever the opacity has changed, that of the windows around too.
+    intptr_t ShowModels(FrameArg = {}, FrameArg = {}) {
+        m_alpha = FrameApplyAlpha(frame);
+        ShowMoving();
+        return 0;
     }
+    // The models that have a share of it, or a colour of their own.
+    virtual void ShowMoving() {
+        for (const HandlePtr<HGrModel>& model : m_fading)
+            GrModelSetAlpha(model.get(), ToByte((1 - Ease(m_fadeLeft, m_fadeSeconds)) * m_alpha));
+    }
+
+    f32 m_alpha = 1;
 
 private:
     void AddStrip(const FrameRect& rect, const Sprite& sprite, f32 column, f32 columns, u32 layer, HGrModel* model) {
@@ -219,7 +227,7 @@ public:
         }
         if (Wants(LAYER_LIT) && m_lit)
             DrawBox(draw.rect, AROUND, UI_FILE_BAR_LIT_0 + m_lit - 1, 16, LAYER_LIT);
-        return 0;
+        return ShowModels();
     }
     intptr_t Changed(FrameArg a, FrameArg) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
@@ -248,6 +256,7 @@ public:
         {UI_BAR_SET_LIT_0, &CStyleBar::SetLit0},      {UI_BAR_SET_LIT_1, &CStyleBar::SetLit1},
         {UI_BAR_SET_SECOND, &CStyleBar::SetSecond},   {UI_BAR_SET_MARKS, &CStyleBar::SetMarks},
         {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},     {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
+        {FRAME_MSG_ALPHA, &CStyleBar::ShowModels},
     };
 
 private:
@@ -301,9 +310,8 @@ public:
                 DrawBox(draw.rect, around, m_pulse ? UI_FILE_WIDE_BAR_PULSE_1 : UI_FILE_WIDE_BAR_PULSE_0, 32, LAYER_LIT,
                         add, &model);
             m_pulseModel.reset(model);
-            ShowPulse();
         }
-        return 0;
+        return ShowModels();
     }
     intptr_t Changed(FrameArg a, FrameArg) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
@@ -324,7 +332,7 @@ public:
     static constexpr UiMessage<CSpriteBar> MESSAGES[] = {
         {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},       {CTL_PROGRESS_CHANGED, &CSpriteBar::Changed},
         {UI_WIDE_BAR_PULSE_0, &CSpriteBar::Pulse0},   {UI_WIDE_BAR_PULSE_1, &CSpriteBar::Pulse1},
-        {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle},
+        {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::ShowModels},
     };
 
 private:
@@ -340,7 +348,7 @@ private:
             m_pulse = NO_PULSE;
             Rebuild(LAYER_LIT);
         }
-        ShowPulse();
+        ShowMoving();
         return true;
     }
 
@@ -351,10 +359,11 @@ private:
         Rebuild(LAYER_LIT);
         return 0;
     }
-    void ShowPulse() {
+    void ShowMoving() override {
+        CBar::ShowMoving();
         const f32 level = m_pulseTime < RISE ? Ease(RISE - m_pulseTime, RISE) : Ease(m_pulseTime - RISE, FALL);
         if (m_pulseModel)
-            GrModelSetAlpha(m_pulseModel.get(), ToByte(level * FrameGetAlpha(frame)));
+            GrModelSetAlpha(m_pulseModel.get(), ToByte(level * m_alpha));
     }
 
     u32 m_pulse = NO_PULSE;
@@ -436,7 +445,6 @@ public:
             constexpr u32 takesColor = 410;
             AddFill(draw.rect, {UI_FILE_DUAL_BAR_TINTED, NO_TEAM, 16, 6, 5, takesColor}, part, LAYER_FILL,
                     &m_fill.models);
-            m_fill.Show();
         }
         if (draw.layers & 1u << LAYER_SECOND)
             AddFill(draw.rect, {UI_FILE_DUAL_BAR_OVERLAY, NO_TEAM, 16, 6, 5}, part, LAYER_SECOND);
@@ -448,9 +456,8 @@ public:
             m_border.models.clear();
             if (model)
                 m_border.models.emplace_back(model);
-            m_border.Show();
         }
-        return 0;
+        return ShowModels();
     }
     intptr_t Changed(FrameArg, FrameArg) { return RebuildFill(), 0; }
     intptr_t SetBorder(FrameArg a, FrameArg) { return Start(m_border, a.Ref<const GrColor>()); }
@@ -464,6 +471,7 @@ public:
         {CTL_PROGRESS_DRAW, &CDualBar::Draw},           {CTL_PROGRESS_CHANGED, &CDualBar::Changed},
         {UI_DUAL_BAR_SET_BORDER, &CDualBar::SetBorder}, {UI_DUAL_BAR_SET_FILL, &CDualBar::SetFill},
         {UI_DUAL_BAR_SET_MARKS, &CDualBar::SetMarks},
+        {FRAME_MSG_ALPHA, &CDualBar::ShowModels},
     };
 
 private:
@@ -480,9 +488,10 @@ private:
                 color |= u32(std::lerp(f32(from >> shift & 255), f32(to >> shift & 255), Ease(left, SECONDS))) << shift;
             return color;
         }
-        void Show() const {
+        void Show(f32 alpha) const {
+            const GrColor color = Color();
             for (const HandlePtr<HGrModel>& model : models)
-                GrModelSetColor(model.get(), Color());
+                GrModelSetColor(model.get(), (color & 0xFFFFFF) | u32(std::lround(f32(color >> 24) * alpha)) << 24);
         }
     };
 
@@ -496,11 +505,15 @@ private:
         return 0;
     }
     bool Animate(f32 seconds) override {
-        for (Tinted* part : {&m_fill, &m_border}) {
+        for (Tinted* part : {&m_fill, &m_border})
             part->left = std::max(part->left - seconds, 0.0f);
-            part->Show();
-        }
+        ShowMoving();
         return m_fill.left > 0 || m_border.left > 0;
+    }
+
+    void ShowMoving() override {
+        m_fill.Show(m_alpha);
+        m_border.Show(m_alpha);
     }
 
     Tinted m_fill, m_border;
