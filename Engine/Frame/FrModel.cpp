@@ -4,7 +4,6 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
-#include "Engine/Graphics/GrTrans.h"
 
 namespace {
 
@@ -25,14 +24,12 @@ NamedTextures& Named() {
 }
 
 HGrModel MakeModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, const u16* indices, HGrMaterial material) {
-    HandlePtr<HGrGeoset> geoset(GrGeosetCreate(vertexCount, FORMAT, vertices, indexCount, indices, 0));
+    HandlePtr<HGrGeoset> geoset(GrGeosetCreateKept(vertexCount, FORMAT, vertices, indexCount, indices));
     HGrGeometry geometry = geoset.get();
     HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     ASSERT(model);
     GrModelSetDebugId(model, HandleKey("frme"));
     GrModelSetLayer(model, GR_LAYER_UI);
-    GrTransIdentity(GR_TRANS_WORLD);
-    GrModelSetTransform(model, 0);
     return model;
 }
 

@@ -36,18 +36,10 @@ void FntBand::Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const
 
     m_width = PowerOfTwo(std::min(ImageWidth(), PAGE_SIDE));
     m_height = PowerOfTwo(std::min(ImageHeight(), PAGE_SIDE));
-    u32 levels = u32(std::bit_width(std::max(m_width, m_height)));
-    size_t bytes = 0;
-    std::vector<size_t> starts;
-    for (u32 level = 0; level < levels; ++level) {
-        starts.push_back(bytes);
-        bytes += size_t(std::max(m_width >> level, 1u)) * std::max(m_height >> level, 1u);
-    }
-    m_pixels.resize(bytes);
     m_levels.clear();
-    for (size_t start : starts)
-        m_levels.push_back(&m_pixels[start]);
 }
+
+u32 FntBand::LevelCount() const { return u32(std::bit_width(std::max(m_width, m_height))); }
 
 u32 FntBand::Count() const {
     u32 step = m_width - 1;
@@ -88,6 +80,17 @@ FntBand::Pages FntBand::GetPages() const {
 }
 
 u8* FntBand::Clear(const ImgSize& size) {
+    if (m_levels.empty()) {                       // the picture of most texts is there already
+        size_t bytes = 0;
+        std::vector<size_t> starts;
+        for (u32 level = 0; level < LevelCount(); ++level) {
+            starts.push_back(bytes);
+            bytes += size_t(std::max(m_width >> level, 1u)) * std::max(m_height >> level, 1u);
+        }
+        m_pixels.resize(bytes);
+        for (size_t start : starts)
+            m_levels.push_back(&m_pixels[start]);
+    }
     std::fill_n(m_levels[0], size_t(size.width) * size.height, u8(0));
     return m_levels[0];
 }

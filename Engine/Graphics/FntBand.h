@@ -12,6 +12,7 @@ public:
 
     struct Rect { s32 left; u32 top; s32 right; u32 bottom; };    // text pixels; a band may begin at column -1
     bool IsEmpty() const { return m_left >= m_right; }
+    Rect Visible() const { return {s32(m_left), m_top, s32(m_right), m_bottom}; }
     u32  Count() const;
     Rect Get(u32 band) const;
     ImgSize ImageSize(u32 band) const;                            // powers of two; the last band may be narrower
@@ -23,7 +24,7 @@ public:
     // Cleared coverage pictures of a band, the levels one after the other.
     u8*  Clear(const ImgSize& size);
     u8* const* Levels() const { return m_levels.data(); }
-    u32  LevelCount() const { return u32(m_levels.size()); }
+    u32  LevelCount() const;
 
     struct Vertex { Vec3 position; f32 u, v; };
     // Four vertices and six indices for each band; the indices count from the first vertex of their page.

@@ -85,7 +85,7 @@ public:
 
     void Add(const Draw& draw) {
         u32 lights = SelectLights(draw.model);
-        if (m_bytes.empty()) {
+        if (s_bytes.empty()) {
             auto& head = Append<DdiBatch>(DDI_BATCH);
             head.ambient = GrLightGetBatchWord();
             m_material = m_textureSet = nullptr;
@@ -130,12 +130,12 @@ public:
     }
 
     void Close() {
-        if (!m_bytes.empty()) {
-            reinterpret_cast<DdiBatch*>(m_bytes.data())->total = u32(m_bytes.size());
-            void* packet = GrDevPacketAlloc(m_device.Id(), 2, u32(m_bytes.size()));
-            std::memcpy(packet, m_bytes.data(), m_bytes.size());
+        if (!s_bytes.empty()) {
+            reinterpret_cast<DdiBatch*>(s_bytes.data())->total = u32(s_bytes.size());
+            void* packet = GrDevPacketAlloc(m_device.Id(), 2, u32(s_bytes.size()));
+            std::memcpy(packet, s_bytes.data(), s_bytes.size());
         }
-        m_bytes.clear();
+        s_bytes.clear();
         m_lightSlots = 0;
         m_litModel = nullptr;
     }
@@ -144,9 +144,9 @@ private:
     template <typename Command>
     Command& Append(DdiCode code) {
         static_assert(sizeof(Command) % 8 == 0);
-        size_t at = m_bytes.size();
-        m_bytes.resize(at + sizeof(Command));
-        auto* command = reinterpret_cast<Command*>(&m_bytes[at]);
+        size_t at = s_bytes.size();
+        s_bytes.resize(at + sizeof(Command));
+        auto* command = reinterpret_cast<Command*>(&s_bytes[at]);
         command->size = sizeof(Command);
         command->code = code;
         return *command;
@@ -158,7 +158,7 @@ private:
         m_lights = 0;
         if (!GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
                                    m_lightSlots) &&
-            !m_bytes.empty()) {
+            !s_bytes.empty()) {
             Close();                              // this batch has used up the device's lights
             m_lights = 0;
             GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
@@ -177,7 +177,7 @@ private:
     }
 
     CGrDevice&  m_device;
-    std::vector<u8> m_bytes;
+    static inline std::vector<u8> s_bytes;        // keeps its room from frame to frame
     const Draw* m_material = nullptr;             // the draws that the last commands were written for
     const Draw* m_textureSet = nullptr;
     GrDrawInfo  m_info{};

@@ -1,6 +1,7 @@
 #include "Engine/Graphics/GrFont.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Kept.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/FntBand.h"
 #include "Engine/Graphics/FntColor.h"
@@ -25,6 +26,7 @@ public:
     FntThresholds thresholds;
     FntGlyphTable glyphs;
     std::vector<std::vector<u8>> files;
+    TKept<HGrMaterial> pictures;                  // of lines of text, one for each page
 };
 
 namespace {
@@ -108,13 +110,40 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Placed>& line, u
         HalveInto(band.Levels()[level], band.Levels()[level - 1], ImgCalcLevelSize(size, level - 1));
 }
 
-HGrMaterial PageMaterial(const TextPage& page) {
+HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
     constexpr u32 FLAGS = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
     // Blended over the picture, with the opacity of the model.
     constexpr u32 OP = 7, LAYER_FLAGS = 0x192, MATERIAL_FLAGS = 0x3E0;
     HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, FLAGS));
     HGrTexture handle = texture.get();
-    return GrMaterialCreate(1, &handle, &OP, &LAYER_FLAGS, nullptr, nullptr, MATERIAL_FLAGS, 0);
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreate(1, &handle, &OP, &LAYER_FLAGS, nullptr, nullptr, MATERIAL_FLAGS, 0));
+}
+
+TKept<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band, const std::vector<Line::Placed>& placed,
+                                       GrColor color, u32 effects) {
+    const FntBand::Pages layout = band.GetPages();
+    std::vector<TextPage> pages;
+    for (u32 i = 0; i < layout.count; ++i) {
+        bool last = i + 1 == layout.count;
+        TextPage page{nullptr, last ? layout.lastSize : layout.size, last ? layout.lastLevels : layout.levels};
+        page.levels = ImgMemAlloc(IMG_ARGB_4444, page.size, page.levelCount, nullptr);
+        for (u32 level = 0; level < page.levelCount; ++level)
+            std::memset(page.levels[level], 0, ImgCalcLevelBytes(IMG_ARGB_4444, page.size, level));
+        pages.push_back(page);
+    }
+    const FntColorRows& colors = FntColorGetTable(IMG_ARGB_4444, color, font.thresholds);
+    for (u32 i = 0; i < band.Count(); ++i) {
+        DrawBand(band, i, placed, font.metrics.height, effects);
+        GrPointU at;
+        const TextPage& page = pages[band.PageOf(i, at)];
+        FontConvert(page.levels, at, page.size.width, band.Levels(), band.ImageSize(i),
+                    std::min(page.levelCount, band.LevelCount()), effects, colors, PIXEL_BYTES);
+    }
+    TKept<HGrMaterial>::Objects materials;
+    for (const TextPage& page : pages)
+        materials.push_back(PageMaterial(page));
+    return materials;
 }
 
 }  // namespace
@@ -183,57 +212,48 @@ void GrFontMeasure(HGrFont handle, const char16_t* text, u32 count, f32 width, f
 
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 size, const Vec3& position,
                           const GrRect& clip, GrColor color, u32 effects) {
-    const CGrFont& font = *Get(handle);
+    // These keep their room from one text to the next.
+    static std::string key;
+    static std::vector<Line::Placed> placed;
+    static std::vector<FntBand::Vertex> vertices;
+    static std::vector<u16> indices;
+    static std::vector<u32> starts;
+    static std::vector<HGrGeoset> geosets;
+    static std::vector<HGrMaterial> materials;
+
+    CGrFont& font = *Get(handle);
     Line line(font);
-    std::vector<Line::Placed> placed;
+    placed.clear();
     for (u32 i = 0; i < count; ++i)
         placed.push_back(line.Add(text[i]));
     const ImgSize textSize{placed.empty() ? 0 : placed.back().reach, font.metrics.height};
 
     FntBand band;
     band.Init(size, {position.x, position.y}, clip, textSize);
-    const u32 bandCount = band.Count();
-    if (bandCount == 0)
+    if (band.Count() == 0)
         return GrModelCreate(0, nullptr, nullptr, nullptr, nullptr);
+    key.assign(reinterpret_cast<const char*>(text), count * sizeof(*text));
+    AddToKey(key, band.Visible());
+    AddToKey(key, color);
+    AddToKey(key, effects);
+    auto& pages = font.pictures.Get(key);
+    if (pages.empty())
+        pages = DrawPages(font, band, placed, color, effects);
 
-    const FntBand::Pages layout = band.GetPages();
-    std::vector<TextPage> pages;
-    for (u32 i = 0; i < layout.count; ++i) {
-        bool last = i + 1 == layout.count;
-        TextPage page{nullptr, last ? layout.lastSize : layout.size, last ? layout.lastLevels : layout.levels};
-        page.levels = ImgMemAlloc(IMG_ARGB_4444, page.size, page.levelCount, nullptr);
-        for (u32 level = 0; level < page.levelCount; ++level)
-            std::memset(page.levels[level], 0, ImgCalcLevelBytes(IMG_ARGB_4444, page.size, level));
-        pages.push_back(page);
-    }
-    const FntColorRows& colors = FntColorGetTable(IMG_ARGB_4444, color, font.thresholds);
-    for (u32 i = 0; i < bandCount; ++i) {
-        DrawBand(band, i, placed, font.metrics.height, effects);
-        GrPointU at;
-        const TextPage& page = pages[band.PageOf(i, at)];
-        FontConvert(page.levels, at, page.size.width, band.Levels(), band.ImageSize(i),
-                    std::min(page.levelCount, band.LevelCount()), effects, colors, PIXEL_BYTES);
-    }
-
-    std::vector<FntBand::Vertex> vertices;
-    std::vector<u16> indices;
-    std::vector<u32> starts;
     band.BuildQuads(position, {clip.x0, clip.y0}, size, textSize, vertices, indices, starts);
-    std::vector<HandlePtr<HGrGeoset>> geosets;
-    std::vector<HandlePtr<HGrMaterial>> materials;
-    std::vector<HGrGeoset> geosetHandles;
-    std::vector<HGrMaterial> materialHandles;
+    geosets.clear();
+    materials.clear();
     const u16* index = indices.data();
-    for (u32 i = 0; i < layout.count; ++i) {
+    for (u32 i = 0; i < pages.size(); ++i) {
         u32 vertexCount = starts[i + 1] - starts[i], indexCount = vertexCount / 4 * 6;
-        geosets.emplace_back(GrGeosetCreate(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, &vertices[starts[i]],
-                                            indexCount, index, 0));
-        materials.emplace_back(PageMaterial(pages[i]));
-        geosetHandles.push_back(geosets.back().get());
-        materialHandles.push_back(materials.back().get());
+        geosets.push_back(GrGeosetCreateKept(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, &vertices[starts[i]],
+                                             indexCount, index));
+        materials.push_back(pages[i].get());
         index += indexCount;
     }
-    HGrModel model = GrModelCreate(layout.count, geosetHandles.data(), materialHandles.data(), nullptr, nullptr);
+    HGrModel model = GrModelCreate(u32(pages.size()), geosets.data(), materials.data(), nullptr, nullptr);
+    for (HGrGeoset geoset : geosets)
+        HandleClose(geoset);
     GrModelSetLayer(model, GR_LAYER_UI);
     return model;
 }

@@ -1,3 +1,4 @@
+#include "Base/rtl/Kept.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Image/ImgDxt.h"
@@ -48,10 +49,18 @@ HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
 
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
     constexpr u32 REPLACE = 0, BLEND = 7;
+    static auto& kept = *new TKept<HGrMaterial>;  // never destroyed, as the tables of ids
+    std::string key;
+    for (u32 word : {color, materialFlags, textureFlags})
+        AddToKey(key, word);
+    auto& materials = kept.Get(key);
+    if (!materials.empty())
+        return HandleDuplicate(materials[0].get());
     HandlePtr<HGrTexture> texture(GrTextureCreateSolid(color, textureFlags));
     HGrTexture handle = texture.get();
     u32 op = color >> 24 == 255 ? REPLACE : BLEND;
-    return GrMaterialCreate(1, &handle, &op, nullptr, nullptr, nullptr, materialFlags, 0);
+    materials.emplace_back(GrMaterialCreate(1, &handle, &op, nullptr, nullptr, nullptr, materialFlags, 0));
+    return HandleDuplicate(materials[0].get());
 }
 
 HGrMaterial GrMaterialCreateSolidDefault(GrColor color) {

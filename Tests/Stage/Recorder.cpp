@@ -141,6 +141,14 @@ void GrTransTranslate(u32 stack, const Vec3& v) {
     if (stack == GR_TRANS_VIEW)
         s_state.view += Vec2{v.x, v.y};
 }
+static bool s_isInputMethodOn = false;
+bool IsInputMethodOn() { return s_isInputMethodOn; }
+void GrDevInputMethod(HGrDevice, u32 operation, u32, u32) { s_isInputMethodOn = operation != 0; }
+
+HGrGeoset GrGeosetCreateKept(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices) {
+    return GrGeosetCreate(vertexCount, word, vertices, indexCount, indices, 0);
+}
+void GrTransMultiply(u32, const GrRow&, const GrRow&, const GrRow&) {}
 void GrTransOrtho(u32, const GrRect& r, f32) { s_state.projection = {r.x0, r.y0, r.x1, r.y1}; }
 void GrTransPerspective(u32, f32, f32, f32) {}
 

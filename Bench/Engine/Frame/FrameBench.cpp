@@ -33,6 +33,7 @@ struct Screen {
                 for (u32 s = 0; s < 100; ++s) {
                     HFrame slot = FrameCreate(window, 0, s, Slot);
                     FrameSetRect(slot, {f32(s % 10) * 24, f32(s / 10) * 24}, {22, 22});
+                    FrameSetUserData(slot, w * 100 + s);
                     slots.push_back(slot);
                 }
             }
