@@ -3,6 +3,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/Map.h"
@@ -90,6 +91,7 @@ bool UiJourneyLoadMap(const MapLoadMsg& load) {
         return false;
     }
     MapSetMissionId(load.map);
+    EvtSetMapId(load.map);
     SndSetMusicMap(load.map);
     SndSetMusicState(0, 0);
     AgSetMapBounds(MapGetRect());

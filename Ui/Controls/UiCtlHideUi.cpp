@@ -37,7 +37,7 @@ public:
             return;
         m_hasHandlers = true;
         for (u32 type : INPUTS)
-            EvtSetHandler(type, OnInput, 0);
+            EvtSetHandler(type, OnInput, BEFORE_FRAMES);
         FrameSetTimer(frame, TIMER, QUIET_SECONDS);
     }
 
@@ -66,6 +66,7 @@ public:
     }
 
 private:
+    static constexpr s32 BEFORE_FRAMES = 1;     // so that a click finds the control that it brings back
     static constexpr u32 INPUTS[] = {EvtTypeMouseMove, EvtTypeMouseDown, EvtTypeKeyDown};
 
     static void OnInput(const EvtDispatchInfo&, const void*) {

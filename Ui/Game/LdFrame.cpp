@@ -48,8 +48,9 @@ public:
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
         UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER,
                     0xFFFFFFFF);
-        FrameSendMessage(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc),
-                         UI_WIDE_BAR_SET_STYLE, 1);
+        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
+        Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
+        Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
         for (u32 line : {CHILD_STATUS, CHILD_LEFT})
             UiStyleText(AddText(line, line == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
                                 u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);

@@ -4,6 +4,16 @@
 
 namespace {
 
+// Enter submits the message; a box of several lines would break the line.
+intptr_t MotdBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_KEY_DOWN)
+        return FrameDefaultProc(msg, a, b);
+    const auto& key = a.Ref<const FrameKeyMsg>();
+    if (key.code != EvtKeyEnter && key.code != EvtKeyKeypadEnter)
+        return FrameDefaultProc(msg, a, b);
+    return key.repeat ? 0 : FrameNotifyParent(msg.frame, CTL_EDIT_NOTIFY_ENTER);
+}
+
 // The message of the day.
 class CMotd : public CGmPage {
 public:
@@ -13,7 +23,9 @@ public:
         AddButton(EDIT, 18, 0, u"BtnEdit");
         AddButton(SUBMIT, 23, 0, u"BtnSubmit");
         AddButton(CANCEL, 24, 0, u"BtnCancel");
-        FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage");
+        FrameAddProc(FrameCreate(frame, CTL_EDIT_MULTILINE | CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {},
+                                 u"EditMessage"),
+                     MotdBoxProc);
         Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
         AddLine(AUTHOR, nullptr, CTL_TEXT_RIGHT, u"TxtAuthor");
         FrameApplyForm(frame, u"GuildMotd");
