@@ -217,6 +217,7 @@ struct State {
     bool           repeated = false;
     bool           altGrSeen = false;                 // the right Alt key has typed something
     HostWindow*    over = nullptr;                    // the pointer is in it
+    int            heldX = 0, heldY = 0;              // where it was when it became relative
     HostWindow*    clip = nullptr;
     bool           pointer = true;
     std::u16string clipboard;                         // what the program put there last
@@ -475,12 +476,20 @@ void HostPointerForget(HostWindow* window) {
 }
 
 bool HostPointerBeginRelative() {
-    return S().video && SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+    State& s = S();
+    if (!s.video)
+        return false;
+    if (!SDL_GetRelativeMouseMode())
+        SDL_GetMouseState(&s.heldX, &s.heldY);
+    return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
 }
 
 void HostPointerEndRelative() {
-    if (S().video)
-        SDL_SetRelativeMouseMode(SDL_FALSE);
+    State& s = S();
+    if (!s.video || !SDL_GetRelativeMouseMode())
+        return;
+    SDL_SetRelativeMouseMode(SDL_FALSE);
+    SDL_WarpMouseInWindow(nullptr, s.heldX, s.heldY);       // the motion has carried it on
 }
 
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {

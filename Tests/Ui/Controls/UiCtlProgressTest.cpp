@@ -1,6 +1,21 @@
 #include "Ui/Controls/UiCtlProgress.h"
+#include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
+
+// Its left end is at the bottom: what was left and below is right and below now.
+TEST(ProgressBars, StandOnTheirLeftEnd) {
+    Player player;
+    player.net.Do([&] {
+        const HFrame bar = FrameCreate(0, FRAME_STYLE_WINDOW, 9, UiCtlProgressStyleProc);
+        FrameSetRect(bar, {300, 300}, {20, 204});
+        FrameSendMessage(bar, CTL_PROGRESS_SET_MAXIMUM, 100);
+        FrameSendMessage(bar, CTL_PROGRESS_SET_VALUE, 25);
+        FrameSendMessage(bar, UI_BAR_SET_STYLE, UI_BAR_RANK);
+    });
+    player.net.Pass(1);
+    EXPECT_TRUE(Draws("318 302 302 352 @")) << Drawn();
+}
 
 TEST(ProgressBars, ShowWhatTheyAreTold) {
     Player player;
@@ -29,4 +44,16 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
     EXPECT_TRUE(Draws("302 302 351 318 @"));
     Tell(UI_BAR_SET_MARKS, -2);
     EXPECT_EQ(std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }), 2);
+
+    // While the bar itself fades, the old style is still the fainter one.
+    player.net.Do([&] { FrameAnimateAlpha(bar, FRAME_FADE_FROM_START, 0.5f, 0.4f, 10); });
+    Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
+    for (u32 i = 0; i < 7; ++i)
+        player.net.Pass(20);
+    std::vector<int> alphas;
+    for (const std::string& line : DrawnLines())
+        if (const size_t at = line.find(" a="); line.starts_with("302 302 449 318") && at != std::string::npos)
+            alphas.push_back(std::stoi(line.substr(at + 3)));
+    ASSERT_EQ(alphas.size(), 2u) << Drawn();
+    EXPECT_LT(4 * alphas[1], 3 * alphas[0]);
 }

@@ -1,5 +1,7 @@
+#include "Engine/Controls/CtlBtn.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiCtlHideUi.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/UiApi.h"
@@ -39,6 +41,31 @@ TEST(UiTip, FollowsTheEventsThatConcernIt) {
         player.net.Window().Run();
         EXPECT_TRUE(player.Sees(shown));
     }
+}
+
+TEST(UiCtlHideUi, TheClickThatEndsItHitsWhatItPointsAt) {
+    static u32 s_presses;
+    s_presses = 0;
+    Player player;
+    player.net.Do([] {
+        const HFrame screen = CreateScreen();
+        const HFrame below = FrameCreate(screen, 0, 0, [](const FrameMsg& msg, FrameArg a, FrameArg b) {
+            s_presses += msg.message == FRAME_MSG_MOUSE_DOWN;
+            return FrameDefaultProc(msg, a, b);
+        });
+        FrameSetRect(below, {300, 300}, {100, 100});
+        const HFrame hide = FrameCreate(screen, 0, 1, UiCtlHideUiProc);
+        FrameSetRect(hide, {0, 0}, {200, 20});
+        FrameSendMessage(hide, CTL_BTN_CLICK);
+    });
+    player.net.Window().Move(350, 350);
+    for (u32 i = 0; i < 150; ++i)                    // it counts ten seconds down
+        player.net.Pass(100);
+    player.net.Do([] { EXPECT_FALSE(FrameIsUiShown()); });
+    player.net.Window().Press();
+    player.net.Window().Run();
+    player.net.Do([] { EXPECT_TRUE(FrameIsUiShown()); });
+    EXPECT_EQ(s_presses, 1u);
 }
 
 TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {

@@ -204,6 +204,10 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     player.Picture("GuildNews");
     player.Clicks("\"OK\"");
     EXPECT_TRUE(player.HasSent("Hush! ")) << "what he types is not overwritten";
+    player.Clicks("\"Edit\"");
+    player.Types(u"Quiet! ");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Quiet! "));
 
     player.Hears(288, GUILD_RANK_LEADER);
     player.Hears(292, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
