@@ -19,12 +19,14 @@ enum Level : u32 { ABOVE, BELOW };
 // structure become the nodes that tell the parts apart.
 class PathBuild {
 public:
-    PathBuild(u32 plane, PathPlaneOutline outline) : m_plane(plane), m_outline(std::move(outline)) {}
+    PathBuild(u32 plane, PathPlaneOutline outline, PathSeams& seams)
+        : m_plane(plane), m_outline(std::move(outline)), m_seams(seams) {}
 
     std::optional<PathFileMap> Run() {
         AddLeaf({HIGHEST, LOWEST, {NONE, NONE}});
         for (u32 i = 0; i < m_outline.segments.size(); ++i)
             Insert(i);
+        CutAtSeams();
         Link();
         if (!Flood())
             return std::nullopt;
@@ -53,7 +55,24 @@ private:
     };
 
     const PathSegment& Segment(u32 index) const { return m_outline.segments[index]; }
-    u16 PortalOf(const Area& area, u32 hand) const { return Segment(area.sides[hand]).portal; }
+
+    // The ends of a side's seam on the plane behind it, if that was built before this one
+    const std::pair<Point, Point>* SeamOf(const Area& area, u32 hand) const {
+        const u16 portal = area.sides[hand] == NONE ? PathFileMap::NO_PORTAL : Segment(area.sides[hand]).portal;
+        if (portal == PathFileMap::NO_PORTAL)
+            return nullptr;
+        const auto seam = m_seams.find({m_outline.portals[portal].otherPlane, m_outline.portals[portal].number});
+        return seam == m_seams.end() ? nullptr : &seam->second;
+    }
+    u16 PortalOf(const Area& area, u32 hand) const {
+        const auto* seam = SeamOf(area, hand);
+        const auto isBeside = [&] {
+            const s32 top = std::min(area.top.y, seam->first.y), bottom = std::max(area.bottom.y, seam->second.y);
+            const bool isLevel = area.top.y == area.bottom.y || seam->first.y == seam->second.y;
+            return top < bottom || (top == bottom && !isLevel);
+        };
+        return seam && isBeside() ? PathFileMap::NO_PORTAL : Segment(area.sides[hand]).portal;
+    }
 
     // ---- The sweep ----
 
@@ -117,6 +136,17 @@ private:
         }
     }
 
+    void CutAtSeams() {
+        for (u32 i = 0; i < m_nodes.size(); ++i)
+            for (u32 hand : {LEFT, RIGHT}) {
+                const auto* seam = m_nodes[i].kind == QueryNode::LEAF ? SeamOf(m_nodes[i], hand) : nullptr;
+                if (seam && m_nodes[i].top.y > seam->first.y && m_nodes[i].bottom.y < seam->first.y)
+                    SplitAt(i, seam->first, ABOVE);
+                else if (seam && m_nodes[i].top.y > seam->second.y && m_nodes[i].bottom.y < seam->second.y)
+                    SplitAt(i, seam->second, ABOVE);
+            }
+    }
+
     // Two trapezoids are neighbours when the line between them runs from one vertex to a segment that both have.
     void Link() {
         for (u32 hand : {LEFT, RIGHT}) {
@@ -124,7 +154,7 @@ private:
             for (u32 i = 0; i < m_nodes.size(); ++i)
                 if (m_nodes[i].kind == QueryNode::LEAF)
                     uppers[{m_nodes[i].bottom, m_nodes[i].sides[hand]}] = i;
-            const auto append = [](u32 (&list)[2], u32 leaf) { list[list[0] != NONE] = leaf; };
+            const auto append = [](u32 (&list)[2], u32 leaf) { list[list[0] != NONE && list[0] != leaf] = leaf; };
             for (u32 i = 0; i < m_nodes.size(); ++i)
                 if (Node& lower = m_nodes[i]; lower.kind == QueryNode::LEAF)
                     if (const auto upper = uppers.find({lower.top, lower.sides[hand]}); upper != uppers.end()) {
@@ -176,8 +206,9 @@ private:
         for (u32 i = 0; i < m_nodes.size(); ++i) {
             Node& node = m_nodes[i];
             if (!node.isKept || node.top.y != node.bottom.y || node.neighbours[ABOVE][1] != NONE ||
-                node.neighbours[BELOW][1] != NONE || PortalOf(node, LEFT) != PathFileMap::NO_PORTAL ||
-                PortalOf(node, RIGHT) != PathFileMap::NO_PORTAL || IsBarrier(node))
+                node.neighbours[BELOW][1] != NONE ||
+                Segment(node.sides[LEFT]).portal != PathFileMap::NO_PORTAL ||
+                Segment(node.sides[RIGHT]).portal != PathFileMap::NO_PORTAL || IsBarrier(node))
                 continue;
             node.isKept = false;
             for (u32 level : {ABOVE, BELOW}) {
@@ -252,8 +283,21 @@ private:
             m_out.rootKind = u8(m_nodes[0].kind);
     }
 
-    bool AddPortal(const PathPortalRecord& record, u8 flags, std::vector<u32>& trapezoids) {
-        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return m_nodes[m_leaves[number]].top; });
+    // From the top down to the first gap: behind what stands in a seam it is a wall.
+    bool AddPortal(const PathPortalRecord& record, u8 flags, u32 hand, std::vector<u32>& trapezoids) {
+        const auto node = [&](u32 number) -> const Node& { return m_nodes[m_leaves[number]]; };
+        std::ranges::sort(trapezoids, std::greater(), [&](u32 number) { return node(number).top; });
+        const auto gap = std::ranges::adjacent_find(
+            trapezoids, [&](u32 above, u32 below) { return node(above).bottom.y > node(below).top.y; });
+        if (gap != trapezoids.end())
+            trapezoids.erase(gap + 1, trapezoids.end());
+        if (record.otherPlane != m_plane && !trapezoids.empty()) {
+            const auto end = [&](const Node& at, const Point& level) {
+                return Point::From({SideAt(at, hand, level), level.ToUnits().y});
+            };
+            const Node &first = node(trapezoids.front()), &last = node(trapezoids.back());
+            m_seams.insert({{m_plane, record.number}, {end(first, first.top), end(last, last.bottom)}});
+        }
         m_out.portals.push_back(
             {u16(trapezoids.size()), u16(m_out.portalLists.size()), record.otherPlane, record.number, flags});
         m_out.portalLists.insert(m_out.portalLists.end(), trapezoids.begin(), trapezoids.end());
@@ -279,8 +323,8 @@ private:
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_RIGHT),
-                           sides[i][sides[i][RIGHT].empty() ? LEFT : RIGHT]))
+            const u32 hand = sides[i][RIGHT].empty() ? LEFT : RIGHT;
+            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_RIGHT), hand, sides[i][hand]))
                 return false;
         }
         for (size_t i = 0; i < records.size(); ++i) {
@@ -288,7 +332,7 @@ private:
                 continue;
             for (u32 number : sides[i][LEFT])
                 m_out.trapezoids[number].leftPortal = u16(m_out.portals.size());
-            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_LEFT), sides[i][LEFT]))
+            if (!AddPortal(records[i], flags(i, PathPortalRecord::FROM_LEFT), LEFT, sides[i][LEFT]))
                 return false;
         }
         return true;
@@ -296,6 +340,7 @@ private:
 
     const u32 m_plane;
     const PathPlaneOutline m_outline;
+    PathSeams& m_seams;
     std::vector<Node> m_nodes;
     std::vector<u32>  m_leaves;                   // those that are kept, by their number
     PathFileMap m_out;
@@ -303,6 +348,6 @@ private:
 
 } // namespace
 
-std::optional<PathFileMap> IPath::PathBuildMap(u32 plane, PathPlaneOutline outline) {
-    return PathSplitSegments(outline.segments) ? PathBuild(plane, std::move(outline)).Run() : std::nullopt;
+std::optional<PathFileMap> IPath::PathBuildMap(u32 plane, PathPlaneOutline outline, PathSeams& seams) {
+    return PathSplitSegments(outline.segments) ? PathBuild(plane, std::move(outline), seams).Run() : std::nullopt;
 }

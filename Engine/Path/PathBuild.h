@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Path/PathFile.h"
 
+#include <map>
 #include <optional>
 
 // From the outlines of a plane to its trapezoids. Points are whole numbers here, so that no decision depends on
@@ -46,7 +47,11 @@ struct PathPlaneOutline {
 // Cuts them wherever they cross or touch, and drops the later of two that are the same. False when that finds no end.
 bool PathSplitSegments(std::vector<PathSegment>& segments);
 
-// Nothing when a seed isn't walled in or a portal is unsound; the log tells.
-std::optional<PathFileMap> PathBuildMap(u32 plane, PathPlaneOutline outline);
+// How far each seam reaches on the planes that are built: by plane and number of the portal, its upper and lower end
+using PathSeams = std::map<std::pair<u32, u16>, std::pair<Point, Point>>;
+
+// Nothing when a seed isn't walled in or a portal is unsound; the log tells. A plane's portals are cut to what the planes
+// before it have of the same seam.
+std::optional<PathFileMap> PathBuildMap(u32 plane, PathPlaneOutline outline, PathSeams& seams);
 
 } // namespace IPath

@@ -85,6 +85,7 @@ std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<con
 }
 
 bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
+    PathSeams seams;
     MsWrite(out, u32(planes.size()));
     for (u32 plane = 0; plane < planes.size(); ++plane) {
         if (planes[plane].segments.empty()) {
@@ -96,7 +97,7 @@ bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
                       "locations of the degenerate pathing data.", u32(planes.size()), plane);
             return false;
         }
-        const std::optional<PathFileMap> built = PathBuildMap(plane, std::move(planes[plane]));
+        const std::optional<PathFileMap> built = PathBuildMap(plane, std::move(planes[plane]), seams);
         if (!built) {
             LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", plane);
             return false;

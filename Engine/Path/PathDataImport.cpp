@@ -129,7 +129,7 @@ private:
 
     // Cuts a side into the stretches that it shares with the facing sides of others, and the walls between them.
     void AddSide(const Side& side, u32 first, std::span<const u32> others, Side (*facing)(const Trapezoid&),
-                 bool isClosed = false) {
+                 std::vector<Edge>& ways, bool isClosed = false) {
         const f32 length = Vec2Length(side.to - side.from);
         const Vec2 way = Vec2Normalize(side.to - side.from);
         const bool isLevel = side.from.y == side.to.y;
@@ -142,9 +142,13 @@ private:
             if (other == NONE)
                 continue;
             const Side theirs = facing(m_context.trapezoids[first + other]);
-            if (const Edge edge = {place(theirs.to), place(theirs.from), first + other, isClosed};
-                offset(edge.to) > offset(edge.from))
+            const Edge edge = {place(theirs.to), place(theirs.from), first + other, isClosed};
+            if (offset(edge.to) - offset(edge.from) > (isLevel ? 0 : SHORTEST_EDGE))
                 m_shared.push_back(edge);
+            const auto [sideLow, sideHigh] = std::minmax(side.from.y, side.to.y);
+            const auto [theirLow, theirHigh] = std::minmax(theirs.from.y, theirs.to.y);
+            if (std::min(sideHigh, theirHigh) >= std::max(sideLow, theirLow))
+                ways.push_back(edge);
         }
         std::ranges::sort(m_shared, {}, [&](const Edge& edge) { return offset(edge.from); });
         Vec2 done = side.from;
@@ -160,13 +164,14 @@ private:
         wallUpTo(side.to);
     }
 
-    void AddSlantedSide(const Side& side, const Source& source, u16 portal, Side (*facing)(const Trapezoid&)) {
+    void AddSlantedSide(const Side& side, const Source& source, u16 portal, Side (*facing)(const Trapezoid&),
+                        std::vector<Edge>& ways) {
         if (portal == PathFileMap::NO_PORTAL || source.partners[portal].plane == NONE)
-            return AddSide(side, 0, {}, facing);
+            return AddSide(side, 0, {}, facing, ways);
         const Source& other = m_sources[source.partners[portal].plane];
         const PathFileMap::Portal partner = other.portals[source.partners[portal].index];
         AddSide(side, other.firstTrapezoid, std::span(other.portalLists).subspan(partner.first, partner.count), facing,
-                source.portals[portal].flags & PathFileMap::Portal::CLOSED);
+                ways, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
     }
 
     void AddEdges(u32 index) {
@@ -174,10 +179,15 @@ private:
         const Source& source = m_sources[t.plane];
         const PathFileMap::Trapezoid& links = source.trapezoids[index - source.firstTrapezoid];
         t.firstEdge = u32(m_context.edges.size());
-        AddSide(TopOf(t), source.firstTrapezoid, links.above, BottomOf);
-        AddSlantedSide(RightOf(t), source, links.rightPortal, LeftOf);
-        AddSide(BottomOf(t), source.firstTrapezoid, links.below, TopOf);
-        AddSlantedSide(LeftOf(t), source, links.leftPortal, RightOf);
+        t.firstWay = u32(m_context.ways.size());
+        std::vector<Edge> right, left;
+        AddSide(TopOf(t), source.firstTrapezoid, links.above, BottomOf, m_context.ways);
+        AddSlantedSide(RightOf(t), source, links.rightPortal, LeftOf, right);
+        AddSide(BottomOf(t), source.firstTrapezoid, links.below, TopOf, m_context.ways);
+        AddSlantedSide(LeftOf(t), source, links.leftPortal, RightOf, left);
+        for (const std::vector<Edge>* ways : {&left, &right})
+            m_context.ways.insert(m_context.ways.end(), ways->begin(), ways->end());
+        t.wayCount = u32(m_context.ways.size()) - t.firstWay;
         t.edgeCount = u32(m_context.edges.size()) - t.firstEdge;
     }
 

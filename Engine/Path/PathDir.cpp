@@ -18,7 +18,9 @@ public:
 
     // False when it never ends.
     bool Walk(bool isStraight) {
-        while (RunStraight() && !isStraight && Slide()) {}
+        // One that has left a wall only to run against the same trapezoid's next one gives up there.
+        for (u32 last = NONE; RunStraight() && !isStraight && m_trapezoid != last && Slide();)
+            last = m_trapezoid;
         Write();
         return m_steps < MOST_STEPS;
     }
@@ -84,26 +86,20 @@ private:
     }
 
     // Goes round the corner at which the wall ends, through all trapezoids that meet there, to the wall that follows.
-    // It stops early, in the trapezoid that the way leads into, when nothing is in the way any more.
-    enum class Next { Wall, Free, Lost };
-    Next FindNextWall(bool isClockwise) {
-        const auto leadsInside = [&] { return Cross(Wall().to - Wall().from, m_direction) < 0; };
+    bool FindNextWall(bool isClockwise) {
         while (++m_steps < MOST_STEPS) {
-            const bool ledInside = leadsInside();
             const u32 count = u32(m_context.Edges(m_trapezoid).size());
             m_edge = (m_edge + (isClockwise ? 1 : count - 1)) % count;
-            if (ledInside && leadsInside())
-                return Next::Free;
             if (!m_context.LeadsOn(Wall(), m_trapezoid))
-                return Next::Wall;
+                return true;
             const std::span<const Edge> edges = m_context.Edges(Wall().beyond);
             const auto back = std::ranges::find(edges, m_trapezoid, &Edge::beyond);
             if (back == edges.end())
                 break;
-            Enter(Wall().beyond);
+            m_trapezoid = Wall().beyond;
             m_edge = u32(back - edges.begin());
         }
-        return Next::Lost;
+        return false;
     }
 
     // True when it has come free of the walls
@@ -113,13 +109,15 @@ private:
         const bool isClockwise = Vec2Dot(along(), m_direction) > 0;
         while (MoveTo(isClockwise ? Wall().to : Wall().from)) {
             const Vec2 before = along();
-            const Next next = FindNextWall(isClockwise);
-            if (next != Next::Wall) {
+            const u32 plane = Plane();
+            if (!FindNextWall(isClockwise))
+                return false;
+            const bool leadsOff = Cross(along(), m_direction) < 0;
+            const bool turnsBack = !leadsOff && (Vec2Dot(along(), m_direction) > 0) != isClockwise;
+            if (leadsOff || turnsBack || Plane() != plane) {
                 Write();
-                return next == Next::Free;
+                return !turnsBack;
             }
-            if ((Vec2Dot(along(), m_direction) > 0) != isClockwise)           // it turns back
-                break;
             if (std::fabs(Cross(before, along())) > STRAIGHT)
                 Write();
         }

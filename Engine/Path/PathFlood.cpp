@@ -235,9 +235,13 @@ std::vector<PathSegment> IPath::PathFloodBuild(const MapParams& params, const Tr
         flood.Protect(linePoints[i], linePoints[i + 1]);
     for (const Vec2& seed : seeds)
         flood.Protect(seed);
-    for (const Vec2& seed : seeds)
+    // What one seed reaches is walled in before the next one follows: it may stand where one only comes down from.
+    std::vector<PathSegment> segments;
+    for (const Vec2& seed : seeds) {
         flood.Flood(seed);
-    std::vector<PathSegment> segments = flood.Trace();
+        const std::vector<PathSegment> outline = flood.Trace();
+        segments.insert(segments.end(), outline.begin(), outline.end());
+    }
     CRandomLcg random;
     for (size_t i = segments.size(); i-- > 0;)
         std::swap(segments[i], segments[random.NextU32() % segments.size()]);

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/PriQ.h"
 #include "Engine/Path/PathApi.h"
 #include "Engine/Path/PathObstacle.h"
 
@@ -7,6 +8,9 @@
 // Where one can walk. Each plane is cut into trapezoids with a level top and bottom; top is the larger y here. Their
 // outlines are kept as edges, each a wall or the way into one other trapezoid, so that walking and searching needn't
 // care which side of which trapezoid they are at. Trapezoids without height join those on one line.
+//
+// Routes have their own list of the ways into other trapezoids. It has the order in which servers try them, for of two
+// routes as long as each other the first one is taken, and also those that are a mere point.
 
 namespace IPath {
 
@@ -24,6 +28,7 @@ struct Trapezoid {
     f32 top, bottom, topLeft, topRight, bottomLeft, bottomRight;
     u32 plane = 0;
     u32 firstEdge = 0, edgeCount = 0;
+    u32 firstWay = 0, wayCount = 0;
 
     bool Contains(const Vec2& p) const;
     Vec2 Nearest(const Vec2& p) const;            // a little inside its slanted sides
@@ -49,11 +54,12 @@ struct Position {
 
 // What a search knows of a trapezoid
 struct PathNode {
+    CPriQNode queue;                              // while it waits to be looked at
     u32  search = 0;                              // the last one that reached it
     bool isDone;
     f32  length, estimate;                        // of the way to it, and of the whole way
     Vec2 entry;
-    u32  parent, edge;                            // where it came from
+    u32  parent, way;                             // where it came from
 };
 
 // Corners into a caller's array. Of two at one spot the later one stays, for it has the plane on which the way goes on.
@@ -83,6 +89,9 @@ public:
     std::span<const IPath::Edge> Edges(u32 trapezoid) const {
         return std::span(edges).subspan(trapezoids[trapezoid].firstEdge, trapezoids[trapezoid].edgeCount);
     }
+    std::span<const IPath::Edge> Ways(u32 trapezoid) const {
+        return std::span(ways).subspan(trapezoids[trapezoid].firstWay, trapezoids[trapezoid].wayCount);
+    }
     bool LeadsOn(const IPath::Edge& edge, u32 from) const {
         if (edge.beyond == IPath::NONE)
             return false;
@@ -94,6 +103,7 @@ public:
     std::vector<IPath::PathMap>   maps;
     std::vector<IPath::Trapezoid> trapezoids;
     std::vector<IPath::Edge>      edges;
+    std::vector<IPath::Edge>      ways;
     std::vector<IPath::QueryNode> nodes;
     PathObstacleGrid obstacles;
     bool isInSync = true;

@@ -4,6 +4,7 @@
 #include "Engine/Path/PathObstacle.h"
 #include "Engine/Services/GridWalker.h"
 #include "Practice/Ground.h"
+#include "Tests/Engine/Path/PathReference.h"
 
 #include <gtest/gtest.h>
 
@@ -100,7 +101,7 @@ TEST_F(PathFinding, RoutesGoRoundWhatIsInTheWay) {
     const struct { const char* what; MapPoint from, to; Corners corners; } cases[] = {
         {"in plain sight", {-500, -500}, {500, -400}, {{500, -400}}},
         {"one corner", {-200, 100}, {-50, -150}, {{-100, -100}, {-50, -150}}},
-        {"the shorter way round", {-300, 0}, {300, 50}, {{-100, -100}, {100, -100}, {300, 50}}},
+        {"the way round that servers take", {-300, 0}, {300, 50}, {{-100, 300}, {100, 300}, {300, 50}}},
         {"round a thin wall", {450, -50}, {450, 50}, {{400, 0}, {450, 50}}},
         {"a goal just inside is moved out", {-300, 0}, {-70, 0}, {{-100, 0}}},
         {"a goal deep inside: up to the wall", {-300, 100}, {0, 100}, {{-100, 100}}},
@@ -110,7 +111,7 @@ TEST_F(PathFinding, RoutesGoRoundWhatIsInTheWay) {
     };
     for (const auto& c : cases)
         EXPECT_TRUE(Are(Route(c.from, c.to), c.corners)) << c.what;
-    EXPECT_TRUE(Are(Route({-300, 0}, {300, 50}, 1e5f, 2), {{-100, -100}, {100, -100}})) << "no more room";
+    EXPECT_TRUE(Are(Route({-300, 0}, {300, 50}, 1e5f, 2), {{-100, 300}, {100, 300}})) << "no more room";
     EXPECT_TRUE(Are(Route({-300, 90}, {300, 90}, 230), {{-100, 90}})) << "too far round";
 }
 
@@ -174,6 +175,19 @@ TEST_F(PathFinding, OnlyGentleDryGroundIsWalkable) {
     EXPECT_EQ(grid[16 * 32 + 16], 0);
     EXPECT_EQ(grid[16 * 32 + 30], 1);
 
+    // Who stands on this slope comes off it, but nobody gets onto it.
+    height = [](const Vec2& p) { return -100 - std::clamp(p.x - 96, 0.0f, 384.0f) * 0.65f; };
+    for (const bool isAlsoAbove : {false, true}) {
+        seeds = {{-1400, 0}};
+        if (isAlsoAbove)
+            seeds.push_back({300, 0});
+        ASSERT_TRUE(Bloat());
+        EXPECT_EQ(Has({1000, 0}), isAlsoAbove);
+        EXPECT_LT(Walk({-400, 0}, {1400, 0}, true).back().x, 200);
+    }
+    height = [](const Vec2& p) { return p.x > 500 ? -100 - (p.x - 500) * 1.2f : -100; };
+    seeds = {{0, 0}};
+
     props.linkPoints = {{300, 50}, {1000, 50}};
     ASSERT_TRUE(Bloat());
     EXPECT_TRUE(Has({900, 50})) << "a way onto a prop stays open";
@@ -225,9 +239,69 @@ TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
             const Corners route = Route(home, p);
             ASSERT_TRUE(isSound(home.Flat(), route) && route.back() == p) << seed << ": to " << p.x << ", " << p.y;
             const Vec2 way = {any(2000) + 1, any(2000)};
-            ASSERT_TRUE(isSound(p.Flat(), Walk(p, way, false))) << seed << ": from " << p.x << ", " << p.y;
+            const Corners walk = Walk(p, way, false);           // one that turns in a wedge for ever fails
+            ASSERT_TRUE(walk.empty() || isSound(p.Flat(), walk)) << seed << ": from " << p.x << ", " << p.y;
         }
     }
+}
+
+// Whoever ends up elsewhere than on the server is pulled back by it. Only a walk that just grazes a corner may end on its
+// other side, by rounding.
+TEST_F(PathFinding, LeadsWhereTheServersWalk) {
+    constexpr u32 WORLDS = 40, EACH = 100;
+    constexpr f32 SAME = 1;
+    const auto isSame = [](const MapPoint& a, const MapPoint& b) {
+        return Vec2Length(a.Flat() - b.Flat()) < SAME && a.plane == b.plane;
+    };
+    u32 walksElsewhere = 0;
+    for (u32 seed = 1; seed <= WORLDS; ++seed) {
+        CRandomLcg random(seed * 104'729);
+        const auto any = [&](f32 most) { return (random.NextFloat() * 2 - 1) * most; };
+        collision = {};
+        props = {};
+        for (u32 i = 0; i < 30; ++i) {
+            const Vec2 at = {any(1200), any(1200)};
+            Wall(i % 2 ? Box(at.x, at.y, at.x + any(250), at.y + any(250))
+                       : Outline{at, at + Vec2{any(300), any(300)}, at + Vec2{any(300), any(300)}, at});
+        }
+        const bool hasBridge = seed % 2;
+        if (hasBridge)
+            Bridge(seed % 4 == 1 ? Box(-900, -100, 900, 100) : Box(-100, -900, 100, 900), {any(90), any(90)});
+        ASSERT_TRUE(Bloat()) << seed;
+        const PathReference servers(bloated);
+        const auto anywhere = [&] {
+            for (;;)
+                if (const MapPoint p = {any(1500), any(1500), hasBridge && random.NextFloat() < 0.2f};
+                    servers.Locate(p))
+                    return p;
+        };
+        for (u32 i = 0; i < EACH; ++i) {
+            const MapPoint from = anywhere(), to = anywhere();
+            const Vec2 way = Vec2Normalize({any(1), any(1)}) * 1000;
+            const Corners walk = Walk(from, way, false);
+            const Corners theirWalk = servers.Walk(from, Vec2Normalize(way), Vec2Length(way), false);
+            walksElsewhere += walk.empty() || theirWalk.empty() ? walk.empty() != theirWalk.empty()
+                                                                : !isSame(walk.back(), theirWalk.back());
+            Corners route = Route(from, to), theirRoute = servers.Route(from, to, 1e5f);
+            for (Corners* corners : {&route, &theirRoute})      // of a seam and a corner at one spot the later one counts
+                for (size_t c = corners->size(); c-- > 1;)
+                    if (Vec2Length((*corners)[c].Flat() - (*corners)[c - 1].Flat()) < SAME)
+                        corners->erase(corners->begin() + ptrdiff_t(c - 1));
+            EXPECT_TRUE(Are(route, theirRoute)) << seed << ": from " << from.x << ", " << from.y << " to " << to.x
+                                                << ", " << to.y;
+        }
+    }
+    EXPECT_LT(walksElsewhere * 1000, WORLDS * EACH);
+}
+
+TEST_F(PathFinding, WhatStandsInASeamClosesItBelow) {
+    Wall(Box(-100, -1600, 100, 1600));
+    Wall(Box(-250, -10, -150, 10));               // a post in the middle of the bridge's foot
+    Bridge(Box(-200, -50, 200, 50), {0, 0});
+    seeds = {{-1400, 0}, {1400, 0}};
+    ASSERT_TRUE(Bloat());
+    EXPECT_TRUE(Are(Walk({-400, 30}, {300, 0}, true), {{-200, 30, 1}, {-100, 30, 1}}));
+    EXPECT_TRUE(Are(Walk({-400, -30}, {300, 0}, true), {{-200, -30}}));
 }
 
 TEST_F(PathFinding, UnsoundMapsFailTheBloat) {

@@ -1,0 +1,32 @@
+#pragma once
+#include "Base/rtl/MapPoint.h"
+#include "Engine/Path/PathFile.h"
+#include "Engine/Path/PathMap.h"
+
+#include <vector>
+
+// Walks and routes as the servers work them out: from trapezoid to trapezoid and side by side, straight from the file and
+// with nothing prepared. It is slow and plain, and what the client does is held against it: whoever ends up somewhere else
+// is pulled back by the server.
+class PathReference {
+public:
+    explicit PathReference(std::span<const u8> bloated);
+
+    using Corners = std::vector<MapPoint>;
+    Corners Walk(const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight) const;
+    Corners Route(const MapPoint& start, const MapPoint& goal, f32 lengthLimit) const;
+
+    struct Place {                                // a trapezoid
+        u32 plane = IPath::NONE, index = 0;
+        auto operator<=>(const Place&) const = default;
+        explicit operator bool() const { return plane != IPath::NONE; }
+    };
+    using Trapezoid = IPath::PathFileMap::Trapezoid;
+    const Trapezoid& At(const Place& place) const { return planes[place.plane].trapezoids[place.index]; }
+    bool  Holds(const Place& place, const Vec2& point) const;
+    Place Locate(const MapPoint& point) const;    // a point outside all trapezoids is nowhere
+    // Those behind a slanted side, from top to bottom
+    std::vector<Place> Beyond(const Place& from, u16 portal, bool* isClosed = nullptr) const;
+
+    std::vector<IPath::PathFileMap> planes;
+};
