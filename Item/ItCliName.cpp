@@ -13,7 +13,6 @@ enum : u32 {
     TEXT_CUSTOMIZED_FOR = 2504, TEXT_MARKED = 2505, TEXT_SEVERAL = 2506,
 };
 
-const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 const char16_t* WithRarity(const char16_t* name, u32 itemFlags, u32 nameFlags) {
     const bool isUnique = itemFlags & ITEM_UNIQUE;
@@ -22,7 +21,9 @@ const char16_t* WithRarity(const char16_t* name, u32 itemFlags, u32 nameFlags) {
                             : itemFlags & ITEM_UNCOMMON      ? u"<c=@ItemUncommon>"
                             : itemFlags & ITEM_RARE          ? u"<c=@ItemRare>"
                                                              : nullptr;
-    return color && nameFlags & ITEM_NAME_COLOR ? TextConcat(TextConcat(Plain(color), name), Plain(u"</c>")) : name;
+    if (!color || !(nameFlags & ITEM_NAME_COLOR))
+        return name;
+    return TextConcat(TextConcat(TextEncodePlain(color), name), TextEncodePlain(u"</c>"));
 }
 
 }  // namespace

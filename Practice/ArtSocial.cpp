@@ -9,7 +9,7 @@
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmNpc.h"
 #include "Ui/Game/Chat/GmChat.h"
-#include "Ui/Game/GmPage.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Party/PtUtil.h"
 
@@ -68,7 +68,7 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     };
     files.push_back({{GM_FILE_DOLL_HOVER}, Plate(GOLD, GOLD, 0.15f)});
     files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, Plate(BRONZE, 0x2A2018, 0.85f)});
-    add(GM_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
+    add(UI_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
         cell.Plate(state == 2 ? GREY : BRONZE);
         cell.Stroke(state == 2 ? GREY : state ? 0xFFFFFF : GOLD, {{-4, -2}, {0, 2}, {4, -2}});
     });

@@ -14,7 +14,7 @@
 
 namespace {
 
-const char16_t* Plain(const std::u16string& text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text.c_str()}}); }
+const char16_t* Plain(const std::u16string& text) { return TextEncodePlain(text.c_str()); }
 
 const char16_t* NameOf(std::span<const char16_t* const> names, u32 index) {
     return index < names.size() ? names[index] : u"?";

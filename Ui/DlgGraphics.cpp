@@ -10,7 +10,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 
@@ -114,7 +114,7 @@ s32 GammaToSlider(u32 gamma) {
 }
 u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f + GAMMA_LOW) * GAMMA_ONE); }
 
-class CDlgGraphics : public CUiCtl {
+class CDlgGraphics : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { HEADER = 1366, DETECT, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
@@ -133,37 +133,35 @@ public:
         for (const Check& check : s_checks)
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
         const bool isNine = GrDevGetDriverKind() == GR_DRIVER_DX9;
-        FrameEnable(Child(POST_PROCESS), isNine);
+        Enable(POST_PROCESS, isNine);
         FrameCreate(frame, CTL_BTN_BACKGROUND, CHILD_DETECT, UiCtlBtnProc, TextEncodeId(DETECT), u"BtnAutoDetect");
         FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_INTERFACE, CtlTextProc,
                     TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isNine ? DIRECT3D_9 : DIRECT3D_8)}}),
                     u"TxtInterface");
-        Refresh({}, {});
+        Refresh();
         FrameApplyForm(frame, u"DlgGraphics");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (!Change(notify))
             return;
-        Refresh({}, {});
+        Refresh();
         FrameNotifyParent(frame, DLG_GRAPHICS_NOTIFY_CHANGED);
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         for (const List& list : s_lists)
             CtlDropListSelectValue(Child(list.id), list.get());
         for (const Check& check : s_checks)
-            FrameSendMessage(Child(check.id), CTL_BTN_SET_CHECKED, check.get());
-        FrameSendMessage(Child(CHILD_GAMMA), CTL_SLIDER_SET_POS,
+            Send(check.id, CTL_BTN_SET_CHECKED, check.get());
+        Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
                          GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
-        return 0;
     }
     static constexpr UiMessage<CDlgGraphics> MESSAGES[] = {{DLG_GRAPHICS_REFRESH, &CDlgGraphics::Refresh}};
 
 private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
         constexpr GrColor color = 0xFFB8EAFF;
         FrameSendMessage(FrameCreate(frame, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name),

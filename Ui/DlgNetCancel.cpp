@@ -2,6 +2,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
+#include "Net/Conn/GcRequest.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
@@ -10,17 +11,26 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE:
         a.Ref<FrameProcQuery>().baseProc = UiDlgFrameProc;
+        a.Ref<FrameProcQuery>().baseParam = {};
         *a.Ref<FrameProcQuery>().style |= DLG_MSG_STAYS | DLG_MSG_HAS_CANCEL | FRAME_STYLE_HIDDEN;
         return 0;
     case FRAME_MSG_CREATE: {
         constexpr u32 cancel = 24, connecting = 342;
         constexpr f32 patience = 3;               // seconds
+        *msg.instance = a.Ref<FrameArg>().Ptr();
         FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancel));
         FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connecting));
         FrameSetTimer(msg.frame, timer, patience);
         FrameAddProc(msg.frame, UiCtlDlgProc);
         break;
     }
+    case FRAME_MSG_NOTIFY_SELF:
+        if (*msg.instance && a.Ref<FrameNotify>().code == DLG_MSG_NOTIFY_CANCEL) {
+            const FrameArg request = *msg.instance;
+            FrameEnable(msg.frame, false);
+            GcCancelRequest(u16(request.U32()));
+        }
+        break;
     case FRAME_MSG_TIMER:
         ASSERT(a.Ref<FrameTimerMsg>().id == timer);
         FrameShow(msg.frame, true);

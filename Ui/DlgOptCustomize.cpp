@@ -28,10 +28,9 @@ public:
             PrGetWindowPlacement(row.placement, &m_before.emplace_back(row.placement, PrWindowPlacement{}).second);
             if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked)
                 CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc,
-                                    TextEncodeIdArgs(TextIdPlain, {{TextStr1, FrameGetTitle(window)}}));
+                                    TextEncodePlain(FrameGetTitle(window)));
         }
-        Hears({PrMessageWindow});
-        Update({}, {});
+        Update();
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_EVENT_ARRANGING_ENDED); }
 
@@ -46,7 +45,7 @@ public:
         }
     }
 
-    intptr_t Update(FrameArg, FrameArg) {
+    void Update() {
         bool areDefault = true, areAsBefore = true;
         for (const auto& [index, before] : m_before) {
             PrWindowPlacement now;
@@ -57,9 +56,8 @@ public:
             if (const HFrame box = CtlFrameListGetItem(Child(LIST), index))
                 FrameSendMessage(box, CTL_BTN_SET_CHECKED, PrIsWindowVisible(index));
         }
-        FrameEnable(Child(RESET), !areDefault);
-        FrameEnable(Child(UNDO), !areAsBefore);
-        return 0;
+        Enable(RESET, !areDefault);
+        Enable(UNDO, !areAsBefore);
     }
     static constexpr UiMessage<CCustomize> MESSAGES[] = {{PrMessageWindow, &CCustomize::Update}};
 
@@ -69,7 +67,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 columnWidth = 210;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line / 2);
         FrameRect list = placer.left;

@@ -10,10 +10,10 @@
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiPage.h"
 
 // The page of languages and of how the game behaves. Each change counts at once.
 
@@ -64,7 +64,7 @@ constexpr Slider s_sliders[] = {
     {32, u"CameraRotateLabel", u"CameraRotateSlider", 100273, {25, 175}, PrIntCameraRotationSpeed},
 };
 
-class COptGeneral : public CUiCtl {
+class COptGeneral : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
@@ -109,8 +109,8 @@ public:
         m_names[text.key - KEY] = text.text;
         if (std::ranges::find(m_names, u"") != std::end(m_names))
             return;
-        FrameEnable(Child(CHILD_TEXTS), true);
-        FrameEnable(Child(CHILD_VOICES), true);
+        Enable(CHILD_TEXTS, true);
+        Enable(CHILD_VOICES, true);
         FillLists();
     }
 
@@ -140,8 +140,6 @@ public:
 private:
     enum : u32 { CHILD_TEXTS = 2, CHILD_VOICES = 4, CHILD_FILTER = 6, CHILD_REFUSED = 33 };
     static constexpr uintptr_t KEY = 0x4C616E00;
-
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 
     // Each language's name, as it calls itself
     void AskForNames() {

@@ -13,8 +13,8 @@
 #include "Ui/DlgGraphics.h"
 #include "Ui/DlgTimeout.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ struct Mode {
 };
 struct Choice { s32 mode = 0, rate = 0, samples = 0; };           // places in the lists
 
-class COptGr : public CUiCtl {
+class COptGr : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395 };
@@ -56,7 +56,6 @@ public:
         m_good = GetCurrent();
         Show(m_good);
         ShowQuality();
-        FrameRegisterMessage(frame, FRAME_MSG_SCREEN_SIZE);
         FrameApplyForm(frame, u"Options-Graphics");
     }
 
@@ -84,7 +83,7 @@ public:
         case CHILD_QUALITY:
             if (notify.code == CTL_SLIDER_NOTIFY_MOVE) {
                 DlgGraphicsSetLevel(notify.a.U32());
-                FrameSendMessage(Child(CHILD_ADVANCED), DLG_GRAPHICS_REFRESH);
+                Send(CHILD_ADVANCED, DLG_GRAPHICS_REFRESH);
             }
             break;
         case CHILD_ADVANCED:
@@ -112,8 +111,7 @@ private:
         CHILD_QUALITY = 13, CHILD_SCALE = 15,
     };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-    s32 Selected(u32 list) const { return s32(FrameSendMessage(Child(list), CTL_DROP_LIST_GET_SELECTED)); }
+    s32 Selected(u32 list) const { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 
     void CreateList(u32 id, const char16_t* name, u32 label, const char16_t* labelName) {
         FrameCreate(frame, CTL_TEXT_MIDDLE, id - 1, CtlTextProc, TextEncodeId(label), labelName);
@@ -200,7 +198,7 @@ private:
         });
         current.rate = find(m_modes[size_t(current.mode)].rates,
                             [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
-        for (s32 i = 0; i < FrameSendMessage(Child(CHILD_SAMPLES), CTL_DROP_LIST_GET_COUNT); ++i)
+        for (s32 i = 0; i < Send(CHILD_SAMPLES, CTL_DROP_LIST_GET_COUNT); ++i)
             if (CtlDropListGetValue(Child(CHILD_SAMPLES), i) == GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS))
                 current.samples = i;
         return current;
@@ -209,11 +207,11 @@ private:
         return {Selected(CHILD_MODE), std::max(Selected(CHILD_RATE), 0), Selected(CHILD_SAMPLES)};
     }
     void Show(const Choice& choice) {
-        FrameSendMessage(Child(CHILD_MODE), CTL_DROP_LIST_SELECT, choice.mode);
+        Send(CHILD_MODE, CTL_DROP_LIST_SELECT, choice.mode);
         FillRates(choice.mode, choice.rate);
-        FrameSendMessage(Child(CHILD_SAMPLES), CTL_DROP_LIST_SELECT, choice.samples);
+        Send(CHILD_SAMPLES, CTL_DROP_LIST_SELECT, choice.samples);
     }
-    void ShowQuality() { FrameSendMessage(Child(CHILD_QUALITY), CTL_SLIDER_SET_POS, DlgGraphicsGetLevel()); }
+    void ShowQuality() { Send(CHILD_QUALITY, CTL_SLIDER_SET_POS, DlgGraphicsGetLevel()); }
 
     // Sets what differs. True when the player may see nothing now and has to confirm it.
     bool Apply(const Choice& choice, bool& works) {

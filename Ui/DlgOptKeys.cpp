@@ -11,8 +11,8 @@
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstKey.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class COptKeys : public CUiCtl {
+class COptKeys : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { ASSIGN = 20, REMOVE, COMMAND = 167, PRESS, KEYS, HEADER = 38703, DEFAULTS = 41930, UNDO = 41982 };
@@ -98,7 +98,7 @@ public:
             return;
         case CHILD_KEYS:
             if (notify.code == CTL_LIST_NOTIFY_SELECTED)
-                FrameEnable(Child(CHILD_REMOVE), SelectedKey() != NO_KEY);
+                Enable(CHILD_REMOVE, SelectedKey() != NO_KEY);
             return;
         case CHILD_CAPTURE:
             if (notify.code == CAPTURE_NOTIFY_KEY) {
@@ -137,7 +137,7 @@ public:
         constexpr u32 bottom = MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT;
         constexpr u32 centred = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         constexpr u32 rest = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         FrameRect left = {0, 0, client.width, client.height};
         MarginsPlaceFrame(Child(CHILD_HEADER), top, left);
         MarginsShrink(MARGINS_TOP, left, line);
@@ -179,19 +179,18 @@ private:
         CHILD_CAPTURE_LABEL, CHILD_MEANING, CHILD_CAPTURE, CHILD_ASSIGN, CHILD_REMOVE, CHILD_DEFAULTS, CHILD_UNDO,
     };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-    s32 SelectedKey() const { return s32(FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_GET_SELECTED)); }
+    s32 SelectedKey() const { return s32(Send(CHILD_KEYS, CTL_LIST_GET_SELECTED)); }
 
     void ShowCommand(u32 command) {
         m_command = command;
         CtlTextSetText(Child(CHILD_COMMAND), ConstKeyGetCommandName(command));
-        FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_CLEAR);
+        Send(CHILD_KEYS, CTL_LIST_CLEAR);
         for (u32 key = 0; key < ConstKeyCount; ++key)
             if (m_keys[key] == command) {
                 const CtlListEntry entry = {0, key, -1, ConstKeyGetName(key)};
-                FrameSendMessage(Child(CHILD_KEYS), CTL_LIST_ADD, &entry);
+                Send(CHILD_KEYS, CTL_LIST_ADD, &entry);
             }
-        FrameEnable(Child(CHILD_REMOVE), false);
+        Enable(CHILD_REMOVE, false);
         ShowMeaning();
     }
 
@@ -199,7 +198,7 @@ private:
     void ShowMeaning() {
         enum : u32 { NOTHING = 1, NOW = 164, UNBOUND = 165 };
         const u32 key = u32(m_captured), meaning = m_captured == NO_KEY ? 0 : m_keys[key];
-        FrameEnable(Child(CHILD_ASSIGN), m_captured != NO_KEY && meaning != m_command);
+        Enable(CHILD_ASSIGN, m_captured != NO_KEY && meaning != m_command);
         const bool isCommand = meaning >= ConstKeyFirstCommand && meaning <= ConstKeyLastCommand;
         const char16_t* text = TextEncodeId(NOTHING);
         if (m_captured != NO_KEY)
@@ -209,9 +208,9 @@ private:
     }
 
     void ShowButtons() {
-        FrameEnable(Child(CHILD_DEFAULTS),
+        Enable(CHILD_DEFAULTS,
                     !std::ranges::equal(m_keys, std::span(ConstKeyGetDefaultBindings(), ConstKeyCount)));
-        FrameEnable(Child(CHILD_UNDO), m_keys != m_before);
+        Enable(CHILD_UNDO, m_keys != m_before);
     }
 
     std::array<u32, ConstKeyCount> m_keys, m_before;              // what each key does

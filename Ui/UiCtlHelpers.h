@@ -3,8 +3,6 @@
 
 // What many windows do in the same way.
 
-constexpr GrColor UI_COLOR_TEXT = 0xFFF0F0F0, UI_COLOR_GREY = 0xFFA0A0A0, UI_COLOR_CHOSEN = 0xFFFFEAB8,
-                  UI_COLOR_LABEL_LIT = 0xFFFFF5DF;
 // Styles: of a child whose parent is as large as it needs, and of one line in the middle of its frame.
 constexpr u32 UI_STYLE_SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
 constexpr u32 UI_STYLE_CENTRED_LINE = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;

@@ -71,7 +71,6 @@ constexpr Run s_resultTexts[] = {
 };
 constexpr u32 s_serviceFaults[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
 
-const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 const char16_t* With(u32 outer, u32 inner) { return TextEncodeIdArgs(outer, {{TextCoded1, TextEncodeId(inner)}}); }
 
 const char16_t* GenericText(u32 result) {
@@ -100,7 +99,7 @@ bool IsEmpty(const HostAddress& address) {
 const char16_t* Address(const HostAddress& address) {
     char16_t text[32];
     ExeAddrToString(address, text, std::size(text), ExeAddrForm::AddressAndPort);
-    return Plain(text);
+    return TextEncodePlain(text);
 }
 
 const char16_t* RegionText(u32 region, const HostAddress& address) {
@@ -147,7 +146,7 @@ const char16_t* WithPortalStatus(const char16_t* text, const u16 (&status)[4]) {
     if (!status[0])
         return text;
     const std::u16string line = StrFormatW(u"\n\n[%d:%u:%u:%d]", s16(status[0]), status[1], status[2], s16(status[3]));
-    return TextConcat(text, Plain(line.c_str()));
+    return TextConcat(text, TextEncodePlain(line.c_str()));
 }
 
 const char16_t* WithAddress(const char16_t* text, u32 result, const HostAddress* server) {

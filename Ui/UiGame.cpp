@@ -35,7 +35,7 @@
 
 namespace {
 
-bool Ask(u32 question) {
+bool AskScreens(u32 question) {
     u32 answer = 0;
     FrameBroadcastMessage(question, &answer);
     return answer;
@@ -107,7 +107,7 @@ public:
         }
     }
 
-    intptr_t GetScreenKind(FrameArg a, FrameArg) {
+    void GetScreenKind(FrameArg a) {
         a.Ref<u32>() = Has(CHILD_CHARACTER_CREATION) ? UI_SCREEN_CHARACTER_CREATION
                        : Has(CHILD_STORE)            ? UI_SCREEN_STORE
                        : Has(CHILD_VIEW)    ? m_leaving == Leaving::No ? UI_SCREEN_GAME : UI_SCREEN_GAME_LEAVING
@@ -115,58 +115,53 @@ public:
                        : Has(CHILD_ACCOUNT) ? UI_SCREEN_ACCOUNT
                        : Has(CHILD_PREGAME) ? UiScreenKind(Send(CHILD_PREGAME, UI_PREGAME_GET_PAGE))
                                             : UI_SCREEN_NONE;
-        return 0;
     }
-    intptr_t Resume(FrameArg, FrameArg) { return MsCliResume(), 0; }
+    void Resume() { MsCliResume(); }
 
-    intptr_t ShowText(FrameArg a, FrameArg) {
+    void ShowText(FrameArg a) {
         constexpr u32 ok = 23;
         if (a)
             FrameSendMessage(CreateQuestion(CHILD_TEXT, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, a), DLG_MSG_LABEL_OK,
                              TextEncodeId(ok));
-        return 0;
     }
-    intptr_t AskRetry(FrameArg a, FrameArg) {
+    void AskRetry(FrameArg a) {
         constexpr u32 yes = 25, no = 26;
         if (!a)
-            return 0;
+            return;
         HFrame box = CreateQuestion(CHILD_RETRY, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2, a);
         FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(no));
         FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yes));
-        return 0;
     }
 
     // The way into a map: a game server takes the player, names the map, and at last tells who is there.
 
-    intptr_t PlayCurrent(FrameArg, FrameArg) {
+    void PlayCurrent() {
         GcCharacterRecord character;
         GcGetCharacterByName(nullptr, &character);
         Play(character.key, character.name, FRIEND_ONLINE, UiJourneyGetHome(character));
-        return 0;
     }
-    intptr_t TravelToLobby(FrameArg, FrameArg) {
+    void TravelToLobby() {
         constexpr u32 lobby = 549;
-        return Travel(UiLocation{lobby}, true), 0;
+        Travel(UiLocation{lobby}, true);
     }
-    intptr_t TravelToReturnMap(FrameArg, FrameArg) {
+    void TravelToReturnMap() {
         if (MsCliGetPendingMapId() != MAP_NONE)
             Travel(UiLocation{MsCliGetPendingMapId()}, true);
-        return 0;
     }
-    intptr_t TravelToHall(FrameArg a, FrameArg) { return Travel(a.Ref<const MsCliKey>(), true), 0; }
-    intptr_t TravelBack(FrameArg, FrameArg) { return Travel(UiLastOutpost(), true), 0; }
-    intptr_t TravelToMap(FrameArg a, FrameArg) { return Travel(a.Ref<const UiLocation>(), true), 0; }
+    void TravelToHall(FrameArg a) { Travel(a.Ref<const MsCliKey>(), true); }
+    void TravelBack() { Travel(UiLastOutpost(), true); }
+    void TravelToMap(FrameArg a) { Travel(a.Ref<const UiLocation>(), true); }
 
-    intptr_t OnJourneyEnded(FrameArg a, FrameArg) {
+    void OnJourneyEnded(FrameArg a) {
         constexpr u32 serverFull = 187, interrupted = 47343, needsKey[] = {106, 116}, addKey = 1260;
         const auto& journey = a.Ref<const JourneyMsg>();
         Close(CHILD_TRAVELLING);
         if (journey.result == GcResultOk)
-            return 0;
+            return;
         Close(CHILD_CONNECTING);
         if ((journey.result == GcResultNoGameServer || journey.result == serverFull)
             && AskReconnect(CHILD_LOST, interrupted))
-            return 0;
+            return;
         MsCliDropRequest();
         if (journey.result == GcResultCancelled) {
             if (!std::exchange(m_isCreating, false) && !Has(CHILD_PREGAME))
@@ -180,26 +175,24 @@ public:
             shown.address = *journey.address;
             UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &shown);
         }
-        return 0;
     }
 
-    intptr_t OnMapEntering(FrameArg a, FrameArg) {
+    void OnMapEntering(FrameArg a) {
         if (m_isCreating)
-            return 0;
+            return;
         m_leaving = Leaving::No;
         m_loadFlags = 0;
         IndicatorSetDownloadAllowed(false);
         FrameDestroyChildren(frame);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOADING, LdFrameProc, a.Ref<const MapEnteringMsg>().map);
         SetDownloadMode(DnMode::Loading);
-        return 0;
     }
 
-    intptr_t OnMapLoad(FrameArg a, FrameArg) {
+    void OnMapLoad(FrameArg a) {
         const auto& load = a.Ref<const MapLoadMsg>();
         if (!Has(CHILD_LOADING) || m_hasMap) {
             LogPrintf(LOG_ERROR, "Map %u was to be loaded while no load screen waited for one.", load.map);
-            return 0;
+            return;
         }
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         DnSetMode(DnMode::World);
@@ -207,16 +200,15 @@ public:
         *load.isLoaded = m_hasMap = UiJourneyLoadMap(load);
         if (!m_hasMap)
             Leave(Leaving::MapMissing);
-        return 0;
     }
 
-    intptr_t OnWorldReady(FrameArg, FrameArg) {
+    void OnWorldReady() {
         if (Has(CHILD_VIEW) || m_isCreating)
-            return 0;
+            return;
         if (!m_hasMap) {
             LogPrintf(LOG_ERROR, "UI_MSG_AGENT_INIT_REPORTING was received while there was no load screen. "
                                  "(s_flags = %u) (s_missionConnectFlags = %u)", u32(m_leaving), m_loadFlags);
-            return Leave(Leaving::ToCharacters), 0;
+            return void(Leave(Leaving::ToCharacters));
         }
         for (u32 child = CHILD_LOADING + 1; child <= CHILD_ERROR; ++child)
             Close(child);
@@ -225,51 +217,50 @@ public:
             CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
         UiJourneyRememberDistrict();
-        return 0;
     }
 
     intptr_t CloseLoadScreen() {
         return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0;
     }
-    intptr_t OnCinematicBegan(FrameArg, FrameArg) {
-        return m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC ? CloseLoadScreen() : 0;
+    void OnCinematicBegan() {
+        if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
+            CloseLoadScreen();
     }
-    intptr_t PreloadIcons(FrameArg a, FrameArg) { return SkImagePreloadIcons(a.Ref<const IdListMsg>().ids), 0; }
-    intptr_t StoreSummary(FrameArg a, FrameArg) {
-        return UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map), 0;
+    void PreloadIcons(FrameArg a) { SkImagePreloadIcons(a.Ref<const IdListMsg>().ids); }
+    void StoreSummary(FrameArg a) {
+        UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map);
     }
 
     // And out of it
 
-    intptr_t OnLeaveRequest(FrameArg a, FrameArg) {
+    void OnLeaveRequest(FrameArg a) {
         if (const auto& request = a.Ref<const UiLeaveRequest>(); request.leave && !Has(CHILD_PREGAME))
             Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
-        return 0;
     }
 
-    intptr_t OnLeftGame(FrameArg a, FrameArg) {
+    void OnLeftGame(FrameArg a) {
         constexpr u32 connectionLost = 47342, mapMissing = 98'340;
         const u32 reason = a.U32();
         const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
         LeaveMap();
         DistrictCountsExpire();
-        if ((goesOn && m_leaving == Leaving::No) || Ask(UI_EVENT_IS_CREATION_ENDING)) {
+        if ((goesOn && m_leaving == Leaving::No) || AskScreens(UI_EVENT_IS_CREATION_ENDING)) {
             // The next server may keep silent, and nothing else is on the screen.
             if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
                 Wait(CHILD_TRAVELLING);
-            return 0;
+            return;
         }
 
-        if (Ask(UI_EVENT_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
+        if (AskScreens(UI_EVENT_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
             Close(CHILD_CHARACTER_CREATION);
             Send(CHILD_PREGAME, UI_PREGAME_CANCEL_CREATION);
             SetDownloadMode(DnMode::Pregame);
-            return 0;
+            return;
         }
         const Leaving leaving = m_leaving;
         if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating
             && AskReconnect(CHILD_LOST, connectionLost))
-            return 0;
+            return;
         if (leaving == Leaving::ToLogin || m_isCreating)
             ReturnToLogin();
         else
@@ -278,19 +269,17 @@ public:
             UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(mapMissing));
         else if (reason != GcResultOk && reason != GcResultCancelled)
             UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
-        return 0;
     }
 
-    intptr_t OnCreationReady(FrameArg, FrameArg) {
+    void OnCreationReady() {
         Close(CHILD_CONNECTING);
         if (!m_isCreating || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
-            return 0;
+            return;
         DnCancelPending();
         SetDownloadMode(DnMode::Creation);
         Send(CHILD_PREGAME, UI_PREGAME_BEGIN_CREATION);
         const CharCreateOptions options = {m_createsPvp, Child(CHILD_PREGAME)};
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CHARACTER_CREATION, CharCreateProc, &options), 1);
-        return 0;
     }
 
     static constexpr UiMessage<CGame> MESSAGES[] = {
@@ -328,7 +317,7 @@ private:
     void EnableScreens(bool enable) {
         for (u32 screen : {CHILD_CHARACTER_CREATION, CHILD_PREGAME, CHILD_VIEW})
             if (Has(screen))
-                FrameEnable(Child(screen), enable);
+                Enable(screen, enable);
     }
     HFrame CreateQuestion(u32 id, u32 style, FrameArg text) {
         Close(id);
@@ -498,7 +487,7 @@ private:
         if (GcGamePending())
             GcLeaveGameServer();
         else
-            OnLeftGame(GcResultOk, {});
+            OnLeftGame(GcResultOk);
     }
 
     void LeaveMap() {

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Ui/UiPalette.h"
 
 #include <map>
 #include <span>
@@ -30,7 +31,6 @@ private:
     std::map<std::tuple<u32, u32, UiBlend, UiWrap>, UiMaterial> m_materials;
 };
 
-constexpr GrColor UI_WHITE = 0xFFFFFFFF;
 GrColor UiFaded(GrColor color, f32 opacity);      // its alpha times that, which counts from 0 to 1
 
 struct UiVertex {

@@ -1,9 +1,13 @@
 #include "Ui/UiPage.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
+#include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiSkin.h"
 
 FrameSize UiPlacer::Place(HFrame frame, u32 flags, MarginsSize size) {
     if (!frame || !FrameIsShown(frame))
@@ -43,6 +47,38 @@ void CUiPage::OnMeasure(const FrameMeasureMsg& measure) {
     *measure.size = placer.total;
 }
 
+void CUiPage::Rearrange() const {
+    FrameInvalidateLayout(frame);
+    FrameUpdateSize(frame);
+}
+
+intptr_t CUiPage::Send(u32 id, u32 message, FrameArg a, FrameArg b) const {
+    const HFrame child = Child(id);
+    return child ? FrameSendMessage(child, message, a, b) : 0;
+}
+
+void CUiPage::Close(u32 id) const {
+    const HFrame child = Child(id);
+    if (!child)
+        return;
+    const bool tookRoom = FrameTestStyle(child, SIZES);
+    FrameDestroy(child);
+    if (tookRoom && IsAlive())
+        Rearrange();
+}
+
+void CUiPage::Show(u32 id, bool shown) const {
+    if (const HFrame child = Child(id); child && FrameIsShown(child) != shown) {
+        FrameShow(child, shown);
+        Rearrange();
+    }
+}
+
+void CUiPage::Enable(u32 id, bool enabled) const {
+    if (const HFrame child = Child(id))
+        FrameEnable(child, enabled);
+}
+
 void CUiPage::Hears(std::initializer_list<u32> messages) const {
     for (u32 message : messages)
         FrameRegisterMessage(frame, message);
@@ -65,6 +101,12 @@ void CUiPage::Finish(u32 code, FrameArg a) {
     FrameDestroy(frame);
 }
 
+HFrame CUiPage::Add(u32 id, FrameProc procedure, u32 style, FrameArg param, const char16_t* name) {
+    const HFrame child = FrameCreate(frame, SIZES | style, id, procedure, param, name);
+    Rearrange();
+    return child;
+}
+
 HFrame CUiPage::AddButton(u32 id, u32 text, u32 style, const char16_t* name) {
     return FrameCreate(frame, CTL_BTN_BACKGROUND | style, id, UiCtlBtnProc, TextEncodeId(text), name);
 }
@@ -73,10 +115,54 @@ HFrame CUiPage::AddText(u32 id, const char16_t* codedOrNull, u32 style, const ch
     return FrameCreate(frame, style, id, CtlTextProc, codedOrNull, name);
 }
 
+HFrame CUiPage::AddLine(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
+    return Add(id, CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | style, codedOrNull, name);
+}
+
+HFrame CUiPage::AddMarkup(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
+    return Add(id, CtlTextMlProc, style, codedOrNull, name);
+}
+
 HFrame CUiPage::AddEdit(u32 id, u32 capacity, u32 style, const char16_t* name) {
     HFrame edit = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS | style, id, UiEditBoxClass, {}, name);
     FrameSendMessage(edit, CTL_EDIT_SET_MAX_LENGTH, capacity);
     return edit;
+}
+
+HFrame CUiPage::AddIcon(u32 id, const UiSheetCell& cell, u32 style) { return Add(id, UiSheetCellProc, style, &cell); }
+
+HFrame CUiPage::AddList(u32 id, FrameProc list, u32 listStyle, const char16_t* name) {
+    const CtlContent content = {listStyle, list};
+    FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc);
+    return ListIn(id);
+}
+
+HFrame CUiPage::ListIn(u32 viewId) const { return CtlViewGetContent(Child(viewId)); }
+
+HFrame CUiPage::Ask(u32 id, const char16_t* question) const { return UiAsk(frame, id, question); }
+
+void CUiPage::Await(u32 id, u32 requestType) {
+    FrameEnable(frame, false);
+    FrameCreate(frame, 0, id, DlgNetCancelProc, requestType);
+    Hears({FRAME_MSG_APP_EVENT});
+}
+
+void UiLabelAnswers(HFrame box) {
+    constexpr struct { u32 style, message, label; } answers[] = {
+        {DLG_MSG_HAS_YES, DLG_MSG_LABEL_YES, UI_TEXT_YES}, {DLG_MSG_HAS_NO, DLG_MSG_LABEL_NO, UI_TEXT_NO},
+        {DLG_MSG_HAS_OK, DLG_MSG_LABEL_OK, UI_TEXT_OK},    {DLG_MSG_HAS_CANCEL, DLG_MSG_LABEL_CANCEL, UI_TEXT_CANCEL},
+    };
+    FrameAddProc(box, UiCtlDlgProc);
+    for (const auto& answer : answers)
+        if (FrameTestStyle(box, answer.style))
+            FrameSendMessage(box, answer.message, TextEncodeId(answer.label));
+}
+
+HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style) {
+    FrameDestroy(FrameGetChild(parent, id));
+    const HFrame box = FrameCreate(parent, style, id, UiDlgFrameProc, question);
+    UiLabelAnswers(box);
+    return box;
 }
 
 void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effects) {

@@ -112,12 +112,11 @@ public:
                             : Child(CHILD_LOGIN) && !isClosing ? UI_SCREEN_LOGIN
                                                                : UI_SCREEN_CHANGING);
     }
-    intptr_t Submit(FrameArg a, FrameArg) {
+    void Submit(FrameArg a) {
         ASSERT(!Child(CHILD_SELECT));
         ActFrLoginSubmitPassword(Child(CHILD_LOGIN), a.Ptr<const char16_t>());
-        return 0;
     }
-    intptr_t OnLoggedIn(FrameArg, FrameArg) {
+    void OnLoggedIn() {
         if (HFrame select = Child(CHILD_SELECT))
             FrameDestroy(select);
         if (HFrame login = Child(CHILD_LOGIN)) {
@@ -126,12 +125,11 @@ public:
             FrameAnimateAlpha(login, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
         }
         OpenSelect();
-        return 0;
     }
     intptr_t Reload(FrameArg, FrameArg) {
-        return Child(CHILD_SELECT) ? FrameSendMessage(Child(CHILD_SELECT), UI_SELECT_RELOAD) : 0;
+        return Child(CHILD_SELECT) ? Send(CHILD_SELECT, UI_SELECT_RELOAD) : 0;
     }
-    intptr_t ShowCurrentPage(FrameArg a, FrameArg) {
+    void ShowCurrentPage(FrameArg a) {
         for (u32 page : {CHILD_CREATION, CHILD_SELECT, CHILD_LOGIN})
             if (Child(page)) {
                 FrameShow(Child(page), bool(a));
@@ -139,58 +137,51 @@ public:
                     ShowSlot(a ? SelectedSlot() : NO_SLOT);
                 break;
             }
-        return 0;
     }
-    intptr_t SetCamera(FrameArg a, FrameArg) { return m_scene->SetMode(UiPregameScene::Mode(a.U32())), 0; }
+    void SetCamera(FrameArg a) { m_scene->SetMode(UiPregameScene::Mode(a.U32())); }
 
     // The character that is being made
 
-    intptr_t BeginCreation(FrameArg, FrameArg) {
+    void BeginCreation() {
         if (m_wantedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
-            return 0;
+            return;
         ShowPage(CHILD_CREATION, false);
         ShowPage(CHILD_SELECT, false);
         m_creationSlot = m_cast.Reserve(m_wantedSlot);
         Newcomer().MakeDefault();
         m_scene->Enter(Newcomer());
         ShowSlot(NO_SLOT);
-        return 0;
     }
-    intptr_t CancelCreation(FrameArg, FrameArg) {
+    void CancelCreation() {
         m_cast.Empty(std::exchange(m_creationSlot, NO_SLOT));
         ShowSlot(NO_SLOT);
         if (!IsCreating())
-            return BackToSelect(), 0;
+            return void(BackToSelect());
         ShowPage(CHILD_CREATION, true);
         m_scene->SetMode(UiPregameScene::AROUND);
-        return 0;
     }
-    intptr_t GetHeight(FrameArg a, FrameArg) { return a.Ref<f32>() = m_scene->GetFigureHeight(), 0; }
-    intptr_t GetExtent(FrameArg a, FrameArg) {
+    void GetHeight(FrameArg a) { a.Ref<f32>() = m_scene->GetFigureHeight(); }
+    void GetExtent(FrameArg a) {
         a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetFigureExtent();
-        return 0;
     }
-    intptr_t SetAppearance(FrameArg a, FrameArg) {
+    void SetAppearance(FrameArg a) {
         Newcomer().SetAppearance(a.U32());
         CompositePollPending();
         Newcomer().Tick(0);
         m_scene->Light(Newcomer());
         m_scene->Frame();
-        return 0;
     }
-    intptr_t SetItem(FrameArg a, FrameArg b) { return Newcomer().SetSlot(a.U32(), b.U32()), 0; }
-    intptr_t ShowCreation(FrameArg a, FrameArg) { return ShowSlot(a ? m_creationSlot : NO_SLOT), 0; }
+    void SetItem(FrameArg a, FrameArg b) { Newcomer().SetSlot(a.U32(), b.U32()); }
+    void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
-    intptr_t OnCancelled(FrameArg, FrameArg) {
+    void OnCancelled() {
         constexpr UiLeaveRequest stay = {};
         FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &stay);
-        return 0;
     }
-    intptr_t OnLeave(FrameArg a, FrameArg) {
+    void OnLeave(FrameArg a) {
         if (a.Ref<const UiLeaveRequest>().leave)
             LogOut();
-        return 0;
     }
     static constexpr UiMessage<CPregame> MESSAGES[] = {
         {FRAME_MSG_MOUSE_RELATIVE, &CPregame::OnMouseRelative}, {FRAME_MSG_MOUSE_WHEEL, &CPregame::OnMouseWheel},
@@ -227,7 +218,7 @@ private:
         if (!Child(id))
             return;
         FrameShow(Child(id), show);
-        FrameEnable(Child(id), show);
+        Enable(id, show);
     }
 
     // It may still have to be fetched.

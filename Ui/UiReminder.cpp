@@ -40,8 +40,6 @@ private:
 class CReminder final : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
-        for (const auto& own : MESSAGES)
-            FrameRegisterMessage(frame, own.message);
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -60,15 +58,14 @@ public:
         FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &toCharacters);
     }
 
-    intptr_t OnCharactersShown(FrameArg, FrameArg) { return FrameSetTimer(frame, TIMER_RATING, 1), 0; }
-    intptr_t OnLoginShown(FrameArg, FrameArg) { return FrameKillTimer(frame, TIMER_RATING), 0; }
-    intptr_t OnCharacterPlays(FrameArg plays, FrameArg) {
+    void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
+    void OnLoginShown() { FrameKillTimer(frame, TIMER_RATING); }
+    void OnCharacterPlays(FrameArg plays) {
         FrameKillTimer(frame, TIMER_PLAY);
         if (plays)
             FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
-        return 0;
     }
-    intptr_t OnAskOffer(FrameArg ask, FrameArg) { return AskOffer(bool(ask)), 0; }
+    void OnAskOffer(FrameArg ask) { AskOffer(bool(ask)); }
     intptr_t IsOfferAsked(FrameArg, FrameArg out) { return out.Ref<u32>() = m_isOfferAsked; }
     static constexpr UiMessage<CReminder> MESSAGES[] = {
         {UI_EVENT_CHARACTERS_SHOWN, &CReminder::OnCharactersShown}, {UI_EVENT_LOGIN_SHOWN, &CReminder::OnLoginShown},

@@ -1,6 +1,5 @@
 #pragma once
-#include "Base/rtl/File.h"
-#include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/Frame.h"
 
 // A picture of the archive that holds cells of one size, from left to right and then down.
 struct UiSheet {
@@ -13,12 +12,16 @@ struct UiSheet {
 
     // With a height below 1 only the upper part of the cell is taken.
     void Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f32 height = 1,
-              HGrModel* model = nullptr) const {
-        constexpr struct { u32 blend, flags; } looks[] = {{7, 0x19A}, {13, 0x18A}, {14, 0x100180}};
-        const u32 columns = size.width / cell.width;
-        FrameAddTextureQuad(frame, rect, FileIdToName(file), size,
-                            {f32(index % columns * cell.width), f32(index / columns * cell.height)},
-                            {f32(cell.width), std::max(1.f, f32(cell.height) * height)}, looks[look].blend,
-                            looks[look].flags, layer, model);
-    }
+              HGrModel* model = nullptr) const;
+    // From the middle of a cell's first texel to that of its last, so that nothing of its neighbours shows.
+    Rect Uv(u32 index) const;
 };
+
+// A frame that shows one cell, as large as it is drawn there. Create parameter: UiSheetCell.
+intptr_t UiSheetCellProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+struct UiSheetCell {
+    UiSheet sheet;
+    u32 cell = 0;
+};
+constexpr u32 UI_CELL_BUTTON = 0x400;               // style: it tells CTL_BTN_NOTIFY_CLICK
+constexpr u32 UI_CELL_SET = 65;                     // a: the cell

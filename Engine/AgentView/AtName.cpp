@@ -174,7 +174,7 @@ AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
     const CtlImageCell icon = {s_partyIcon.get(), 0};
     m_icon = FrameCreate(m_frame, FOLLOWS_SIZE, 6, CtlImageListProc, &icon);
     m_text = FrameCreate(m_frame, FOLLOWS_SIZE | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_CENTRE, 4,
-                         CtlTextProc, TextEncodeIdArgs(TextIdNumber, {{TextNum1, record.count}}));
+                         CtlTextProc, TextEncodeNumber(record.count));
     FrameSendMessage(m_text, CTL_TEXT_SET_COLOR, &record.color);
     FrameSendMessage(m_text, CTL_TEXT_SET_EFFECTS, OUTLINED);
 }

@@ -1,7 +1,41 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The object behind a frame's procedure: made with the frame, destroyed with it.
+// The object behind a frame: made with the frame, destroyed with it. It outlives its frame until the last of its calls
+// has returned. So a handler that told somebody else something only has to ask whether the frame is still there before
+// it goes on with it.
+template <typename T>
+struct CtlObject {
+    T    object;
+    u32  calls = 0;
+    bool isGone = false;
+
+    template <typename... Args>
+    static void Make(const FrameMsg& msg, const Args&... args) {
+        ASSERT(!*msg.instance);
+        *msg.instance = new CtlObject{T(args...)};
+    }
+    static CtlObject& Get(const FrameMsg& msg) {
+        ASSERT(msg.instance && *msg.instance);
+        return *msg.Instance<CtlObject>();
+    }
+    // What handle(CtlObject&) answers.
+    template <typename Handle>
+    static intptr_t Call(const FrameMsg& msg, Handle handle) {
+        CtlObject& state = Get(msg);
+        ++state.calls;
+        const intptr_t result = handle(state);
+        if (msg.message == FRAME_MSG_DESTROY) {
+            state.isGone = true;
+            *msg.instance = nullptr;
+        }
+        if (--state.calls == 0 && state.isGone)
+            delete &state;
+        return result;
+    }
+};
+
+// Controls hear everything in one place. Windows and pages are written with UiCtlInstance.
 //
 //     class Lamp {
 //     public:
@@ -12,9 +46,6 @@
 //
 // OnMessage ends with FrameDefaultProc, unless the message is used up. It hears all messages of the frame; those to the
 // procedure as such (4 to 6) go to a static OnClassMessage, if there is one.
-//
-// An object outlives its frame until its last OnMessage has returned. So a handler that told somebody else something
-// only has to ask whether the frame is still there before it goes on with it.
 template <typename T>
 class TCtlInstance {
 public:
@@ -26,36 +57,10 @@ public:
             if constexpr (requires { T::OnClassMessage(msg, a); })
                 T::OnClassMessage(msg, a);
             return 0;
-        case FRAME_MSG_CREATE:
-            ASSERT(!*msg.instance);
-            *msg.instance = new State{T(msg)};
-            break;
+        case FRAME_MSG_CREATE: CtlObject<T>::Make(msg, msg); break;
         }
-        State& state = GetState(msg);
-        ++state.calls;
-        const intptr_t result = state.object.OnMessage(msg, a, b);
-        if (msg.message == FRAME_MSG_DESTROY)
-            DestroyState(msg);
-        if (--state.calls == 0 && state.isGone)
-            delete &state;
-        return result;
+        return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) { return state.object.OnMessage(msg, a, b); });
     }
 
-    static T& GetObject(const FrameMsg& msg) { return GetState(msg).object; }
-
-private:
-    struct State {
-        T    object;
-        u32  calls = 0;
-        bool isGone = false;
-    };
-
-    static State& GetState(const FrameMsg& msg) {
-        ASSERT(msg.instance && *msg.instance);
-        return *msg.Instance<State>();
-    }
-    static void DestroyState(const FrameMsg& msg) {
-        GetState(msg).isGone = true;
-        *msg.instance = nullptr;
-    }
+    static T& GetObject(const FrameMsg& msg) { return CtlObject<T>::Get(msg).object; }
 };

@@ -40,6 +40,10 @@ enum : u32 {
 //     TextEncodeIdArgs(1643, {{TextStr1, name}, {TextCoded2, message}})
 const char16_t* TextEncodeId(u32 id);
 const char16_t* TextEncodeIdArgs(u32 id, TextArgs args);
+inline const char16_t* TextEncodePlain(const char16_t* text) {
+    return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}});
+}
+inline const char16_t* TextEncodeNumber(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
 const char16_t* TextEncodeCodedArgs(const char16_t* coded, TextArgs args);      // its first text with these values only
 const char16_t* TextAppendId(const char16_t* coded, u32 id);
 const char16_t* TextAppendIdArgs(const char16_t* coded, u32 id, TextArgs args);

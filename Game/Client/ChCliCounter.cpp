@@ -178,7 +178,7 @@ TitleTrack CharCliGetTitleTrack(u32 track) {
 const char16_t* CharCliFormatTitleValue(u32 flags, u32 value) {
     constexpr u32 inTenths = 0x1, textTenths = 33145;
     return flags & inTenths ? TextEncodeIdArgs(textTenths, {{TextNum1, value / 10}, {TextNum2, value % 10}})
-                            : TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}});
+                            : TextEncodeNumber(value);
 }
 
 const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank) {

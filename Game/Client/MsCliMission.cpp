@@ -56,7 +56,7 @@ u32 MsCliFindTeam(u32 key, u32 index) {
 const char16_t* MsCliGetTeamName(u32 team) {
     constexpr u32 unknown = 3;
     const auto& name = TeamOrNone(team).name;
-    return name ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, name->c_str()}}) : TextEncodeId(unknown);
+    return name ? TextEncodePlain(name->c_str()) : TextEncodeId(unknown);
 }
 
 const CapeDesign* MsCliGetTeamEmblem(u32 team) {

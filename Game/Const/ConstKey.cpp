@@ -83,7 +83,7 @@ const char16_t* ConstKeyGetName(u32 code) {
     if (code >= ConstKeyCount)
         return EncodeCommand(code, GetCommandTexts(code).name);
     const char16_t text[] = {GetKeyChar(code), 0};
-    return text[0] ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}) : EncodeKey(code);
+    return text[0] ? TextEncodePlain(text) : EncodeKey(code);
 }
 
 const char16_t* ConstKeyGetCommandName(u32 code) {

@@ -9,7 +9,7 @@
 #include "Ui/Controls/UiCtlLabels.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -19,29 +19,17 @@ enum : u32 {
     TEXT_SKILL_POINTS_TIP = 773,
 };
 
-class AttributeTip : public CUiPanel {
+class AttributeTip : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
-        if (msg.message == FRAME_MSG_QUERY_BASE)
-            UiTipInstallProc(a);
-    }
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_ATTRIBUTE_FREE_POINTS || msg.message == UI_MSG_ATTRIBUTE_CHANGED)
-            Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
         FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextMlProc);
         Refresh();
-        Hears({UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = FrameGetDesiredSize(Child(0), {std::min(measure.width, 400.f), measure.height});
     }
 
-private:
     void Refresh() {
         if (!CharCliAttribHasAgent(m_key.agent))
             return;
@@ -69,7 +57,10 @@ private:
             text = TextAppendId(TextAppendId(name.text, TEXT_BREAK), ConstAttribGetDescription(m_key.attribute));
         CtlTextMlSetText(Child(0), text);
     }
+    static constexpr UiMessage<AttributeTip> MESSAGES[] = {
+        UI_MSG_ATTRIBUTE_FREE_POINTS, {UI_MSG_ATTRIBUTE_CHANGED, &AttributeTip::Refresh}};
 
+private:
     AttribKey m_key = {};
 };
 
@@ -93,7 +84,7 @@ private:
     u32 m_counter;
 };
 
-class Stat : public CUiCtl {
+class Stat : public CUiPage {
 public:
     void OnCreate(FrameArg counter) override {
         m_counter = counter.U32();
@@ -106,7 +97,6 @@ public:
         FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));
         UiTipSetObject(m_line, {UiTipMake<StatTip>, m_counter});
         OnCounter(m_counter, {});
-        FrameRegisterMessage(frame, UI_MSG_COUNTER_CHANGED);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
     intptr_t OnCounter(FrameArg counter, FrameArg) {
@@ -126,5 +116,5 @@ bool AttribCanLowerHere() { return MsCliGetInstanceType() == MS_OUTPOST || MsCli
 
 intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Stat>(msg, a, b); }
 intptr_t GmTipCharAttribProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<AttributeTip>::Proc(msg, a, b);
+    return UiCtlInstanceOn<AttributeTip>(UiCtlTipProc, msg, a, b);
 }

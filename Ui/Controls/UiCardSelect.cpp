@@ -86,7 +86,7 @@ public:
         MakePath(1);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
-        Hears({FRAME_MSG_LANGUAGE, FRAME_MSG_DRAW});
+        Hears({FRAME_MSG_DRAW});
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
@@ -178,7 +178,7 @@ public:
     intptr_t OnText(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_TEXT}, a), 0; }
     intptr_t OnLanguage(FrameArg a, FrameArg) { return HearCaptions({frame, FRAME_MSG_LANGUAGE}, a), 0; }
 
-    intptr_t Add(FrameArg a, FrameArg) {
+    void Add(FrameArg a) {
         const auto& added = a.Ref<const UiCard>();
         const auto [left, top, right, bottom] = added.texture;
         constexpr f32 depth = -0.005f;
@@ -191,50 +191,45 @@ public:
         card.face = MakeModel(MakeGeoset(vertices, indices).get(), added.material);
         card.moulding.reset(GrModelClone(m_moulding.get()));
         card.caption.Set(frame, added.caption);
-        return 0;
     }
-    intptr_t Clear(FrameArg, FrameArg) {
+    void Clear() {
         m_cards.clear();
         m_selected = -1;
-        return 0;
     }
-    intptr_t Disable(FrameArg a, FrameArg) {
+    void Disable(FrameArg a) {
         At(a).isEnabled = false;
         BuildCaption(At(a));
         if (a.S32() == m_selected)
             PickNext(1);
-        return 0;
     }
-    intptr_t Enable(FrameArg a, FrameArg) {
+    void Enable(FrameArg a) {
         At(a).isEnabled = true;
-        return BuildCaption(At(a)), 0;
+        BuildCaption(At(a));
     }
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t IsInView(FrameArg a, FrameArg b) { return CtlAnswer(b, IsOnPath(a.U32())); }
-    intptr_t RevealAgain(FrameArg, FrameArg) {
+    void RevealAgain() {
         m_revealStage = 0;
         m_revealClock = 0;
         for (Card& card : m_cards) {
             card.reveal.current = 0;
             card.isRevealed = card.isVisible = false;
         }
-        return 0;
     }
-    intptr_t Select(FrameArg a, FrameArg = {}) {
+    void Select(FrameArg a) {
         m_selected = a.S32();
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
-            return 0;
+            return;
         // Into the second place from the end that it is near.
         const f32 at = Parameter(u32(m_selected)), step = 1 / f32(m_layout.slots - 1);
         if (at < 0.1f || at > 0.9f)
             m_scroll.target = m_scroll.current + (at < 0.5f ? step : 1 - step) - at;
-        return 0;
     }
-    intptr_t SetMaterial(FrameArg a, FrameArg b) {
-        return GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>()), 0;
+    void SetMaterial(FrameArg a, FrameArg b) {
+        GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>());
     }
-    intptr_t SetCaption(FrameArg a, FrameArg b) { return At(a).caption.Set(frame, b.Ptr<const char16_t>()), 0; }
+    void SetCaption(FrameArg a, FrameArg b) { At(a).caption.Set(frame, b.Ptr<const char16_t>()); }
     static constexpr UiMessage<CCardSelect> MESSAGES[] = {
         {FRAME_MSG_TEXT, &CCardSelect::OnText},             {FRAME_MSG_LANGUAGE, &CCardSelect::OnLanguage},
         {UI_CARDS_ADD, &CCardSelect::Add},                  {UI_CARDS_CLEAR, &CCardSelect::Clear},

@@ -100,7 +100,6 @@ public:
         AddButton(CANCEL, 24, CTL_BTN_CANCEL);
         for (u32 id : {AREAS, LANGUAGES, NUMBERS})
             m_lists[id].frame = FrameCreate(frame, SIZES, id, UiDropListProc);
-        Hears({UI_EVENT_DISTRICT_COUNTS});
         TakeDialogKeys();
         Fill();
     }
@@ -122,12 +121,11 @@ public:
             DistrictCountsRequest(KeyOf(m_place));
         }
     }
-    intptr_t OnCounts(FrameArg a, FrameArg) {
+    void OnCounts(FrameArg a) {
         if (a.Ref<const DistrictCountsKey>() == KeyOf(m_place) && std::exchange(m_waits, false)) {
             Fill();
             Send(NUMBERS, CTL_DROP_LIST_OPEN);
         }
-        return 0;
     }
     static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_EVENT_DISTRICT_COUNTS, &CPicker::OnCounts}};
 
@@ -184,11 +182,8 @@ private:
 class CDistrict : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         m_list.frame = FrameCreate(frame, SIZES, LIST, UiDropListProc);
-        for (const auto& heard : MESSAGES)
-            if (heard.message != UI_DISTRICT_SET_LOCATION)
-                Hears({heard.message});
     }
     void OnEnable(bool) override { Enter(m_state); }
 
@@ -208,29 +203,29 @@ public:
         }
     }
 
-    intptr_t SetLocation(FrameArg a, FrameArg) {
+    void SetLocation(FrameArg a) {
         if (const auto& place = a.Ref<const UiLocation>(); !IsSame(place, m_current)) {
             m_current = place;
             if (m_state == State::Counting)
                 Enter(State::Ready);
             Show(place);
         }
-        return 0;
     }
-    intptr_t OnCounts(FrameArg a, FrameArg) {
+    void OnCounts(FrameArg a) {
         if (m_state == State::Counting && a.Ref<const DistrictCountsKey>() == KeyOf(m_current)) {
             Enter(State::Ready);
             Show(m_selected);
             Send(LIST, CTL_DROP_LIST_OPEN);
         }
-        return 0;
     }
-    intptr_t OnNoTravel(FrameArg, FrameArg) {
+    void OnNoTravel() {
         if (m_state == State::Travelling)
             GiveUp();
-        return 0;
     }
-    intptr_t OnEntryPending(FrameArg isPending, FrameArg) { return isPending ? 0 : OnNoTravel({}, {}); }
+    void OnEntryPending(FrameArg isPending) {
+        if (!isPending)
+            OnNoTravel();
+    }
     static constexpr UiMessage<CDistrict> MESSAGES[] = {
         {UI_DISTRICT_SET_LOCATION, &CDistrict::SetLocation}, {UI_EVENT_DISTRICT_COUNTS, &CDistrict::OnCounts},
         {UI_MSG_PARTY_REFUSED, &CDistrict::OnNoTravel},      {UI_EVENT_CANCELLED, &CDistrict::OnNoTravel},

@@ -27,7 +27,7 @@ class CGroup : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         group = param.Ref<const UiListGroup>();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameCreate(frame, SIZES | (group.isOpen ? 0 : u32(FRAME_STYLE_HIDDEN)), CHILD_ROWS, CtlFrameListProc);
         if (!group.title)
             return;
@@ -45,8 +45,7 @@ public:
                 FrameNotifyParent(frame, GROUP_NOTIFY_ROW, &row);
         } else if (notify.childId == CHILD_HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
             FrameShow(Rows(), group.isOpen = bool(notify.a));
-            FrameInvalidateLayout(frame);
-            FrameUpdateSize(frame);
+            Rearrange();
             FrameNotifyParent(frame, GROUP_NOTIFY_TOGGLED, &group);
         } else if (notify.childId == CHILD_HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_DECODED) {
             FrameNotifyParent(frame, GROUP_NOTIFY_RESORT);

@@ -77,7 +77,7 @@ private:
     }
 
     void ShowCountdown() {
-        const char16_t* blank = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u" "}});
+        const char16_t* blank = TextEncodePlain(u" ");
         CtlBtnSetText(frame, TextConcat(TextConcat(TextEncodeId(TEXT_HIDE), blank), m_countdown.GetText()));
     }
     void StopCountdown() {

@@ -9,7 +9,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_target = param.Ref<const UiPlaceTarget>();
         PrGetWindowPlacement(m_target.placement, &m_original);
-        Hears({UI_EVENT_ARRANGING_ENDED, UI_EVENT_ARRANGING_SHOWN, FRAME_MSG_TICK});
+        Hears({FRAME_MSG_TICK});
         Cover();
     }
     // The target may come later, or be moved by somebody else.
@@ -102,8 +102,8 @@ public:
         return Redraw({}, {});
     }
     intptr_t Redraw(FrameArg, FrameArg) { return FrameInvalidate(frame), 0; }
-    intptr_t End(FrameArg, FrameArg) { return FrameDestroy(frame), 0; }
-    intptr_t Show(FrameArg isShown, FrameArg) { return FrameShow(frame, bool(isShown)), 0; }
+    void End() { FrameDestroy(frame); }
+    void Show(FrameArg isShown) { FrameShow(frame, bool(isShown)); }
     static constexpr UiMessage<CPlace> MESSAGES[] = {
         {FRAME_MSG_HIT_FRAME, &CPlace::HitTest},     {FRAME_MSG_NONCLIENT_STATE, &CPlace::OnGrip},
         {FRAME_MSG_MOVE_BEGIN, &CPlace::BeginDrag},  {FRAME_MSG_SIZE_BEGIN, &CPlace::BeginDrag},

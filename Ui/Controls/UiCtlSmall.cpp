@@ -38,7 +38,7 @@ intptr_t UiCtlPlusButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         *query.style |= CTL_BTN_BACKGROUND;
         query.baseProc = UiCtlBtnProc;
         query.baseFlags |= UI_BUTTON_SLIM;
-        query.baseParam = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"+"}});
+        query.baseParam = TextEncodePlain(u"+");
         return 0;
     }
     const intptr_t result = FrameDefaultProc(msg, a, b);

@@ -102,7 +102,7 @@ private:
             shown.erase(0, scheme + 3);
         if (isWiki)
             shown = shown.substr(0, shown.find('/'));
-        UiTipSetText(Button(), TextEncodeIdArgs(TextIdPlain, {{TextStr1, StrFromUtf8(shown.c_str()).c_str()}}),
+        UiTipSetText(Button(), TextEncodePlain(StrFromUtf8(shown.c_str()).c_str()),
                      UI_TIP_WIDE);
     }
 

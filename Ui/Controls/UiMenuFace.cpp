@@ -22,3 +22,28 @@ intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg
     }
     return 0;
 }
+
+intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr UiSheet faces = {UI_FILE_ROW_MENU, {64, 32}, {32, 16}};
+    enum : u32 { CLOSED, OPEN, DISABLED };
+    if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
+        return 0;
+    switch (msg.message) {
+    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {f32(faces.cell.width), f32(faces.cell.height)}; return 0;
+    case FRAME_MSG_DRAW_PART: {
+        const auto& part = a.Ref<FrameDrawPartMsg>();
+        const bool isEnabled = FrameIsEnabledInTree(msg.frame);
+        if (part.part == UI_MENU_PART_CLOSED)
+            faces.Draw(msg.frame, part.rect, isEnabled ? CLOSED : DISABLED, part.layer);
+        else if (part.part == UI_MENU_PART_OPEN || (part.part == UI_MENU_PART_LIT && isEnabled))
+            faces.Draw(msg.frame, part.rect, OPEN, part.layer);
+        return 0;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+void UiDrawButtonHover(HFrame frame, const FrameRect& rect, u32 layer) {
+    if (FrameIsMouseOver(frame) && FrameIsEnabledInTree(frame))
+        UI_SHEET_BUTTON_GLOW.Draw(frame, rect, 0, layer);
+}

@@ -16,3 +16,9 @@ intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 constexpr UiSheet UI_SHEET_BUTTON_GLOW = {152636, {32, 32}, {32, 32}, UiSheet::GLOW};
+// Over a picture button that the pointer is on.
+void UiDrawButtonHover(HFrame frame, const FrameRect& rect, u32 layer);
+
+// The button of a UiCtlDropMenuProc at the head of a row.
+intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 UI_FILE_ROW_MENU = 151'338;           // 64 x 32: three of 32 x 16, closed, open and disabled

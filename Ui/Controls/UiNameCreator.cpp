@@ -90,9 +90,8 @@ public:
     }
 
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_EDIT)); }
-    intptr_t GetText(FrameArg a, FrameArg b) {
+    void GetText(FrameArg a, FrameArg b) {
         CtlEditGetText(Child(CHILD_EDIT), a.U32(), b.Ptr<char16_t>());
-        return 0;
     }
     intptr_t GetLength(FrameArg, FrameArg b) { return Send(CHILD_EDIT, CTL_EDIT_GET_LENGTH, {}, b); }
     intptr_t IsValid(FrameArg, FrameArg b) { return CtlAnswer(b, m_isValid); }
@@ -117,8 +116,7 @@ private:
         FrameShow(Child(CHILD_NOTE), hasNote);
         if (hasNote)
             CtlTextSetText(Child(CHILD_NOTE), TextEncodeId(notes + script));
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
+        Rearrange();
     }
 
     void Validate() {
@@ -154,7 +152,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 250;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         const auto after = [&](f32 gap, u32 id) {
             if (!FrameIsShown(Child(id)))
                 return;

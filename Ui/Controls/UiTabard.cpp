@@ -65,12 +65,9 @@ class CTabardView : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         FrameSetMouseFlags(frame, 0, ~0u);
-        if (FrameTestStyle(frame, UI_TABARD_OWN_GUILD)) {
-            FrameRegisterMessage(frame, UI_MSG_GUILD_REFRESH);
-            ShowOwn({}, {});
-        } else if (param) {
+        if (param && !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
             Set(param, {});
-        }
+        ShowOwn({}, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 widest = 64;
@@ -100,7 +97,7 @@ public:
     }
     intptr_t ShowOwn(FrameArg, FrameArg) {
         const UiTabard own = {0, GuCliGetGuildTabard(0)};
-        return own.design ? Set(&own, {}) : 0;
+        return own.design && FrameTestStyle(frame, UI_TABARD_OWN_GUILD) ? Set(&own, {}) : 0;
     }
     static constexpr UiMessage<CTabardView> MESSAGES[] = {{UI_TABARD_SET, &CTabardView::Set},
                                                           {UI_MSG_GUILD_REFRESH, &CTabardView::ShowOwn}};

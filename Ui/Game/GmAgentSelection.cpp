@@ -42,14 +42,13 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CTarget : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameCreate(frame, GM_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
         const HFrame panel = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PANEL, FrameDefaultProc);
         FrameAddProc(panel, UiCtlTipProc);
         FrameSetPriority(panel, -1);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_CLEAR, ClearButtonProc), 1);
-        Refresh({}, {});
-        Hears({UI_MSG_SELECTION_CHANGED});
+        Refresh();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 2}; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -60,7 +59,7 @@ public:
             AgentViewSelect(0);
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const u32 agent = AgentViewGetEffectiveTarget();
         const GrColor tint = Tint(agent);
         if (std::exchange(m_agent, agent) != agent && FrameIsShown(Child(CHILD_STATUS)))
@@ -69,7 +68,6 @@ public:
         Send(CHILD_PANEL, UI_MSG_SET_GROUND, tint);
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
         FrameInvalidateLayout(frame);
-        return 0;
     }
     static constexpr UiMessage<CTarget> MESSAGES[] = {{UI_MSG_SELECTION_CHANGED, &CTarget::Refresh}};
 

@@ -10,12 +10,11 @@ constexpr struct { const char16_t* heading; f32 left, width; } COLUMNS[] = {    
     {u"Agent", 0, 0.085f}, {u"Name", 0.1f, 0.335f}, {u"Sequence", 0.45f, 0.16f}, {u"Animation", 0.625f, 0.375f}};
 constexpr u32 COLUMN_COUNT = std::size(COLUMNS);
 
-const char16_t* Literal(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         for (u32 i = 0; i < COLUMN_COUNT; ++i)
             FrameCreate(frame, SIZES, i, CtlTextMlProc);
     }
@@ -38,11 +37,11 @@ public:
     void OnCreate(FrameArg) override {
         constexpr GrColor cyan = 0xFF80FFFF;
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
-        FrameSetTitle(frame, Literal(u"Animation Monitor"));
+        FrameSetTitle(frame, TextEncodePlain(u"Animation Monitor"));
         const HFrame headings = FrameCreate(frame, SIZES, HEADINGS, UiCtlInstance<CRow>);
         for (u32 i = 0; i < COLUMN_COUNT; ++i) {
             FrameSendMessage(FrameGetChild(headings, i), CTL_TEXT_ML_SET_COLOR, &cyan);
-            CtlTextMlSetText(FrameGetChild(headings, i), Literal(COLUMNS[i].heading));
+            CtlTextMlSetText(FrameGetChild(headings, i), TextEncodePlain(COLUMNS[i].heading));
         }
         UiCtlCreateListView(frame, LIST, 0, CtlFrameListProc);
         FrameShow(frame, false);
@@ -52,27 +51,25 @@ public:
         refuse = 1;
     }
 
-    intptr_t Report(FrameArg a, FrameArg) {
+    void Report(FrameArg a) {
         const auto& [agent, name, sequence, animation] = a.Ref<const AnimationReport>();
         HFrame row = CtlFrameListGetItem(Child(LIST), agent);
         if (!row) {
             row = CtlFrameListAddItem(Child(LIST), SIZES, agent, UiCtlInstance<CRow>);
             FrameShow(frame, true);
         }
-        const char16_t* texts[] = {TextEncodeIdArgs(TextIdNumber, {{TextNum1, agent}}), name, sequence, animation};
+        const char16_t* texts[] = {TextEncodeNumber(agent), name, sequence, animation};
         for (u32 i = 0; i < COLUMN_COUNT; ++i)
             CtlTextMlSetText(FrameGetChild(row, i), texts[i]);
-        return 0;
     }
-    intptr_t Remove(FrameArg agent, FrameArg) {
+    void Remove(FrameArg agent) {
         if (CtlFrameListGetItem(Child(LIST), agent.U32())) {
             Send(LIST, CTL_FRAME_LIST_REMOVE, agent);
             FrameShow(frame, !CtlFrameListIsEmpty(Child(LIST)));
         }
-        return 0;
     }
-    static constexpr UiMessage<CMonitor> MESSAGES[] = {{UI_MSG_ANIMATION_REPORT, &CMonitor::Report},
-                                                       {UI_MSG_ANIMATION_REPORTS_END, &CMonitor::Remove}};
+    static constexpr UiMessage<CMonitor> MESSAGES[] = {{GM_ANIM_REPORT, &CMonitor::Report},
+                                                       {GM_ANIM_END, &CMonitor::Remove}};
 
 private:
     enum : u32 { HEADINGS, LIST };

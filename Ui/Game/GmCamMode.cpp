@@ -316,7 +316,7 @@ private:
             target.x, target.y, target.z, eye.x, eye.y, eye.z, heading,
             std::atan2(view.z, Vec2Length(CamFlat(view))) / CAM_DEGREE, Vec3Length(view),
             m_rig.fieldOfView / CAM_DEGREE);
-        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(TextIdPlain, {{TextStr1, text.c_str()}}));
+        CommCliPostText(CHAT_NOTICE, TextEncodePlain(text.c_str()));
     }
 
     Vec3 m_position;

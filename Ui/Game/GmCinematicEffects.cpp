@@ -30,12 +30,10 @@ void Paint(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
 class CEffects : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        RegisterKey({}, {});
+        UiIgnoreMouse(frame);
+        RegisterKey();
         if (FrameTestStyle(frame, CINEMATIC_BEGINS_BLACK))
             FadeTo({0});
-        for (const auto& event : MESSAGES)
-            FrameRegisterMessage(frame, event.message);
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (key.code == KEY_BARS && MsCliHasMapFlag4())
@@ -70,7 +68,7 @@ public:
         centre(CHILD_CAPTION, 0.8f * width, 0);
     }
 
-    intptr_t Begin(FrameArg hasScript, FrameArg) {
+    void Begin(FrameArg hasScript) {
         constexpr u32 skip = 755, waitTitle = 47340, waitSubtitle = 47341;
         constexpr f32 untilTheEnd = 5000;
         FrameSetPriority(AddButton(CHILD_SKIP, skip, u32(FRAME_STYLE_SIZE_PARENT) | CTL_BTN_CANCEL), 2);
@@ -81,7 +79,6 @@ public:
             GmLabelShow(frame, CHILD_WAITING,
                         {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, WHITE});
         }
-        return 0;
     }
     intptr_t End(FrameArg, FrameArg) {
         for (u32 child : {CHILD_SKIP, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING})
@@ -90,21 +87,19 @@ public:
         const CinematicFadeMsg fade = {0.5f};
         return FadeIn(&fade, {});
     }
-    intptr_t ForbidSkip(FrameArg, FrameArg) {
+    void ForbidSkip() {
         if (Child(CHILD_SKIP))
-            FrameEnable(Child(CHILD_SKIP), false);
-        return 0;
+            Enable(CHILD_SKIP, false);
     }
-    intptr_t ShowVotes(FrameArg a, FrameArg) {
+    void ShowVotes(FrameArg a) {
         constexpr u32 wantToSkip = 756;
         const auto [votes, players] = a.Ref<const CinematicVotesMsg>();
         if (const HFrame text = Child(CHILD_VOTES)) {
             CtlTextSetText(text, TextEncodeIdArgs(wantToSkip, {{TextNum1, votes}, {TextNum2, players}}));
             FrameShow(text, votes);
         }
-        return 0;
     }
-    intptr_t ShowCaption(FrameArg a, FrameArg) {
+    void ShowCaption(FrameArg a) {
         constexpr u32 font = 11, shadow = 16;
         const auto& caption = a.Ref<const CinematicCaptionMsg>();
         Close(CHILD_CAPTION);
@@ -114,23 +109,21 @@ public:
         FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, shadow);
         FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, f32(caption.ms) / 1000);
-        return 0;
     }
-    intptr_t ShowTitle(FrameArg a, FrameArg) {
+    void ShowTitle(FrameArg a) {
         const auto& title = a.Ref<const CinematicTitleMsg>();
-        return GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, WHITE}), 0;
+        GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, WHITE});
     }
     intptr_t FadeIn(FrameArg a, FrameArg) {
         if (Child(CHILD_VEIL))
             FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, a.Ref<const CinematicFadeMsg>().seconds);
         return 0;
     }
-    intptr_t OnFade(FrameArg a, FrameArg) { return FadeTo(a.Ref<const CinematicFadeMsg>()), 0; }
-    intptr_t RegisterKey(FrameArg, FrameArg) {
+    void OnFade(FrameArg a) { FadeTo(a.Ref<const CinematicFadeMsg>()); }
+    void RegisterKey() {
         FrameUnregisterHotkeys(frame);
         if (MsCliHasMapFlag4())
             FrameRegisterHotkey(frame, KEY_BARS, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
-        return 0;
     }
     static constexpr UiMessage<CEffects> MESSAGES[] = {
         {UI_MSG_CINEMATIC_BEGAN, &CEffects::Begin},         {UI_MSG_CINEMATIC_ENDED, &CEffects::End},

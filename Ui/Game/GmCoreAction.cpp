@@ -64,10 +64,9 @@ public:
             GmCoreActionPerform(GmCoreAction(notify.a.U32()), m_agent, false);
     }
 
-    intptr_t SetAgent(FrameArg a, FrameArg) {
+    void SetAgent(FrameArg a) {
         if (std::exchange(m_agent, a.U32()) != m_agent && m_agent)
             FrameSendMessage(m_menu, UI_MENU_REFILL);
-        return 0;
     }
     static constexpr UiMessage<CActionMenu> MESSAGES[] = {{GM_CORE_ACTION_SET_AGENT, &CActionMenu::SetAgent}};
 

@@ -22,7 +22,7 @@ public:
         constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         const auto& [caption, delay] = param.Ref<const Params>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
         UiStyleText(AddText(TIMER_SUBTITLE, caption.subtitle, style),
                     caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER, color);

@@ -24,7 +24,7 @@ public:
         m_command = command.U32();
         ASSERT(m_command < GM_MENU_COUNT);
         if (FrameTestStyle(frame, GM_ICON_IN_LIST)) {
-            FrameSetMouseFlags(frame, 0, ~0u);
+            UiIgnoreMouse(frame);
         } else {
             FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
             UiTipSetText(frame, GmStartMenuGetText(m_command));

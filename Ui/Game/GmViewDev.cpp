@@ -31,7 +31,6 @@ constexpr u32 DEV_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY
 constexpr u32 FLIP_KEY = 'D', HELD_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
 constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
 
-const char16_t* Literal(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 void GoToSpawnPoint(s32 step) {
     constexpr u32 players = 1;
@@ -135,7 +134,7 @@ void LogSkill(u32 agent, const char16_t* verb, u32 skill) {
     if (!g_view.logsSkills || skill >= SKILL_COUNT)
         return;
     const char16_t* name = CharCliGetAgentName(agent);
-    CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(nobody), Literal(verb)),
+    CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(nobody), TextEncodePlain(verb)),
                                           ConstSkillGet(skill).name));
 }
 void LogSkill(FrameArg a, const char16_t* verb) {
@@ -146,7 +145,8 @@ void ToggleExamining(FrameArg, FrameArg) {
     if (!MsCliHasMapFlag8())
         return;
     g_view.examines = !g_view.examines;
-    CommCliPostText(CHAT_NOTICE, Literal(g_view.examines ? u"Examine mode enabled." : u"Examine mode disabled."));
+    CommCliPostText(CHAT_NOTICE,
+                    TextEncodePlain(g_view.examines ? u"Examine mode enabled." : u"Examine mode disabled."));
 }
 
 void OnInstanceFlags(FrameArg, FrameArg) {
@@ -163,7 +163,7 @@ void ReportAnimation(FrameArg report, FrameArg) {
         const HFrame monitor = GmViewCreateChild(GM_CHILD_ANIM_MONITOR, FRAME_STYLE_WINDOW, GmAnimProc);
         FrameSetRect(monitor, {8, g_view.size.height / 2}, {520, 260});
     }
-    GmViewTell(GM_CHILD_ANIM_MONITOR, UI_MSG_ANIMATION_REPORT, report);
+    GmViewTell(GM_CHILD_ANIM_MONITOR, GM_ANIM_REPORT, report);
 }
 
 constexpr GmViewHandler HANDLERS[] = {
@@ -172,7 +172,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_EXAMINE_TOGGLE, ToggleExamining},
     {UI_MSG_ANIMATION_REPORT, ReportAnimation},
     {UI_MSG_ANIMATION_REPORTS_END,
-     [](FrameArg agent, FrameArg) { GmViewTell(GM_CHILD_ANIM_MONITOR, UI_MSG_ANIMATION_REPORTS_END, agent); }},
+     [](FrameArg agent, FrameArg) { GmViewTell(GM_CHILD_ANIM_MONITOR, GM_ANIM_END, agent); }},
     {UI_MSG_SKILL_HIT, [](FrameArg a, FrameArg) { LogSkill(a, u" executed "); }},
     {UI_MSG_AGENT_SKILL_USED, [](FrameArg a, FrameArg) { LogSkill(a, u" used "); }},
     {UI_MSG_SKILL_CANCELLED, [](FrameArg a, FrameArg) { LogSkill(a, u" was interrupted while using "); }},

@@ -88,7 +88,7 @@ template <u32 event>
 void ShowCompletion(FrameArg a, FrameArg) {
     if (!GmViewChildFrame(GM_CHILD_COMPLETION))
         FrameSetPriority(GmViewCreateChild(GM_CHILD_COMPLETION, FRAME_STYLE_FILL, GmQuestCompleteProc), 6);
-    GmViewTell(GM_CHILD_COMPLETION, event, a);
+    GmViewTell(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
 }
 
 void ShowDialogue(const AgentSaysMsg& words) {

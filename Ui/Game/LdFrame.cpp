@@ -35,7 +35,7 @@ public:
         constexpr u32 outlined = 8, calmRate = 60;
         const MapRecord& record = ConstMissionGet(map.U32());
         m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.picture, GM_LOADING_PICTURES));
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
             GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, calmRate);
@@ -109,15 +109,14 @@ public:
                        load.filesLeft > 0 ? TextEncodeIdArgs(FILES_LEFT, {{TextNum1, u32(load.filesLeft)}}) : nullptr);
     }
 
-    intptr_t FadeOut(FrameArg, FrameArg) {
+    void FadeOut() {
         if (std::exchange(m_isClosing, true))
-            return 0;
+            return;
         DnTrackStop();
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, 100);
         CtlTextSetText(Child(CHILD_STATUS), TextEncodeId(ENTERING));
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
-        return 0;
     }
     static constexpr UiMessage<CLoadScreen> MESSAGES[] = {{LD_FRAME_CLOSE, &CLoadScreen::FadeOut}};
 

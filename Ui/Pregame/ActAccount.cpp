@@ -124,7 +124,7 @@ private:
         FrameShow(Child(CHILD_NEXT), page != PAGE_EMAIL);
         FrameShow(Child(CHILD_CREATE), page == PAGE_EMAIL);
         for (u32 id : {CHILD_NEXT, CHILD_CREATE})
-            FrameEnable(Child(id), m_isComplete[page]);
+            Enable(id, m_isComplete[page]);
         SetTitle(CHILD_TITLE, titles[page]);
     }
     void Create() {
@@ -164,7 +164,7 @@ public:
         switch (notify.childId) {
         case CHILD_NAME:
         case CHILD_PASSWORD:
-        case CHILD_ADDRESS: return FrameEnable(Child(CHILD_NEXT), true);
+        case CHILD_ADDRESS: return Enable(CHILD_NEXT, true);
         case CHILD_NEXT: return UiApiOpenUrl(SUPPORT_PAGE);
         case CHILD_CANCEL: return Leave();
         case CHILD_CONTENT: FrameNotifyParent(frame, ACT_NOTIFY_STORE); return;
@@ -239,7 +239,7 @@ private:
     enum : u32 { CHILD_CONCISE, CHILD_FULL, CHILD_INTRODUCTION, CHILD_CONCISE_SAMPLE, CHILD_FULL_SAMPLE };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         if (placer.measures)
             placer.left.right = 400;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);

@@ -12,12 +12,12 @@
 #include "Net/Conn/GcRequests.h"
 #include "Ui/DlgNetCancel.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
-class CCtlChangeEmail : public CUiCtl {
+class CCtlChangeEmail : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { CANCEL = 24, SUBMIT = 33, PASSWORD = 172, TITLE = 310, EMAIL = 312, AGAIN = 313 };
@@ -54,7 +54,7 @@ public:
             break;
         case CHILD_WAIT:
             if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
-                FrameEnable(Child(CHILD_WAIT), false);
+                Enable(CHILD_WAIT, false);
                 GcCancelRequest(GcTypeAccountName);
             }
             break;
@@ -86,8 +86,6 @@ private:
     };
     static constexpr u32 EMAIL_SIZE = GcAccountNameSize, PASSWORD_SIZE = 102;
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-
     void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size,
                      u32 style = 0) {
         constexpr GrColor color = 0xFFB8EAFF;
@@ -98,8 +96,8 @@ private:
     void UpdateButton() {
         bool isComplete = true;
         for (u32 field : {CHILD_EMAIL, CHILD_AGAIN, CHILD_PASSWORD})
-            isComplete &= FrameSendMessage(Child(field), CTL_EDIT_GET_LENGTH) != 0;
-        FrameEnable(Child(CHILD_SUBMIT), isComplete);
+            isComplete &= Send(field, CTL_EDIT_GET_LENGTH) != 0;
+        Enable(CHILD_SUBMIT, isComplete);
     }
 
     void Submit() {

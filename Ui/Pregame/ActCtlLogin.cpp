@@ -10,7 +10,7 @@
 #include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -118,7 +118,7 @@ intptr_t AccountFieldProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return result;
 }
 
-class CLogin : public CUiCtl {
+class CLogin : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         ASSERT(param);
@@ -145,7 +145,7 @@ public:
         CtlEditSetText(character, prefill.character);
 
         EnableFields(true);
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameApplyForm(frame, u"ActCtlLogin");
         Focus({}, {});
     }
@@ -176,16 +176,15 @@ public:
         }
     }
 
-    intptr_t Get(FrameArg a, FrameArg) {
+    void Get(FrameArg a) {
         auto& out = a.Ref<LoginCredentials>();
-        FrameSendMessage(Child(CHILD_ACCOUNT), ACCOUNT_GET, &out.account);
+        Send(CHILD_ACCOUNT, ACCOUNT_GET, &out.account);
         char16_t password[PASSWORD_SIZE];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_SIZE, password);
         GcSetPasswordLength(u32(StrLenW(password)));
         StrCopyW(out.password, password, std::size(out.password));
         explicit_bzero(password, sizeof password);
         CtlEditGetText(Child(CHILD_CHARACTER), std::size(out.character), out.character);
-        return 0;
     }
     intptr_t Clear(FrameArg, FrameArg) {
         CtlEditSetText(Child(CHILD_ACCOUNT), u"");
@@ -206,7 +205,7 @@ public:
         return FrameSetFocus(Child(wantsPassword ? CHILD_PASSWORD : CHILD_ACCOUNT));
     }
     intptr_t SetOperator(FrameArg a, FrameArg) {
-        return FrameSendMessage(Child(CHILD_ACCOUNT), ACCOUNT_SET_OPERATOR, a);
+        return Send(CHILD_ACCOUNT, ACCOUNT_SET_OPERATOR, a);
     }
 
     static constexpr UiMessage<CLogin> MESSAGES[] = {
@@ -226,17 +225,16 @@ private:
     };
     static constexpr u32 PASSWORD_SIZE = 404;     // more can be typed than is used
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-    bool HasText(u32 id) const { return FrameSendMessage(Child(id), CTL_EDIT_GET_LENGTH) != 0; }
+    bool HasText(u32 id) const { return Send(id, CTL_EDIT_GET_LENGTH) != 0; }
     void NotifyComplete() { FrameNotifyParent(frame, ACT_LOGIN_NOTIFY_COMPLETE, IsComplete({}, {})); }
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
         constexpr u32 header = 8;
         FrameSetFont(FrameCreate(frame, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name), header);
     }
     void EnableFields(bool enable) {
-        FrameEnable(Child(CHILD_ACCOUNT), enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_ACCOUNT));
-        FrameEnable(Child(CHILD_PASSWORD), enable);
-        FrameEnable(Child(CHILD_CHARACTER), enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_CHARACTER));
+        Enable(CHILD_ACCOUNT, enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_ACCOUNT));
+        Enable(CHILD_PASSWORD, enable);
+        Enable(CHILD_CHARACTER, enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_CHARACTER));
     }
 };
 

@@ -13,12 +13,12 @@
 #include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/ActCtlLogin.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
-class CDlgAuth : public CUiCtl {
+class CDlgAuth : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { TITLE = 343, LOG_IN = 344, CANCEL = 345 };
@@ -44,7 +44,7 @@ public:
         switch (notify.childId) {
         case CHILD_FIELDS:
             if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
-                FrameEnable(Child(CHILD_LOG_IN), bool(notify.a));
+                Enable(CHILD_LOG_IN, bool(notify.a));
             break;
         case CHILD_LOG_IN:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -57,7 +57,7 @@ public:
         case CHILD_WAIT:
             if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
                 GcCancelRequest(GcTypeLogin);
-                FrameEnable(Child(CHILD_WAIT), false);
+                Enable(CHILD_WAIT, false);
             }
             break;
         case CHILD_ERROR:
@@ -80,11 +80,9 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_FIELDS, CHILD_LOG_IN, CHILD_CANCEL, CHILD_WAIT, CHILD_ERROR };
     enum : u32 { RESULT_BLOCKED_REGION = 8, RESULT_USE_WEBSITE = 247, RESULT_NEEDS_ANOTHER_WAY = 3039 };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-
     void LogIn() {
         LoginCredentials credentials;
-        FrameSendMessage(Child(CHILD_FIELDS), ACT_LOGIN_GET, &credentials);
+        Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         FrameEnable(frame, false);
@@ -113,7 +111,7 @@ private:
 
     void TryAgain() {
         FrameEnable(frame, true);
-        FrameSendMessage(Child(CHILD_FIELDS), ACT_LOGIN_FOCUS);
+        Send(CHILD_FIELDS, ACT_LOGIN_FOCUS);
     }
 
     bool m_wantsWebsite = false;

@@ -37,7 +37,7 @@ public:
         std::ranges::sort(m_names);
         for (u32 i = 0; i < m_names.size(); ++i)
             CtlFrameListAddItem(CtlViewGetContent(view), 0, i, UiSelectableTextProc,
-                                TextEncodeIdArgs(TextIdPlain, {{TextStr1, m_names[i].c_str()}}));
+                                TextEncodePlain(m_names[i].c_str()));
         FrameEnable(FrameGetChild(frame, CHILD_CHOOSE), !m_names.empty());
         FrameApplyForm(frame, u"ActDlgChooseAcct");
     }

@@ -26,14 +26,14 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
 constexpr s32 CHINA_ONE = 5, CHINA_TWO = 6;       // territories
 
-class CDlgLogin : public CUiCtl {
+class CDlgLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { LOG_IN = 173, CREATE = 174, FORGOT = 177, TERRITORY = 47364, NETWORK_CHECK = 82770 };
@@ -68,7 +68,7 @@ public:
     }
 
     void OnEnable(bool enabled) override {
-        FrameEnable(Child(CHILD_FIELDS), enabled);
+        Enable(CHILD_FIELDS, enabled);
         UpdateButton();
     }
     void OnShow(bool shown) override {
@@ -83,7 +83,7 @@ public:
         switch (notify.childId) {
         case CHILD_FIELDS:
             if (notify.code == ACT_LOGIN_NOTIFY_COMPLETE)
-                FrameEnable(Child(CHILD_LOG_IN), bool(notify.a));
+                Enable(CHILD_LOG_IN, bool(notify.a));
             break;
         case CHILD_OPERATOR:
             if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
@@ -92,7 +92,7 @@ public:
         case CHILD_WAIT:
             if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
                 GcCancelRequest(GcTypeLogin);
-                FrameEnable(Child(CHILD_WAIT), false);
+                Enable(CHILD_WAIT, false);
             }
             break;
         case CHILD_ERROR:
@@ -139,8 +139,7 @@ private:
         = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
-    intptr_t SendToFields(u32 message, FrameArg a = {}) { return FrameSendMessage(Child(CHILD_FIELDS), message, a); }
+    intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 
     // What the command line gives, or the last login that wanted to be remembered.
     static std::u16string Remembered(PrString preference, ParamString option) {
@@ -173,7 +172,7 @@ private:
     }
 
     void UpdateButton() {
-        FrameEnable(Child(CHILD_LOG_IN), FrameIsEnabled(frame) && SendToFields(ACT_LOGIN_IS_COMPLETE));
+        Enable(CHILD_LOG_IN, FrameIsEnabled(frame) && SendToFields(ACT_LOGIN_IS_COMPLETE));
     }
 
     void OnClick(u32 child) {

@@ -12,13 +12,13 @@
 #include "Net/Conn/GcPortal.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
 constexpr u32 ACCOUNT_PAGE = 10;                  // where the player chooses how codes are sent
 
-class CDlgSecondaryAuth : public CUiCtl {
+class CDlgSecondaryAuth : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { SEND = 173, CANCEL = 24, FROM_DEVICE = 88922, BY_MAIL = 99707, CODE = 100276, REMEMBER = 100277,
@@ -47,14 +47,14 @@ public:
             return UiApiOpenUrl(ACCOUNT_PAGE);
         if (notify.code != CTL_BTN_NOTIFY_CLICK || (notify.childId != CHILD_SEND && notify.childId != CHILD_CANCEL))
             return;
-        FrameEnable(Child(notify.childId), false);
+        Enable(notify.childId, false);
         if (notify.childId == CHILD_CANCEL) {
             FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
             return;
         }
         char16_t code[16];
         CtlEditGetText(Child(CHILD_CODE), std::size(code), code);
-        GcPortalSecondaryAuth(code, FrameSendMessage(Child(CHILD_REMEMBER), CTL_BTN_IS_CHECKED) != 0);
+        GcPortalSecondaryAuth(code, Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
     }
 
     // The login dialog tells what came of it.
@@ -64,7 +64,7 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         constexpr u32 line = MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
         FrameRect left = {0, 0, client.width, client.height};
         MarginsPlaceFrame(Child(CHILD_MESSAGE), line | MARGINS_FULL_WIDTH, left);
@@ -89,8 +89,6 @@ public:
 
 private:
     enum : u32 { CHILD_MESSAGE, CHILD_SETTINGS, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SEND, CHILD_CANCEL };
-
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 };
 
 }  // namespace

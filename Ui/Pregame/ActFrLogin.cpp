@@ -27,8 +27,8 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiSkin.h"
 
@@ -59,7 +59,7 @@ intptr_t RatingBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class CFrLogin : public CUiCtl {
+class CFrLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { OPTIONS = 1345 };
@@ -101,7 +101,7 @@ public:
             m_territory = *static_cast<const s32*>(event.data);
             UpdateRating();
             break;
-        case GcEventChatFilter: FrameSendMessage(Child(CHILD_NEWS), ACT_MOTD_RELOAD); break;
+        case GcEventChatFilter: Send(CHILD_NEWS, ACT_MOTD_RELOAD); break;
         case GcEventMatrixAnswer: OnMatrixAnswer(*static_cast<const u32*>(event.data)); break;
         }
     }
@@ -150,7 +150,6 @@ private:
         f32 offset;
     };
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
     HFrame Dialog(u32 kind) const { return Child(CHILD_DIALOGS + kind); }
 
     // Dialogs. While another one is open, the login dialog and the news are hidden.

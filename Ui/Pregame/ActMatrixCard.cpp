@@ -7,7 +7,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 #include <numeric>
@@ -16,7 +16,7 @@ namespace {
 
 const char16_t* Plain(char16_t c) {
     const char16_t text[] = {c, 0};
-    return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}});
+    return TextEncodePlain(text);
 }
 
 // The empty card: columns A to I, rows 1 to 9, and in the cells that are asked for the order in which to type them.
@@ -101,7 +101,7 @@ private:
 };
 intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }
 
-class CMatrixCard : public CUiCtl {
+class CMatrixCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { CANCEL = 24, SEND = 31, TITLE = 58760, HINT = 58761 };
@@ -144,7 +144,7 @@ public:
                 *code = 0;
             }
             CtlEditSetText(Child(CHILD_CODE), code);
-            FrameEnable(Child(CHILD_SEND), *code);
+            Enable(CHILD_SEND, *code);
             explicit_bzero(code, sizeof code);
             break;
         }
@@ -153,8 +153,6 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
     static constexpr u32 CODE_SIZE = 32;
-
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
 };
 
 }  // namespace

@@ -19,7 +19,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ struct Entry {
 };
 
 // A line that opens and closes the text below it.
-class CNewsEntry : public CUiCtl {
+class CNewsEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& entry = param.Ref<const Entry>();
@@ -125,15 +125,13 @@ private:
     enum : u32 { CHILD_BUTTON, CHILD_HEADER, CHILD_TEXT };
     static constexpr f32 INDENT = 20, MARGIN = 10, WIDEST = 310;
 
-    HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
     FrameSize SizeOf(u32 id) const { return FrameGetDesiredSize(Child(id), {WIDEST, 0}); }
 
     void Open(bool open) {
         m_isOpen = open;
         FrameShow(Child(CHILD_TEXT), open);
-        FrameSendMessage(Child(CHILD_BUTTON), CTL_BTN_SET_CHECKED, open);
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Send(CHILD_BUTTON, CTL_BTN_SET_CHECKED, open);
+        Rearrange();
     }
 
     bool m_isOpen = false;
@@ -162,9 +160,8 @@ public:
                               UI_ART_TEXTURE, 0);
     }
 
-    intptr_t Reload(FrameArg, FrameArg) {
+    void Reload() {
         Build();
-        return 0;
     }
     static constexpr UiMessage<CMotd> MESSAGES[] = {{ACT_MOTD_RELOAD, &CMotd::Reload}};
 
@@ -207,8 +204,8 @@ private:
             if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(get(u"exact"), &exact)
                 || !MotdParseFlags(get(u"partial"), &partial) || !MotdFlagMatches(mask, exact, partial))
                 continue;
-            Add(TextEncodeIdArgs(TextIdPlain, {{TextStr1, get(u"header")}}),
-                TextEncodeIdArgs(TextIdPlain, {{TextStr1, get(u"text")}}));
+            Add(TextEncodePlain(get(u"header")),
+                TextEncodePlain(get(u"text")));
         }
     }
     void AddWeekly(u32 entry) {

@@ -79,7 +79,7 @@ public:
         FrameApplyForm(frame, u"ActCrEmail");
         Check();
     }
-    intptr_t Get(FrameArg a, FrameArg) { return Read(EMAIL, PASSWORD, a.Ref<LoginCredentials>()), 0; }
+    void Get(FrameArg a) { Read(EMAIL, PASSWORD, a.Ref<LoginCredentials>()); }
     static constexpr UiMessage<CEmail> MESSAGES[] = {{ACT_PAGE_GET, &CEmail::Get}};
 
 private:
@@ -124,12 +124,11 @@ public:
         Check();
     }
 
-    intptr_t Get(FrameArg a, FrameArg) {
+    void Get(FrameArg a) {
         GcDetails& details = a.Ref<GcDetails>();
         for (u32 i = 0; const Field& field : Fields(details))
             CtlEditGetText(Child(2 * i++), u32(field.text.size()), field.text.data());
         StrCopyW(details.country, UiPlaceListGetName(Child(COUNTRY)).c_str(), std::size(details.country));
-        return 0;
     }
     intptr_t Set(FrameArg a, FrameArg) {
         GcDetails details = a.Ref<const GcDetails>();

@@ -154,7 +154,7 @@ public:
         }
     }
 
-    intptr_t ShowStep(FrameArg = {}, FrameArg = {}) {
+    void ShowStep() {
         const u32 step = m_context->GetStep();
         for (u32 id = 0; id < std::size(s_children); ++id) {
             const bool isShown = s_children[id].steps & 1u << step;
@@ -166,26 +166,24 @@ public:
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(s_steps[step].title));
         FrameApplyForm(frame, s_steps[step].form);
         FrameSetFocus(step == CR_STEP_NAME ? Child(CHILD_NAME) : 0);
-        return 0;
     }
-    intptr_t OnReady(FrameArg = {}, FrameArg = {}) {
-        return FrameEnable(Child(CHILD_CREATE), !m_isAsking && m_context->IsReady()), 0;
+    void OnReady() {
+        Enable(CHILD_CREATE, !m_isAsking && m_context->IsReady());
     }
 
     // The game server
 
-    intptr_t OnProfession(FrameArg a, FrameArg) {
+    void OnProfession(FrameArg a) {
         if (const auto& told = a.Ref<const ProfessionMsg>(); told.agent == CharCliGetOwnAgentId())
             m_context->OnProfession(told.primary);
-        return 0;
     }
-    intptr_t OnItemAdded(FrameArg a, FrameArg) { return m_context->OnItemAdded(a.U32()), 0; }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return m_context->OnItemRemoved(a.U32()), 0; }
+    void OnItemAdded(FrameArg a) { m_context->OnItemAdded(a.U32()); }
+    void OnItemRemoved(FrameArg a) { m_context->OnItemRemoved(a.U32()); }
 
-    intptr_t OnCreated(FrameArg a, FrameArg) {
+    void OnCreated(FrameArg a) {
         const auto& done = a.Ref<const CreationDoneMsg>();
         if (m_created)
-            return LogPrintf(LOG_ERROR, "The server has made a second character"), 0;
+            return void(LogPrintf(LOG_ERROR, "The server has made a second character"));
         CharCreateRecord& record = m_created.emplace();
         std::ranges::copy(done.key, record.key);
         StrCopyW(record.name, done.name, GcNameSize);
@@ -209,14 +207,12 @@ public:
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
         FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
         GcPlayCharacter(record.name);
-        return 0;
     }
-    intptr_t OnRefused(FrameArg a, FrameArg) {
+    void OnRefused(FrameArg a) {
         if (m_created || !Child(CHILD_NAME))
-            return 0;
+            return;
         SetAsking(false);
         UiPregameShowNameError(frame, CHILD_NAME_ERROR, a.Ref<const CreationRefusedMsg>().result, Name().c_str());
-        return 0;
     }
 
     intptr_t IsCancelled(FrameArg a, FrameArg) { return a.Ref<u32>() = m_isCancelled; }

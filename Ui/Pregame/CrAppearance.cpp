@@ -142,15 +142,15 @@ public:
         FrameSetTimer(frame, 0, pause);
     }
 
-    intptr_t Step(FrameArg a, FrameArg) {
+    void Step(FrameArg a) {
         if (Count())
-            m_context->SetAppearanceField(m_kind.field, CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), a.U32()));
-        return 0;
+            m_context->SetAppearanceField(m_kind.field,
+                                          CrStepInGrid(std::min(Chosen(), Count() - 1), Count(), a.U32()));
     }
-    intptr_t Activate(FrameArg a, FrameArg) {
+    void Activate(FrameArg a) {
         constexpr f32 longestPause = 2;
         if (std::exchange(m_isActive, bool(a)) == bool(a))
-            return 0;
+            return;
         if (m_isActive)
             Refresh();
         for (u32 i = 0; i < MOST_OPTIONS && Child(FIRST_CELL + i); ++i) {
@@ -161,23 +161,20 @@ public:
         }
         UiFadeTo(Child(CHILD_GROUND), m_isActive ? 1 : FAINT, FADE_SECONDS);
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
-        return 0;
     }
-    intptr_t OnField(FrameArg a, FrameArg) {
+    void OnField(FrameArg a) {
         if (a.U32() == m_kind.field) {
             MarkSelection();
         } else if (a.U32() != CHAR_PROFESSION && a.U32() != CHAR_SIZE) {
             m_dressed = 0;
             OnTimer({});
         }
-        return 0;
     }
-    intptr_t OnOtherFigure(FrameArg, FrameArg) {
+    void OnOtherFigure() {
         m_isStale = true;
         FrameUpdateSize(frame);
         if (m_isActive)
             Refresh();
-        return 0;
     }
     static constexpr UiMessage<CPicker> MESSAGES[] = {
         {ACTIVATE, &CPicker::Activate},           {CR_NOTICE_APPEARANCE, &CPicker::OnField},
@@ -203,7 +200,6 @@ private:
         FrameSetAlpha(selection, 0);
         FrameSetPriority(selection, 4);
         FrameSetMouseFlags(selection, 0, ~0u);
-        Hears({CR_NOTICE_APPEARANCE, CR_NOTICE_SEX, CR_NOTICE_PROFESSION});
     }
 
     void AddCell(u32 index) {
@@ -278,7 +274,6 @@ private:
             FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, UiCtlInstance<CPicker>, m_context);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
-        Hears({FRAME_MSG_MOUSE_OVER_CHANGED});
         Send(m_active, CPicker::ACTIVATE, true);
     }
 };

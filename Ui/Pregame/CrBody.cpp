@@ -125,7 +125,7 @@ private:
         FrameSetAlpha(FrameCreate(frame, CTL_SLIDER_VERTICAL, CHILD_GAUGE, GaugeProc), 0);
         Send(CHILD_GAUGE, CTL_SLIDER_SET_RANGE, &range);
         ShowSize();
-        Hears({FRAME_MSG_DRAW, CR_NOTICE_APPEARANCE, CR_NOTICE_SEX});
+        Hears({FRAME_MSG_DRAW});
     }
 };
 
@@ -185,7 +185,6 @@ private:
         if (Slot() == CR_HEAD)
             FrameCreate(frame, CTL_BTN_CHECK, CHILD_SHOW_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"ShowHead");
         Update();
-        Hears({CR_NOTICE_ITEM, CR_NOTICE_SEX, CR_NOTICE_PROFESSION});
     }
 };
 
@@ -199,11 +198,10 @@ public:
                 Emphasise(slot);
         return 0;
     }
-    intptr_t OnProfession(FrameArg = {}, FrameArg = {}) {
+    void OnProfession() {
         const bool isPlain = HasPlainHead(m_context->GetProfession());
         Emphasise(isPlain || !CrContext::GetSlotItem(CR_HEAD) ? CR_TORSO : CR_HEAD);
         FrameApplyForm(frame, isPlain ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
-        return 0;
     }
     static constexpr UiMessage<CItemColor> MESSAGES[] = {
         {FRAME_MSG_MOUSE_OVER_CHANGED, &CItemColor::OnMouseOverChanged},
@@ -220,7 +218,6 @@ private:
             CrAddLabel(frame, PICKERS + slot, firstLabel + slot, (std::u16string(names[slot]) + u"Label").c_str());
         }
         OnProfession();
-        Hears({FRAME_MSG_MOUSE_OVER_CHANGED, CR_NOTICE_PROFESSION});
     }
     void Emphasise(u32 chosen) {
         for (u32 slot = 0; slot < PICKERS; ++slot)

@@ -139,7 +139,7 @@ public:
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
-    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+    void Fill() {
         CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
         u32 newest = 0;
         for (u32 i = 0; i < CR_CAMPAIGNS; ++i) {
@@ -151,7 +151,7 @@ public:
             newest = isOwned ? i : newest;
         }
         Send(CHILD_CARDS, UI_CARDS_SELECT, newest);
-        return Pick(newest), 0;
+        Pick(newest);
     }
     static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Fill}};
 
@@ -160,7 +160,6 @@ private:
 
     void Build() override {
         Fill();
-        Hears({UI_MSG_ACCOUNT_CAMPAIGNS});
     }
     void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
 };
@@ -219,7 +218,7 @@ private:
         Fill();
         FrameApplyForm(frame, u"CharCreate-Profession");
         OnLanguageChanged({TextGetLanguage()});
-        Hears({CR_NOTICE_CAMPAIGN, CR_NOTICE_SEX, CR_NOTICE_PROFESSION, FRAME_MSG_LANGUAGE});
+        Hears({FRAME_MSG_LANGUAGE});
     }
     void Pick(u32 index) override { m_context->RequestProfession(m_professions[index]); }
 };
@@ -246,12 +245,11 @@ public:
         }
     }
 
-    intptr_t Dress(FrameArg = {}, FrameArg = {}) {
+    void Dress() {
         for (u32 sex = 0; sex < 2; ++sex) {
             m_sitters[sex].model.SetAppearance(m_context->GetAppearanceForSex(sex));
             m_sitters[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
         }
-        return 0;
     }
     static constexpr UiMessage<CSex> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSex::Dress},
                                                    {CR_NOTICE_PROFESSION, &CSex::Dress}};
@@ -274,7 +272,7 @@ private:
         }
         Send(CHILD_CARDS, UI_CARDS_SELECT, m_context->GetSex());
         Dress();
-        Hears({FRAME_MSG_DRAW, CR_NOTICE_CAMPAIGN, CR_NOTICE_PROFESSION});
+        Hears({FRAME_MSG_DRAW});
     }
     void Pick(u32 index) override { m_context->SetSex(index); }
 };

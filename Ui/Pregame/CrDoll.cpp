@@ -43,15 +43,14 @@ public:
         }
     }
 
-    intptr_t Wait(FrameArg a, FrameArg) {
+    void Wait(FrameArg a) {
         const u32 slot = a.U32();
         if (slot <= EQUIP_OFF_HAND || std::ranges::count(m_icons, slot, &Icon::slot))
-            return 0;
+            return;
         Close(slot + 1);
         FrameAnimateAlpha(FrameCreate(frame, 0, slot + 1, SlotIconProc), FRAME_FADE_FROM_START, 0, 1, FADE_SECONDS);
         m_icons.push_back({slot, f32(m_icons.size())});
         UiFadeTo(Child(CHILD_TEXT), 1, FADE_SECONDS);
-        return 0;
     }
     intptr_t Arrive(FrameArg a, FrameArg) {
         if (!std::erase_if(m_icons, [&](const Icon& icon) { return icon.slot == a.U32(); }))
@@ -90,15 +89,15 @@ public:
             Tell(UI_PREGAME_SET_ITEM, 0, slot);
         return RefreshAll();
     }
-    intptr_t Refresh(FrameArg a, FrameArg = {}) {
+    void Refresh(FrameArg a) {
         const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
         if (m_context->IsSlotBusy(slot))
-            return 0;
+            return;
         const u32 item = CrContext::GetSlotItem(slot);
         const bool waits = item && !AreFilesThere(item), hasWaited = std::exchange(m_waits[slot], waits);
         Send(CHILD_DOWNLOAD, waits ? CDownload::WAITING : CDownload::ARRIVED, equipSlot);
         if (waits && hasWaited)
-            return 0;
+            return;
         // Weapons and the helm would hide what is chosen on the other steps.
         const bool isExtra = slot == CR_HEAD || slot >= CR_MAIN_HAND;
         const bool isShown =
@@ -106,7 +105,6 @@ public:
         Tell(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the same item may have another colour
         if (item && !waits && isShown)
             Tell(UI_PREGAME_SET_ITEM, item, equipSlot);
-        return 0;
     }
     intptr_t RefreshAll(FrameArg = {}, FrameArg = {}) {
         for (u32 slot = 0; slot < CR_SLOTS; ++slot)
@@ -130,8 +128,6 @@ private:
         FrameCreate(frame, 0, CHILD_DOWNLOAD, UiCtlInstance<CDownload>, {}, u"Download");
         OnAppearance();
         FrameApplyForm(frame, u"CharCreate-Doll");
-        for (const auto& notice : MESSAGES)
-            Hears({notice.message});
         Hears({FRAME_MSG_DRAW});
     }
 

@@ -39,10 +39,10 @@ public:
         m_context->SetStep(Step());
     }
 
-    intptr_t OnStep(FrameArg = {}, FrameArg = {}) {
+    void OnStep() {
         FrameShow(Child(CHILD_LABEL), Step() == m_context->GetStep());
         FrameUpdateSize(frame);
-        return FrameInvalidate(frame), 0;
+        FrameInvalidate(frame);
     }
     static constexpr UiMessage<CTab> MESSAGES[] = {{CR_NOTICE_STEP, &CTab::OnStep}};
 
@@ -55,7 +55,6 @@ private:
         constexpr u32 style = SIZES | FRAME_STYLE_FILL | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labels[Step()]), style), UI_FONT_LABEL);
         OnStep();
-        Hears({CR_NOTICE_STEP});
     }
 };
 
@@ -89,7 +88,6 @@ private:
         for (u32 step = 0; step < CR_STEPS; ++step)
             FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, step, UiCtlInstance<CTab>, m_context);
         MoveCamera();
-        Hears({CR_NOTICE_STEP});
     }
 };
 

@@ -104,7 +104,7 @@ private:
             UiConditionSet(Child(CHILD_OLD_STATE), isConfirmed, TextEncodeId(notTheName + isConfirmed));
             isPossible = isPossible && isConfirmed && UiChCountRenames();
         }
-        FrameEnable(Child(CHILD_RENAME), isPossible);
+        Enable(CHILD_RENAME, isPossible);
     }
 
     void Ask() {
@@ -125,7 +125,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 450, editWidth = 250;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.left.right = std::min(placer.left.right, widest);
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
         for (u32 id = CHILD_WHY; id <= CHILD_NEW; ++id) {
@@ -154,7 +154,7 @@ public:
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
-        case CHILD_NAME: return FrameEnable(Child(CHILD_DELETE), HoldsName(notify.frame, m_name));
+        case CHILD_NAME: return Enable(CHILD_DELETE, HoldsName(notify.frame, m_name));
         case CHILD_DELETE: return Finish(UI_CH_DIALOG_NOTIFY_DONE, m_name.c_str());
         case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
         }
@@ -170,7 +170,7 @@ private:
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_DELETE)}, 120);
         for (u32 id : {CHILD_TEXT, CHILD_NAME}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+            placer.Gap(MARGINS_TOP, FontHeight());
         }
     }
 };

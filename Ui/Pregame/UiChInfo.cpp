@@ -26,14 +26,14 @@ public:
             AddText(line, nullptr, SIZES);
         FrameSetFont(Child(NAME), UI_FONT_HEADING);
         FrameSetFont(Child(PROFESSION), UI_FONT_LABEL);
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
             UiDrawPicture(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
     }
 
-    intptr_t Show(FrameArg a, FrameArg) {
+    void Show(FrameArg a) {
         enum : u32 { MALE = 11, FEMALE = 10, AT = 455, ROLEPLAY = 456, PVP, LEVEL_TEXT, NOTHING = 460, UNDERWAY = 511 };
         const auto& character = a.Ref<const GcCharacterRecord>();
         const auto summary = UiChSummaryDecode(character);
@@ -41,12 +41,12 @@ public:
         const auto set = [&](u32 line, const char16_t* text) {
             CtlTextSetText(Child(line), TextAppendId(text, isFemale ? FEMALE : MALE));
         };
-        CtlTextSetText(Child(NAME), TextEncodeIdArgs(TextIdPlain, {{TextStr1, character.name}}));
+        CtlTextSetText(Child(NAME), TextEncodePlain(character.name));
         for (u32 line = PROFESSION; line < LINES; ++line)
             FrameShow(Child(line), (line == NO_INFORMATION) == !summary);
         FrameInvalidateLayout(frame);
         if (!summary)
-            return set(NO_INFORMATION, TextEncodeId(NOTHING)), 0;
+            return void(set(NO_INFORMATION, TextEncodeId(NOTHING)));
 
         set(PROFESSION, DescribeProfessions(UiChSummaryGetProfession(*summary), summary->secondary));
         set(KIND, TextEncodeId(summary->isPvp ? PVP : ROLEPLAY));
@@ -63,7 +63,6 @@ public:
             CtlTextSetText(Child(PLACE), TextEncodeIdArgs(AT, {{TextCoded1, TextEncodeId(place)}}));
         else
             FrameShow(Child(PLACE), false);
-        return 0;
     }
     static constexpr UiMessage<CInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CInfo::Show}};
 
@@ -71,7 +70,7 @@ private:
     enum : u32 { NAME, PROFESSION, KIND, CAMPAIGN, LEVEL, PLACE, NO_INFORMATION, LINES };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Gap(MARGINS_LEFT, 15);
         const f32 margin = std::exchange(placer.total.width, 0);
         for (u32 line = 0; line < LINES; ++line)

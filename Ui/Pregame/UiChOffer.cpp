@@ -106,7 +106,7 @@ private:
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
         placer.Gap(MARGINS_TOP, m_offer.isTall ? tallPicture : 0);
         placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_AT_LEAST, 100});
-        placer.Gap(MARGINS_BOTTOM, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_BOTTOM, FontHeight() / 2);
         for (u32 id : {isAtTop ? CHILD_TITLE : CHILD_SUBTITLE, isAtTop ? CHILD_SUBTITLE : CHILD_TITLE})
             placer.Place(Child(id), isAtTop ? UiPlacer::STACK_CENTRED : fromBottom);
     }

@@ -65,7 +65,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_LABEL), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_LEFT, FontHeight() / 2);
         placer.Place(Child(CHILD_LIST), UiPlacer::ROW | MARGINS_FULL_WIDTH);
     }
 };
@@ -74,7 +74,7 @@ class CSelect : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { CREATE = 447, DELETE, ACCOUNT, LOG_OUT, PLAY, TITLE, RENAME = 87533 };
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE),
                     u"Title");
         AddHint(CHILD_ACCOUNT_RESTRICTION, u"TxtAcctRestrict", 3);
@@ -171,9 +171,9 @@ public:
         Select(a.Ptr<const char16_t>(), false);
         return Send(CHILD_PLAY, CTL_BTN_CLICK);
     }
-    intptr_t SelectByName(FrameArg a, FrameArg) { return Select(a.Ptr<const char16_t>(), false), 0; }
-    intptr_t Reload(FrameArg = {}, FrameArg = {}) { return Refresh(GcGetContentMask(0)), 0; }
-    intptr_t GetStoreOpening(FrameArg a, FrameArg) { return a.Ref<StoreOpening>() = {.offers = m_offers}, 0; }
+    void SelectByName(FrameArg a) { Select(a.Ptr<const char16_t>(), false); }
+    void Reload() { Refresh(GcGetContentMask(0)); }
+    void GetStoreOpening(FrameArg a) { a.Ref<StoreOpening>() = {.offers = m_offers}; }
     static constexpr UiMessage<CSelect> MESSAGES[] = {
         {UI_SELECT_GET_SLOT, &CSelect::GetSlot},            {UI_SELECT_PLAY, &CSelect::PlayByName},
         {UI_SELECT_SELECT, &CSelect::SelectByName},         {UI_SELECT_RELOAD, &CSelect::Reload},
@@ -278,7 +278,7 @@ private:
             {CHILD_ACCOUNT, on},                             {CHILD_SORT, on},
         };
         for (const auto& button : buttons) {
-            FrameEnable(Child(button.id), button.isEnabled);
+            Enable(button.id, button.isEnabled);
             FrameShow(Child(button.id), button.isShown);
         }
         CtlTextSetText(Child(CHILD_SLOTS),

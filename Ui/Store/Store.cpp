@@ -198,8 +198,8 @@ public:
         }
     }
 
-    intptr_t GetCart(FrameArg, FrameArg b) { return b.Ref<StoreCart*>() = &m_cart, 0; }
-    intptr_t OnLeaving(FrameArg, FrameArg) { return Leave(), 0; }
+    void GetCart(FrameArg, FrameArg b) { b.Ref<StoreCart*>() = &m_cart; }
+    void OnLeaving() { Leave(); }
     intptr_t OnCartChanged(FrameArg, FrameArg) {
         if (m_page != CHECKOUT)
             return 0;
@@ -207,18 +207,18 @@ public:
             GoBack();
         return Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
     }
-    intptr_t OnSelected(FrameArg a, FrameArg) {
+    void OnSelected(FrameArg a) {
         m_selected = a.U32();
-        return AimBackdrop(), 0;
+        AimBackdrop();
     }
-    intptr_t OnPhoneEntry(FrameArg, FrameArg) { return BeginCheckout(PHONE), 0; }
-    intptr_t OpenCategory(FrameArg a, FrameArg) {
+    void OnPhoneEntry() { BeginCheckout(PHONE); }
+    void OpenCategory(FrameArg a) {
         Go(Page(GAMES + a.U32()));
-        return FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a), 0;
+        FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a);
     }
-    intptr_t Wait(FrameArg = {}, FrameArg = {}) {
+    void Wait() {
         FrameEnable(frame, false);
-        return AddWait(CHILD_WAIT), 0;
+        AddWait(CHILD_WAIT);
     }
     static constexpr UiMessage<CStore> MESSAGES[] = {
         {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_EVENT_LEAVE_TO_LOGIN, &CStore::OnLeaving},
@@ -285,7 +285,7 @@ private:
     void EnableButtons() {
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
             if (s_children[id].flags & NEEDS_COMPLETE && Child(id))
-                FrameEnable(Child(id), IsOnPage(id) && m_isComplete[m_page]);
+                Enable(id, IsOnPage(id) && m_isComplete[m_page]);
     }
     void AimBackdrop() { m_backdrop.Aim(s_pages[m_page].look, m_page == START ? STORE_NO_ENTRY : m_selected); }
     FrameRect CartSign() const {

@@ -40,9 +40,9 @@ public:
             FrameSetFocus(Child(NAME));
     }
 
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         Read(NAME, a.Ref<StoreLogin>().name);
-        return Read(PASSWORD, a.Ref<StoreLogin>().password), 0;
+        Read(PASSWORD, a.Ref<StoreLogin>().password);
     }
     // Answers whether the player has said that there is an account.
     intptr_t Forget(FrameArg, FrameArg) {
@@ -141,17 +141,17 @@ public:
         AddRow(NO_LABEL, {AGREES});
         AddTexts(40396, {40395, 40394});
     }
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         GcBillingForm& form = a.Ref<GcBillingForm>();
         Read(NAME, form.loginName);
         Read(PASSWORD, form.password);
         Read(QUESTION, form.loginText1);
         Read(ANSWER, form.loginText2);
-        return form.agreement = bool(Send(AGREES, CTL_BTN_IS_CHECKED)), 0;
+        form.agreement = bool(Send(AGREES, CTL_BTN_IS_CHECKED));
     }
-    intptr_t Forget(FrameArg, FrameArg) {
+    void Forget() {
         Empty({PASSWORD, AGAIN, ANSWER});
-        return Check(), 0;
+        Check();
     }
     static constexpr UiMessage<CNewLogin> MESSAGES[] = {{STORE_PAGE_FILL, &CNewLogin::Fill},
                                                         {STORE_PAGE_FORGET, &CNewLogin::Forget}};
@@ -194,7 +194,7 @@ public:
         AddRow(34875, {IS_FEMALE, IS_MALE}, 120);
         AddTexts(40398, {TEXT_ALL_NEEDED});
     }
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         GcBillingForm& form = a.Ref<GcBillingForm>();
         form.birthYear = Number(YEAR);
         form.birthMonth = Number(MONTH);
@@ -208,7 +208,7 @@ public:
         Read(POSTAL_CODE, form.postalCode);
         Read(PHONE, form.phone);
         Read(EMAIL, form.email);
-        return ReadPlace(form.countryCode, form.stateCode, form.otherState), 0;
+        ReadPlace(form.countryCode, form.stateCode, form.otherState);
     }
     static constexpr UiMessage<CNewDetails> MESSAGES[] = {{STORE_PAGE_FILL, &CNewDetails::Fill}};
 

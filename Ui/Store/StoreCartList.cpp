@@ -27,8 +27,6 @@ public:
         FrameCreate(frame, SIZES, CHILD_REMOVE, CtlTextBtnProc, TextEncodeId(REMOVE));
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_GREY);
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_HOVER_COLOR, &STORE_COLOR_WARNING);
-        for (const auto& own : MESSAGES)
-            Hears({own.message});
         Update({}, {});
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
     }
@@ -106,8 +104,6 @@ public:
         }
         for (const StoreCart::Line& line : StoreGetCart().Lines())
             OnAdded(line.entry, {});
-        for (const auto& own : MESSAGES)
-            Hears({own.message});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -122,7 +118,7 @@ public:
     }
     intptr_t OnChanged(FrameArg, FrameArg) {
         if (Child(CHILD_CHECKOUT))
-            FrameEnable(Child(CHILD_CHECKOUT), StoreGetCart().IsReady());
+            Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
         return 0;
     }
     static constexpr UiMessage<CList> MESSAGES[] = {{STORE_MSG_CART_ADDED, &CList::OnAdded},
@@ -148,13 +144,13 @@ class CNavBar : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { CART = 32947, LEAVE = 38551 };
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         StoreTabCreate(frame, CHILD_CART, STORE_FILE_TAB_CART, CART);
         FrameEnable(StoreTabCreate(frame, CHILD_CHECKOUT, STORE_FILE_TAB_CHECKOUT, TEXT_CHECKOUT), false);
         StoreTabCreate(frame, CHILD_LEAVE, STORE_FILE_TAB_LEAVE, LEAVE);
         FrameAddProc(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_LIST, StoreCartListProc), StoreBorderProc,
                      STORE_BORDER_OF_CART);
-        Hears({FRAME_MSG_TICK, STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY});
+        Hears({FRAME_MSG_TICK});
     }
     void OnShow(bool) override { m_openness.Set(0); }
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -184,7 +180,7 @@ public:
         return OnQuantity({}, {});
     }
     intptr_t OnQuantity(FrameArg, FrameArg) {
-        FrameEnable(Child(CHILD_CHECKOUT), StoreGetCart().IsReady());
+        Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
         return Send(CHILD_CART, STORE_TAB_SET_PULSE, StoreGetCart().IsReady());
     }
     static constexpr UiMessage<CNavBar> MESSAGES[] = {

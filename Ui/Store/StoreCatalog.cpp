@@ -32,8 +32,6 @@ public:
         AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
                  IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
         FrameAddProc(frame, StoreHoverFrameProc);
-        if (!IsUpright())
-            Hears({STORE_MSG_ENTRY_SELECTED});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (m_isSelected && UiIsBuilding(content, 0))
@@ -45,10 +43,12 @@ public:
         FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(entry).category);
         FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, entry);
     }
-    intptr_t OnSelected(FrameArg a, FrameArg) {
+    void OnSelected(FrameArg a) {
+        if (IsUpright())
+            return;
         m_isSelected = a.U32() == m_entry;
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
-        return FrameInvalidate(frame), 0;
+        FrameInvalidate(frame);
     }
     static constexpr UiMessage<CTile> MESSAGES[] = {{STORE_MSG_ENTRY_SELECTED, &CTile::OnSelected}};
 
@@ -80,16 +80,13 @@ public:
     void OnCreate(FrameArg) override {
         AddLabel(CHILD_TITLE, TextIdNone, UI_FONT_HEADING);
         m_list = AddList(CHILD_VIEW);
-        for (const auto& own : MESSAGES)
-            if (own.message != SHOW)
-                Hears({own.message});
     }
-    intptr_t Show(FrameArg a, FrameArg) {
+    void Show(FrameArg a) {
         constexpr u32 firstTitle = 32943;
         m_category = a.U32();
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(firstTitle + m_category));
         Rebuild({}, {});
-        return CtlViewSetVertScrollPos(Child(CHILD_VIEW), 0), 0;
+        CtlViewSetVertScrollPos(Child(CHILD_VIEW), 0);
     }
     intptr_t Rebuild(FrameArg, FrameArg) {
         if (m_category == NO_CATEGORY)
@@ -105,7 +102,7 @@ public:
                                  STORE_MSG_ENTRY_SELECTED, m_selected);
         return CtlViewSetVertScrollPos(Child(CHILD_VIEW), position), 0;
     }
-    intptr_t OnSelected(FrameArg a, FrameArg) { return m_selected = a.U32(), 0; }
+    void OnSelected(FrameArg a) { m_selected = a.U32(); }
     static constexpr UiMessage<CList> MESSAGES[] = {
         {SHOW, &CList::Show},                           {STORE_MSG_ENTRY_SELECTED, &CList::OnSelected},
         {STORE_MSG_ENTRIES_REFRESHED, &CList::Rebuild}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CList::Rebuild},
@@ -129,7 +126,7 @@ public:
         FrameAddProc(FrameCreate(frame, 0, CHILD_LIST, UiCtlInstance<CList>), StoreBorderProc);
         for (u32 panel : {0, 1})
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_HIDDEN, panel, StoreDetailsProc), StoreBorderProc);
-        Hears({FRAME_MSG_TICK, STORE_MSG_CATEGORY_SHOWN, STORE_MSG_ENTRY_SELECTED, STORE_MSG_SELECTION_CLEARED});
+        Hears({FRAME_MSG_TICK});
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 listWidth = 300, margin = 16, widestPanel = 760, gone = 0.01f;
@@ -173,7 +170,7 @@ public:
         m_panelSlides[m_shown].target = 1;
         return Send(m_shown, STORE_DETAILS_SHOW, m_selected);
     }
-    intptr_t OnCleared(FrameArg, FrameArg) { return m_category = NO_CATEGORY, 0; }
+    void OnCleared() { m_category = NO_CATEGORY; }
     static constexpr UiMessage<CCatalog> MESSAGES[] = {{STORE_MSG_CATEGORY_SHOWN, &CCatalog::OnCategory},
                                                        {STORE_MSG_ENTRY_SELECTED, &CCatalog::OnSelected},
                                                        {STORE_MSG_SELECTION_CLEARED, &CCatalog::OnCleared}};

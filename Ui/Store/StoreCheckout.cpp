@@ -48,7 +48,7 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK, WAIVE_START, UiCtlBtnProc, TextEncodeId(NO_START));
         AddRow(NO_LABEL, {WAIVE_START});
         AddField(ISSUE, 43665, issueDigits + 1, STORE_DIGITS);
-        Forget({}, {});
+        Forget();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > ISSUE || notify.childId == STORED || notify.code != CTL_EDIT_NOTIFY_CHANGED)
@@ -58,10 +58,10 @@ public:
         Check();
     }
 
-    intptr_t Offer(FrameArg a, FrameArg) {
+    void Offer(FrameArg a) {
         constexpr u32 beforeFirstName = 34853, stored = 34866;
         if (!m_methods.empty())
-            return 0;
+            return;
         const auto& quote = a.Ref<const GcStoreQuoteResult>();
         s32 chosen = 0;
         for (u32 i = 0; i < quote.methodCount; ++i) {
@@ -77,26 +77,26 @@ public:
             m_methods.push_back(method);
         }
         if (m_methods.empty())
-            return 0;
+            return;
         Send(METHOD, CTL_DROP_LIST_SELECT, chosen);
-        FrameEnable(Child(METHOD), true);
+        Enable(METHOD, true);
         ShowMethod();
         if (const HFrame page = FrameGetParent(frame), focus = FrameGetFocus();
             focus == page || !FrameContains(page, focus))
             FocusWhenSeen(HOLDER);                // the player hasn't begun anywhere else
-        return Check(), 0;
+        Check();
     }
-    intptr_t Forget(FrameArg, FrameArg) {
+    void Forget() {
         m_methods.clear();
         Send(METHOD, CTL_DROP_LIST_CLEAR);
-        FrameEnable(Child(METHOD), false);
+        Enable(METHOD, false);
         Empty({NUMBER, CODE, BANK_1, BANK_2, BANK_3, ISSUE});
         for (u32 id : {EXPIRY_MONTH, EXPIRY_YEAR, START_MONTH, START_YEAR})
             Send(id, CTL_DROP_LIST_SELECT, 0);
         ShowMethod();
-        return Check(), 0;
+        Check();
     }
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         GcCardPayment& payment = a.Ref<GcCardPayment>();
         payment.paymentKind = Chosen().kind;
         Read(HOLDER, payment.holderName);
@@ -113,7 +113,6 @@ public:
             payment.startMonth = Number(START_MONTH);
             payment.startYear = Number(START_YEAR) % 100;
         }
-        return 0;
     }
     static constexpr UiMessage<CPayment> MESSAGES[] = {
         {OFFER, &CPayment::Offer}, {STORE_PAGE_FORGET, &CPayment::Forget}, {STORE_PAGE_FILL, &CPayment::Fill}};
@@ -169,7 +168,7 @@ private:
     }
     void Check() {
         for (u32 id : {START_MONTH, START_YEAR})
-            FrameEnable(Child(id), HasStart());
+            Enable(id, HasStart());
         FrameNotifyParent(frame, NOTIFY_COMPLETE, IsComplete());
     }
     void Arrange(UiPlacer& placer) override {
@@ -196,7 +195,7 @@ public:
             FrameNotifyParent(frame, NOTIFY_COMPLETE,
                               CheckPlace() && Length(STREET) && Length(CITY) && Length(POSTAL_CODE));
     }
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         GcCardPayment& payment = a.Ref<GcCardPayment>();
         Read(STREET, payment.addressLines);
         if (Length(SECOND_LINE)) {
@@ -206,7 +205,7 @@ public:
         Read(CITY, payment.city);
         Read(POSTAL_CODE, payment.postalCode);
         Read(OTHER_COUNTRY, payment.otherCountry);
-        return ReadPlace(payment.countryCode, payment.stateCode, payment.otherState), 0;
+        ReadPlace(payment.countryCode, payment.stateCode, payment.otherState);
     }
     static constexpr UiMessage<CBilling> MESSAGES[] = {{STORE_PAGE_FILL, &CBilling::Fill}};
 
@@ -231,7 +230,7 @@ public:
         FrameCreate(frame, STORE_CART_LIST_ONLY, CHILD_CART, StoreCartListProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc), StoreBorderProc,
                      STORE_BORDER_OF_CART);
-        Hears({FRAME_MSG_APP_EVENT, STORE_MSG_PURCHASE_DONE});
+        Hears({FRAME_MSG_APP_EVENT});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_IDLE)
@@ -277,10 +276,10 @@ public:
         m_isQuoteDue = true;
         return Restart(TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0), 0;
     }
-    intptr_t Fill(FrameArg a, FrameArg) {
+    void Fill(FrameArg a) {
         Send(CHILD_PAYMENT, STORE_PAGE_FILL, a);
         Send(CHILD_BILLING, STORE_PAGE_FILL, a);
-        return Restart(TIMER_IDLE, IDLE_SECONDS), 0;
+        Restart(TIMER_IDLE, IDLE_SECONDS);
     }
     intptr_t Forget(FrameArg, FrameArg) { return Send(CHILD_PAYMENT, STORE_PAGE_FORGET); }
     intptr_t OnPurchase(FrameArg a, FrameArg) { return a ? Forget({}, {}) : 0; }

@@ -92,18 +92,17 @@ public:
         FrameSetAlpha(Child(CHILD_GLOW), std::clamp(m_pulse.current, 0.f, 1.f));    // it turns with some speed left
     }
 
-    intptr_t SetPulse(FrameArg a, FrameArg) {
+    void SetPulse(FrameArg a) {
         if (std::exchange(m_pulses, bool(a)) == bool(a))
-            return 0;
+            return;
         m_pulse.current = 0;
         m_pulse.target = 1;
         FrameSetAlpha(Child(CHILD_GLOW), 0);
         (m_pulses ? FrameRegisterMessage : FrameUnregisterMessage)(frame, FRAME_MSG_TICK);
-        return 0;
     }
-    intptr_t SetChosen(FrameArg a, FrameArg) {
+    void SetChosen(FrameArg a) {
         m_isChosen = bool(a);
-        return Update(), 0;
+        Update();
     }
     static constexpr UiMessage<CTab> MESSAGES[] = {{STORE_TAB_SET_PULSE, &CTab::SetPulse},
                                                    {STORE_TAB_SET_CHOSEN, &CTab::SetChosen}};
@@ -147,16 +146,16 @@ public:
             FrameSetFont(AddText(ROWS + row, nullptr, SIZES), font);
         }
         const GcStorePaymentResult nothing = {.currency = StoreGetCart().Currency()};
-        Set(&nothing, {});
+        Set(&nothing);
     }
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         const auto& order = a.Ref<const GcStorePaymentResult>();
         for (u32 row = 0; row < ROWS; ++row) {
             for (u32 id : {row, ROWS + row})
                 FrameShow(Child(id), row == 0 || row == TOTAL || order.amounts[row] > 0);
             CtlTextSetText(Child(ROWS + row), StoreAmountText(order.currency, order.amounts[row]));
         }
-        return FrameUpdateSize(frame), 0;
+        FrameUpdateSize(frame);
     }
     static constexpr UiMessage<CSummary> MESSAGES[] = {{STORE_SUMMARY_SET, &CSummary::Set}};
 
@@ -268,7 +267,6 @@ void StoreFilePrefetch(u32 category) {
 
 void StoreFileClear() { s_requestedFiles.clear(); }
 
-const char16_t* StorePlainText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 const char16_t* StoreAmountText(u32 currency, f32 amount) {
     enum : u32 { EURO = 2, POUND = 3, TEXT_DOLLAR = 33142, TEXT_EURO = 34889, TEXT_POUND = 34891 };
@@ -283,7 +281,7 @@ const char16_t* StorePriceText(const StorePrice& price) {
     constexpr u32 reduced = 78936;
     const auto in = [&](u32 currency) { return StoreAmountText(currency, price.amounts[currency]); };
     if (!price.currency)
-        return TextConcat(TextConcat(in(2), StorePlainText(u" / ")), in(3));
+        return TextConcat(TextConcat(in(2), TextEncodePlain(u" / ")), in(3));
     if (price.regular <= 0)
         return in(price.currency);
     return TextEncodeIdArgs(reduced, {{TextCoded1, StoreAmountText(price.currency, price.regular)},
@@ -414,7 +412,7 @@ void CStoreForm::AddField(u32 id, u32 label, u32 capacity, StoreFilter filter, u
 HFrame CStoreForm::AddNumbers(u32 id, u32 first, u32 last) {
     HFrame list = FrameCreate(frame, 0, id, UiDropListProc);
     for (u32 number = first; number <= last; ++number)
-        CtlDropListAddItem(list, StorePlainText(StrFormatW(u"%u", number).c_str()), number);
+        CtlDropListAddItem(list, TextEncodePlain(StrFormatW(u"%u", number).c_str()), number);
     return list;
 }
 

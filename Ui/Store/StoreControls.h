@@ -17,7 +17,6 @@ bool StoreFileLoad(u32 file);
 void StoreFilePrefetch(u32 category);
 void StoreFileClear();
 
-const char16_t* StorePlainText(const char16_t* text);
 const char16_t* StoreAmountText(u32 currency, f32 amount);
 const char16_t* StorePriceText(const StorePrice& price);          // with markup
 

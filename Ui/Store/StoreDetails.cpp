@@ -166,9 +166,6 @@ public:
         AddButton(CHILD_PHONE, BY_PHONE, SIZES);
         UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_BODY, STORE_COLOR_WARNING);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING);
-        for (const auto& own : MESSAGES)
-            if (own.message != STORE_DETAILS_SHOW)
-                Hears({own.message});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
@@ -214,8 +211,8 @@ public:
         const StoreCart& cart = StoreGetCart();
         const StoreStatus status = cart.Status(m_entry);
         const bool mayAdd = status == StoreStatus::MayAdd;
-        FrameEnable(Child(CHILD_ADD), mayAdd);
-        FrameEnable(Child(CHILD_PHONE), mayAdd);
+        Enable(CHILD_ADD, mayAdd);
+        Enable(CHILD_PHONE, mayAdd);
         FrameShow(Child(CHILD_PHONE), cart.HasPhonePrice(m_entry));
         FrameShow(Child(CHILD_PRICE), mayAdd);
         FrameShow(Child(CHILD_STATUS), !mayAdd && !cart.Has(m_entry));

@@ -79,7 +79,7 @@ public:
         StoreClickSound();
         FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
-    intptr_t Update(FrameArg, FrameArg) { return CtlTextMlSetText(Child(CHILD_PRICE), PriceText(m_option)), 0; }
+    void Update() { CtlTextMlSetText(Child(CHILD_PRICE), PriceText(m_option)); }
     static constexpr UiMessage<COption> MESSAGES[] = {{UPDATE, &COption::Update}};
 
 private:
@@ -117,12 +117,11 @@ public:
         for (u32 i = 0; i < std::size(LINKS); ++i)
             AddMarkup(FIRST_LINK + i, TextEncodeId(LINKS[i].text));
         FrameAddProc(frame, StoreBorderProc);
-        Hears({STORE_MSG_PURCHASE_DONE});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const u32 child = notify.childId;
         if (child == CHILD_NUMBER && notify.code == CTL_EDIT_NOTIFY_CHANGED)
-            FrameEnable(Child(CHILD_SEND), Send(CHILD_NUMBER, CTL_EDIT_GET_LENGTH));
+            Enable(CHILD_SEND, Send(CHILD_NUMBER, CTL_EDIT_GET_LENGTH));
         else if (child == CHILD_SEND && notify.code == CTL_BTN_NOTIFY_CLICK)
             Pay();
         else if (child == CHILD_HELP && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && !Child(CHILD_HELP_WINDOW))
@@ -153,7 +152,7 @@ public:
     }
     intptr_t Forget(FrameArg, FrameArg) {
         CtlEditSetText(Child(CHILD_NUMBER), u"");
-        return FrameEnable(Child(CHILD_SEND), false), 0;
+        return Enable(CHILD_SEND, false), 0;
     }
     static constexpr UiMessage<CInstructions> MESSAGES[] = {{SHOW, &CInstructions::Show},
                                                             {STORE_MSG_PURCHASE_DONE, &CInstructions::Forget}};
@@ -253,7 +252,7 @@ public:
         m_aside.target = 1;
     }
 
-    intptr_t Begin(FrameArg, FrameArg) {
+    void Begin() {
         const bool hasChoice = StoreGetCart().HasPhonePrice(StoreGetCart().PhoneEntry());
         m_chosen = OPTIONS;
         m_aside.Set(0);
@@ -264,7 +263,6 @@ public:
         }
         if (!hasChoice)
             Choose(BY_MESSAGE);
-        return 0;
     }
     static constexpr UiMessage<CPhone> MESSAGES[] = {{STORE_PHONE_BEGIN, &CPhone::Begin}};
 

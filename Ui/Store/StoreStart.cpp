@@ -253,7 +253,6 @@ public:
         enum : u32 { GAMES = 32943, EXTRAS };
         StoreTabCreate(frame, 0, STORE_FILE_TAB_GAMES, GAMES);
         StoreTabCreate(frame, 1, STORE_FILE_TAB_EXTRAS, EXTRAS);
-        Hears({STORE_MSG_CATEGORY_SHOWN});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
@@ -263,10 +262,9 @@ public:
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, notify.childId);
     }
-    intptr_t OnShown(FrameArg a, FrameArg) {
+    void OnShown(FrameArg a) {
         for (u32 id = 0; id < STORE_CATEGORIES; ++id)
             Send(id, STORE_TAB_SET_CHOSEN, id == a.U32());
-        return 0;
     }
     static constexpr UiMessage<CCategoryTabs> MESSAGES[] = {{STORE_MSG_CATEGORY_SHOWN, &CCategoryTabs::OnShown}};
 

@@ -6,7 +6,6 @@ namespace {
 
 std::string s_heard;
 
-const char16_t* Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_CHILD_NOTIFY)
@@ -18,7 +17,8 @@ intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     s_heard += "fill ";
     HFrame menu = FrameGetChild(msg.frame, notify.childId);
-    const UiDropMenuItem trade = {7, Plain(u"Trade")}, invite = {8, Plain(u"Invite")}, whisper = {9, Plain(u"Whisper")};
+    const UiDropMenuItem trade = {7, TextEncodePlain(u"Trade")}, invite = {8, TextEncodePlain(u"Invite")},
+                         whisper = {9, TextEncodePlain(u"Whisper")};
     FrameSendMessage(menu, UI_MENU_ADD, &trade);
     FrameSendMessage(menu, UI_MENU_ADD_GREY, &invite);
     FrameSendMessage(menu, UI_MENU_ADD_SEPARATOR);

@@ -29,7 +29,7 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
         FrameSetRect(bar, {300, 300}, {200, 20});
         FrameSendMessage(bar, CTL_PROGRESS_SET_MAXIMUM, 100);
         FrameSendMessage(bar, CTL_PROGRESS_SET_VALUE, 50);
-        FrameSendMessage(bar, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"half"}}));
+        FrameSendMessage(bar, CTL_PROGRESS_SET_CAPTION, TextEncodePlain(u"half"));
     });
     EXPECT_TRUE(player.Sees("\"half\""));
     EXPECT_FALSE(Draws("302 302 400 318"));          // no style, no fill

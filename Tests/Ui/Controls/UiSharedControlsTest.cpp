@@ -19,7 +19,7 @@ u32 s_count;
 class CountTip : public UiTipObject {
 public:
     explicit CountTip(const UiTipSource& source) : m_step(source.id) {}
-    const char16_t* GetText() override { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, m_step * s_count}}); }
+    const char16_t* GetText() override { return TextEncodeNumber(m_step * s_count); }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(EVENT_COUNTED); }
     bool IsInvalidatedBy(const FrameMsg&, FrameArg a, FrameArg) override { return bool(a); }
 

@@ -92,7 +92,7 @@ protected:
         Pass(0.1f);
     }
     void AddChest(Vec2 place) {
-        Do([] { GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"Chest"}})); });
+        Do([] { GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
         player.AtGameServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, 77, place, 0); });
     }
     void AddLoot(Vec2 place) {
@@ -445,7 +445,7 @@ TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
     Do([] {
-        const AtMonologRecord words = {WARDEN, TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"Mind the step"}})};
+        const AtMonologRecord words = {WARDEN, TextEncodePlain(u"Mind the step")};
         ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{words.agent, words.text});
         AgentViewCharNumberText4(OWN, 25);
     });
@@ -481,7 +481,7 @@ TEST_F(Figures, Look) {
     });
     player.Picture("Figures");
     Do([] {
-        const auto words = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"You will regret that, stranger!"}});
+        const auto words = TextEncodePlain(u"You will regret that, stranger!");
         ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, words});
         AgentViewCharAttack(WARDEN, FOE, 0);
         AgentViewCharProjectile(WARDEN, {100, 0, 0}, 0.6f, EFFECT_ARROW, 1);

@@ -15,7 +15,7 @@ namespace {
 constexpr u32 ITEM = 900;
 enum : u32 { KIND_LETTER = 13, KIND_GRID = 4, KIND_DEVICE = 12, KIND_STORY = 7 };
 
-std::u16string Plain(const std::u16string& text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text.c_str()}}); }
+std::u16string Plain(const std::u16string& text) { return TextEncodePlain(text.c_str()); }
 
 void OpensBook(Player& player, u32 kind, u32 filledPages) {
     player.net.Do([=] {

@@ -24,7 +24,7 @@
 
 namespace {
 
-std::u16string Plain(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
+std::u16string Plain(const char16_t* text) { return TextEncodePlain(text); }
 
 void Waits(Player& player, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50)

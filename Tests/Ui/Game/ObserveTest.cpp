@@ -36,8 +36,8 @@ bool IsOpen(Player& player, u32 window) {
 void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
     std::u16string a, b;
     player.net.Do([&] {
-        a = TextEncodeIdArgs(TextIdPlain, {{TextStr1, first}});
-        b = TextEncodeIdArgs(TextIdPlain, {{TextStr1, second}});
+        a = TextEncodePlain(first);
+        b = TextEncodePlain(second);
     });
     player.Hears(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
                  a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());

@@ -94,7 +94,7 @@ private:
         const f32 width = placer.left.Width();
         placer.Gap(edge, Child(PORTRAIT) ? side + gap : 0);
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
         placer.total = {width, std::max(placer.total.height, portrait.height)};
     }

@@ -1,4 +1,5 @@
 #include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Base/rtl/File.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/ChCliCounter.h"
@@ -13,12 +14,12 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Ui/Controls/UiTip.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/UiArt.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -39,7 +40,7 @@ intptr_t BorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class CAgentDoll : public CGmPage {
+class CAgentDoll : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (HasStyle(GM_AGENT_DOLL_FRAMED)) {
@@ -51,28 +52,27 @@ public:
         const u32 look = HasStyle(GM_AGENT_DOLL_BACKDROP) ? u32(DOLL_GLOW) : u32(FRAME_STYLE_HIDDEN);
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT | look, DOLL, GmDollProc);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({UI_MSG_AGENT_APPEARED, UI_MSG_HERO_LOOK, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-               UI_MSG_GUILD_REFRESH, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_AGENT_DOLL_SET_AGENT: return Bind(a.U32());
         case GM_AGENT_DOLL_SET_HOVER: return ShowBorder(HOVER, GM_FILE_DOLL_HOVER, bool(a));
         case GM_AGENT_DOLL_SET_SELECTED: return ShowBorder(SELECTED, GM_FILE_DOLL_SELECTED, bool(a));
-        case GM_AGENT_DOLL_SET_MOUSE: return Tell(DOLL, DOLL_SET_MOUSE, a);
+        case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
         case GM_AGENT_DOLL_SET_BACKDROP:
-            Tell(DOLL, DOLL_SET_GLOW, a);
+            Send(DOLL, DOLL_SET_GLOW, a);
             if (!m_agent) {
-                Tell(DOLL, DOLL_HIDE_PARTS, ~0u);
-                Tell(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
+                Send(DOLL, DOLL_HIDE_PARTS, ~0u);
+                Send(DOLL, DOLL_SET_APPEARANCE, CharCliPackAppearance(CHAR_PROFESSION, 1));
             }
             return;
         case GM_AGENT_DOLL_SET_POSE: {
             constexpr u32 belowTheChest = 0xFF70;
             const auto& focus = a.Ref<const DollFocus>();
-            Tell(DOLL, DOLL_FOCUS, a);
-            return Tell(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? belowTheChest : 0);
+            Send(DOLL, DOLL_FOCUS, a);
+            Send(DOLL, DOLL_HIDE_PARTS, focus.atOnce && focus.preset == DOLL_VIEW_PORTRAIT ? belowTheChest : 0);
+            return;
         }
         case GM_AGENT_DOLL_SET_CAPE:
             m_cape = a ? std::optional(a.Ref<const GuildTabard>()) : std::nullopt;
@@ -117,8 +117,13 @@ public:
         }
         return 0;
     }
-    static constexpr UiMessage<CAgentDoll> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver},
-                                                         {FRAME_MSG_DROP, &CAgentDoll::OnDrop}};
+    static constexpr UiMessage<CAgentDoll> MESSAGES[] = {
+        {FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver}, {FRAME_MSG_DROP, &CAgentDoll::OnDrop},
+        GM_AGENT_DOLL_SET_AGENT, GM_AGENT_DOLL_SET_HOVER, GM_AGENT_DOLL_SET_SELECTED, GM_AGENT_DOLL_SET_MOUSE,
+        GM_AGENT_DOLL_SET_BACKDROP, GM_AGENT_DOLL_SET_POSE, GM_AGENT_DOLL_SET_CAPE, UI_MSG_AGENT_APPEARED,
+        UI_MSG_HERO_LOOK, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_REFRESH,
+        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &CAgentDoll::OnMessage},
+    };
 
 private:
     enum : u32 { EDGE, DOLL, SELECTED, HOVER };
@@ -143,7 +148,7 @@ private:
         const DollSlot worn = {item, slot};
         if (slot < COMPOSITE_SLOTS &&
             (!item || GmItemHasWeaponSlot(1u << slot) || !CharCliGetAgentOverrideModel(m_agent)))
-            Tell(DOLL, DOLL_SET_SLOT, &worn);
+            Send(DOLL, DOLL_SET_SLOT, &worn);
     }
 
     void Bind(u32 agent) {
@@ -176,7 +181,7 @@ private:
         f32 scale = 1;
         const HandlePtr<HComposite> composite(CompositeCreate(skeleton, part, {}, &model, &scale));
         const HandlePtr<HModel> closed(model);
-        Tell(DOLL, message, composite.get());
+        Send(DOLL, message, composite.get());
         return true;
     }
 
@@ -185,8 +190,8 @@ private:
         if (IsOwn()) {
             CompositePlayerData own = {CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance};
             CompositePlayerGetData(nullptr, own);
-            Tell(DOLL, DOLL_SET_COMPOSITE, nullptr);
-            return Tell(DOLL, DOLL_SET_APPEARANCE, own.appearance);
+            Send(DOLL, DOLL_SET_COMPOSITE, nullptr);
+            return void(Send(DOLL, DOLL_SET_APPEARANCE, own.appearance));
         }
         if (GmDollShowOverride(Child(DOLL), m_agent))
             return;
@@ -214,11 +219,11 @@ private:
     }
 
     void UpdateCapeAndDisplay() const {
-        Tell(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwn() ? GuCliGetGuildTabard(0) : nullptr);
+        Send(DOLL, DOLL_SET_CAPE, m_cape ? &*m_cape : IsOwn() ? GuCliGetGuildTabard(0) : nullptr);
         DollDisplayChange display = {~0u, IsOwn() ? OwnHiddenPieces() : 0};
         if (m_cape)
             display.set = (display.set & ~DOLL_NO_CAPE) | DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
-        Tell(DOLL, DOLL_SET_DISPLAY, &display);
+        Send(DOLL, DOLL_SET_DISPLAY, &display);
     }
 
     u32 m_agent = 0;

@@ -8,11 +8,11 @@
 #include "Game/Const/ConstChar.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliName.h"
-#include "Ui/Game/GmPage.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
-class CNameLabel : public CGmPage {
+class CNameLabel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         AddMarkup(PROFESSIONS, nullptr, CTL_TEXT_ML_SINGLE_LINE);
@@ -21,23 +21,22 @@ public:
         TellBoth(CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW);
         if (HasStyle(GM_NAME_LABEL_FAINT))
             FrameSetAlpha(frame, 0.5f);
-        LetMouseThrough();
-        Hears({UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED});
+        UiIgnoreMouse(frame);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_NAME_LABEL_SET_AGENT: return Bind(a.U32(), 0);
         case GM_NAME_LABEL_SET_PLAYER: return Bind(CharCliGetPlayerAgentId(a.U32()), a.U32());
         case GM_NAME_LABEL_SET_COLOR: return TellBoth(CTL_TEXT_ML_SET_COLOR, a);
         case GM_NAME_LABEL_SET_EFFECTS: return TellBoth(CTL_TEXT_ML_SET_EFFECTS, a);
-        case GM_NAME_LABEL_SET_NAME: return Tell(NAME, CTL_TEXT_ML_SET, a);
+        case GM_NAME_LABEL_SET_NAME: return void(Send(NAME, CTL_TEXT_ML_SET, a));
         case GM_NAME_LABEL_SET_LIVE:
             m_isLive = bool(a);
             return Refresh(m_agent);
         case GM_NAME_LABEL_SET_PROFESSIONS: {
             const auto& [primary, secondary, level] = a.Ref<const GmProfessions>();
-            return Tell(PROFESSIONS, CTL_TEXT_ML_SET, GmFormatProfessionLevel(primary, secondary, level));
+            return void(Send(PROFESSIONS, CTL_TEXT_ML_SET, GmFormatProfessionLevel(primary, secondary, level)));
         }
         case UI_MSG_AGENT_APPEARED: return Refresh(a.U32());
         case UI_MSG_AGENT_LEVEL: return Refresh(a.Ref<const AgentValueMsg>().agent);
@@ -45,13 +44,18 @@ public:
         case UI_MSG_AGENT_RENAMED: return Refresh(a.Ref<const AgentTextMsg>().agent);
         }
     }
+    static constexpr UiMessage<CNameLabel> MESSAGES[] = {
+        GM_NAME_LABEL_SET_AGENT, GM_NAME_LABEL_SET_PLAYER, GM_NAME_LABEL_SET_COLOR, GM_NAME_LABEL_SET_EFFECTS,
+        GM_NAME_LABEL_SET_NAME, GM_NAME_LABEL_SET_LIVE, GM_NAME_LABEL_SET_PROFESSIONS, UI_MSG_AGENT_APPEARED,
+        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, {UI_MSG_AGENT_RENAMED, &CNameLabel::OnMessage},
+    };
 
 private:
     enum : u32 { NAME, PROFESSIONS };
 
     void TellBoth(u32 message, FrameArg a) const {
-        Tell(NAME, message, a);
-        Tell(PROFESSIONS, message, a);
+        Send(NAME, message, a);
+        Send(PROFESSIONS, message, a);
     }
 
     bool IsCharacter() const {
@@ -72,7 +76,7 @@ private:
         m_agent = agent;
         m_player = player;
         m_isLive = true;
-        TellBoth(CTL_TEXT_ML_SET, TextEncodeId(GM_TEXT_EMPTY));
+        TellBoth(CTL_TEXT_ML_SET, TextEncodeId(UI_TEXT_EMPTY));
         Refresh(agent);
     }
 
@@ -82,10 +86,10 @@ private:
         if (agent != m_agent || !m_isLive)
             return;
         if (const char16_t* name = Name(); name && *name)
-            Tell(NAME, CTL_TEXT_ML_SET, name);
-        Tell(PROFESSIONS, CTL_TEXT_ML_SET,
+            Send(NAME, CTL_TEXT_ML_SET, name);
+        Send(PROFESSIONS, CTL_TEXT_ML_SET,
              IsCharacter() ? GmFormatAgentProfessionLevel(m_agent, !HasStyle(GM_NAME_LABEL_NO_LEVEL))
-                           : TextEncodeId(GM_TEXT_EMPTY));
+                           : TextEncodeId(UI_TEXT_EMPTY));
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -112,7 +116,7 @@ const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
     };
     const bool hasLevel = level != GM_NO_LEVEL;
     if (!primary && !secondary)
-        return hasLevel ? TextEncodeIdArgs(LEVEL_ALONE, {{TextNum1, level}}) : TextEncodeId(GM_TEXT_EMPTY);
+        return hasLevel ? TextEncodeIdArgs(LEVEL_ALONE, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
     const TextArg first = {TextCoded1, name(primary)}, second = {TextCoded2, name(secondary)};
     const u32 text = secondary ? TWO : ONE;
     return hasLevel ? TextEncodeIdArgs(text, {first, second, {TextNum1, level}})

@@ -12,25 +12,24 @@
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmCoreAction.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
+#include "Ui/UiPage.h"
 
 #include <cmath>
 
 namespace {
 
 // The signs of what lies on an agent, from the right. GM_STATUS_SET_AGENT names it.
-class CStatusDot : public CGmPage {
+class CStatusDot : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
         AddIcon(MARKER, {{GM_FILE_MARKERS, {32, 32}, {16, 16}}}, FRAME_STYLE_HIDDEN);
         for (u32 i = 0; i < std::size(STATES); ++i)
             AddIcon(FIRST_STATE + i, {{GM_FILE_CONDITIONS, {32, 32}, {16, 16}}, i}, FRAME_STYLE_HIDDEN);
-        Hears({UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == GM_STATUS_SET_AGENT) {
             m_agent = a.U32();
             ShowStates(AgentViewGetStateFlags(m_agent));
@@ -41,6 +40,9 @@ public:
         } else if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
             ShowStates(state.flags);
     }
+    static constexpr UiMessage<CStatusDot> MESSAGES[] = {
+        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_STATUS, &CStatusDot::OnMessage},
+    };
 
 private:
     enum : u32 { MARKER, FIRST_STATE };
@@ -53,7 +55,7 @@ private:
     void ShowMarker(u32 marker) const {
         constexpr u32 markers = 3;
         Show(MARKER, marker - 1 < markers);
-        Send(MARKER, GM_ICON_SET_CELL, (marker - 1) % markers);
+        Send(MARKER, UI_CELL_SET, (marker - 1) % markers);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -83,7 +85,7 @@ struct BarLook {
     bool operator==(const BarLook&) const = default;
 };
 
-class CAgentStatus : public CGmPage {
+class CAgentStatus : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         if (HasStyle(GM_STATUS_ACTION))
@@ -100,24 +102,23 @@ public:
                                                 If(GM_STATUS_MEMBER, GM_NAME_LABEL_CHARACTER));
         }
         Bind(param.U32(), 0);
-        Hears({FRAME_MSG_TICK, UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_GONE, UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED,
-               UI_MSG_PARTY_PLAYER_READY});
+        Hears({FRAME_MSG_TICK});
     }
 
     void OnTimeTick(const FrameTickMsg&) override { UpdateBars(); }
     void OnMouseOver(bool) override { UpdateLook(); }
     void OnEnable(bool) override { UpdateLook(); }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_STATUS_SET_AGENT: return Bind(a.U32(), 0);
         case GM_STATUS_SET_PLAYER: return Bind(CharCliGetPlayerAgentId(a.U32()), a.U32());
-        case GM_STATUS_SET_NAME: return Tell(NAME, GM_NAME_LABEL_SET_NAME, a);
-        case GM_STATUS_SET_PROFESSIONS: return Tell(NAME, GM_NAME_LABEL_SET_PROFESSIONS, a);
+        case GM_STATUS_SET_NAME: return void(Send(NAME, GM_NAME_LABEL_SET_NAME, a));
+        case GM_STATUS_SET_PROFESSIONS: return void(Send(NAME, GM_NAME_LABEL_SET_PROFESSIONS, a));
         case GM_STATUS_SET_SELECTED: m_isSelected = bool(a); return UpdateLook();
         case GM_STATUS_SET_AVAILABLE:
             m_isAvailable = bool(a);
-            Tell(NAME, GM_NAME_LABEL_SET_LIVE, a);
+            Send(NAME, GM_NAME_LABEL_SET_LIVE, a);
             UpdateBars();
             return UpdateLook();
         case UI_MSG_SELECTION_CHANGED: return FollowSelection(a.Ref<const SelectionMsg>().target);
@@ -140,6 +141,11 @@ public:
             return;
         }
     }
+    static constexpr UiMessage<CAgentStatus> MESSAGES[] = {
+        GM_STATUS_SET_AGENT, GM_STATUS_SET_PLAYER, GM_STATUS_SET_NAME, GM_STATUS_SET_PROFESSIONS,
+        GM_STATUS_SET_SELECTED, GM_STATUS_SET_AVAILABLE, UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_GONE, UI_MSG_AGENT_STATE,
+        UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
+    };
 
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
@@ -195,11 +201,11 @@ private:
         m_isDead = AgentViewGetStateFlags(agent) & AV_STATE_DEAD;
         m_isInSight = AgentViewIsLive(agent);
         m_isSelected = false;
-        Tell(ACTION, GM_CORE_ACTION_SET_AGENT, agent);
-        Tell(NAME, player ? GM_NAME_LABEL_SET_PLAYER : GM_NAME_LABEL_SET_AGENT, player ? player : agent);
-        Tell(DOT, GM_STATUS_SET_AGENT, agent);
+        Send(ACTION, GM_CORE_ACTION_SET_AGENT, agent);
+        Send(NAME, player ? GM_NAME_LABEL_SET_PLAYER : GM_NAME_LABEL_SET_AGENT, player ? player : agent);
+        Send(DOT, GM_STATUS_SET_AGENT, agent);
 
-        Drop(READY);
+        Close(READY);
         if (PyCliFindPlayer(PARTY_OWN, player) && agent != CharCliGetOwnAgentId() && IsOutpost() &&
             !MsCliIsObserving()) {
             AddIcon(READY, {{GM_FILE_READY_MARK, {128, 32}, {32, 32}}, 1});
@@ -236,10 +242,10 @@ private:
                               : m_isDead                                         ? 0xFFA0A0A0
                               : !m_isInSight && HasStyle(GM_STATUS_DIM_ABSENT)   ? 0xFFC0C0C0
                               : m_isSelected && highlights                       ? 0xFFFFEB46 : 0xFFFFFFFF;
-        Tell(NAME, GM_NAME_LABEL_SET_COLOR, &color);
+        Send(NAME, GM_NAME_LABEL_SET_COLOR, &color);
         for (u32 bar : {HEALTH, ENERGY}) {
-            Tell(bar, UI_BAR_SET_LIT_0, highlights && FrameIsMouseOver(frame));
-            Tell(bar, UI_BAR_SET_LIT_1, highlights && m_isSelected);
+            Send(bar, UI_BAR_SET_LIT_0, highlights && FrameIsMouseOver(frame));
+            Send(bar, UI_BAR_SET_LIT_1, highlights && m_isSelected);
         }
         Show(DOT, m_isAvailable);
         TakeMouse(FrameIsEnabled(frame) && (m_isAvailable || IsOutpost()));
@@ -300,12 +306,12 @@ private:
         if (look == before)
             return;
         if (look.number != before.number)
-            Tell(id, CTL_PROGRESS_SET_CAPTION, look.number ? GmNumberText(*look.number) : nullptr);
-        Tell(id, CTL_PROGRESS_SET_VALUE, look.value);
-        Tell(id, UI_BAR_SET_SECOND, look.reachable);
-        Tell(id, UI_BAR_SET_MARKS, look.arrows);
-        Tell(id, UI_BAR_SET_TEAM, look.team);
-        Tell(id, UI_BAR_SET_STYLE, look.style);
+            Send(id, CTL_PROGRESS_SET_CAPTION, look.number ? TextEncodeNumber(*look.number) : nullptr);
+        Send(id, CTL_PROGRESS_SET_VALUE, look.value);
+        Send(id, UI_BAR_SET_SECOND, look.reachable);
+        Send(id, UI_BAR_SET_MARKS, look.arrows);
+        Send(id, UI_BAR_SET_TEAM, look.team);
+        Send(id, UI_BAR_SET_STYLE, look.style);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -332,16 +338,16 @@ private:
     BarLook m_bars[2];                              // health and energy, as they were last told
 };
 
-class CUpkeepInfo : public CGmPage {
+class CUpkeepInfo : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 howToEnd = 1114;
         const auto& [skill, agent] = param.Ref<const GmUpkeepInfo>();
-        const char16_t* name = TextEncodeId(skill < SKILL_COUNT ? ConstSkillGet(skill).name : GM_TEXT_SOMEBODY);
+        const char16_t* name = TextEncodeId(skill < SKILL_COUNT ? ConstSkillGet(skill).name : UI_TEXT_SOMEBODY);
         UiStyleText(AddText(0, name, SIZES), UI_FONT_BODY, 0xFFFFFF80);
-        AddText(1, AgentViewIsChar(agent) ? CharCliGetAgentName(agent) : TextEncodeId(GM_TEXT_SOMEBODY), SIZES);
+        AddText(1, AgentViewIsChar(agent) ? CharCliGetAgentName(agent) : TextEncodeId(UI_TEXT_SOMEBODY), SIZES);
         AddText(2, TextEncodeId(howToEnd), SIZES);
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
     }
 
 private:

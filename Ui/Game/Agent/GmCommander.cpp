@@ -14,11 +14,11 @@
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Skill/GmEffect.h"
 #include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -28,7 +28,7 @@ bool IsAttackable(u32 agent) {
     return IsCharacter(agent) && (relation == CHAR_RELATION_ANIMAL || relation == CHAR_RELATION_ENEMY);
 }
 const char16_t* NameOf(u32 agent) {
-    return IsCharacter(agent) ? CharCliGetAgentName(agent) : TextEncodeId(GM_TEXT_SOMEBODY);
+    return IsCharacter(agent) ? CharCliGetAgentName(agent) : TextEncodeId(UI_TEXT_SOMEBODY);
 }
 
 // What a click on the button that locks a target would do.
@@ -41,7 +41,7 @@ const char16_t* TargetText(const char16_t* name, u32 locked) {
 }
 
 // What the windows of heroes and pets both have.
-class CCommander : public CGmPage {
+class CCommander : public CUiPage {
 protected:
     enum : u32 { DOLL = HERO_MODES, EFFECTS, SKILLS, ENERGY, HEALTH, TARGET, UPKEEP };      // behind the modes' buttons
     static constexpr f32 SMALL_ICON = 26;
@@ -51,7 +51,7 @@ protected:
     void CreateChildren(u32 modesFile) {
         constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, GM_ICON_BUTTON);
+            AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON);
         FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &still);
         Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
@@ -61,23 +61,23 @@ protected:
     void ShowAgent(u32 agent) {
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
         m_agent = agent;
-        Tell(HEALTH, GM_STATUS_SET_AGENT, agent);
-        Tell(EFFECTS, EFFECTS_SET_AGENT, agent);
-        Tell(UPKEEP, EFFECTS_SET_AGENT, agent);
-        Tell(DOLL, GM_AGENT_DOLL_SET_AGENT, agent);
-        Tell(DOLL, GM_AGENT_DOLL_SET_POSE, &portrait);
+        Send(HEALTH, GM_STATUS_SET_AGENT, agent);
+        Send(EFFECTS, EFFECTS_SET_AGENT, agent);
+        Send(UPKEEP, EFFECTS_SET_AGENT, agent);
+        Send(DOLL, GM_AGENT_DOLL_SET_AGENT, agent);
+        Send(DOLL, GM_AGENT_DOLL_SET_POSE, &portrait);
     }
 
     void ShowMode(u32 current) const {
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            Tell(mode, GM_ICON_SET_CELL, 2 * mode + (mode == current));
+            Send(mode, UI_CELL_SET, 2 * mode + (mode == current));
     }
 
     // They hang below the window.
     void PlaceEffects(f32 width, f32 iconSize) const {
         f32 top = -9;
         for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}}) {
-            Tell(id, EFFECTS_SET_ICON_SIZE, &size);
+            Send(id, EFFECTS_SET_ICON_SIZE, &size);
             const FrameSize wanted = FrameGetDesiredSize(Child(id), {width, 0});
             FrameSetRect(Child(id), {0, top - wanted.height}, wanted);
             top -= wanted.height + 3;
@@ -97,26 +97,13 @@ public:
         Add(ENERGY, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_ENERGY);
         Add(SKILLS, GmSkBarProc,
             SK_BAR_USABLE | SK_BAR_ONE_ROW | (MsCliGetInstanceType() == MS_OUTPOST ? u32(SK_BAR_OPENS_DECK) : 0));
-        AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, GM_ICON_BUTTON);
-        Hears({UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_COMMANDER_RENUMBERED,
-               UI_MSG_COMMANDER_IS_OPEN, UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED,
-               UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED, UI_MSG_AGENT_APPEARED});
+        AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, UI_CELL_BUTTON);
         FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CREATED);
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent); }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        switch (message) {
-        case GM_COMMANDER_SET_AGENT: return Bind(a.U32());
-        case UI_MSG_COMMANDER_IS_OPEN: b.Ref<u32>() |= a.U32() == m_agent; return;
-        case UI_MSG_AGENT_LEVEL:
-        case UI_MSG_AGENT_PROFESSIONS:
-        case UI_MSG_AGENT_RENAMED:
-        case UI_MSG_COMMANDER_RENUMBERED: return UpdateTitle();
-        default: return UpdateButtons();
-        }
-    }
+    void IsOpenFor(FrameArg agent, FrameArg b) { b.Ref<u32>() |= agent.U32() == m_agent; }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
@@ -163,14 +150,14 @@ private:
         if (m_agent)
             FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent);
         ShowAgent(agent);
-        Tell(ENERGY, GM_STATUS_SET_AGENT, agent);
-        Tell(SKILLS, SK_BAR_SET_AGENT, agent);
+        Send(ENERGY, GM_STATUS_SET_AGENT, agent);
+        Send(SKILLS, SK_BAR_SET_AGENT, agent);
         UpdateTitle();
         UpdateButtons();
         FrameBroadcastMessage(UI_MSG_COMMANDER_OPENED, agent);
     }
 
-    void UpdateTitle() const {
+    void UpdateTitle() {
         enum : u32 { PLAIN = 44155, NUMBERED = 50497 };
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
         const u32 number = hero ? u32(HeroSlotIndex(hero->hero) + 1) : 0;
@@ -180,7 +167,7 @@ private:
                                                {TextCoded2, CharCliGetAgentName(m_agent)}}));
     }
 
-    void UpdateButtons() const {
+    void UpdateButtons() {
         enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
         enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
@@ -189,7 +176,7 @@ private:
                                (item || hero->target || IsAttackable(AgentViewGetEffectiveTarget()));
         ShowMode(hero ? hero->mode : HERO_MODES);
         Enable(TARGET, isEnabled);
-        Tell(TARGET, GM_ICON_SET_CELL,
+        Send(TARGET, UI_CELL_SET,
              !isEnabled     ? CELL_DISABLED
              : item         ? CELL_DROP
              : hero->target ? CELL_LOCKED
@@ -202,6 +189,16 @@ private:
                      : MsCliGetInstanceType() == MS_OUTPOST ? TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}})
                                                             : TargetText(name, hero->target));
     }
+
+public:
+    static constexpr UiMessage<CHeroCommander> MESSAGES[] = {
+        {GM_COMMANDER_SET_AGENT, &CHeroCommander::Bind},
+        {UI_MSG_COMMANDER_IS_OPEN, &CHeroCommander::IsOpenFor},
+        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
+        {UI_MSG_COMMANDER_RENUMBERED, &CHeroCommander::UpdateTitle},
+        UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED, UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED,
+        {UI_MSG_AGENT_APPEARED, &CHeroCommander::UpdateButtons},
+    };
 };
 
 // A pet fights only a target that is locked for it, and then goes back to the mode that it had before.
@@ -219,34 +216,27 @@ public:
         }
         UpdateTitle();
         UpdateButtons();
-        Hears({UI_MSG_PET_REMOVED, UI_MSG_PET_MODE, UI_MSG_PET_TARGET, UI_MSG_PET_RENAMED, UI_MSG_PET_COMMANDER_IS_OPEN,
-               UI_MSG_SELECTION_CHANGED});
+        Hears({UI_MSG_PET_COMMANDER_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        switch (message) {
-        case UI_MSG_PET_COMMANDER_IS_OPEN: b.Ref<u32>() |= a.U32() == m_agent; return;
-        case UI_MSG_PET_RENAMED: return UpdateTitle();
-        case UI_MSG_SELECTION_CHANGED: return UpdateButtons();
-        case UI_MSG_PET_REMOVED:
-            if (a.U32() == m_agent)
-                FrameDestroy(frame);
+    void IsOpenFor(FrameArg agent, FrameArg b) { b.Ref<u32>() |= agent.U32() == m_agent; }
+    void OnRemoved(u32 agent) {
+        if (agent == m_agent)
+            FrameDestroy(frame);
+    }
+    void OnCommand(u32 message, FrameArg a, FrameArg) {
+        const auto& [agent, value] = a.Ref<const AgentValueMsg>();
+        if (agent != m_agent)
             return;
-        case UI_MSG_PET_MODE:
-        case UI_MSG_PET_TARGET:
-            if (const auto& [agent, value] = a.Ref<const AgentValueMsg>(); agent != m_agent)
-                return;
-            else if (message == UI_MSG_PET_TARGET)
-                m_target = value;
-            else if (!m_target)
-                m_mode = value;
-            return UpdateButtons();
-        }
+        if (message == UI_MSG_PET_TARGET)
+            m_target = value;
+        else if (!m_target)
+            m_mode = value;
+        UpdateButtons();
     }
     intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
-    static constexpr UiMessage<CPetCommander> MESSAGES[] = {{GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId >= HERO_MODES)
@@ -278,17 +268,17 @@ public:
 private:
     const char16_t* Name() const {
         PetData pet;
-        return CharCliFindPet(m_agent, pet) && pet.name && *pet.name ? pet.name : TextEncodeId(GM_TEXT_SOMEBODY);
+        return CharCliFindPet(m_agent, pet) && pet.name && *pet.name ? pet.name : TextEncodeId(UI_TEXT_SOMEBODY);
     }
 
-    void UpdateTitle() const {
+    void UpdateTitle() {
         constexpr u32 numbered = 63271;
         u32 number = 0;
         FrameBroadcastMessage(UI_MSG_PET_GET_NUMBER, m_agent, &number);
         FrameSetTitle(frame, number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, Name()}}) : Name());
     }
 
-    void UpdateButtons() const {
+    void UpdateButtons() {
         ShowMode(m_target ? HERO_FIGHT : m_mode);
         Enable(HERO_FIGHT, m_target || IsAttackable(AgentViewGetEffectiveTarget()));
         UiTipSetText(Child(HERO_FIGHT), TargetText(Name(), m_target));
@@ -296,6 +286,16 @@ private:
 
     u32 m_mode = HERO_GUARD;
     u32 m_target = 0;
+
+public:
+    static constexpr UiMessage<CPetCommander> MESSAGES[] = {
+        {GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent},
+        {UI_MSG_PET_COMMANDER_IS_OPEN, &CPetCommander::IsOpenFor},
+        {UI_MSG_PET_RENAMED, &CPetCommander::UpdateTitle},
+        {UI_MSG_SELECTION_CHANGED, &CPetCommander::UpdateButtons},
+        {UI_MSG_PET_REMOVED, &CPetCommander::OnRemoved},
+        UI_MSG_PET_MODE, {UI_MSG_PET_TARGET, &CPetCommander::OnCommand},
+    };
 };
 
 }  // namespace

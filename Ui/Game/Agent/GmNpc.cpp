@@ -1,4 +1,5 @@
 #include "Ui/Game/Agent/GmNpc.h"
+#include "Base/rtl/File.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
@@ -8,12 +9,12 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Const/ConstSkill.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -22,10 +23,10 @@ constexpr u32 ANSWER_CLOSES = 128;
 constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
 constexpr u32 MOST_ANSWERS = 256;
 
-std::optional<GmIcon> IconOf(u32 type) {
+std::optional<UiSheetCell> IconOf(u32 type) {
     constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
                       small = {GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}};
-    static constexpr std::optional<GmIcon> icons[] = {
+    static constexpr std::optional<UiSheetCell> icons[] = {
         {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}}, {{large, 16}}, {{large, 8}}, {{large, 10}},
         {{large, 6}}, {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}}, {}, {{small, 10}},
         {{small, 12}}, {{small, 2}}, {{large, 0}}, {{large, 2}}, {{small, 4}}, {{small, 20}}, {{small, 18}},
@@ -46,7 +47,7 @@ u32 IconOfLink(u32 answer) {
 }
 
 // Create parameter: NpcAnswerMsg.
-class CAnswer : public CGmPage {
+class CAnswer : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
@@ -56,7 +57,7 @@ public:
             Send(SKILL, SK_IMAGE_SET_SKILL, skill);
             GmTipSkillSet(frame, {skill});
             FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
-        } else if (const std::optional<GmIcon> icon = IconOf(m_answer.icon))
+        } else if (const std::optional<UiSheetCell> icon = IconOf(m_answer.icon))
             AddIcon(ICON, *icon);
         OnMouseOver(false);
     }
@@ -64,9 +65,9 @@ public:
     void OnMouseOver(bool over) override {
         enum : u32 { FONT = 3, FONT_LIT = 5 };
         FrameSetFont(Child(TEXT), over ? FONT_LIT : FONT);
-        Tell(SKILL, SK_IMAGE_SET_HOVER, over);
+        Send(SKILL, SK_IMAGE_SET_HOVER, over);
         if (Child(ICON))
-            Send(ICON, GM_ICON_SET_CELL, IconOf(m_answer.icon)->cell + over);
+            Send(ICON, UI_CELL_SET, IconOf(m_answer.icon)->cell + over);
         FrameInvalidate(frame);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
@@ -110,16 +111,14 @@ intptr_t AnswerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlI
 
 // The text, and the answers below it: first the server's first one, then the text's links, then the rest.
 constexpr u32 BODY_ADD_ANSWER = 64;                 // a: NpcAnswerMsg
-class CBody : public CGmPage {
+class CBody : public CUiPage {
 public:
     void OnCreate(FrameArg text) override {
         FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         Send(TEXT, CTL_TEXT_ML_SET, text);
     }
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message == BODY_ADD_ANSWER)
-            m_offered.push_back(Add(ANSWER, AnswerProc, 0, a));
-    }
+    void AddAnswer(FrameArg a) { m_offered.push_back(Add(ANSWER, AnswerProc, 0, a)); }
+    static constexpr UiMessage<CBody> MESSAGES[] = {{BODY_ADD_ANSWER, &CBody::AddAnswer}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
@@ -129,7 +128,7 @@ public:
         std::ranges::for_each(std::exchange(m_links, {}), FrameDestroy);
         const auto& found = notify.a.Ref<const CtlTextMlLinks>();
         for (const CtlTextMlLink& link : std::span(found.links, std::min(found.count, MOST_ANSWERS))) {
-            const NpcAnswerMsg answer = {IconOfLink(link.id), GmPlainText(link.text), link.id};
+            const NpcAnswerMsg answer = {IconOfLink(link.id), TextEncodePlain(link.text), link.id};
             m_links.push_back(Add(ANSWER, AnswerProc, 0, &answer));
         }
     }
@@ -153,7 +152,7 @@ private:
 };
 intptr_t BodyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBody>(msg, a, b); }
 
-class CNpc : public CGmPage {
+class CNpc : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& talk = param.Ref<const NpcTalkMsg>();
@@ -164,15 +163,17 @@ public:
                 UI_FONT_HEADING);
         const CtlContent body = {0, BodyProc, talk.text};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &body);
-        Hears({UI_MSG_NPC_ANSWER, UI_EVENT_URL_DECLINED, UI_EVENT_URL_OPENED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == UI_MSG_NPC_ANSWER)
             Offer(a.Ref<const NpcAnswerMsg>());
         else if (m_behindPage && (message == UI_EVENT_URL_DECLINED || message == UI_EVENT_URL_OPENED))
             Answer(*m_behindPage);
     }
+    static constexpr UiMessage<CNpc> MESSAGES[] = {
+        UI_MSG_NPC_ANSWER, UI_EVENT_URL_DECLINED, {UI_EVENT_URL_OPENED, &CNpc::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 lastPage = 51;
@@ -196,7 +197,7 @@ public:
         for (HFrame button : m_buttons)
             buttons += std::max(FrameGetDesiredSize(button, {}).width, BUTTON_WIDTH);
         const f32 width = std::max(buttons, leastWidth);
-        CGmPage::OnMeasure({width, measure.height, measure.size});
+        CUiPage::OnMeasure({width, measure.height, measure.size});
         *measure.size = {width, std::min(measure.size->height, greatestHeight)};
     }
 
@@ -208,7 +209,7 @@ private:
         if (++m_offers > MOST_ANSWERS)
             return;
         if (answer.icon != ICON_BOTTOM_ROW)
-            return Tell(VIEW, BODY_ADD_ANSWER, &answer);
+            return void(Send(VIEW, BODY_ADD_ANSWER, &answer));
         m_buttons.insert(m_buttons.begin(), Add(BUTTON, UiCtlBtnProc, CTL_BTN_BACKGROUND, answer.text));
         FrameSetUserData(m_buttons.front(), answer.answer);
     }

@@ -3,8 +3,8 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Item/GmDoll.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -13,18 +13,17 @@ struct {
     u32 selected = 0;
 } s_shared;
 
-class CPosseRoster : public CGmPage {
+class CPosseRoster : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (s_shared.rosters++ == 0)
             s_shared.selected = CharCliGetOwnAgentId();
         m_selected = s_shared.selected;
         Fill();
-        Hears({UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_POSSE_SELECTED});
     }
     void OnDestroy() override { --s_shared.rosters; }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_POSSE_SELECT: return Select(a.U32());
         case UI_MSG_POSSE_SELECTED: return Select(s_shared.selected);
@@ -34,7 +33,11 @@ public:
         }
     }
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
-    static constexpr UiMessage<CPosseRoster> MESSAGES[] = {{GM_POSSE_GET_SELECTED, &CPosseRoster::GetSelected}};
+    static constexpr UiMessage<CPosseRoster> MESSAGES[] = {
+        {GM_POSSE_GET_SELECTED, &CPosseRoster::GetSelected},
+        GM_POSSE_SELECT, UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED,
+        {UI_MSG_POSSE_SELECTED, &CPosseRoster::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (!notify.childId)
@@ -88,8 +91,8 @@ private:
         const DollGlow glow = {isSelected ? CHOSEN : MEMBER};
         if (!agent)
             return;
-        Tell(agent, GM_AGENT_DOLL_SET_BACKDROP, &glow);
-        Tell(agent, GM_AGENT_DOLL_SET_SELECTED, isSelected);
+        Send(agent, GM_AGENT_DOLL_SET_BACKDROP, &glow);
+        Send(agent, GM_AGENT_DOLL_SET_SELECTED, isSelected);
     }
 
     void Select(u32 agent) {

@@ -23,12 +23,11 @@ public:
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const char16_t* body = BookStateGet().Texts(1).body;
         FrameShow(Child(CHILD_TEXT), body);
         if (body)
             CtlTextMlSetText(Child(CHILD_TEXT), body);
-        return 0;
     }
     static constexpr UiMessage<CLetter> MESSAGES[] = {{BOOK_LAYOUT_OPEN, &CLetter::Refresh},
                                                       {BOOK_LAYOUT_REFRESH, &CLetter::Refresh}};

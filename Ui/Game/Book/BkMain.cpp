@@ -26,8 +26,7 @@ class CBookWindow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         s_book = {};
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_BOOK_CLOSE, UI_MSG_ITEM_CHANGED, PrMessageFlag});
+        UiIgnoreMouse(frame);
         UpdateEscape();
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
@@ -50,9 +49,9 @@ public:
         PlayAtPlayer(sound);
         return Load(item, BOOK_LAYOUT_OPEN);
     }
-    intptr_t OnClosed(FrameArg a, FrameArg) {
+    void OnClosed(FrameArg a) {
         PlayAtPlayer(a.Ref<const BookMsg>().soundFile);
-        return FrameDestroy(frame), 0;
+        FrameDestroy(frame);
     }
     intptr_t OnItemChanged(FrameArg a, FrameArg) {
         return a.Ref<const ItemMsg>().item == s_book.item ? Load(s_book.item, BOOK_LAYOUT_REFRESH) : 0;
@@ -61,9 +60,8 @@ public:
     intptr_t OnItemRemoved(FrameArg a, FrameArg b) {
         return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
     }
-    intptr_t UpdateEscape(FrameArg = {}, FrameArg = {}) {
+    void UpdateEscape() {
         (PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape, 0);
-        return 0;
     }
     static constexpr UiMessage<CBookWindow> MESSAGES[] = {
         {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
@@ -88,8 +86,7 @@ private:
         s_book.filledPages = ItCliGetBookPageMask(item) & ((1u << s_book.kind.pages.size()) - 1);
         if (!Child(0))
             s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.kind.layout]);
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
+        Rearrange();
         return Send(0, message);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), MARGINS_CENTRE); }

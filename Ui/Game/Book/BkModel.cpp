@@ -137,7 +137,7 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), -1);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
-        Hears({FRAME_MSG_TICK, UI_MSG_ITEM_REMOVED});
+        Hears({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -170,8 +170,8 @@ public:
             ShowPage();
         return 0;
     }
-    intptr_t PutIn(FrameArg page, FrameArg) { return RollUp(), BookStateGet().PutIn(page.U32()), 0; }
-    intptr_t TakeOut(FrameArg page, FrameArg) { return RollUp(), BookStateGet().TakeOut(page.U32()), 0; }
+    void PutIn(FrameArg page) { RollUp(); BookStateGet().PutIn(page.U32()); }
+    void TakeOut(FrameArg page) { RollUp(); BookStateGet().TakeOut(page.U32()); }
     intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
     intptr_t OnItemRemoved(FrameArg a, FrameArg) {
         return a.Ref<const ItemPlaceMsg>().item == m_dropped ? ForgetItem() : 0;
@@ -221,7 +221,7 @@ private:
     void RollUp() {
         constexpr Ctl3dModelAnimation working = {4, 0x30502BC2};
         Send(CHILD_MODEL, CTL_3D_MODEL_PLAY, &working);
-        FrameEnable(Child(CHILD_PAGE), false);
+        Enable(CHILD_PAGE, false);
         m_unrolled.target = 0;
         m_filledBefore = BookStateGet().filledPages;
         m_dropped = 0;

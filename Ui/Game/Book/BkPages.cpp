@@ -11,7 +11,6 @@ constexpr FrameRect LEFT_INSETS = {20, 12, 8, 24}, RIGHT_INSETS = {8, 20, 20, 24
 constexpr f32 FOOT = 32;                          // that texts keep free for the corner
 constexpr u32 AT_FOOT = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
 
-const char16_t* NumberText(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
 void TellLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout, message, page); }
 
 // An icon, the title, dots and the page's number.
@@ -22,7 +21,7 @@ public:
         const BookState& book = BookStateGet();
         const bool isModel = book.kind.layout == BOOK_MODEL;
         m_page = page.U32();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         const bool canPutIn = !book.IsFilled(m_page) && book.FindItemOfPage(m_page);
         const BookIcon icon = book.IsFilled(m_page) ? BOOK_ICON_FILLED : !canPutIn ? BOOK_ICON_NONE
                             : isModel ? BOOK_ICON_MODEL_PUT_IN : BOOK_ICON_PUT_IN;
@@ -39,7 +38,7 @@ public:
             dots += u" .";
         FrameSetFont(AddText(CHILD_DOTS, nullptr, CTL_TEXT_SINGLE_LINE), BOOK_FONT_BODY);
         CtlTextSetLiteral(Child(CHILD_DOTS), dots.c_str());
-        FrameSetFont(AddText(CHILD_NUMBER, NumberText(m_page), SIZES), BOOK_FONT_BODY);
+        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_BODY);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 4, 0, 4}; }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -51,7 +50,7 @@ private:
     enum : u32 { CHILD_ICON, CHILD_TITLE, CHILD_DOTS, CHILD_NUMBER };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW);
         placer.Gap(MARGINS_LEFT, 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
@@ -93,13 +92,12 @@ public:
             BookDrawCorner(frame, content, false);
     }
 
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         if (!Child(CHILD_ROWS))
-            return 0;
+            return;
         Send(CHILD_ROWS, CTL_FRAME_LIST_CLEAR);
         for (u32 page = FIRST; page < FIRST + ROWS && BookStateGet().HasPage(page); ++page)
             CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BookTocRowProc, page);
-        return 0;
     }
     static constexpr UiMessage<CTocPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CTocPage::Refresh}};
 
@@ -139,7 +137,7 @@ public:
             ItCliBookAction(BookStateGet().item);
     }
 
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         const bool isFilled = BookStateGet().IsFilled(m_page);
         const BookPage entry = BookStateGet().Entry(m_page);
         BookPicture picture = isFilled ? BookGetPagePicture(m_page) : BookPicture{0};
@@ -147,7 +145,6 @@ public:
         SetPicture(CHILD_PICTURE, picture);
         SetPaper(picture.file ? BOOK_FILE_LEFT_PICTURE_PAGE : BOOK_FILE_LEFT_PAGE);
         ShowIf(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
-        return 0;
     }
     static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
 
@@ -174,7 +171,7 @@ public:
         FrameCreate(frame, 0, CHILD_PUT_IN, BookIconButtonProc, BOOK_ICON_PUT_IN);
         FrameSetFont(AddText(CHILD_CARRIED, TextEncodeId(YOU_CARRY_IT), SIZES), BOOK_FONT_HEADING);
         FrameSetFont(AddText(CHILD_MISSING, TextEncodeId(MISSING), CTL_TEXT_CENTRE | SIZES), BOOK_FONT_HEADING);
-        FrameSetFont(AddText(CHILD_NUMBER, NumberText(m_page), SIZES), BOOK_FONT_TITLE);
+        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_TITLE);
         Refresh();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -191,7 +188,7 @@ public:
             TellLayout(BOOK_LAYOUT_PUT_IN, m_page);
     }
 
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         const BookState& book = BookStateGet();
         const bool isFilled = book.IsFilled(m_page);
         const char16_t* body = isFilled ? book.Texts(m_page).body : nullptr;
@@ -203,7 +200,6 @@ public:
         for (u32 id : {CHILD_PUT_IN, CHILD_CARRIED})
             ShowIf(id, !isFilled && book.FindItemOfPage(m_page));
         FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<CRightPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CRightPage::Refresh}};
 

@@ -37,7 +37,7 @@ protected:
     void ArrangeTitle(UiPlacer& placer);
     void ShowIf(u32 id, bool isShown);
     void SetPicture(u32 id, const BookPicture& picture);          // without a file: none
-    f32  HalfLine() const { return FrameGetFontHeight(frame) / 2; }
+    f32  HalfLine() const { return FontHeight() / 2; }
 
 private:
     UiMaterial m_paper;

@@ -31,7 +31,7 @@ public:
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_BOOK_PAGE, &payload, sizeof payload);
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const BookState& book = BookStateGet();
         const BookPicture picture = BookGetPagePicture(Page());
         HFrame old = Child(0);
@@ -44,7 +44,6 @@ public:
             UiTipSetText(frame, tip);
         else
             FrameClearTooltip(frame);
-        return 0;
     }
     intptr_t OnDragMove(FrameArg a, FrameArg) { return BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()), 0; }
     intptr_t OnDragEnd(FrameArg, FrameArg) { return BookEndDrag(frame), 0; }
@@ -81,11 +80,10 @@ public:
             FrameAddImageQuad(frame, content.client, m_ground.get(), {1, 0.5f}, {}, layer);
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         FrameSetTitle(frame, BookStateGet().Name());
         for (u32 page = 1; BookStateGet().HasPage(page); ++page)
             Send(page, BOOK_PAGE_REFRESH);
-        return 0;
     }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const u32 page = PageOf(a.Ref<FrameDragMsg>());

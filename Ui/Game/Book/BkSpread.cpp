@@ -18,7 +18,7 @@ constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 // The shadows at both sides of the fold, which is the frame's middle.
 class CFoldShadow : public CUiPage {
 public:
-    void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, 0, ~0u); }
+    void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
@@ -36,13 +36,13 @@ intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Ui
 class CSheet : public CUiPage {
 public:
     void OnCreate(FrameArg page) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         BookCreateHolder(frame, CHILD_LEFT, BookLeftPageProc, page);
         BookCreateHolder(frame, CHILD_RIGHT, BookRightPageProc, page);
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, FoldShadowProc), 1);
     }
 
-    intptr_t SetSpan(FrameArg a, FrameArg) {
+    void SetSpan(FrameArg a) {
         constexpr f32 thinnest = 8, widestShadow = 128, shadowFade = 64, shadowMargin = 20;
         const auto [left, right] = a.Ref<const SheetSpan>();
         const f32 fold = std::round((left + right) / 2), width = std::round((right - left) / 2);
@@ -55,7 +55,6 @@ public:
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadow, 0}, {2 * shadow, HEIGHT});
         FrameSetAlpha(Child(CHILD_SHADOW),
                       std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
-        return 0;
     }
     intptr_t Refresh(FrameArg, FrameArg) {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
@@ -99,21 +98,19 @@ public:
             m_turn.TurnTo(0);
     }
 
-    intptr_t Open(FrameArg, FrameArg) {
+    void Open() {
         for (u32 page : std::exchange(m_sheets, {}))
             Close(CHILD_SHEET + page);
         m_turn.Open(BookStateGet().PageCount());
         UpdateSheets();
-        return 0;
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         for (u32 page : m_sheets)
             Send(CHILD_SHEET + page, BOOK_PAGE_REFRESH);
-        return 0;
     }
-    intptr_t GoTo(FrameArg page, FrameArg) { return m_turn.TurnTo(page.U32()), 0; }
-    intptr_t PutIn(FrameArg page, FrameArg) { return BookStateGet().PutIn(page.U32()), 0; }
-    intptr_t TakeOut(FrameArg page, FrameArg) { return BookStateGet().TakeOut(page.U32()), 0; }
+    void GoTo(FrameArg page) { m_turn.TurnTo(page.U32()); }
+    void PutIn(FrameArg page) { BookStateGet().PutIn(page.U32()); }
+    void TakeOut(FrameArg page) { BookStateGet().TakeOut(page.U32()); }
     static constexpr UiMessage<CSpread> MESSAGES[] = {
         {BOOK_LAYOUT_OPEN, &CSpread::Open},        {BOOK_LAYOUT_REFRESH, &CSpread::Refresh},
         {BOOK_LAYOUT_GO_TO, &CSpread::GoTo},       {BOOK_LAYOUT_PUT_IN, &CSpread::PutIn},

@@ -15,7 +15,7 @@ class CCategory : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<const ConstCreditCategory>();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         if (m_record.title != TextIdNone)
             AddLine(CHILD_TITLE, UI_FONT_BANNER, TextEncodeId(m_record.title));
         if (m_record.subtitle != TextIdNone)
@@ -37,8 +37,7 @@ public:
             lines.push_back(AddLine(CHILD_NAME, UI_FONT_BODY, nullptr));
             CtlTextSetLiteral(lines.back(), name.begin());
         }
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
+        Rearrange();
     }
 
 private:
@@ -101,7 +100,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
-            Show(CtlDropListGetValue(notify.frame), {});
+            Show(CtlDropListGetValue(notify.frame));
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 speed = 16;
@@ -112,14 +111,13 @@ public:
             FrameSetContentOffset(frame, {0, m_rolled});
     }
 
-    intptr_t Show(FrameArg chapter, FrameArg) {
+    void Show(FrameArg chapter) {
         if (Child(CHILD_CHOICE))
             CtlDropListSelectValue(Child(CHILD_CHOICE), chapter.U32());
         Send(CHILD_LIST, CTL_FRAME_LIST_CLEAR);
         u32 cursor = 0;
         while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter.U32(), cursor))
             CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, CreditsCategoryProc, category);
-        return 0;
     }
     static constexpr UiMessage<CCredits> MESSAGES[] = {{CREDITS_SHOW, &CCredits::Show}};
 

@@ -41,7 +41,6 @@ public:
         FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), line), UI_FONT_HEADING);
         FrameSetFont(AddText(PROFESSIONS, nullptr, line), UI_FONT_LABEL);
         ShowProfessions();
-        Hears({UI_MSG_AGENT_PROFESSIONS});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)

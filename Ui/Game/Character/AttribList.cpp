@@ -11,8 +11,6 @@
 #include "Ui/Controls/GmCharStat.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
-#include "Ui/UiSheet.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -50,16 +48,8 @@ intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class Row : public CUiPanel {
+class Row : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if ((msg.message == UI_MSG_ATTRIBUTE_FREE_POINTS && a.Ref<AgentValueMsg>().agent == m_key.agent) ||
-            (msg.message == UI_MSG_ATTRIBUTE_CHANGED && a.Ref<AttributeMsg>().agent == m_key.agent))
-            Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg key) override {
         constexpr u32 tipStyles[] = {ATTRIB_TIP_LOWER, ATTRIB_TIP_RAISE, ATTRIB_TIP_RANK, 0};
         m_key = key.Ref<AttribKey>();
@@ -77,7 +67,6 @@ public:
         }
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();
-        Hears({UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > RAISE || notify.code != CTL_BTN_NOTIFY_CLICK || !CharCliAttribHasAgent(m_key.agent))
@@ -85,63 +74,69 @@ public:
         (notify.childId == LOWER ? CharCliAttribLower : CharCliAttribRaise)(m_key.agent, m_key.attribute);
     }
 
+    template <typename Event>
+    void OnEventOf(FrameArg a) {
+        if (a.Ref<Event>().agent == m_key.agent)
+            Refresh();
+    }
+    static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
+                                                  {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnEventOf<AttributeMsg>}};
+
 private:
     void Refresh() {
         constexpr GrColor weakened = 0xFFE65046, strengthened = 0xFF4BB3F6;
         if (!CharCliAttribHasAgent(m_key.agent))
             return;
         const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
-        const auto number = [](u32 value) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}); };
         const s32 rank = std::max(entry.effectiveRank, 0);
         const GrColor color = rank < entry.rank ? weakened : rank > entry.rank ? strengthened : UI_COLOR_TEXT;
-        CtlTextSetText(Child(RANK), number(u32(rank)));
+        CtlTextSetText(Child(RANK), TextEncodeNumber(u32(rank)));
         Send(RANK, CTL_TEXT_SET_COLOR, &color);
 
         const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_LOCAL_PICTURE;
         FrameShow(Child(LOWER), entry.rank);
-        FrameEnable(Child(LOWER), AttribCanLowerHere());
-        CtlBtnSetText(Child(LOWER), number(entry.refund));
+        Enable(LOWER, AttribCanLowerHere());
+        CtlBtnSetText(Child(LOWER), TextEncodeNumber(entry.refund));
         FrameShow(Child(RAISE), entry.cost != CHAR_NO_COST);
-        FrameEnable(Child(RAISE), CharCliAttribGetFreePoints(m_key.agent) >= entry.cost && !isInMatch);
-        CtlBtnSetText(Child(RAISE), number(entry.cost));
+        Enable(RAISE, CharCliAttribGetFreePoints(m_key.agent) >= entry.cost && !isInMatch);
+        CtlBtnSetText(Child(RAISE), TextEncodeNumber(entry.cost));
     }
 
     AttribKey m_key = {};
 };
 
-class List : public CUiPanel {
+class List : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case ATTRIB_LIST_SET_AGENT:
-            if (std::exchange(m_agent, a.U32()) != a.U32())
-                Fill();
-            return 0;
-        case UI_MSG_ATTRIBUTE_REMOVED:
-            if (a.Ref<AgentValueMsg>().agent == m_agent)
-                Send(VIEW, CTL_FRAME_LIST_REMOVE, a.Ref<AgentValueMsg>().value);
-            return 0;
-        case UI_MSG_ATTRIBUTE_CHANGED:
-            if (a.Ref<AttributeMsg>().agent == m_agent)
-                Add(a.Ref<AttributeMsg>().entry->attribute);
-            return 0;
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<ProfessionMsg>().agent == m_agent)
-                Fill();
-            return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         const CtlContent rows = {0, CtlFrameListProc};
         FrameCreate(frame, SIZES | u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, VIEW, UiViewProc, &rows);
         if (!HasStyle(ATTRIB_LIST_NO_BORDER))
             FrameAddProc(Child(VIEW), UiWindowFrameProc);
-        Hears({UI_MSG_ATTRIBUTE_REMOVED, UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, VIEW, measure); }
+
+    void SetAgent(u32 agent) {
+        if (std::exchange(m_agent, agent) != agent)
+            Fill();
+    }
+    void OnRemoved(FrameArg a) {
+        if (a.Ref<AgentValueMsg>().agent == m_agent)
+            Send(VIEW, CTL_FRAME_LIST_REMOVE, a.Ref<AgentValueMsg>().value);
+    }
+    void OnChanged(FrameArg a) {
+        if (a.Ref<AttributeMsg>().agent == m_agent)
+            Add(a.Ref<AttributeMsg>().entry->attribute);
+    }
+    void OnProfession(FrameArg a) {
+        if (a.Ref<ProfessionMsg>().agent == m_agent)
+            Fill();
+    }
+    static constexpr UiMessage<List> MESSAGES[] = {
+        {ATTRIB_LIST_SET_AGENT, &List::SetAgent},
+        {UI_MSG_ATTRIBUTE_REMOVED, &List::OnRemoved},
+        {UI_MSG_ATTRIBUTE_CHANGED, &List::OnChanged},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &List::OnProfession},
+    };
 
 private:
     enum : u32 { VIEW };
@@ -149,7 +144,7 @@ private:
     void Add(u32 attribute) {
         const AttribKey key = {m_agent, attribute};
         if (attribute < ATTRIBUTE_COUNT && !CtlFrameListGetItem(Child(VIEW), attribute))
-            CtlFrameListAddItem(Child(VIEW), 0, attribute, TCtlInstance<Row>::Proc, &key);
+            CtlFrameListAddItem(Child(VIEW), 0, attribute, UiCtlInstance<Row>, &key);
         FrameUpdateSize(frame);
     }
     void Fill() {
@@ -165,4 +160,4 @@ private:
 
 }  // namespace
 
-intptr_t AttribListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }
+intptr_t AttribListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<List>(msg, a, b); }

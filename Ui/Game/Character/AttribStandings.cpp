@@ -14,7 +14,7 @@
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Character/AttribPages.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 // The pages for factions and titles: rows with a name and a bar, and lines between them.
@@ -24,26 +24,17 @@ namespace {
 constexpr u32 ROW_REFRESH = 64, ROW_SET_FIRST = 65;     // a: whether it is the first that shows
 
 // Its child id says what it shows.
-class Row : public CUiPanel {
+class Row : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == ROW_REFRESH || msg.message == FRAME_MSG_CREATED) {
-            Refresh();
-        } else if (msg.message == ROW_SET_FIRST && FrameIsShown(Child(LINE)) == bool(a)) {
-            FrameShow(Child(LINE), !a);
-            FrameUpdateSize(frame);
-            FrameInvalidateLayout(frame);
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
+    virtual void Refresh() = 0;
+    void SetFirst(u32 isFirst) { Show(LINE, !isFirst); }
+    static constexpr UiMessage<Row> MESSAGES[] = {
+        FRAME_MSG_CREATED, {ROW_REFRESH, &Row::Refresh}, {ROW_SET_FIRST, &Row::SetFirst}};
 
 protected:
     enum : u32 { MARK, LINE, BAR, NAME };
     static constexpr f32 MARK_SIZE = 32;
 
-    virtual void Refresh() = 0;
     u32 Id() const { return FrameGetChildId(frame); }
 
     void Start(UiTipObjectFactory tip) {
@@ -74,10 +65,8 @@ protected:
     }
 };
 
-class Page : public CUiPanel {
+class Page : public CUiPage {
 protected:
-    using CUiPanel::CUiPanel;
-
     void Start() {
         const CtlContent rows = {0, CtlFrameListProc};
         m_rows = FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, 0, UiViewProc, &rows);
@@ -119,7 +108,7 @@ private:
     u32 m_faction;
 };
 
-class FactionIcon : public CUiCtl {
+class FactionIcon : public CUiPage {
 public:
     void OnCreate(FrameArg file) override { m_file = file.U32(); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
@@ -134,7 +123,6 @@ private:
 
 class FactionRow : public Row {
 public:
-    using Row::Row;
     void OnCreate(FrameArg) override {
         Start(UiTipMake<FactionTip>);
         UiIgnoreMouse(FrameCreate(frame, 0, MARK, UiCtlInstance<FactionIcon>, FACTIONS[Id()].iconFile));
@@ -152,23 +140,13 @@ private:
 
 class FactionPage : public Page {
 public:
-    explicit FactionPage(const FrameMsg& msg) : Page(msg) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         Start();
         for (u32 faction = 0; faction < std::size(FACTIONS); ++faction)
-            CtlFrameListAddItem(m_rows, 0, faction, TCtlInstance<FactionRow>::Proc);
+            CtlFrameListAddItem(m_rows, 0, faction, UiCtlInstance<FactionRow>);
         Refresh();
-        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2, UI_MSG_FACTION_MAXIMUM_3,
-               UI_MSG_FACTION_MAXIMUM_4});
     }
 
-private:
     // Three of them belong to one continent, and show there or to who has dealt with any of them.
     void Refresh() {
         constexpr u32 theirWorld = 2, regional[] = {0, 1, 3};
@@ -181,6 +159,9 @@ private:
         }
         RefreshRows();
     }
+    static constexpr UiMessage<FactionPage> MESSAGES[] = {
+        UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2, UI_MSG_FACTION_MAXIMUM_3,
+        {UI_MSG_FACTION_MAXIMUM_4, &FactionPage::Refresh}};
 };
 
 // Titles
@@ -249,7 +230,6 @@ private:
 
 class TitleRow : public Row {
 public:
-    using Row::Row;
     void OnCreate(FrameArg) override {
         Start(UiTipMake<TitleTip>);
         FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc);
@@ -271,7 +251,7 @@ private:
         const TitleEntry& title = CharCliGetTitleEntry(Id());
         const bool canBeWorn = title.track >= title.firstShownTrack;
         Send(MARK, CTL_BTN_SET_CHECKED, CharCliGetPlayerGroupValue(MsCliGetPlayerNumber()) == title.track);
-        FrameEnable(Child(MARK), canBeWorn);
+        Enable(MARK, canBeWorn);
         FrameShow(Child(MARK), canBeWorn);
         FrameInvalidateLayout(frame);
 
@@ -291,22 +271,12 @@ private:
 
 class TitlesPage : public Page {
 public:
-    explicit TitlesPage(const FrameMsg& msg) : Page(msg) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_TITLE_CHANGED ||
-            (msg.message == UI_MSG_PLAYER_TITLE && a.Ref<PlayerValueMsg>().player == MsCliGetPlayerNumber()))
-            Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         Start();
         CtlFrameListSetSortFunc(m_rows, AttribTitleCompare);
         Refresh();
-        Hears({UI_MSG_TITLE_CHANGED, UI_MSG_PLAYER_TITLE});
     }
 
-private:
     void Refresh() {
         // A row whose record is gone can't be compared.
         std::vector<HFrame> gone;
@@ -317,17 +287,23 @@ private:
         std::ranges::for_each(gone, FrameDestroy);
         for (u32 cursor = 0, title; (title = CharCliNextTitleEntry(cursor)) != ~0u;)
             if (!CtlFrameListGetItem(m_rows, title))
-                CtlFrameListAddItem(m_rows, 0, title, TCtlInstance<TitleRow>::Proc);
+                CtlFrameListAddItem(m_rows, 0, title, UiCtlInstance<TitleRow>);
         FrameSendMessage(m_rows, CTL_FRAME_LIST_SORT);
         RefreshRows();
     }
+    void OnWorn(FrameArg a) {
+        if (a.Ref<PlayerValueMsg>().player == MsCliGetPlayerNumber())
+            Refresh();
+    }
+    static constexpr UiMessage<TitlesPage> MESSAGES[] = {{UI_MSG_TITLE_CHANGED, &TitlesPage::Refresh},
+                                                         {UI_MSG_PLAYER_TITLE, &TitlesPage::OnWorn}};
 };
 
 }  // namespace
 
 intptr_t AttribFactionPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<FactionPage>::Proc(msg, a, b);
+    return UiCtlInstance<FactionPage>(msg, a, b);
 }
 intptr_t AttribTitlesPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<TitlesPage>::Proc(msg, a, b);
+    return UiCtlInstance<TitlesPage>(msg, a, b);
 }

@@ -8,7 +8,7 @@
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Character/AttribPages.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -38,7 +38,6 @@ public:
         UiTipSetObject(bar, {UiTipMake<ExperienceTip>});
         FrameSetTooltipPlacement(bar, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         Refresh();
-        Hears({UI_MSG_COUNTER_CHANGED});
     }
     intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
         constexpr u32 textExperience = 776;
@@ -76,9 +75,8 @@ public:
         UiTipSetText(points, TextEncodeId(textPointsTip), UI_TIP_NARROW);
         FrameSetTooltipPlacement(points, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
         Refresh();
-        Hears({UI_MSG_DIALOG_OPENED, UI_MSG_DIALOG_TEXT, UI_MSG_DIALOG_VALUES});
     }
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         constexpr u32 textName = 59947, pointsValue = 5;
         const NpcDialog* record = CharCliGetOpenDialog();
         const bool hasName = record && record->text && *record->text;
@@ -88,7 +86,6 @@ public:
         if (record)
             Send(POINTS, UI_STAT_SET_NUMBER, record->values[pointsValue]);
         FrameInvalidateLayout(frame);
-        return 0;
     }
     static constexpr UiMessage<RecordPage> MESSAGES[] = {{UI_MSG_DIALOG_OPENED, &RecordPage::Refresh},
                                                          {UI_MSG_DIALOG_TEXT, &RecordPage::Refresh},
@@ -100,7 +97,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 text : {NAME, ABOUT})
             if (placer.Place(Child(text), UiPlacer::STACK_WIDE).height)
-                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+                placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(HEADING), UiPlacer::STACK);
         placer.Place(Child(POINTS), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
     }

@@ -17,8 +17,9 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -35,14 +36,8 @@ const char16_t* PlaceText(u32 index) {
 }
 
 // The tooltip of a row: where it was done, and by whom.
-class Detail : public CUiPanel {
+class Detail : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
-        if (msg.message == FRAME_MSG_QUERY_BASE)
-            UiTipInstallProc(a);
-    }
-
     void OnCreate(FrameArg param) override {
         constexpr u32 textResult = 34034, line = SIZES | CTL_TEXT_SINGLE_LINE;
         const auto& key = param.Ref<FeatKey>();
@@ -61,7 +56,7 @@ public:
                      UI_FONT_LABEL);
         for (u32 id = FIRST_NAME; const std::u16string& name : feat->extras) {
             FrameCreate(frame, 0, id++, UiCtlBulletProc);
-            AddText(id++, GmSkPlainText(name.c_str()), line);
+            AddText(id++, TextEncodePlain(name.c_str()), line);
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -83,7 +78,7 @@ private:
         const f32 top = placer.left.top, left = placer.left.left;
         f32 width = std::max(leastWidth, placer.Place(Child(MAP), UiPlacer::STACK).width);
         width = std::max(width, placer.Place(Child(RESULT), UiPlacer::STACK).width);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
 
         // The names flow as words do, with a bullet between two on one line.
         Vec2 pen = {0, placer.left.top};
@@ -106,6 +101,9 @@ private:
 
     u32 m_trophy = 0;
 };
+intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<Detail>(UiCtlTipProc, msg, a, b);
+}
 
 // Its child id is its place, from 0.
 class Entry : public CUiPage {
@@ -117,11 +115,11 @@ public:
             UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
         };
         add(PLACE, Index() < MEDALS ? nullptr : PlaceText(Index()), CTL_TEXT_CENTRE);
-        add(SCORE, TextEncodeIdArgs(TextIdNumber, {{TextNum1, feat.score}}), CTL_TEXT_CENTRE);
+        add(SCORE, TextEncodeNumber(feat.score), CTL_TEXT_CENTRE);
         add(NAME, feat.name.c_str(), 0);
         const FeatKey key = {feat.set, feat.category, Index()};
         if (feat.hasDetails)
-            FrameSetTooltip(frame, 0, TCtlInstance<Detail>::Proc, &key, sizeof key);
+            FrameSetTooltip(frame, 0, DetailProc, &key, sizeof key);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {20, 4, 20, 4}; }
     void OnLayout(const FramePlacedMsg& placed) override {
@@ -164,11 +162,10 @@ public:
                     TextEncodeId(CATEGORIES[m_category].title));
         FrameCreate(frame, SIZES, ROWS, CtlFrameListProc);
     }
-    intptr_t Fill(FrameArg set, FrameArg) {
+    void Fill(FrameArg set) {
         Send(ROWS, CTL_FRAME_LIST_CLEAR);
         for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set.U32(), m_category, index); ++index)
             CtlFrameListAddItem(Child(ROWS), 0, index, UiCtlInstance<Entry>, feat);
-        return 0;
     }
     static constexpr UiMessage<EntryList> MESSAGES[] = {{PAGE_FILL, &EntryList::Fill}};
 
@@ -192,7 +189,6 @@ public:
             const CtlContent list = {0, UiCtlInstance<EntryList>, category};
             CtlPageAdd(tabs, TextEncodeId(CATEGORIES[category].tab), CTL_VIEW_VERTICAL, category, UiViewProc, &list);
         }
-        Hears({UI_MSG_SERVICE_FEATS, UI_MSG_FEATS_ARRIVED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
@@ -200,16 +196,15 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { Refresh(); }
 
-    intptr_t Show(FrameArg a, FrameArg) {
+    void Show(FrameArg a) {
         const auto [agent, set] = a.Ref<ServiceMsg>();
         if (set >= FEAT_COUNT)
-            return 0;
+            return;
         m_set = set;
         if (AgentViewIsChar(agent))
             FrameSetTitle(frame, CharCliGetAgentName(agent));
         CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(ConstFeatGet(set).name));
         Refresh();
-        return 0;
     }
     intptr_t OnArrived(FrameArg a, FrameArg) {
         const auto [set, category] = a.Ref<FeatListMsg>();
@@ -232,7 +227,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TABS), UiPlacer::STACK_WIDE | MARGINS_FULL_HEIGHT);
     }
 

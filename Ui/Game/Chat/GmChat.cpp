@@ -1,6 +1,7 @@
 #include "Ui/Game/Chat/GmChat.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlEdit.h"
@@ -12,11 +13,11 @@
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/Chat/GmChatLog.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
 using std::u16string;
@@ -75,10 +76,10 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 // Its children side by side in equal parts. Its parent hears of a click as NOTIFY_CLICK with the child's id.
-class CStrip : public CGmPage {
+class CStrip : public CUiPage {
 public:
     static constexpr u32 NOTIFY_CLICK = 6;
-    void OnCreate(FrameArg) override { LetMouseThrough(); }
+    void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const f32 width = client.width / f32(TAB_COUNT);
         f32 left = 0;
@@ -135,7 +136,7 @@ intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return isBare ? FrameDefaultProc(msg, a, b) : UiWindowFrameProc(msg, a, b);
 }
 
-class CChat : public CGmPage {
+class CChat : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         CreateChildren();
@@ -158,8 +159,6 @@ public:
         for (Tab one : TAB_ORDER)
             FrameRegisterHotkey(frame, s_tabs[one].key, FRAME_HOTKEY_SHIFT);
         FrameRegisterHotkey(frame, COMMAND_TYPE_COMMAND, FRAME_HOTKEY_ANY);
-        Hears({UI_MSG_CHAT_NAMES_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, PrMessageFlag,
-               UI_MSG_CHAT_APPEND_LINK});
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
@@ -179,7 +178,7 @@ public:
         SetMessage(u"/");
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_CHAT_COLLAPSE: return SetState(COLLAPSED, m_tab);
         case GM_CHAT_FOCUS: return Focus();
@@ -213,8 +212,12 @@ public:
             OnChildUsed(notify.childId, notify.a);
         return 0;
     }
-    static constexpr UiMessage<CChat> MESSAGES[] = {{GM_CHAT_IS_COLLAPSED, &CChat::IsCollapsed},
-                                                    {FRAME_MSG_CHILD_NOTIFY, &CChat::OnNotify}};
+    static constexpr UiMessage<CChat> MESSAGES[] = {
+        {GM_CHAT_IS_COLLAPSED, &CChat::IsCollapsed}, {FRAME_MSG_CHILD_NOTIFY, &CChat::OnNotify},
+        GM_CHAT_COLLAPSE, GM_CHAT_FOCUS, GM_CHAT_OPEN_FULL, GM_CHAT_OPEN, GM_CHAT_WHISPER, UI_MSG_CHAT_NAMES_CHANGED,
+        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, PrMessageFlag,
+        {UI_MSG_CHAT_APPEND_LINK, &CChat::OnMessage},
+    };
 
 private:
     enum : u32 { BUTTON, MESSAGE, NAME, FILTERS, LOG, TABS, WARNING };
@@ -338,7 +341,7 @@ private:
         enum : u32 { OTHER = 713, CONTROL = 714, ASIAN = 715 };
         if (std::exchange(m_faults, faults) == faults)
             return;
-        Drop(WARNING);
+        Close(WARNING);
         if (!faults)
             return;
         const u32 text = faults & CHAT_TEXT_ASIAN ? ASIAN : faults & CHAT_TEXT_OTHER ? OTHER : CONTROL;

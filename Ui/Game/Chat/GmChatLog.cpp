@@ -13,9 +13,9 @@
 #include "Game/Client/GmName.h"
 #include "Game/Const/ConstTime.h"
 #include "Net/Conn/GcEvent.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 #include <array>
 #include <deque>
@@ -60,14 +60,14 @@ enum : u32 {
     LINE_COMPOSE = 65,                              // what goes into its text has changed
 };
 
-class CLine : public CGmPage {
+class CLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& given = param.Ref<const LineParam>();
         m_line = *given.line;
         m_kindNames = given.kindNames;
         m_isOld = m_isGone = given.isOld;
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
 
         constexpr u32 effects = FONT_OUTLINE | FONT_SHADOW;
         constexpr GrColor hover = 0xFFFF0000;
@@ -105,16 +105,13 @@ public:
         FrameSetTimer(frame, 0, FADE_SECONDS);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message == LINE_COMPOSE)
-            return Compose();
+    void SetExpanded(FrameArg a) {
         if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_isOld) {
             m_isGone = true;
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
         }
         UpdateShown();
     }
-
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.code) {
         case FRAME_NOTIFY_SIZE:
@@ -146,12 +143,12 @@ private:
     void Compose() {
         enum : u32 { TIME_STAMP = 100270, QUOTE = 57736 };
         constexpr GrColor stampColor = 0xC8FFFFFF;
-        const char16_t* text = TextEncodeId(GM_TEXT_EMPTY);
+        const char16_t* text = TextEncodeId(UI_TEXT_EMPTY);
         if (PrGetFlag(PR_FLAG_TIME_STAMPS)) {
             const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
             text =
                 TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
-            text = TextConcat(text, GmPlainText(u" "));
+            text = TextConcat(text, TextEncodePlain(u" "));
         }
         if (m_line.channel == CHAT_ADVICE)
             text = TextAppendIdArgs(text, QUOTE, {{TextStr1, u"<quote>"}});
@@ -217,19 +214,22 @@ private:
     FrameSize m_measured;
     bool m_hasText = false, m_isExpanded = false;
     bool m_isOld = false, m_isGone = false;         // it has begun to fade; it has ended to
+
+public:
+    static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SET_EXPANDED, &CLine::SetExpanded},
+                                                    {LINE_COMPOSE, &CLine::Compose}};
 };
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
 // The view's content: the lines from the bottom upwards.
-class CLines : public CGmPage {
+class CLines : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
         AskKindNames();
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
             AddLine(*line, true);
-        Hears({FRAME_MSG_LANGUAGE, UI_MSG_CHAT_LINE, UI_MSG_CHAT_AGENT, UI_MSG_CHAT_NAMED, UI_MSG_CHAT_PLAYER,
-               UI_MSG_CHAT_FILTER_CHANGED, PrMessageFlag});
+        Hears({FRAME_MSG_LANGUAGE});
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { AskKindNames(); }
     void OnTextReady(const FrameTextMsg& ready) override {
@@ -237,7 +237,7 @@ public:
         TellLines(LINE_COMPOSE);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_CHAT_LOG_SET_EXPANDED: return TellLines(LINE_SET_EXPANDED, m_isExpanded = bool(a));
         case UI_MSG_CHAT_FILTER_CHANGED: return TellLines(LINE_COMPOSE);
@@ -250,6 +250,10 @@ public:
                 AddLine({said.channel, ChatFormatLine(message, said), TimeGetFileTime()}, false);
         }
     }
+    static constexpr UiMessage<CLines> MESSAGES[] = {
+        GM_CHAT_LOG_SET_EXPANDED, UI_MSG_CHAT_LINE, UI_MSG_CHAT_AGENT, UI_MSG_CHAT_NAMED, UI_MSG_CHAT_PLAYER,
+        UI_MSG_CHAT_FILTER_CHANGED, {PrMessageFlag, &CLines::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == FRAME_NOTIFY_SIZE)
@@ -308,22 +312,21 @@ private:
 };
 intptr_t LinesProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLines>(msg, a, b); }
 
-class CChatLog : public CGmPage {
+class CChatLog : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
         const CtlContent lines = {0, LinesProc};
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message != GM_CHAT_LOG_SET_EXPANDED)
-            return;
+    void SetExpanded(FrameArg a) {
         FrameSetMouseFlags(Child(VIEW), a ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
         Send(VIEW, CTL_VIEW_SET_ACTIVE, a);
-        Send(VIEW, message, a);
+        Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, a);
         CtlViewSetVertScrollPos(Child(VIEW), m_end);
     }
+    static constexpr UiMessage<CChatLog> MESSAGES[] = {{GM_CHAT_LOG_SET_EXPANDED, &CChatLog::SetExpanded}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == GM_CHAT_LOG_NOTIFY_NAME)

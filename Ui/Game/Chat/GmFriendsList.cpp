@@ -11,10 +11,12 @@
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiReauth.h"
-#include "Ui/Game/GmPage.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -47,21 +49,21 @@ Section SectionOf(const FriendRecord& person) {
 constexpr f32 INDENT = 16;
 
 // Create parameter: the friend's id.
-class CPerson : public CGmPage {
+class CPerson : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_id = param.U32();
-        const UiDropMenuButton button = {GmRowMenuButtonProc};
+        const UiDropMenuButton button = {UiRowMenuButtonProc};
         Add(MENU, UiCtlDropMenuProc, 0, &button);
         UiStyleText(AddLine(NAME, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
         UiStyleText(AddLine(STATUS, nullptr), UI_FONT_BODY, UI_COLOR_TEXT);
         Refresh();
-        Hears({UI_MSG_FRIEND_CHANGED});
     }
-    void OnMessage(u32, FrameArg a, FrameArg) override {
+    void OnChanged(FrameArg a) {
         if (a.Ref<const FriendChangedMsg>().record->id == m_id)
             Refresh();
     }
+    static constexpr UiMessage<CPerson> MESSAGES[] = {{UI_MSG_FRIEND_CHANGED, &CPerson::OnChanged}};
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 2, 4, 2}; }
     void OnMouseOver(bool) override { UpdateColor(); }
     void OnMouseDown(const FrameMouseMsg& press) override {
@@ -94,7 +96,7 @@ private:
         enum : u32 { PLAYING_AS = 489, AWAY = 495, BUSY = 496, IN_BRACKETS = 2067 };
         const FriendRecord& person = *FriendFindById(m_id);
         const bool isAround = SectionOf(person) != OFFLINE && SectionOf(person) != IGNORED;
-        const char16_t* name = GmPlainText(person.name);
+        const char16_t* name = TextEncodePlain(person.name);
         if (isAround && *person.characterName && StrCompareNW(person.characterName, person.name) != 0)
             name = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
         if (isAround && person.map)
@@ -102,7 +104,7 @@ private:
                                     {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
         CtlTextSetText(Child(NAME), name);
         CtlTextSetText(Child(STATUS), TextEncodeId(person.status == FRIEND_BUSY   ? BUSY
-                                                   : person.status == FRIEND_AWAY ? AWAY : GM_TEXT_EMPTY));
+                                                   : person.status == FRIEND_AWAY ? AWAY : UI_TEXT_EMPTY));
         UpdateColor();
     }
 
@@ -135,23 +137,26 @@ private:
 intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
 
 // Where a name is typed for a section, which is its create parameter. It waits for the server's answer.
-class CNameEntry : public CGmPage {
+class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_type = s_sections[param.U32()].type;
         Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(s_sections[param.U32()].hint));
-        Hears({UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED, UI_MSG_FRIENDS_REPLACED});
     }
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
     // A name that was refused stays, to be corrected.
-    void OnMessage(u32 event, FrameArg, FrameArg) override {
+    void OnMessage(u32 event, FrameArg, FrameArg) {
         if (!FrameIsEnabled(Child(EDIT)) && event != UI_MSG_FRIENDS_REPLACED)
             CtlEditSetText(Child(EDIT), u"");
         Enable(EDIT, true);
     }
+    static constexpr UiMessage<CNameEntry> MESSAGES[] = {
+        UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
+        {UI_MSG_FRIENDS_REPLACED, &CNameEntry::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
@@ -177,7 +182,7 @@ private:
 };
 intptr_t NameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameEntry>(msg, a, b); }
 
-class COwnStatus : public CGmPage {
+class COwnStatus : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 label = 490;
@@ -201,25 +206,28 @@ private:
 };
 intptr_t OwnStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COwnStatus>(msg, a, b); }
 
-class CFriendsList : public CGmPage {
+class CFriendsList : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Build(GcIsLoggedIn());
-        Hears({FRAME_MSG_APP_EVENT, UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
-               UI_MSG_FRIENDS_REPLACED});
+        Hears({FRAME_MSG_APP_EVENT});
     }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLoggedIn)
             Build(*static_cast<const u32*>(event.data));
     }
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
-        if (message >= UI_MSG_FRIEND_ADDED && message <= UI_MSG_FRIEND_CHANGED && Child(LIST))
+    void Update() {
+        if (Child(LIST))
             Fill();
     }
+    static constexpr UiMessage<CFriendsList> MESSAGES[] = {
+        UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
+        {UI_MSG_FRIENDS_REPLACED, &CFriendsList::Update},
+    };
     void OnChildNotify(const FrameNotify& notify) override {
         u32 section;
         bool isOpen;
-        if (notify.childId == LIST && GmListIsGroupToggled(notify, section, isOpen)) {
+        if (notify.childId == LIST && UiListIsGroupToggled(notify, section, isOpen)) {
             s_isCollapsed[section] = !isOpen;
             Fill();
         }
@@ -242,11 +250,11 @@ private:
         for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
             people[SectionOf(*person)].push_back(person);
 
-        std::vector<GmRow> rows = {{OwnStatusProc, 0}};
+        std::vector<UiRow> rows = {{OwnStatusProc, 0}};
         for (u32 section = 0; section < SECTIONS; ++section) {
             const bool takesNames = FriendCount(s_sections[section].type) < s_sections[section].most;
             if (takesNames || !people[section].empty())
-                rows.push_back({GmGroupRowProc, GM_GROUP_ROW + section});
+                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + section});
             if (takesNames)
                 rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
@@ -255,9 +263,9 @@ private:
             for (const FriendRecord* person : people[section])
                 rows.push_back({PersonProc, person->id, !s_isCollapsed[section]});
         }
-        GmListSetRows(ListIn(LIST), rows);
+        UiListSetRows(ListIn(LIST), rows);
         for (u32 section = 0; section < SECTIONS; ++section)
-            GmListSetGroup(ListIn(LIST), section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]);
+            UiListSetGroup(ListIn(LIST), section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]);
     }
 
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST) ? Child(LIST) : Child(LOG_IN), FILL); }

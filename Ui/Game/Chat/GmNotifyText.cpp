@@ -10,7 +10,7 @@ namespace {
 class CNotifyText : public CGmNotice {
 public:
     void OnCreate(FrameArg param) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameSetAlpha(frame, 0);
         const HFrame text = FrameCreate(frame, SIZES | FRAME_STYLE_FILL | CTL_TEXT_ML_CENTRE, TEXT, CtlTextMlProc);
         FrameSetFont(text, UI_FONT_HEADING);

@@ -5,9 +5,9 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Ui/Controls/UiTip.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ constexpr struct Reason { u32 value, text, description; } s_reasons[] = {
 };
 constexpr u32 REASONS = std::size(s_reasons);
 
-class CVote : public CGmPage {
+class CVote : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_CANCEL = 24, TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
@@ -54,7 +54,7 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 width = 514;
-        CGmPage::OnMeasure({std::min(width, measure.width), measure.height, measure.size});
+        CUiPage::OnMeasure({std::min(width, measure.width), measure.height, measure.size});
         measure.size->width = std::min(width, measure.width);
     }
 

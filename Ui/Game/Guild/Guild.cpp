@@ -19,7 +19,7 @@ namespace {
 
 GuildContext s_context;
 
-class CNavigation : public CGmPage {
+class CNavigation : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr struct { u32 label; FrameProc procedure; } pages[] = {
@@ -33,13 +33,9 @@ public:
         for (u32 key = 0; key < std::size(pages); ++key)
             CtlPageAdd(Child(PAGES), TextEncodeId(pages[key].label), 0, key, pages[key].procedure);
         Send(PAGES, CTL_PAGE_SELECT, last);
-        Hears({UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
-               UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
-               UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING, UI_MSG_GUILD_REFRESH});
         FrameApplyForm(frame, u"GuildNav");
         Refresh();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PAGES && notify.code == CTL_PAGE_NOTIFY_CHANGED)
@@ -57,7 +53,7 @@ public:
 private:
     enum : u32 { TITLE, STATUS, TRAVEL, PAGES };
 
-    void Refresh() const {
+    void Refresh() {
         enum : u32 { TEXT_STANDING = 31242, TEXT_NONE = 537 };
         const GuildRecord guild = GuCliFindGuild(0) ? *GuCliFindGuild(0) : GuildRecord();
         const auto [faction, points] = GuCliGetAllianceFaction();
@@ -66,32 +62,41 @@ private:
         CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(TEXT_STANDING, {
             {TextNum1, guild.rating}, {TextNum2, points}, {TextNum3, guild.tournamentPoints},
             {TextCoded1, TextEncodeId(UiApiGetRegionTextId(s32(guild.region)))},
-            {TextCoded2, guild.ladderRank ? GmNumberText(guild.ladderRank) : TextEncodeId(TEXT_NONE)},
+            {TextCoded2, guild.ladderRank ? TextEncodeNumber(guild.ladderRank) : TextEncodeId(TEXT_NONE)},
             {TextCoded3, TextEncodeId(faction < GUILD_NO_FACTION ? ConstCharGetFactionName(faction) : TEXT_NONE)}}));
     }
+
+public:
+    static constexpr UiMessage<CNavigation> MESSAGES[] = {
+        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
+        UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
+        UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING, {UI_MSG_GUILD_REFRESH, &CNavigation::Refresh},
+    };
 };
 intptr_t NavigationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNavigation>(msg, a, b); }
 
-class CGuild : public CGmPage {
+class CGuild : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        Hears({UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, UI_MSG_GUILD_RESULT});
         Build();
     }
     void OnDestroy() override { GuildTransactionForgetAll(); }
     void OnMeasure(const FrameMeasureMsg&) override {}
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_GUILD_RESULT)
             GuildTransactionComplete(a.Ref<const GuildResultMsg>());
         else if (event == UI_MSG_GUILD_JOINED || event == UI_MSG_GUILD_LEFT || event == UI_MSG_GUILD_READY)
             Build();
     }
+    static constexpr UiMessage<CGuild> MESSAGES[] = {
+        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, {UI_MSG_GUILD_RESULT, &CGuild::OnMessage},
+    };
 
 private:
     enum : u32 { CONTENT };
 
     void Build() {
-        Drop(CONTENT);
+        Close(CONTENT);
         if (GuCliIsDataReady())
             Add(CONTENT, GuCliGetOwnGuildIndex() ? NavigationProc : GuildInvitationsProc);
     }
@@ -116,7 +121,7 @@ bool GuildMayTravel() {
 const char16_t* GuildTitleText(const char16_t* name, const char16_t* tag) {
     constexpr u32 nameAndTag = 510;
     if (!name || !*name)
-        return TextEncodeId(GM_TEXT_EMPTY);
+        return TextEncodeId(UI_TEXT_EMPTY);
     return TextEncodeIdArgs(nameAndTag, {{TextStr1, name}, {TextStr2, tag ? tag : u""}});
 }
 
@@ -135,7 +140,7 @@ void GuildShowTabard(HFrame view, u32 guild) {
 bool GuildNoteToggledGroup(const FrameNotify& notify, u32& collapsed) {
     u32 group;
     bool isOpen;
-    if (!GmListIsGroupToggled(notify, group, isOpen))
+    if (!UiListIsGroupToggled(notify, group, isOpen))
         return false;
     collapsed = isOpen ? collapsed & ~(1u << group) : collapsed | 1u << group;
     return true;

@@ -24,10 +24,8 @@ public:
         FrameApplyForm(frame, u"GuildAllianceMember");
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
+    void Set(FrameArg a) {
         enum : u32 { TEXT_JOINED = 566, TEXT_INVITED = 31678, TEXT_POINTS = 34456 };
-        if (message != ROW_SET)
-            return CGuildRow::OnMessage(message, a, b);
         const auto& entry = a.Ref<const GuildAllianceEntry>();
         CtlTextSetText(Child(TITLE), GuildTitleText(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
         CtlTextSetText(Child(FACTION),
@@ -37,13 +35,18 @@ public:
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
+    static constexpr UiMessage<CAlly> MESSAGES[] = {
+        {ROW_SET, &CAlly::Set},
+        {CTL_ITEM_SELECTED, &CAlly::Select<true>},
+        {CTL_ITEM_DESELECTED, &CAlly::Select<false>},
+    };
 
 private:
     enum : u32 { TABARD = TITLE + 1, FACTION, DATE };
 };
 intptr_t AllyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAlly>(msg, a, b); }
 
-class CAlliance : public CGmPage {
+class CAlliance : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListSelectProc);
@@ -55,29 +58,31 @@ public:
             AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
         if (GuildMayTravel())
             AddButton(TRAVEL, 508, SIZES);
-        Hears({UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_RANK_CHANGED,
-               UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-               UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED, UI_MSG_GUILD_RESULT});
-        const std::vector<GmRow> rows = Fill();
-        for (const GmRow& row : rows)
+        const std::vector<UiRow> rows = Fill();
+        for (const UiRow& row : rows)
             if (row.procedure == AllyProc && row.isShown)
                 return CtlFrameListSelectItem(ListIn(LIST), row.id);
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnGetInsets(FrameRect& insets) override { insets = {4, 4, 4, 4}; }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_GUILD_RESULT && a.Ref<const GuildResultMsg>().transaction == m_pending)
             m_pending = 0;
         Fill();
     }
+    static constexpr UiMessage<CAlliance> MESSAGES[] = {
+        UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_RANK_CHANGED,
+        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
+        UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED, {UI_MSG_GUILD_RESULT, &CAlliance::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST) {
             if (GuildNoteToggledGroup(notify, GuildContextGet().collapsedAllianceCategories))
                 Fill();
-            else if (GmListIsDoubleClick(notify))
-                Tell(IsShown(LEAVE_HALL) ? LEAVE_HALL : TRAVEL, CTL_BTN_CLICK);
+            else if (UiListIsDoubleClick(notify))
+                Send(IsShown(LEAVE_HALL) ? LEAVE_HALL : TRAVEL, CTL_BTN_CLICK);
             else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
                 UpdateButtons();
         } else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
@@ -93,9 +98,9 @@ public:
 private:
     enum : u32 { LIST, TABARD, INVITATIONS, REMOVE, LEAVE, LEAVE_HALL, CANCEL, TRAVEL, QUESTION };
 
-    u32 Selected() const { return GmListGetSelected(ListIn(LIST)); }
+    u32 Selected() const { return UiListGetSelected(ListIn(LIST)); }
 
-    std::vector<GmRow> Fill() {
+    std::vector<UiRow> Fill() {
         constexpr struct { u32 kind, title; } groups[] = {
             {GUILD_ALLY_LEADING, 504}, {GUILD_ALLY_MEMBER, 505}, {GUILD_ALLY_INVITED, 506}};
         auto isOpen = [](u32 kind) { return !(GuildContextGet().collapsedAllianceCategories >> kind & 1); };
@@ -103,12 +108,12 @@ private:
         for (u32 cursor = 0; const GuildAllianceEntry* entry = GuCliNextAllianceEntry(cursor);)
             byKind[entry->kind].push_back(*entry);
 
-        std::vector<GmRow> rows;
+        std::vector<UiRow> rows;
         for (const auto& [kind, title] : groups) {
             const bool takesNames = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
             if (byKind[kind].empty() && !(takesNames && GuCliIsAllianceLeader()))
                 continue;
-            rows.push_back({GmGroupRowProc, GM_GROUP_ROW + kind});
+            rows.push_back({UiGroupRowProc, UI_GROUP_ROW + kind});
             if (takesNames)
                 rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isOpen(kind)});
             std::ranges::stable_sort(byKind[kind], {},
@@ -117,18 +122,18 @@ private:
                 rows.push_back({AllyProc, entry.guild, isOpen(kind)});
         }
         const HFrame list = ListIn(LIST);
-        GmListSetRows(list, rows);
+        UiListSetRows(list, rows);
         for (const auto& [kind, title] : groups) {
             const u32 count = u32(byKind[kind].size());
             const char16_t* counted =
                 TextEncodeIdArgs(GUILD_TEXT_COUNTED, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
-            GmListSetGroup(list, kind, count > 1 ? counted : TextEncodeId(title), isOpen(kind));
+            UiListSetGroup(list, kind, count > 1 ? counted : TextEncodeId(title), isOpen(kind));
             for (const GuildAllianceEntry& entry : byKind[kind])
-                FrameSendMessage(GmListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
+                FrameSendMessage(UiListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
         }
 
         if (!GuCliGetInvitationCount(GUILD_INVITE_ALLIANCE))
-            Drop(INVITATIONS);
+            Close(INVITATIONS);
         else if (!Child(INVITATIONS))
             Add(INVITATIONS, GuildInvitationListProc, 0, u32(GUILD_INVITE_ALLIANCE));
         GuildShowTabard(Child(TABARD), GuCliGetAllianceLeader());

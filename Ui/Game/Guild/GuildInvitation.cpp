@@ -56,7 +56,7 @@ private:
 };
 intptr_t InvitationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInvitation>(msg, a, b); }
 
-class CInvitationList : public CGmPage {
+class CInvitationList : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_VISIT = 518, TEXT_ACCEPT = 528, TEXT_DECLINE = 529 };
@@ -66,12 +66,10 @@ public:
         AddButton(ACCEPT, m_kind == GUILD_INVITE_GUEST ? TEXT_VISIT : TEXT_ACCEPT, 0, u"BtnAccept");
         AddButton(DECLINE, TEXT_DECLINE, 0, u"BtnDecline");
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, u"ListInvites");
-        Hears({UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
-               UI_MSG_GUILD_RESULT});
         Fill();
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_GUILD_RESULT) {
             const u32 answered = a.Ref<const GuildResultMsg>().transaction;
             std::erase_if(m_pending, [=](const auto& entry) { return entry.second == answered; });
@@ -80,9 +78,13 @@ public:
         }
         Fill();
     }
+    static constexpr UiMessage<CInvitationList> MESSAGES[] = {
+        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
+        {UI_MSG_GUILD_RESULT, &CInvitationList::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && GmListIsDoubleClick(notify))
+        if (notify.childId == LIST && UiListIsDoubleClick(notify))
             Send(ACCEPT, CTL_BTN_CLICK);
         else if (notify.childId == LIST &&
                  (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED))
@@ -100,11 +102,11 @@ private:
     }
 
     void Fill() {
-        std::vector<GmRow> rows;
+        std::vector<UiRow> rows;
         for (u32 cursor = 0; const GuildInvitation* invitation = GuCliNextInvitation(cursor);)
             if (invitation->kind == m_kind)
                 rows.push_back({InvitationProc, invitation->index});
-        GmListSetRows(ListIn(LIST), rows);
+        UiListSetRows(ListIn(LIST), rows);
         UpdateButtons();
     }
 
@@ -141,7 +143,7 @@ private:
     std::map<u32, u32> m_pending;                   // transactions by invitation
 };
 
-class CInvitations : public CGmPage {
+class CInvitations : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { TITLE, TEXT, AS_MEMBER, AS_GUEST };
@@ -157,15 +159,15 @@ public:
 };
 
 // Where a name is typed. Create parameter: a GuildInviteKind.
-class CInviteEdit : public CGmPage {
+class CInviteEdit : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_terms = &TERMS[param.U32()];
-        FrameEnable(Add(INVITE, UiCtlBtnProc, CTL_BTN_BACKGROUND, GmPlainText(u"+"), u"BtnInvite"), false);
+        FrameEnable(Add(INVITE, UiCtlBtnProc, CTL_BTN_BACKGROUND, TextEncodePlain(u"+"), u"BtnInvite"), false);
         AddEdit(EDIT, m_terms->capacity, CTL_EDIT_INPUT_METHODS, u"EditInvite");
         FrameSendMessage(Add(PRICE, GmGoldProc, GOLD_LEFT | GOLD_PRICE, {}, u"Gold"), GOLD_SET, m_terms->cost);
         FrameApplyForm(frame, u"GuildInviteEdit");
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -194,7 +196,7 @@ private:
         auto text = [&](u32 id, u32 gold) {
             return TextEncodeIdArgs(id, {{TextCoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
         };
-        Drop(NOTICE);
+        Close(NOTICE);
         if (const u32 carried = ItCliGetGoldCharacter(); carried < m_terms->cost)
             UiMessageBoxCreate(frame, NOTICE, text(m_terms->tooPoorText, m_terms->cost - carried));
         else
@@ -223,17 +225,14 @@ Hint HintFor(u32 kind) {
     return GuCliGetGuildFaction(0).faction == GUILD_NO_FACTION ? Hint{33162} : Hint{514, true};
 }
 
-class CInviteRow : public CGmPage {
+class CInviteRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_kind = param.U32();
         AddMarkup(HINT, nullptr);
-        LetMouseThrough();
-        Hears({UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-               UI_MSG_ALLIANCE_ADDED});
+        UiIgnoreMouse(frame);
         Refresh();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
     void OnGetInsets(FrameRect& insets) override { insets = {GUILD_INDENT, 6, 4, 4}; }
 
 private:
@@ -243,7 +242,7 @@ private:
         const Hint hint = HintFor(m_kind);
         CtlTextMlSetText(Child(HINT), TextEncodeId(hint.text));
         if (!hint.mayInvite)
-            Drop(EDITOR);
+            Close(EDITOR);
         else if (!Child(EDITOR))
             Add(EDITOR, InviteEditProc, 0, m_kind);
     }
@@ -254,6 +253,12 @@ private:
     }
 
     u32 m_kind = 0;
+
+public:
+    static constexpr UiMessage<CInviteRow> MESSAGES[] = {
+        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
+        {UI_MSG_ALLIANCE_ADDED, &CInviteRow::Refresh},
+    };
 };
 
 }  // namespace

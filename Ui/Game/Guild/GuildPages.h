@@ -1,7 +1,9 @@
 #pragma once
 #include "Game/Client/GuCli.h"
 #include "Ui/Controls/GmCtlSelection.h"
-#include "Ui/Game/GmPage.h"
+#include "Ui/Controls/UiRowList.h"
+#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 // The pages of the guild window, and what they share.
 
@@ -27,12 +29,12 @@ void GuildShowTabard(HFrame view, u32 guild);       // hides the view for a guil
 bool GuildNoteToggledGroup(const FrameNotify& notify, u32& collapsed);
 
 // A row of a select list, with a highlight and a title that show whether it is selected.
-class CGuildRow : public CGmPage {
+class CGuildRow : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
-        if (message == CTL_ITEM_SELECTED || message == CTL_ITEM_DESELECTED)
-            ListRowSetSelected(frame, message == CTL_ITEM_SELECTED);
-    }
+    template <bool IsSelected>
+    void Select() { ListRowSetSelected(frame, IsSelected); }
+    static constexpr UiMessage<CGuildRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CGuildRow::Select<true>},
+                                                        {CTL_ITEM_DESELECTED, &CGuildRow::Select<false>}};
     void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
     void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
 

@@ -6,6 +6,7 @@
 #include "Game/Const/ConstTime.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -25,7 +26,7 @@ bool IsPlayer(const GuildMember& member) {
 
 const char16_t* StatusText(const GuildMember& member) {
     constexpr u32 texts[] = {493, 494, 492, 491};
-    return TextEncodeId(member.status < std::size(texts) ? texts[member.status] : GM_TEXT_EMPTY);
+    return TextEncodeId(member.status < std::size(texts) ? texts[member.status] : UI_TEXT_EMPTY);
 }
 
 u32 SecondsOffline(const GuildMember& member) {
@@ -44,24 +45,22 @@ auto PlaceInGroup(const GuildMember& member) {
 }
 
 // The tooltip of a row. Its data: the member's id.
-class CDetail : public CGmPage {
+class CDetail : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_id = param.Ref<const u32>();
         Add(HEADING, UiCtlHeadingProc);
         for (u32 id = ACCOUNT; id < LINES; ++id)
             AddText(id, nullptr, SIZES);
-        LetMouseThrough();
-        Hears({UI_MSG_GUILD_MEMBER_CHANGED});
+        UiIgnoreMouse(frame);
         Refresh();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
     void OnTimer(const FrameTimerMsg&) override { Refresh(); }
 
 private:
     enum : u32 { HEADING, ACCOUNT, DATE, INVITER, TITLE, STATUS, LINES };
 
-    void Refresh() const {
+    void Refresh() {
         enum : u32 { INVITED_ON = 553, JOINED_ON = 554, INVITED_BY = 555, IS = 557, KNOWN_AS = 559, IS_SINCE = 38395 };
         constexpr f32 refreshSeconds = 30;
         const GuildMember* member = GuCliFindMember(m_id);
@@ -73,7 +72,7 @@ private:
                 CtlTextSetText(Child(id), text);
             Show(id, isShown);
         };
-        set(HEADING, true, GmPlainText(member->displayName));
+        set(HEADING, true, TextEncodePlain(member->displayName));
         set(ACCOUNT, Name(member->name) != member->displayName, TextEncodeIdArgs(KNOWN_AS, {{TextStr1, member->name}}));
         set(DATE, true,
             TextEncodeIdArgs(belongs ? JOINED_ON : INVITED_ON, {{TextCoded1, GuildDateText(member->joined)}}));
@@ -92,6 +91,9 @@ private:
     }
 
     u32 m_id = 0;
+
+public:
+    static constexpr UiMessage<CDetail> MESSAGES[] = {{UI_MSG_GUILD_MEMBER_CHANGED, &CDetail::Refresh}};
 };
 intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
@@ -145,11 +147,11 @@ std::vector<Command> CommandsFor(const GuildMember& member) {
 constexpr u32 ROW_REFRESH = FRAME_MSG_USER;
 
 // Create parameter: the member's id.
-class CMember : public CGmPage {
+class CMember : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_id = param.U32();
-        const UiDropMenuButton button = {GmRowMenuButtonProc};
+        const UiDropMenuButton button = {UiRowMenuButtonProc};
         Add(MENU, UiCtlDropMenuProc, 0, &button);
         for (u32 id : {NAME, STATUS})
             UiStyleText(AddLine(id, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
@@ -162,12 +164,12 @@ public:
             Whisper();
     }
 
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
+    void Refresh() {
         const GuildMember* member = GuCliFindMember(m_id);
-        if (message != ROW_REFRESH || !member)
+        if (!member)
             return;
         const bool showsTime = !IsOnline(*member) && member->minutesOffline;
-        CtlTextSetText(Child(NAME), GmPlainText(member->displayName));
+        CtlTextSetText(Child(NAME), TextEncodePlain(member->displayName));
         CtlTextSetText(Child(STATUS),
                        showsTime ? ConstTimeFormatDurationUnit(SecondsOffline(*member)) : StatusText(*member));
         for (u32 id : {NAME, STATUS})
@@ -175,6 +177,7 @@ public:
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
         Enable(MENU, !CommandsFor(*member).empty());
     }
+    static constexpr UiMessage<CMember> MESSAGES[] = {{ROW_REFRESH, &CMember::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         const GuildMember* member = GuCliFindMember(m_id);
@@ -257,17 +260,14 @@ const char16_t* GroupTitle(const Group& group, const Members& members) {
     return TextEncodeIdArgs(onlineOfAll, {title, {TextNum1, online}, {TextNum2, count}});
 }
 
-class CRoster : public CGmPage {
+class CRoster : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListProc, 0, u"Members");
         FrameCreate(frame, UI_TABARD_LARGE | UI_TABARD_FOLDS, TABARD, UiTabardViewProc, {}, u"Tabard");
         FrameApplyForm(frame, u"GuildRoster");
-        Hears({UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED, UI_MSG_GUILD_MEMBER_CHANGED,
-               UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED});
         Fill();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Fill(); }
     void OnTimer(const FrameTimerMsg&) override { Fill(); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && GuildNoteToggledGroup(notify, GuildContextGet().collapsedMemberCategories))
@@ -279,20 +279,20 @@ private:
 
     static bool IsOpen(const Group& group) { return !(GuildContextGet().collapsedMemberCategories >> group.rank & 1); }
 
-    void Fill() const {
+    void Fill() {
         constexpr f32 refreshSeconds = 60;          // for the times since members were seen
         std::map<u32, Members> byRank;
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
             byRank[member->rank].push_back(member);
 
         const bool mayInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
-        std::vector<GmRow> rows;
+        std::vector<UiRow> rows;
         for (const Group& group : s_groups) {
             Members& members = byRank[group.rank];
             const bool takesNames = group.invites != GUILD_INVITE_KINDS;
             if (members.empty() && !(takesNames && mayInvite))
                 continue;
-            rows.push_back({GmGroupRowProc, GM_GROUP_ROW + group.rank});
+            rows.push_back({UiGroupRowProc, UI_GROUP_ROW + group.rank});
             if (takesNames && !MsCliIsObserving())
                 rows.push_back({GuildInviteRowProc, group.invites, IsOpen(group)});
             std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return PlaceInGroup(*member); });
@@ -300,9 +300,9 @@ private:
                 rows.push_back({MemberProc, member->id, IsOpen(group)});
         }
         const HFrame list = ListIn(LIST);
-        GmListSetRows(list, rows);
+        UiListSetRows(list, rows);
         for (const Group& group : s_groups)
-            GmListSetGroup(list, group.rank, GroupTitle(group, byRank[group.rank]), IsOpen(group));
+            UiListSetGroup(list, group.rank, GroupTitle(group, byRank[group.rank]), IsOpen(group));
         CtlForEachChild(list, [](HFrame row) {
             if (FrameHasProc(row, MemberProc))
                 FrameSendMessage(row, ROW_REFRESH);
@@ -311,6 +311,12 @@ private:
         FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, refreshSeconds);
     }
+
+public:
+    static constexpr UiMessage<CRoster> MESSAGES[] = {
+        UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED, UI_MSG_GUILD_MEMBER_CHANGED,
+        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, {UI_MSG_GUILD_RECORD_CHANGED, &CRoster::Fill},
+    };
 };
 
 }  // namespace

@@ -15,7 +15,7 @@ intptr_t MotdBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 // The message of the day.
-class CMotd : public CGmPage {
+class CMotd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 580, capacity = 256;
@@ -29,11 +29,10 @@ public:
         Send(MESSAGE, CTL_EDIT_SET_MAX_LENGTH, capacity);
         AddLine(AUTHOR, nullptr, CTL_TEXT_RIGHT, u"TxtAuthor");
         FrameApplyForm(frame, u"GuildMotd");
-        Hears({UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RESULT});
         ShowStored(false);
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_GUILD_RESULT) {
             const auto& answer = a.Ref<const GuildResultMsg>();
             if (answer.transaction != NO_TRANSACTION || answer.result == GUILD_DONE)
@@ -42,6 +41,9 @@ public:
         if (!m_isEditing || !MayEdit())
             ShowStored(false);
     }
+    static constexpr UiMessage<CMotd> MESSAGES[] = {
+        UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED, {UI_MSG_GUILD_RESULT, &CMotd::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         auto is = [&](u32 button, u32 key) {
@@ -80,7 +82,7 @@ private:
         Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
         CtlTextSetText(Child(AUTHOR), isEditing           ? TextEncodeId(TEXT_EDITING)
                                       : author && *author ? TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author}})
-                                                          : TextEncodeId(GM_TEXT_EMPTY));
+                                                          : TextEncodeId(UI_TEXT_EMPTY));
         if (isEditing || FrameHasFocus(Child(MESSAGE)))
             FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
     }
@@ -98,7 +100,7 @@ intptr_t EventRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-class CHistory : public CGmPage {
+class CHistory : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 577;
@@ -107,12 +109,9 @@ public:
         FrameApplyForm(frame, u"GuildHistory");
         for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
             PutOnTop(*entry);
-        Hears({UI_MSG_GUILD_HISTORY_ADDED});
     }
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
-        if (event == UI_MSG_GUILD_HISTORY_ADDED)
-            PutOnTop(a.Ref<const GuildHistoryEntry>());
-    }
+    void OnAdded(FrameArg a) { PutOnTop(a.Ref<const GuildHistoryEntry>()); }
+    static constexpr UiMessage<CHistory> MESSAGES[] = {{UI_MSG_GUILD_HISTORY_ADDED, &CHistory::OnAdded}};
 
 private:
     enum : u32 { TITLE, LIST };

@@ -43,24 +43,25 @@ public:
         else
             AddHighlight();
     }
-    void OnMouseOver(bool over) override { Tell(HIGHLIGHT, SELECTION_SET_HOVER, over); }
+    void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, std::max(2 * FontHeight(), SMALL_ICON) + 4};
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        if (message != SET)
-            return CGuildRow::OnMessage(message, a, b);
+    void Describe(FrameArg a, FrameArg isOwned) {
         const u32 service = a.U32();
-        Send(ICON, GM_ICON_SET_CELL, s_services[service].icon);
+        Send(ICON, UI_CELL_SET, s_services[service].icon);
         CtlTextSetText(Child(TITLE), NameOf(service));
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
         if (HasStyle(DETAIL))
             CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(s_services[service].name + 1));
         Show(ICON, true);
-        Show(OWNED, bool(b));
-        Show(PRICE, !b);
+        Show(OWNED, bool(isOwned));
+        Show(PRICE, !isOwned);
     }
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET, &CEntry::Describe},
+                                                     {CTL_ITEM_SELECTED, &CEntry::Select<true>},
+                                                     {CTL_ITEM_DESELECTED, &CEntry::Select<false>}};
 
 private:
     enum : u32 { ICON = TITLE + 1, OWNED, PRICE, DESCRIPTION };
@@ -84,7 +85,7 @@ private:
 };
 intptr_t EntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEntry>(msg, a, b); }
 
-class CServices : public CGmPage {
+class CServices : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_BUY = 982, TEXT_HELP = 985 };
@@ -100,12 +101,11 @@ public:
             if (offer.values[0] >> service & 1)
                 Describe(CtlFrameListAddItem(list, 0, service, EntryProc), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
-        Hears({UI_MSG_GOLD_CHANGED});
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         constexpr u32 bought = 1834;
         if (event == UI_MSG_VENDOR_RESULT)
             m_request.OnResult(a.Ref<const VendorMsg>());
@@ -116,6 +116,9 @@ public:
         }
         Refresh();
     }
+    static constexpr UiMessage<CServices> MESSAGES[] = {
+        UI_MSG_VENDOR_RESULT, UI_MSG_VENDOR_DONE, {UI_MSG_GOLD_CHANGED, &CServices::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -124,7 +127,7 @@ public:
             m_ordered = Selected();
             m_request.Sent(CharCliSendRequest58(ConstGuildGetServiceCost(m_ordered), m_ordered, {}));
             Refresh();
-        } else if (notify.childId == LIST && GmListIsDoubleClick(notify)) {
+        } else if (notify.childId == LIST && UiListIsDoubleClick(notify)) {
             Send(BUY, CTL_BTN_CLICK);
         } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
             Refresh();
@@ -134,7 +137,7 @@ public:
 private:
     enum : u32 { HELP, BUY, CANCEL, LIST, DETAIL, NOTICE };
 
-    u32  Selected() const { return GmListGetSelected(ListIn(LIST)); }
+    u32  Selected() const { return UiListGetSelected(ListIn(LIST)); }
     bool IsOwned(u32 service) const { return m_owned >> service & 1; }
     void Describe(HFrame entry, u32 service) const { FrameSendMessage(entry, CEntry::SET, service, IsOwned(service)); }
 

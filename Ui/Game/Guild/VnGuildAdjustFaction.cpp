@@ -8,9 +8,9 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Ui/Controls/UiCtlSmall.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ constexpr struct Side {
 };
 
 // The player gives points to his alliance, and signs for that with his name.
-class CGift : public CGmPage {
+class CGift : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_HINT = 1009, TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
@@ -43,7 +43,6 @@ public:
         Send(SIGNATURE, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
         AddButton(GIVE, TEXT_GIVE, SIZES);
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
-        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_FACTION_CHANGED});
         Refresh();
         if (const char16_t* name = CharCliGetPlayerName(MsCliGetPlayerNumber()))
             FrameTextSetKeyed(frame, name, 0);
@@ -53,7 +52,7 @@ public:
         ChatNormalizeName(m_name, decoded.text, std::size(m_name));
         Refresh();
     }
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_VENDOR_RESULT)
             m_request.OnResult(a.Ref<const VendorMsg>());
         if (event == UI_MSG_VENDOR_DONE)
@@ -61,6 +60,10 @@ public:
         if (Child(GIVE))
             Refresh();
     }
+    static constexpr UiMessage<CGift> MESSAGES[] = {
+        UI_MSG_VENDOR_RESULT, UI_MSG_VENDOR_DONE, UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+        {UI_MSG_GUILD_FACTION_CHANGED, &CGift::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {

@@ -5,18 +5,18 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Ui/Controls/UiNameCreator.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
 enum Field : u32 { NAME, TAG, NAME_LABEL, TAG_LABEL };
 
 // It hands on UI_NAME_NOTIFY_CHANGED.
-class CForm : public CGmPage {
+class CForm : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetFocus(Add(NAME, UiNameCreatorProc, 0, u32(GM_NAME_GUILD)));
@@ -39,17 +39,16 @@ private:
 };
 intptr_t FormProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CForm>(msg, a, b); }
 
-class CRegistrar : public CGmPage {
+class CRegistrar : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
         m_request.Listen(frame, VENDOR_GUILD_REGISTER, NOTICE, 0);
-        Hears({UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GOLD_CHANGED});
         Build();
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if ((event == UI_MSG_GUILD_JOINED && Child(FORM)) ||
             (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())))
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
@@ -59,6 +58,10 @@ public:
             m_request.OnResult(a.Ref<const VendorMsg>(), Typed(NAME).c_str());
         UpdateAccept();
     }
+    static constexpr UiMessage<CRegistrar> MESSAGES[] = {
+        UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+        {UI_MSG_GOLD_CHANGED, &CRegistrar::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)

@@ -1,4 +1,6 @@
+#include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
+#include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Graphics/GrTex.h"
@@ -13,12 +15,12 @@
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/Vendor/VnHeroDetail.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
 
 #include <bit>
@@ -29,7 +31,7 @@ namespace {
 constexpr u32 COLORS = 16, SHADES = 16;
 
 // Changes a part of its owner's design, which is its create parameter.
-class CPicker : public CGmPage {
+class CPicker : public CUiPage {
 public:
     enum : u32 { REFRESH = FRAME_MSG_USER };        // the owner has changed the design
     enum : u32 { NOTIFY_CHANGED = FRAME_NOTIFY_USER };
@@ -52,15 +54,18 @@ HFrame AddIconButton(HFrame parent, u32 id, u32 icon, const char16_t* name) {
 constexpr f32 TILE = 64;
 
 // Create parameter: the emblem.
-class CTile : public CGmPage {
+class CTile : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_file = ConstGuildGetEmblem(param.U32()); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {TILE, TILE}; }
     void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
-        m_isChosen = message == CTL_ITEM_SELECTED;
+    template <bool IsChosen>
+    void Choose() {
+        m_isChosen = IsChosen;
         FrameInvalidate(frame);
     }
+    static constexpr UiMessage<CTile> MESSAGES[] = {{CTL_ITEM_SELECTED, &CTile::Choose<true>},
+                                                    {CTL_ITEM_DESELECTED, &CTile::Choose<false>}};
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet sheet = {VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}};
@@ -118,11 +123,13 @@ public:
         FrameApplyForm(frame, u"VnGuildTabardEmblem");
     }
 
-    void OnMessage(u32, FrameArg, FrameArg) override {
+    void ShowDesign() {
         if (m_design->symbol < ConstGuildGetEmblemCount())
             CtlFrameListSelectItem(ListIn(VIEW), m_design->symbol);
         FrameSetTimer(frame, 0, WAIT_SECONDS);
     }
+    static constexpr UiMessage<CEmblemPicker> MESSAGES[] = {{REFRESH, &CEmblemPicker::ShowDesign}};
+
     // The view has no range before it has been laid out.
     void OnTimer(const FrameTimerMsg&) override {
         if (CtlViewGetHorzScroll(Child(VIEW)).maximum)
@@ -191,7 +198,6 @@ public:
         FrameSendMessage(Add(SHADE, UiSliderProc, 0, {}, u"Brightness"), CTL_SLIDER_SET_RANGE, &range);
         FrameApplyForm(frame, u"VnGuildTabardColor");
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Refresh(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         TabardColor color = Current();
@@ -230,25 +236,27 @@ private:
         const ColorPickSetRecord palette = {colors.data(), Current().color};
         Send(PALETTE, COLOR_PICK_SET_COLORS, &palette);
     }
-    void Refresh() const {
+    void Refresh() {
         Send(SHADE, CTL_SLIDER_SET_POS, Current().shade);
         ShowPalette();
     }
 
     u32 m_target = EMBLEM;
+
+public:
+    static constexpr UiMessage<CColorPicker> MESSAGES[] = {{REFRESH, &CColorPicker::Refresh}};
 };
 intptr_t ColorPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CColorPicker>(msg, a, b); }
 
-class CDesigner : public CGmPage {
+class CDesigner : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
         m_request.Listen(frame, VENDOR_GUILD_CAPE, NOTICE, 0);
-        Hears({UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED});
         Build();
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>()))
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
         if (event == UI_MSG_VENDOR_RESULT)
@@ -257,6 +265,10 @@ public:
             Build();
         UpdateAccept();
     }
+    static constexpr UiMessage<CDesigner> MESSAGES[] = {
+        UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RANK_CHANGED,
+        {UI_MSG_GOLD_CHANGED, &CDesigner::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK)

@@ -91,17 +91,13 @@ public:
         FrameCreate(frame, SIZES, LIST, CtlFrameListProc);
         if (m_kind == QUESTS || m_kind == GUILDS)
             CtlFrameListSetSortFunc(Child(LIST), IsBehind);
-        for (const auto& refill : REFILLS)
-            if (refill.kind == m_kind)
-                FrameRegisterMessage(frame, refill.event);
         Fill();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
             FrameShow(Child(LIST), bool(notify.a));
-            FrameUpdateSize(frame);
-            FrameInvalidateLayout(frame);
+            Rearrange();
         } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
             const auto& item = notify.a.Ref<const CtlItemNotify>();
             if (item.code == UI_WEB_LINK_NOTIFY_DECODED && CtlFrameListGetItem(notify.frame, item.id))
@@ -109,7 +105,7 @@ public:
         }
     }
 
-    intptr_t Fill(FrameArg = {}, FrameArg = {}) {
+    void Fill() {
         Send(LIST, CTL_FRAME_LIST_CLEAR);
         m_count = 0;
         switch (m_kind) {
@@ -125,19 +121,24 @@ public:
         }
         FrameShow(frame, m_count != 0);
         FrameUpdateSize(frame);
-        return 0;
+    }
+    template <GroupKind... Kinds>
+    void Refill() {
+        if (((m_kind == Kinds) || ...))
+            Fill();
     }
 
-    static constexpr struct { u32 event; GroupKind kind; } REFILLS[] = {
-        {UI_MSG_QUEST_ADDED, QUESTS}, {UI_MSG_QUEST_REMOVED, QUESTS}, {UI_MSG_OBJECTIVE_ADDED, QUESTS},
-        {UI_MSG_ALLIANCE_ADDED, GUILDS}, {UI_MSG_ALLIANCE_REMOVED, GUILDS}, {UI_MSG_ALLIANCE_CLEARED, GUILDS},
-        {UI_MSG_GUILD_JOINED, GUILDS}, {UI_MSG_GUILD_LEFT, GUILDS}, {UI_MSG_GUILD_READY, GUILDS},
-        {UI_MSG_GUILD_INVITATION_ADDED, GUILDS}, {UI_MSG_GUILD_INVITATION_REMOVED, GUILDS},
-        {UI_MSG_RECENT_PLACES_CHANGED, PLACES},
-        {UI_MSG_RECENT_SKILLS_CHANGED, SEEN_SKILLS}, {UI_MSG_SKILLBAR_CHANGED, SEEN_SKILLS},
-        {UI_MSG_AGENT_PROFESSION_RECORD, OWN_SKILLS}, {UI_MSG_SKILLBAR_CHANGED, OWN_SKILLS},
+    static constexpr UiMessage<CHelpEntryGroupFrame> MESSAGES[] = {
+        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
+        {UI_MSG_OBJECTIVE_ADDED, &CHelpEntryGroupFrame::Refill<QUESTS>},
+        UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+        UI_MSG_GUILD_READY, UI_MSG_GUILD_INVITATION_ADDED,
+        {UI_MSG_GUILD_INVITATION_REMOVED, &CHelpEntryGroupFrame::Refill<GUILDS>},
+        {UI_MSG_RECENT_PLACES_CHANGED, &CHelpEntryGroupFrame::Refill<PLACES>},
+        {UI_MSG_RECENT_SKILLS_CHANGED, &CHelpEntryGroupFrame::Refill<SEEN_SKILLS>},
+        {UI_MSG_SKILLBAR_CHANGED, &CHelpEntryGroupFrame::Refill<SEEN_SKILLS, OWN_SKILLS>},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &CHelpEntryGroupFrame::Refill<OWN_SKILLS>},
     };
-    static const std::array<UiMessage<CHelpEntryGroupFrame>, std::size(REFILLS)> MESSAGES;
 
 private:
     enum : u32 { HEADER, LIST };
@@ -180,7 +181,7 @@ private:
             names.insert(guild->name);
         names.erase(u"");
         for (const std::u16string& name : names)
-            Add(TextEncodeIdArgs(TextIdPlain, {{TextStr1, name.c_str()}}), UI_WEB_LINK_SET_GUILD, name.c_str());
+            Add(TextEncodePlain(name.c_str()), UI_WEB_LINK_SET_GUILD, name.c_str());
     }
 
     void AddSeenSkills() {
@@ -213,13 +214,6 @@ private:
     GroupKind m_kind = GENERAL;
     u32 m_count = 0;
 };
-
-constexpr decltype(CHelpEntryGroupFrame::MESSAGES) CHelpEntryGroupFrame::MESSAGES = [] {
-    std::array<UiMessage<CHelpEntryGroupFrame>, std::size(REFILLS)> messages = {};
-    for (size_t i = 0; i < messages.size(); ++i)
-        messages[i] = {REFILLS[i].event, &CHelpEntryGroupFrame::Fill};
-    return messages;
-}();
 
 // What scrolls: the general pages, then those for the moment.
 class CHelpContent final : public CUiPage {

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr u32 SIDE = 32;
-constexpr ItemSheet ART = {ITEM_FILE_SWATCH, {4 * SIDE, SIDE}, {SIDE, SIDE}};
+constexpr UiSheet ART = {ITEM_FILE_SWATCH, {4 * SIDE, SIDE}, {SIDE, SIDE}};
 enum : u32 { CELL_FRAME = 0, CELL_FRAME_LIT = 2, CELL_COLOR = 3 };
 constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or null for none
 
@@ -90,7 +90,7 @@ public:
         for (u32 i = 0; i < m_setUp.count; ++i)
             FrameCreate(frame, 0, i, SwatchProc);
         const ColorPickSetRecord colors = {std::exchange(m_setUp.colors, nullptr), m_setUp.selected};
-        SetColors(&colors, {});
+        SetColors(&colors);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -115,7 +115,7 @@ public:
         m_setUp.selected = a.U32();
         return Send(a.U32(), CTL_BTN_CLICK);
     }
-    intptr_t SetColors(FrameArg a, FrameArg) {
+    void SetColors(FrameArg a) {
         const auto& record = a.Ref<ColorPickSetRecord>();
         m_setUp.selected = record.selected;
         for (u32 i = 0; i < m_setUp.count; ++i) {
@@ -125,7 +125,6 @@ public:
             Send(i, SWATCH_SET_COLOR, i == 0 && m_setUp.isFirstBlank ? nullptr : &color);
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
-        return 0;
     }
     static constexpr UiMessage<CColorPick> MESSAGES[] = {{COLOR_PICK_GET, &CColorPick::Get},
                                                          {COLOR_PICK_SELECT, &CColorPick::Select},

@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr ItemSheet CELLS = {ITEM_FILE_CELLS, {128, 128}, {52, 64}};            // its frames lie alike
-constexpr ItemSheet DIGITS = {ITEM_FILE_DIGITS, {128, 64}, {20, 20}};
-constexpr ItemSheet KEYS = {UI_FILE_KEY_LABELS, {128, 128}, {24, 24}};
-constexpr ItemSheet ICON = {0, {64, 64}, {52, 64}};
+constexpr UiSheet CELLS = {ITEM_FILE_CELLS, {128, 128}, {52, 64}};            // its frames lie alike
+constexpr UiSheet DIGITS = {ITEM_FILE_DIGITS, {128, 64}, {20, 20}};
+constexpr UiSheet KEYS = {UI_FILE_KEY_LABELS, {128, 128}, {24, 24}};
+constexpr UiSheet ICON = {0, {64, 64}, {52, 64}};
 constexpr u32 DIGIT_IN_USE = 11;
 constexpr u32 PREFERENCE_SHOW_RARITY = 88;
 enum : u32 { LAYER_BACKGROUND = 1, LAYER_ICON = 2, LAYER_FRAME = 4, LAYER_MARKS = 5, LAYER_COUNT = 6 };
@@ -38,7 +38,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            ItemSheet{ITEM_FILE_FETCHING, {64, 64}, {56, 56}}.Draw(frame, content.client, 0, 0);
+            UiSheet{ITEM_FILE_FETCHING, {64, 64}, {56, 56}}.Draw(frame, content.client, 0, 0);
     }
     void OnTimer(const FrameTimerMsg&) override {
         constexpr f32 fadeSeconds = 0.75f;

@@ -114,7 +114,6 @@ public:
         UiStyleText(AddText(CHILD_WARNING, nullptr, CTL_TEXT_CENTRE, u"MixWarning"), UI_FONT_BODY, ITEM_COLOR_SHORT);
         FrameApplyForm(frame, u"GmView-Dye");
         FrameSetMaxSize(frame, {400, 600});
-        Hears({UI_MSG_ITEM_REMOVED});
         Refresh();
     }
 
@@ -131,12 +130,12 @@ public:
         }
     }
 
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+    void OnItemRemoved(FrameArg a) {
         const u32 item = a.Ref<ItemPlaceMsg>().item;
         std::ranges::replace(m_dyes, item, 0u);
         if (item == m_target)
             m_target = 0;
-        return Refresh(), 0;
+        Refresh();
     }
     static constexpr UiMessage<CDye> MESSAGES[] = {{UI_MSG_ITEM_REMOVED, &CDye::OnItemRemoved}};
 
@@ -188,7 +187,7 @@ private:
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             ShowDye(Child(CHILD_DYES + slot), m_dyes[slot]);
         CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(Warning() ? Warning() : ITEM_TEXT_EMPTY));
-        FrameEnable(Child(CHILD_APPLY), !Warning());
+        Enable(CHILD_APPLY, !Warning());
 
         constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
                                    DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,

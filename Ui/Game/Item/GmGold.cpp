@@ -25,7 +25,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         if (UiIsBuilding(content, layer))
-            ItemSheet{ITEM_FILE_COINS, {64, 32}, {32, 32}}.Draw(frame, content.client, m_coin, layer);
+            UiSheet{ITEM_FILE_COINS, {64, 32}, {32, 32}}.Draw(frame, content.client, m_coin, layer);
     }
 
 protected:
@@ -41,7 +41,6 @@ public:
         UiTipSetText(frame, TextEncodeId(m_coin == COIN_PLATINUM ? platinum : gold));
         if (!FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED))
             return FrameEnable(frame, false);
-        Hears({UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED});
         UpdateCursor();
     }
     void OnDestroy() override {
@@ -68,9 +67,9 @@ public:
         UpdateCursor();
         return FrameNotifyParent(frame, GOLD_NOTIFY_DRAGGED, a);
     }
-    intptr_t UpdateCursor(FrameArg = {}, FrameArg = {}) {
-        GmItemShowGrabCursor(frame, HasGold());
-        return 0;
+    void UpdateCursor() {
+        if (FrameIsEnabled(frame))
+            GmItemShowGrabCursor(frame, HasGold());
     }
     static constexpr UiMessage<CCoin> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CCoin::OnDragMove},
                                                     {FRAME_MSG_DRAG_END, &CCoin::OnDragEnd},
@@ -90,7 +89,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 goldLabel = 31685;
         ASSERT(!Has(GOLD_PRICE) || !Has(GOLD_PRICE_WITH_STORED));
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         AddNumber(CHILD_PLATINUM);
         AddNumber(CHILD_GOLD);
         const u32 dragged = Has(GOLD_NO_DRAG) ? 0 : FrameTestStyle(frame, GOLD_CARRIED | GOLD_STORED);
@@ -98,8 +97,6 @@ public:
         FrameCreate(frame, dragged, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD);
         if (Has(GOLD_ONE_NUMBER))
             CtlTextSetText(AddNumber(CHILD_LABEL), TextEncodeId(goldLabel));
-        if (Has(GOLD_CARRIED | GOLD_STORED | GOLD_PRICE | GOLD_PRICE_WITH_STORED))
-            Hears({UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED, UI_MSG_INVENTORY_KNOWN});
         OnGoldChanged();
     }
 
@@ -121,7 +118,7 @@ public:
     // Without a height of its own it is as high as a line.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 side = std::min(measure.height, COIN_SIZE);
-        *measure.size = {Width(side), std::max(side, FrameGetFontHeight(frame))};
+        *measure.size = {Width(side), std::max(side, FontHeight())};
     }
 
     intptr_t Set(FrameArg a, FrameArg = {}) {
@@ -130,8 +127,8 @@ public:
         const bool hasPlatinum = isSplit && (m_amount >= GOLD_PER_PLATINUM || Has(GOLD_ALWAYS_PLATINUM));
         FrameShow(Child(CHILD_PLATINUM), hasPlatinum);
         FrameShow(Child(CHILD_PLATINUM_COIN), hasPlatinum);
-        CtlTextSetText(Child(CHILD_PLATINUM), ItemNumberText(m_amount / GOLD_PER_PLATINUM));
-        CtlTextSetText(Child(CHILD_GOLD), ItemNumberText(isSplit ? m_amount % GOLD_PER_PLATINUM : m_amount));
+        CtlTextSetText(Child(CHILD_PLATINUM), TextEncodeNumber(m_amount / GOLD_PER_PLATINUM));
+        CtlTextSetText(Child(CHILD_GOLD), TextEncodeNumber(isSplit ? m_amount % GOLD_PER_PLATINUM : m_amount));
 
         const u64 owned = u64(ItCliGetGoldCharacter()) + (Has(GOLD_PRICE_WITH_STORED) ? ItCliGetGoldStorage() : 0);
         const bool isTooMuch = Has(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && owned < m_amount;
@@ -139,8 +136,7 @@ public:
             if (Child(id))
                 Send(id, CTL_TEXT_SET_COLOR, isTooMuch ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
         }
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
         return 0;
     }
     intptr_t OnGoldChanged(FrameArg = {}, FrameArg = {}) {
@@ -216,7 +212,6 @@ public:
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
     intptr_t Follow(FrameArg a, FrameArg) {
         m_follows = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
-        Hears({UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED});
         return OnGoldChanged({}, {});
     }
     intptr_t OnGoldChanged(FrameArg, FrameArg) {
@@ -314,7 +309,7 @@ public:
         switch (notify.childId) {
         case CHILD_MAXIMUM:
             Send(CHILD_EDIT, GOLD_EDIT_SET_TO_LIMIT);
-            return FrameEnable(Child(CHILD_OK), Amount());
+            return Enable(CHILD_OK, Amount());
         case CHILD_OK: return Finish(GOLD_SPLIT_NOTIFY_CHOSEN, Amount());
         case CHILD_CANCEL: return FrameDestroy(frame);
         }
@@ -327,7 +322,7 @@ private:
     void OnEdit(const FrameNotify& notify) {
         constexpr u32 all = 963;
         if (notify.code == GOLD_EDIT_NOTIFY_CHANGED)
-            FrameEnable(Child(CHILD_OK), bool(notify.a));
+            Enable(CHILD_OK, bool(notify.a));
         else if (notify.code == GOLD_EDIT_NOTIFY_LIMIT)
             CtlBtnSetText(Child(CHILD_MAXIMUM), ItemTextWith(all, ItCliFormatGold(notify.a.U32(), true)));
         else if (notify.code == GOLD_EDIT_NOTIFY_IMPOSSIBLE)

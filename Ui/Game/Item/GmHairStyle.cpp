@@ -99,7 +99,6 @@ public:
         Send(CHILD_SIZE, CTL_SLIDER_SET_RANGE, &sizes);
         Send(CHILD_SIZE, CTL_SLIDER_SET_POS, ToggleSizeOrigin(Get(m_own, CHAR_SIZE)));
         FrameApplyForm(frame, u"GmView-Hair");
-        Hears({UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
         FillPickers();
         Change(m_word);
     }
@@ -119,7 +118,7 @@ public:
         }
     }
 
-    intptr_t OnEquipment(FrameArg, FrameArg) { return Change(m_word), 0; }
+    void OnEquipment() { Change(m_word); }
     static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipment},
                                                          {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipment}};
 
@@ -193,7 +192,7 @@ private:
             StylistFadeIn(Child(CHILD_PREVIEW));
         CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? costsLook : costsBody));
         FrameShow(Child(CHILD_COST), word != m_own);
-        FrameEnable(Child(CHILD_APPLY), word != m_own);
+        Enable(CHILD_APPLY, word != m_own);
     }
 
     u32 m_own = 0, m_word = 0;                      // appearances: as it is, and as it is chosen

@@ -21,7 +21,6 @@ public:
         for (u32 id : {CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL})
             FrameSetProcFlags(Child(id), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"GmItemSplit");
-        Hears({UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_REMOVED});
         FollowStack();
         FrameSetFocus(Child(CHILD_EDIT));
     }
@@ -41,15 +40,13 @@ public:
         }
     }
 
-    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+    void OnItemChanged(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             FollowStack();
-        return 0;
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+    void OnItemRemoved(FrameArg a) {
         if (a.Ref<ItemPlaceMsg>().item == m_item)
             FrameDestroy(frame);
-        return 0;
     }
     intptr_t GetWords(FrameArg, FrameArg b) { return b.Ref<ItemSplitWords>() = m_words, 0; }
     intptr_t SetWords(FrameArg a, FrameArg) { return m_words = a.Ref<ItemSplitWords>(), 0; }
@@ -74,7 +71,7 @@ private:
             ItemEditSetNumber(Child(CHILD_EDIT), quantity);
         else
             CtlEditSetText(Child(CHILD_EDIT), u"");
-        FrameEnable(Child(CHILD_OK), quantity);
+        Enable(CHILD_OK, quantity);
     }
     void OnClick(u32 button) {
         const ItemSplitResult result = {m_item, m_quantity};

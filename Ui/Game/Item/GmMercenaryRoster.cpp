@@ -62,7 +62,7 @@ public:
         if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             std::u16string typed = CtlEditGetText(notify.frame);
             typed.resize(GmNameNormalize(typed.data()));
-            FrameEnable(Child(CHILD_CONFIRM), typed == m_name);
+            Enable(CHILD_CONFIRM, typed == m_name);
         } else if (notify.childId >= CHILD_CONFIRM && notify.code == CTL_BTN_NOTIFY_CLICK) {
             Finish(notify.childId == CHILD_CONFIRM ? NAME_CONFIRM_NOTIFY_CONFIRMED : NAME_CONFIRM_NOTIFY_CANCELLED);
         }
@@ -75,9 +75,9 @@ private:
         constexpr MarginsSize text = {MARGINS_WIDTH_AT_MOST, 300};
         constexpr f32 buttonWidth = 120;
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK, text);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, text.width});
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, buttonWidth);
     }
 
@@ -102,7 +102,6 @@ public:
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_PICKER, GmStylistOptionsProc, DOLL_VIEW_BUST, u"RosterPicker");
         FrameApplyForm(frame, u"GmView-MercenaryRoster");
-        Hears({UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
         Refresh();
     }
 
@@ -130,18 +129,18 @@ public:
         }
     }
 
-    intptr_t ShowSelected(FrameArg = {}, FrameArg = {}) {
+    void ShowSelected() {
         constexpr u32 alreadyEnlisted = 93733, isFree = 93734;
         const HeroData* mercenary = m_slots ? MercenaryIn(m_selected) : nullptr;
         const bool canEnlist = m_slots && !mercenary && !IsOwnEnlisted();
         Send(CHILD_PICKER, STYLIST_OPTIONS_MARK, m_selected);
-        CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, mercenary->name}})
+        CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodePlain(mercenary->name)
                                             : m_slots ? TextEncodeId(canEnlist ? isFree : alreadyEnlisted)
                                                       : TextEncodeId(ITEM_TEXT_EMPTY));
         FrameShow(Child(CHILD_SPINNER), canEnlist);
         FrameShow(Child(CHILD_VOICE), canEnlist);
-        FrameEnable(Child(CHILD_ENLIST), canEnlist);
-        FrameEnable(Child(CHILD_DISMISS), mercenary);
+        Enable(CHILD_ENLIST, canEnlist);
+        Enable(CHILD_DISMISS, mercenary);
         if (mercenary) {
             ShowMercenary(Child(CHILD_PREVIEW), *mercenary);
         } else {
@@ -149,7 +148,6 @@ public:
             StylistDress(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
         }
         StylistFadeIn(Child(CHILD_PREVIEW));
-        return 0;
     }
     static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
         {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},

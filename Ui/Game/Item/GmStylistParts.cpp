@@ -72,7 +72,7 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { GmScrollToSelected(Child(CHILD_VIEW), m_marked); }
 
-    intptr_t SetCount(FrameArg a, FrameArg) {
+    void SetCount(FrameArg a) {
         const DollMouse still = {false, false, m_zoomPreset};
         for (; m_count > a.U32(); --m_count)
             Send(CHILD_VIEW, CTL_FRAME_LIST_REMOVE, m_count - 1);
@@ -81,18 +81,16 @@ public:
             FrameSendMessage(tile, DOLL_SET_MOUSE, &still);
             FrameSendMessage(tile, PORTRAIT_MARK, m_count == m_marked);
         }
-        return 0;
     }
-    intptr_t Mark(FrameArg a, FrameArg) {
+    void Mark(FrameArg a) {
         for (u32 index : {std::exchange(m_marked, a.U32()), a.U32()}) {
             if (index < m_count)
                 FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_MARK, index == m_marked);
         }
-        return 0;
     }
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
     // When the tiles have their places.
-    intptr_t ScrollToMark(FrameArg, FrameArg) { return FrameSetTimer(frame, 0, 0.1f), 0; }
+    void ScrollToMark() { FrameSetTimer(frame, 0, 0.1f); }
     static constexpr UiMessage<COptions> MESSAGES[] = {
         {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_MARK, &COptions::Mark},
         {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_MARK, &COptions::ScrollToMark},

@@ -125,9 +125,9 @@ public:
     intptr_t OnPartnerStatus(FrameArg a, FrameArg) {
         return m_partnerStatus = a.Ref<TradeStatusMsg>().value, Refresh();
     }
-    intptr_t OnNotice(FrameArg, FrameArg) {
+    void OnNotice() {
         constexpr u32 notice = 1103;
-        return CommCliPostText(CHAT_NOTICE, WithName(notice)), 0;
+        CommCliPostText(CHAT_NOTICE, WithName(notice));
     }
     intptr_t OnLocked(FrameArg, FrameArg) {
         if (m_state == State::Asked)
@@ -274,16 +274,16 @@ private:
     intptr_t Refresh() {
         constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
         if (m_state == State::Asked) {
-            FrameEnable(Child(CHILD_VIEW), IsIdle());
-            FrameEnable(Child(CHILD_DECLINE), IsIdle());
+            Enable(CHILD_VIEW, IsIdle());
+            Enable(CHILD_DECLINE, IsIdle());
             return 0;
         }
         const bool isEditing = m_state == State::Editing, isFree = IsIdle() && m_state != State::Locked;
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
-        FrameEnable(Child(CHILD_MODIFY), isFree);
-        FrameEnable(Child(CHILD_CANCEL), IsIdle());
-        FrameEnable(Child(CHILD_ACCEPT), CanAccept());
-        FrameEnable(Child(CHILD_GOLD), isFree && isEditing);
+        Enable(CHILD_MODIFY, isFree);
+        Enable(CHILD_CANCEL, IsIdle());
+        Enable(CHILD_ACCEPT, CanAccept());
+        Enable(CHILD_GOLD, isFree && isEditing);
         std::vector<TradeEntry> own = TrdCliGetOwnOffer().entries;
         std::erase_if(own, [this](const TradeEntry& entry) { return std::ranges::count(m_withdrawn, entry.item); });
         Send(CHILD_CART, TRADE_CART_SET, &own);
@@ -298,15 +298,14 @@ private:
                                         {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}}));
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
         return 0;
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, rowHeight = 24;
         constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         if (m_state == State::Asked) {
             placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
             placer.Gap(MARGINS_TOP, gap);

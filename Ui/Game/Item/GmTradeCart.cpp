@@ -83,8 +83,7 @@ public:
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
             FrameSendMessage(FrameCreate(frame, 0, slot, CartSlotProc), ITEM_IMAGE_SET_SIZE, &ITEM_CELL_SIZE);
-        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
-        Lock(false, {});
+        Lock(false);
     }
 
     intptr_t OnNotify(FrameArg a, FrameArg) {
@@ -122,12 +121,11 @@ public:
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
         return 0;
     }
-    intptr_t Lock(FrameArg a, FrameArg) {
+    void Lock(FrameArg a) {
         constexpr f32 lockedAlpha = 0.6f;
         m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
             FrameSetAlpha(Child(slot), a ? lockedAlpha : 1);
-        return 0;
     }
     intptr_t OnItemRemoved(FrameArg a, FrameArg) { return Remove(a.Ref<ItemPlaceMsg>().item); }
     static constexpr UiMessage<CCart> MESSAGES[] = {
@@ -140,7 +138,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowWidth = TRADE_OFFER_SLOTS * ITEM_CELL_SIZE.width;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.total.width = rowWidth;
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,

@@ -27,7 +27,6 @@ public:
         ShowCharacter(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
         for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag)
             FrameRegisterHotkey(frame, INV_KEY_FIRST_BAG + bag, FRAME_HOTKEY_ANY);
-        Hears({UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED});
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
@@ -144,8 +143,7 @@ private:
             FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
             PrSetInt(PrIntInventoryBag, s32(bag + 1));
         }
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
         return 0;
     }
 

@@ -28,8 +28,7 @@ public:
             FrameSendMessage(FrameCreate(frame, 0, slot + 1, InvSlotProc), INV_SLOT_SET_FLAGS, INV_SLOT_COUNT);
         FrameSetProcFlags(AddButton(CHILD_ACCEPT, acceptAll, 0, u"AcceptAll"), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"Inventory-Aux");
-        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED});
-        Refresh({}, {});
+        Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK &&
@@ -45,17 +44,15 @@ public:
         }
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(BAG_AUXILIARY);
         for (u32 slot = 0; slot < m_slots; ++slot)
             Send(slot + 1, INV_SLOT_SET_ITEM, slot < items.size() ? items[slot] : 0);
-        return 0;
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
-        Refresh({}, {});
+    void OnItemRemoved(FrameArg a) {
+        Refresh();
         if (a.Ref<ItemPlaceMsg>().bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
             FrameDestroy(frame);
-        return 0;
     }
     static constexpr UiMessage<CAuxiliary> MESSAGES[] = {{UI_MSG_ITEM_ADDED, &CAuxiliary::Refresh},
                                                          {UI_MSG_ITEM_REMOVED, &CAuxiliary::OnItemRemoved}};
@@ -88,18 +85,17 @@ public:
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
-        constexpr ItemSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
+        constexpr UiSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
         const f32 side = std::min(content.width, content.height), left = (content.width - side) / 2;
         if (UiIsBuilding(content, layer))
             sheet.Draw(frame, {left, 0, left + side, side}, TAB_LOOKS[m_look].cell, layer);
     }
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
-    intptr_t SetLook(FrameArg a, FrameArg) {
+    void SetLook(FrameArg a) {
         m_look = a.U32();
         UiTipSetText(frame, TextEncodeId(TAB_LOOKS[m_look].tip));
         ItemTipAtLeft(frame);
-        return 0;
     }
     intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
     intptr_t NoInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
@@ -146,8 +142,7 @@ public:
         for (HFrame button : {AddButton(CHILD_DEPOSIT, deposit, SIZES), AddButton(CHILD_WITHDRAW, withdraw, SIZES)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED});
-        UpdateButtons({}, {});
+        UpdateButtons();
         if (!ItCliGetStoragePaneCount()) {
             LogPrintf(LOG_ERROR, "The storage was opened, but it has no panes");
             FrameShow(frame, false);
@@ -177,10 +172,9 @@ public:
         return 0;
     }
     intptr_t OnDrop(FrameArg, FrameArg) { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
-    intptr_t UpdateButtons(FrameArg, FrameArg) {
-        FrameEnable(Child(CHILD_DEPOSIT), GmGoldMaxDeposit());
-        FrameEnable(Child(CHILD_WITHDRAW), GmGoldMaxWithdraw());
-        return 0;
+    void UpdateButtons() {
+        Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
+        Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());
     }
     static constexpr UiMessage<CStorage> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
                                                        {FRAME_MSG_DROP, &CStorage::OnDrop},
@@ -192,7 +186,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 tabsInARow = 5.5f;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 28});
         placer.Gap(MARGINS_TOP, line / 2);
         for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})

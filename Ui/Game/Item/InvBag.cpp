@@ -89,7 +89,7 @@ class CBag : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_bag = param.U32();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
                UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_OFFERED,
                UI_MSG_ITEM_WITHDRAWN});
@@ -138,7 +138,7 @@ public:
                          rows ? INV_SLOT_PITCH.height * f32(rows) + (IsJoined() ? 0 : margins) : 1};
     }
 
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
         for (; m_slots > items.size(); --m_slots)
             Close(m_slots - 1);
@@ -155,30 +155,25 @@ public:
             Send(slot, INV_SLOT_SET_FLAGS, flags);
             Send(slot, INV_SLOT_SET_MARKED, std::ranges::count(TrdCliGetOwnOffer().entries, item, &TradeEntry::item));
         }
-        return 0;
     }
     intptr_t OnResized(FrameArg a, FrameArg) {
         if (!IsOwn(a.Ref<BagMsg>()))
             return 0;
         Refresh();
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
         return FrameNotifyParent(frame, INV_BAG_NOTIFY_RESIZED);
     }
-    intptr_t OnRemoved(FrameArg a, FrameArg) {
+    void OnRemoved(FrameArg a) {
         if (IsOwn(a.Ref<BagMsg>()))
             FrameDestroy(frame);
-        return 0;
     }
-    intptr_t OnExchanged(FrameArg a, FrameArg) {
+    void OnExchanged(FrameArg a) {
         const auto& [inventory, first, second] = a.Ref<BagMsg>();
         if (IsOwn({inventory, first}) || IsOwn({inventory, second}))
             FrameDestroy(frame);
-        return 0;
     }
-    intptr_t Take(FrameArg a, FrameArg) {
+    void Take(FrameArg a) {
         GmItemAskMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
-        return 0;
     }
     static constexpr UiMessage<CBag> MESSAGES[] = {
         {INV_BAG_TAKE, &CBag::Take},             {UI_MSG_BAG_RESIZED, &CBag::OnResized},
@@ -243,8 +238,6 @@ public:
         Send(CHILD_VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureBags));
         FrameSetDefSize(frame, {240, 200});
         FrameSetMaxSize(frame, {665, 765});
-        Hears({UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED, UI_MSG_INVENTORY_KNOWN,
-               PrMessageFlag});
         Rebuild();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }

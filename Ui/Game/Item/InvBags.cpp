@@ -13,7 +13,6 @@ class CTrash : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
@@ -44,10 +43,9 @@ public:
         return FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(ITEM_TEXT_CANCEL));
     }
     template <typename Event>
-    intptr_t OnItemLeft(FrameArg a, FrameArg) {
+    void OnItemLeft(FrameArg a) {
         if (a.Ref<Event>().item == m_item)
             Close(CHILD_QUESTION);
-        return 0;
     }
     static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
                                                      {FRAME_MSG_DROP, &CTrash::OnDrop},
@@ -89,8 +87,8 @@ public:
         FrameCreate(frame, 0, CHILD_TRASH, UiCtlInstance<CTrash>, {}, u"Trash");
         FrameApplyForm(frame, u"Inventory-Bags");
         Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED});
-        SetOpen(BAG_INDEX_NONE, {});
-        Refresh({}, {});
+        SetOpen(BAG_INDEX_NONE);
+        Refresh();
         OnKeyMapChanged();
     }
     void OnKeyMapChanged() override {
@@ -108,17 +106,15 @@ public:
             DropOnBag(notify.childId, notify.a.Ref<InvDrop>());
     }
 
-    intptr_t SetOpen(FrameArg a, FrameArg) {
+    void SetOpen(FrameArg a) {
         constexpr u32 pictures[BAG_CARRIED] = {INV_PICTURE_BACKPACK, INV_PICTURE_POUCH, INV_PICTURE_BAG,
                                                INV_PICTURE_BAG, INV_PICTURE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
             Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_PICTURE_OPEN : pictures[bag]);
-        return 0;
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
             Send(bag, INV_SLOT_SET_ITEM, ItCliGetBagItemId(bag));
-        return 0;
     }
     static constexpr UiMessage<CBags> MESSAGES[] = {{INV_BAGS_SET_OPEN, &CBags::SetOpen},
                                                     {UI_MSG_BAG_ADDED, &CBags::Refresh},

@@ -22,7 +22,7 @@ class CElementSlot : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
-        SetItem({}, {});
+        SetItem({});
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 forPicture = 23;
@@ -57,12 +57,11 @@ public:
         GmItemShowGrabCursor(frame, m_item);
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
-    intptr_t SetLit(FrameArg a, FrameArg) {
+    void SetLit(FrameArg a) {
         if (std::exchange(m_isLit, bool(a)) != bool(a))
             Update();
-        return 0;
     }
-    intptr_t SetItem(FrameArg a, FrameArg) {
+    void SetItem(FrameArg a) {
         if (std::exchange(m_item, a.U32()) != a.U32() || !FrameHasTooltip(frame)) {
             const u32 material = FrameGetChildId(frame);
             if (m_item)
@@ -73,7 +72,6 @@ public:
             GmItemShowGrabCursor(frame, m_item);
         }
         Update();
-        return 0;
     }
     static constexpr UiMessage<CElementSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CElementSlot::OnDragMove},
                                                            {FRAME_MSG_DRAG_END, &CElementSlot::OnDragEnd},
@@ -85,7 +83,7 @@ private:
 
     void Update() {
         const GrColor color = m_isLit ? 0xFFFFFFFF : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
-        CtlTextSetText(Child(CHILD_COUNT), ItemNumberText(ItCliGetItemQuantity(m_item)));
+        CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
         Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
         FrameInvalidate(frame);
     }
@@ -111,7 +109,7 @@ public:
         for (u32 material : m_materials)
             FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>);
         Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
-        Refresh({}, {});
+        Refresh();
         InvBagAddPanel(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }
@@ -147,11 +145,10 @@ public:
             GmItemAskMove(drop.item, m_bag, material, drop.isSplit);
         return 0;
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
         for (u32 material : m_materials)
             Send(material, ELEMENT_SET_ITEM, material < items.size() ? items[material] : 0);
-        return 0;
     }
     static constexpr UiMessage<CElementBag> MESSAGES[] = {
         {FRAME_MSG_DRAG_OVER, &CElementBag::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CElementBag::OnDropTarget},

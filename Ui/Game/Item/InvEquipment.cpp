@@ -34,7 +34,7 @@ public:
         constexpr u32 weaponSets = 1160, pvpItems = 50515, templates = 54245;
         constexpr const char16_t* pieces[] = {u"VisCape", u"VisHelm", u"VisCostume1", u"VisCostume2"};
         const bool isPvp = CharCliIsOwnFlag800();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         Add(CHILD_BACKGROUND, 0, CtlImgProc, u"Background");
         Add(CHILD_DOLL, 1, GmAgentDollProc, u"Doll");
         for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
@@ -53,8 +53,6 @@ public:
         AddSlimButton(CHILD_WEAPON_SETS, weaponSets, u"ConfigEquipSets");
         FrameAddProc(Add(CHILD_GOLD, 5, GmGoldProc, u"Gold", GOLD_CARRIED | GOLD_LEFT), UiWindowFrameProc);
         FrameApplyForm(frame, u"Inventory-Equipment");
-        Hears({UI_MSG_QUERY_EQUIPMENT_AGENT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED,
-               UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
         RefreshSlots();
         RefreshCape();
     }
@@ -85,12 +83,11 @@ public:
         Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
         return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
     }
-    intptr_t TellAgent(FrameArg, FrameArg b) {
+    void TellAgent(FrameArg, FrameArg b) {
         if (m_agent && FrameIsVisible(frame))
             b.Ref<u32>() = m_agent;
-        return 0;
     }
-    intptr_t RefreshSlots(FrameArg = {}, FrameArg = {}) {
+    void RefreshSlots() {
         for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
             bool isShown;
             const u32 item = ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot, &isShown);
@@ -103,9 +100,8 @@ public:
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_PICTURE, item ? INV_PICTURE_WORN : SLOTS[slot].picture);
         }
-        return 0;
     }
-    intptr_t RefreshCape(FrameArg = {}, FrameArg = {}) {
+    void RefreshCape() {
         constexpr u32 levelForCape = 20, wearsCape = 804, noCape = 805;
         const u32 guild = GuCliGetOwnGuildIndex();
         const bool hasCape = guild && GuCliGetGuildFeatureLevel(guild) >= levelForCape;
@@ -113,7 +109,6 @@ public:
         UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && IsOwn());
-        return 0;
     }
     static constexpr UiMessage<CEquipment> MESSAGES[] = {
         {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::TellAgent},

@@ -16,14 +16,8 @@ constexpr u32 AT_TOP_LEFT = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
 constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
 constexpr f32 TEXT_WIDTH = 340;                     // of both windows, when they may choose
 
-HFrame AddMarkup(HFrame parent, u32 id, const char16_t* text) {
-    HFrame child = FrameCreate(parent, UI_STYLE_SIZES, id, CtlTextMlProc, text);
-    FrameSetMouseFlags(child, 0, ~0u);
-    return child;
-}
-
 // Create parameter: a SheetCell.
-struct SheetCell { ItemSheet sheet; u32 cell; };
+struct SheetCell { UiSheet sheet; u32 cell; };
 class CPicture : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
@@ -55,9 +49,9 @@ public:
         const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
         const ItemTexts texts =
             isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
-        FrameSetFont(AddMarkup(frame, CHILD_NAME, texts.name), UI_FONT_LABEL);
+        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, texts.name)), UI_FONT_LABEL);
         if (texts.description)
-            AddMarkup(frame, CHILD_DESCRIPTION, texts.description);
+            UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, texts.description));
         GmTipItemSet(frame, item);
         ItemTipAtRight(frame);
     }
@@ -75,10 +69,9 @@ public:
     void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); }
 
     template <bool Selected>
-    intptr_t Select(FrameArg, FrameArg) {
+    void Select() {
         m_isSelected = Selected;
         FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
                                                           {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
@@ -87,7 +80,7 @@ private:
     enum : u32 { CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
@@ -116,7 +109,7 @@ public:
         m_offer = param.Ref<InvSalvageRecord>();
         const u32 target = m_offer.target, worn = ItCliGetItemEquipSlot(target);
         const bool isHeroArmor = worn != EQUIP_NONE && worn >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
-        FrameShow(AddMarkup(frame, CHILD_DESCRIPTION, nullptr), !isHeroArmor);      // which can't be destroyed
+        FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);      // which can't be destroyed
         AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PICTURE, UiCtlInstance<CPicture>, &warning);
@@ -130,8 +123,8 @@ public:
             CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, UiCtlInstance<CSalvageRow>,
                                 ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
         const u32 heading = IsStack() ? ofStack : HasComponents() ? withParts : withoutParts;
-        AddMarkup(frame, CHILD_HEADING, ItemTextWith(heading, ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL)));
-        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED});
+        const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
+        UiIgnoreMouse(AddMarkup(CHILD_HEADING, ItemTextWith(heading, name)));
     }
     void OnQueryClose(u32&) override { ItCliCancelSalvage(); }
 
@@ -149,10 +142,9 @@ public:
     }
 
     template <typename Event>
-    intptr_t OnItemLeft(FrameArg a, FrameArg) {
+    void OnItemLeft(FrameArg a) {
         if (const u32 item = a.Ref<Event>().item; item == m_offer.kit || item == m_offer.target)
             FrameDestroy(frame);
-        return 0;
     }
     static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_REMOVED, &CSalvage::OnItemLeft<ItemPlaceMsg>},
                                                        {UI_MSG_ITEM_UNEQUIPPED, &CSalvage::OnItemLeft<ItemEquipMsg>}};
@@ -174,7 +166,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, pictureSide = 32;
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         if (placer.measures)
             placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
         placer.Place(Child(CHILD_HEADING), UiPlacer::STACK);
@@ -198,7 +190,7 @@ private:
                              ? TextEncodeId(destroysIt)
                              : TextEncodeIdArgs(mayDestroy, {{TextNum1, DestroyChance(m_offer.kit)}, name}));
         FrameShow(Child(CHILD_PICTURE), row == ROW_MATERIALS);
-        FrameEnable(Child(CHILD_SALVAGE), true);
+        Enable(CHILD_SALVAGE, true);
         FrameInvalidateLayout(frame);
     }
 
@@ -214,7 +206,7 @@ private:
         }
         ItCliSalvageMaterials();
         if (IsStack())
-            FrameEnable(Child(CHILD_SALVAGE), false);       // until the offer for its next piece takes this one's place
+            Enable(CHILD_SALVAGE, false);       // until the offer for its next piece takes this one's place
         else
             FrameDestroy(frame);
     }
@@ -228,13 +220,14 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
         const auto& record = param.Ref<InvUpgradeRecord>();
-        AddMarkup(frame, CHILD_QUESTION,
-                  TextEncodeIdArgs(question, {{TextCoded1, ItCliBuildItemName(record.component, ITEM_NAME_COLOR)},
-                                              {TextCoded2, ItCliBuildItemName(record.target, nameFlags)}}));
+        const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
+        const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
+        UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
+                                TextEncodeIdArgs(question, {{TextCoded1, component}, {TextCoded2, target}})));
         const ItemImageCreateRecord image = {0, 0, record.result};
         FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
-        FrameSetFont(AddMarkup(frame, CHILD_NAME, ItCliBuildItemName(record.result, nameFlags)), UI_FONT_LABEL);
-        AddMarkup(frame, CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags));
+        FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, ItCliBuildItemName(record.result, nameFlags))), UI_FONT_LABEL);
+        UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags)));
         AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES);
         AddButton(CHILD_UPGRADE, upgrade, SIZES);
     }
@@ -253,7 +246,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100;
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         if (placer.measures)
             placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);

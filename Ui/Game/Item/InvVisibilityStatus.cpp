@@ -40,8 +40,8 @@ private:
 
 // The menu's button, and the sign beside each of its entries. The state of its parts is the choice.
 intptr_t SignProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr ItemSheet signs = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
-    constexpr ItemSheet button = {ITEM_FILE_VISIBILITY_BUTTON, {64, 32}, {24, 24}};
+    constexpr UiSheet signs = {ITEM_FILE_VISIBILITY, {128, 64}, {24, 24}};
+    constexpr UiSheet button = {ITEM_FILE_VISIBILITY_BUTTON, {64, 32}, {24, 24}};
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
     if (msg.message == FRAME_MSG_MEASURE)
@@ -66,7 +66,6 @@ public:
         const UiDropMenuButton button = {SignProc, ChoiceOf(m_piece)};
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_MENU, UiCtlDropMenuProc, &button);
         UiTipSetObject(HFrame(Send(CHILD_MENU, UI_MENU_GET_BUTTON)), {UiTipMake<CTip>, m_piece});
-        Hears({UI_MSG_EQUIP_VISIBILITY});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == UI_MENU_NOTIFY_CHOSEN && notify.a.U32() != ChoiceOf(m_piece))

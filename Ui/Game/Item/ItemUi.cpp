@@ -28,11 +28,6 @@ FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
 void LayOutRow(HFrame list, FrameSize size) { ArrangeRow(list, size, false); }
 FrameSize MeasureRow(HFrame list, FrameSize available) { return ArrangeRow(list, available, true); }
 
-GrPointU CornerOf(const ItemSheet& sheet, u32 index) {
-    const u32 columns = sheet.size.width / sheet.cell.width;
-    return {index % columns * sheet.cell.width, index / columns * sheet.cell.height};
-}
-
 }  // namespace
 
 void ItemPlaySound(u32 file) { UiPlaySound(FileIdToName(file), false); }
@@ -68,20 +63,6 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 }
 
 u32 ItemEditGetNumber(HFrame edit, int base) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, base); }
-
-void ItemSheet::Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer) const {
-    const GrPointU corner = CornerOf(*this, index);
-    FrameAddTextureQuad(frame, rect, FileIdToName(file), size, {f32(corner.x), f32(corner.y)},
-                        {f32(cell.width), f32(cell.height)}, UI_ART_BLEND, UI_ART_TEXTURE, layer);
-}
-
-// From the middle of its first texel to that of its last, so that nothing of its neighbours shows.
-Rect ItemSheet::Uv(u32 index) const {
-    const GrPointU corner = CornerOf(*this, index);
-    const f32 width = f32(size.width), height = f32(size.height);
-    return {(f32(corner.x) + 0.5f) / width, (f32(corner.y) + 0.5f) / height,
-            (f32(corner.x + cell.width) - 0.5f) / width, (f32(corner.y + cell.height) - 0.5f) / height};
-}
 
 void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer texts = placer;

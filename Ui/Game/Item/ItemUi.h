@@ -15,7 +15,6 @@ constexpr GrColor ITEM_COLOR_SHORT = 0xFFFC423B;    // of what the player hasn't
 constexpr u32 ITEM_TEXT_SHADOW = 0x10;              // font effect
 constexpr u32 ITEM_STYLE_PROMPT = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
 
-inline const char16_t* ItemNumberText(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
 inline const char16_t* ItemTextWith(u32 text, const char16_t* coded) {
     return TextEncodeIdArgs(text, {{TextCoded1, coded}});
 }
@@ -31,14 +30,7 @@ s32  ItemSpinnerStep(const FrameNotify& notify);    // 1, -1, or 0 for any other
 void ItemEditSetNumber(HFrame edit, u32 number);
 u32  ItemEditGetNumber(HFrame edit, int base = 10);
 
-// One cell of a sheet whose cells are counted row by row.
-struct ItemSheet {
-    u32     file;
-    ImgSize size, cell;
-    void Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer) const;
-    Rect Uv(u32 index) const;
-};
-constexpr ItemSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
+constexpr UiSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
 
 // A picture with a name and a description beside it, below what was placed last.
 void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap);

@@ -45,7 +45,7 @@ private:
     // The question is as wide as the buttons.
     void Arrange(UiPlacer& placer) override {
         placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_CONFIRM)}, 0);
-        placer.Gap(MARGINS_BOTTOM, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_BOTTOM, FontHeight());
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK,
                      {placer.measures ? u32(MARGINS_WIDTH_EXACT) : 0, placer.total.width});
     }

@@ -68,14 +68,13 @@ public:
         FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
     }
 
-    intptr_t SetAgent(FrameArg a, FrameArg) {
+    void SetAgent(FrameArg a) {
         constexpr u32 withUndyedHeads[] = {6, 9};   // professions
         m_agent = a.U32();
         const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
         const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withUndyedHeads, ProfessionOf(m_agent));
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
-        return 0;
     }
     intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
     intptr_t Load(FrameArg, FrameArg) {
@@ -95,7 +94,7 @@ public:
         }
         return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
     }
-    intptr_t GetChoice(FrameArg a, FrameArg) {
+    void GetChoice(FrameArg a) {
         Choice& choice = a.Ref<Choice>();
         choice.item = Selected(CHILD_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
@@ -103,7 +102,6 @@ public:
                 choice.upgrades.push_back(upgrade);
         }
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET)] : 0;
-        return 0;
     }
     static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
                                                     {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye}};
@@ -134,7 +132,7 @@ private:
 
     // Two columns: the items over the third list and the dyes, and the first two lists of upgrades.
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = FrameGetFontHeight(frame);
+        const f32 gap = FontHeight();
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.Gap(MARGINS_TOP, gap / 2);
         std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
@@ -173,7 +171,6 @@ public:
         AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);
         FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(equip));
         AddText(CHILD_NOTE, TextEncodeId(alwaysEquipped), SIZES);
-        Hears({UI_MSG_UPGRADES_CHANGED, UI_MSG_EQUIPMENT_TEMPLATE_READY});
         SetAgent(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
     }
 
@@ -192,10 +189,11 @@ public:
             UpdateButtons();
     }
 
-    intptr_t Load(FrameArg, FrameArg) {
+    void Load() {
         for (u32 kind = 0; kind < PVP_KINDS && IsReady(); ++kind)
             FrameSendMessage(Page(kind), PAGE_LOAD);
-        return UpdateButtons(), 0;
+        if (m_agent)
+            UpdateButtons();
     }
     static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {{UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
                                                              {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::Load}};
@@ -217,7 +215,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 120;
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK);
         placer.Gap(MARGINS_TOP, gap);
         UiPlacer bottom = placer;
@@ -253,7 +251,7 @@ private:
         const bool mayStayUnworn = m_agent == CharCliGetOwnAgentId() && CurrentChoice().item;
         FrameShow(Child(CHILD_EQUIP), mayStayUnworn);
         FrameShow(Child(CHILD_NOTE), !mayStayUnworn);
-        FrameEnable(Child(CHILD_CREATE), IsReady());
+        Enable(CHILD_CREATE, IsReady());
         FrameInvalidateLayout(frame);
     }
 
@@ -269,7 +267,7 @@ private:
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  equips ? 0 : PVP_ITEM_NOT_EQUIPPED);
-            FrameEnable(Child(CHILD_CREATE), false);
+            Enable(CHILD_CREATE, false);
         }
     }
 

@@ -53,10 +53,6 @@ public:
         FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
         const CtlContent list = {0, CtlFrameListProc};
         CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsBehind);
-        if (IsOfItems())
-            Hears({UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED});
-        else
-            Hears({UI_MSG_UPGRADE_UNLOCKED, UI_MSG_UPGRADE_LOCKED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
@@ -88,7 +84,7 @@ public:
         FrameSetTimer(frame, 0, scrollDelay);
         return 0;
     }
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         CtlForEachChild(List(), [](HFrame entry) { FrameSendMessage(entry, PVP_ENTRY_REFRESH); });
         FrameSendMessage(List(), CTL_FRAME_LIST_SORT);
         if (IsOfItems() && Entry(0)) {
@@ -98,7 +94,6 @@ public:
         }
         if (m_selected != PVP_LIST_NOTHING && !CanSelect(m_selected))
             Select(m_selected, false);
-        return 0;
     }
     static constexpr UiMessage<CList> MESSAGES[] = {
         {PVP_LIST_GET_SELECTED, &CList::GetSelected}, {PVP_LIST_HAS_ENTRIES, &CList::HasEntries},
@@ -121,7 +116,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(CHILD_TITLE), UiPlacer::STACK).height)
-            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+            placer.Gap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

@@ -27,7 +27,7 @@ public:
         FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
         AddText(CHILD_NAME, nullptr, SIZES);
         AddText(CHILD_DESCRIPTION, nullptr, SIZES);
-        Refresh({}, {});
+        Refresh();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
@@ -45,12 +45,11 @@ public:
         const bool isBehind = m_record.isUpgrade ? IsLocked() : !IsRequirementMet();
         return intptr_t(isBehind) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
-    intptr_t SetSelected(FrameArg a, FrameArg) {
+    void SetSelected(FrameArg a) {
         m_isSelected = bool(a);
         FrameInvalidateLayers(frame, 1);
-        return 0;
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         constexpr u32 none = 410;
         constexpr GrColor lockedName = 0xFFB4B4B4, unmet = 0xFFACACAC;
         const bool isUpgrade = m_record.isUpgrade;
@@ -80,7 +79,6 @@ public:
                     : IsRequirementMet() ? UI_COLOR_TEXT
                                          : unmet);
         FrameEnable(frame, !IsLocked());
-        return 0;
     }
     static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
                                                      {PVP_ENTRY_SET_SELECTED, &CEntry::SetSelected},
@@ -105,7 +103,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FrameGetFontHeight(frame), scale = m_record.isUpgrade ? 0.5f : 1;
+        const f32 line = FontHeight(), scale = m_record.isUpgrade ? 0.5f : 1;
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT, line / 4);
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), {ITEM_CELL_SIZE.width * scale, ITEM_CELL_SIZE.height * scale},
                           Child(CHILD_NAME), Child(CHILD_DESCRIPTION), line / 2);

@@ -78,8 +78,7 @@ public:
         m_map = map.U32();
         if (MapGetLocationState(m_map).canTravel)
             FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_TRAVEL), {});
-        Hears({UI_MSG_FRONTIER_CHANGED, UI_MSG_PARTY_MODE, UI_MSG_QUEST_REMOVED, UI_MSG_MAP_STATUS_LIST,
-               UI_MSG_MAP_STATUS_FLAGS, FRAME_MSG_DRAW});
+        Hears({FRAME_MSG_DRAW});
         Rebuild();
     }
     void OnMouseOver(bool) override { Rebuild(); }
@@ -165,7 +164,7 @@ class CLocationTag : public CUiPage {
 public:
     void OnCreate(FrameArg map) override {
         m_map = map.U32();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         if (const MapLocationState state = MapGetLocationState(m_map); state.hasLabel) {
             HFrame label = AddText(CHILD_LABEL, Name(), SIZES | CTL_TEXT_SINGLE_LINE);
             UiStyleText(label, state.hasIcon ? UI_FONT_HEADING : UI_FONT_LABEL, {}, FONT_OUTLINE);
@@ -173,7 +172,6 @@ public:
         }
         UpdateIcon();
         ColorLabel();
-        Hears({UI_MSG_PARTY_MODE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_CLEARED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ICON && notify.code >= FRAME_NOTIFY_USER)
@@ -199,7 +197,7 @@ public:
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
         return Child(CHILD_ICON) ? Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, a) : 0;
     }
-    intptr_t UpdateIcon(FrameArg = {}, FrameArg = {}) {
+    void UpdateIcon() {
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
         if (!state.hasIcon &&
@@ -211,16 +209,14 @@ public:
             if (state.hasIcon && !state.hasLabel)
                 UiTipSetText(icon, Name());
         }
-        return 0;
     }
-    intptr_t ColorLabel(FrameArg = {}, FrameArg = {}) {
+    void ColorLabel() {
         constexpr GrColor ofQuest = 0xFF00FF00;
         constexpr u32 standIn = 17, withoutTag = 837;             // quests in the second lead to the first
         const u32 goal = MapGetActiveQuestMap();
         if (Child(CHILD_LABEL))
             Send(CHILD_LABEL, CTL_TEXT_SET_COLOR,
                  goal == m_map || (m_map == standIn && goal == withoutTag) ? &ofQuest : nullptr);
-        return 0;
     }
     static constexpr UiMessage<CLocationTag> MESSAGES[] = {
         {LOCATION_TAG_SET_OVERVIEW, &CLocationTag::SetOverview}, {UI_MSG_PARTY_MODE, &CLocationTag::UpdateIcon},

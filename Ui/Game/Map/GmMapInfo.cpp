@@ -67,7 +67,6 @@ public:
         Choose(place.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
-        Hears({UI_MSG_FRONTIER_CHANGED});
     }
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
@@ -97,9 +96,9 @@ public:
         if (Child(CHILD_DISTRICT)) {
             const UiLocation shown = {MapFollowRedirect(m_goal.map), m_goal.region, m_goal.language, m_goal.district};
             Send(CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &shown);
-            FrameEnable(Child(CHILD_DISTRICT), !(record.flags & MAP_PORT));
+            Enable(CHILD_DISTRICT, !(record.flags & MAP_PORT));
         }
-        FrameEnable(Child(CHILD_TRAVEL), !(record.flags & MAP_PORT));
+        Enable(CHILD_TRAVEL, !(record.flags & MAP_PORT));
         Send(CHILD_PICTURE, UI_MAP_PICTURE_SET, m_goal.map);
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(record.name));
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), Describe(record, holder));

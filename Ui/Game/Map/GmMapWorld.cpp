@@ -33,7 +33,7 @@ constexpr f32 ICON_GAP = 28;                      // between an icon and what te
 class CPlayerMarker : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         Hears({FRAME_MSG_DRAW});
     }
     void OnRender(f32) override { FrameInvalidate(frame); }
@@ -173,14 +173,13 @@ public:
             Close(CHILD_INFO);
         return FrameSetMouseFlags(frame, a ? MOUSE_FLAGS : 0, a ? 0 : MOUSE_FLAGS);
     }
-    intptr_t OnExplored(FrameArg, FrameArg) { return m_view->RefreshExplored(), 0; }
-    intptr_t OnFrontier(FrameArg, FrameArg) { return m_view->RebuildFrontier(), 0; }
-    intptr_t OnPlacesChanged(FrameArg = {}, FrameArg = {}) { return m_placedFor = {}, 0; }
+    void OnExplored() { m_view->RefreshExplored(); }
+    void OnFrontier() { m_view->RebuildFrontier(); }
+    void OnPlacesChanged() { m_placedFor = {}; }
     template <u32 Event>
-    intptr_t OnQuest(FrameArg a, FrameArg) {
+    void OnQuest(FrameArg a) {
         if (m_quest.Hear(Event, a))
             SetQuestMarker();
-        return 0;
     }
     static constexpr UiMessage<CMapWorld> MESSAGES[] = {
         {MAP_WORLD_SET_SHOWN, &CMapWorld::SetShown},

@@ -24,7 +24,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr GrColor red = 0xFFFF8080;
         constexpr u32 shadowed = 16;
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_LABEL, red, shadowed);
         UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red,
                     shadowed);
@@ -34,7 +34,7 @@ public:
     // The icon is at the side that is nearer to the screen's edge.
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
         constexpr f32 leastNameWidth = 100;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         const bool isRight = FrameMapPoint(frame, {room.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
         const u32 side = isRight ? MARGINS_RIGHT : MARGINS_LEFT;
         UiPlacer placer(room.Size(), false);
@@ -51,7 +51,7 @@ public:
                                      FRAME_TIP_TOP | (isRight ? FRAME_TIP_RIGHT : FRAME_TIP_LEFT), {});
     }
 
-    intptr_t Restart(FrameArg a, FrameArg) {
+    void Restart(FrameArg a) {
         const auto& [skill, count] = a.Ref<const Hits>();
         CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
         CtlTextSetText(Child(COUNT), TextEncodeIdArgs(55319, {{TextNum1, count}}));
@@ -73,7 +73,6 @@ public:
                            ~FRAME_MOUSE_HOVER);
         GmTipSkillSet(Child(ICON), {skill});
         FrameInvalidateLayout(frame);
-        return 0;
     }
     intptr_t IsPointedAt(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
     static constexpr UiMessage<CEntry> MESSAGES[] = {{RESTART, &CEntry::Restart},
@@ -87,12 +86,12 @@ private:
 class CMonitor : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Hears({UI_MSG_DAMAGE_TAKEN, FRAME_MSG_TICK});
+        UiIgnoreMouse(frame);
+        Hears({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const f32 height = FrameGetFontHeight(frame) / 2 + ICON_SIZE;
+        const f32 height = FontHeight() / 2 + ICON_SIZE;
         const u32 count = u32(std::max(room.height, 0.0f) / height);
         for (u32 i = count; i < m_rows.size(); ++i)
             Close(i);

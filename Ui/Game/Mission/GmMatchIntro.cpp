@@ -27,9 +27,9 @@ public:
         constexpr u32 noRank = 537, firstRating = 1000, style = FRAME_STYLE_SIZE_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();
         const u32 rank = MsCliGetTeamRank(team), rating = MsCliGetTeamRating(team);
-        const char16_t* ranked = rank ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, rank}}) : TextEncodeId(noRank);
+        const char16_t* ranked = rank ? TextEncodeNumber(rank) : TextEncodeId(noRank);
         FrameAddProc(frame, UiCtlTipProc);
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         AddText(STANDING,
                 TextEncodeIdArgs(MapKind() == MAP_KIND_TOURNAMENT ? 61746 : 531,
                                  {{TextCoded1, ranked}, {TextNum1, rating ? rating : firstRating}}),
@@ -93,7 +93,7 @@ class CIntro : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& teams = param.Ref<const std::vector<u32>>();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         m_count = m_left = u32(teams.size());
         for (u32 i = 0; i < m_count; ++i) {
             const PanelParams panel = {teams[i], 2 + (m_count > 2 ? 0.2f * f32(i) : 0)};

@@ -17,6 +17,7 @@ intptr_t GmDmgMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Celebrates UI_MSG_QUEST_COMPLETE and the four events behind it, which its parent passes on. Goes when that is over.
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 GM_COMPLETION_SHOW = 64;                      // a: CompletionMsg, b: the event
 
 // Lets the party's leader choose a map and a way to play it, and goes. Create parameter: PartyEntryChoices.
 intptr_t GmSelectMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b);

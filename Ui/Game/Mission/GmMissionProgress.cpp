@@ -49,7 +49,6 @@ public:
         AddText(LABEL, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
         m_isSmoothed = MsCliGetMapId() == mapOfJumpingCounters;
         m_fraction.smoothTime = 0.5f;
-        Hears({UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED});
         if (m_isSmoothed)
             Hears({FRAME_MSG_TICK});
         Update();
@@ -72,19 +71,17 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
         const f32 bar = room.height - LabelHeight();
         FrameSetRect(Child(BAR), {}, {room.width, bar});
-        FrameSetRect(Child(LABEL), {5, bar + 2}, {room.width - 10, FrameGetFontHeight(frame)});
+        FrameSetRect(Child(LABEL), {5, bar + 2}, {room.width - 10, FontHeight()});
     }
 
-    intptr_t SetUpright(FrameArg a, FrameArg) {
+    void SetUpright(FrameArg a) {
         m_isUpright = bool(a);
         FrameShow(Child(LABEL), !m_isUpright);
         FrameUpdateSize(frame);
-        return 0;
     }
-    intptr_t OnChanged(FrameArg a, FrameArg) {
+    void OnChanged(FrameArg a) {
         if (a.Ref<const ProgressMsg>().index == FrameGetChildId(frame))
             Update();
-        return 0;
     }
     static constexpr UiMessage<CCounter> MESSAGES[] = {{COUNTER_SET_UPRIGHT, &CCounter::SetUpright},
                                                        {UI_MSG_PROGRESS_CHANGED, &CCounter::OnChanged},
@@ -94,7 +91,7 @@ private:
     enum : u32 { BAR, LABEL };
     static constexpr u32 STEPS = 2048;
 
-    f32 LabelHeight() const { return m_isUpright ? 0 : FrameGetFontHeight(frame) + 7; }
+    f32 LabelHeight() const { return m_isUpright ? 0 : FontHeight() + 7; }
     void Fill(f32 part) { Send(BAR, CTL_PROGRESS_SET_VALUE, part > 0 ? u32(std::min(part, 1.0f) * STEPS + 0.5f) : 0); }
 
     void Update() {
@@ -123,8 +120,7 @@ private:
 class CCounters : public CSided {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Hears({UI_MSG_PROGRESS_ADDED, UI_MSG_PROGRESS_REMOVED});
+        UiIgnoreMouse(frame);
         MissionProgress counter;
         for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index)
             if (MsCliGetProgress(index, &counter))
@@ -152,11 +148,10 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    intptr_t OnAdded(FrameArg a, FrameArg) { return Show(a.Ref<const ProgressMsg>().index), 0; }
-    intptr_t OnRemoved(FrameArg a, FrameArg) {
+    void OnAdded(FrameArg a) { Show(a.Ref<const ProgressMsg>().index); }
+    void OnRemoved(FrameArg a) {
         if (const HFrame counter = Child(a.Ref<const ProgressMsg>().index))
             FrameAnimateAlpha(counter, FRAME_FADE_DESTROY, 1, 0, 0.3f);
-        return 0;
     }
     static constexpr UiMessage<CCounters> MESSAGES[] = {{UI_MSG_PROGRESS_ADDED, &CCounters::OnAdded},
                                                         {UI_MSG_PROGRESS_REMOVED, &CCounters::OnRemoved}};
@@ -173,13 +168,11 @@ private:
 class CLevel : public CSided {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         const HFrame bar = FrameCreate(frame, u32(FRAME_STYLE_FILL) | UI_BAR_OPEN, BAR, UiCtlProgressStyleProc);
         FrameSetMouseFlags(bar, FRAME_MOUSE_DEFAULT, 0);
         Send(BAR, UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
-        for (const auto& heard : MESSAGES)
-            Hears({heard.message});
-        OnPref({}, {});
+        OnPref();
         Update();
     }
 
@@ -213,26 +206,23 @@ public:
         }
     }
 
-    intptr_t OnCounter(FrameArg counter, FrameArg) {
+    void OnCounter(FrameArg counter) {
         if (counter.U32() == COUNTER_LEVEL)
             PrSetFlag(PREF_LEVEL_GAINED, 1);
         if (counter.U32() == COUNTER_LEVEL || counter.U32() == COUNTER_EXPERIENCE)
             Update();
-        return 0;
     }
-    intptr_t OnFreePoints(FrameArg a, FrameArg) {
+    void OnFreePoints(FrameArg a) {
         if (const auto& points = a.Ref<const AgentValueMsg>(); points.agent == CharCliGetOwnAgentId() && !points.value)
             PrSetFlag(PREF_LEVEL_GAINED, 0);
-        return 0;
     }
-    intptr_t OnPref(FrameArg, FrameArg) {
+    void OnPref() {
         constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
         if (!PrGetFlag(PREF_LEVEL_GAINED))
             Close(NOTICE);
         else if (!Child(NOTICE))
             FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(822));
         FrameInvalidateLayout(frame);
-        return 0;
     }
     static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounter},
                                                      {UI_MSG_ATTRIBUTE_FREE_POINTS, &CLevel::OnFreePoints},

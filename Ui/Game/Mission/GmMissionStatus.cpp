@@ -40,7 +40,6 @@ public:
             u32 isOpen = 0;
             FrameBroadcastMessage(UI_MSG_TOURNAMENTS_IS_OPEN, {}, &isOpen);
             FrameEnable(AddButton(STANDINGS, 63139), !isOpen);
-            Hears({UI_MSG_TOURNAMENTS_SHOWN});
         }
         if (m_params.canJoin)
             AddButton(JOIN, 1210);
@@ -86,7 +85,7 @@ public:
             PyCliCancelEntry();
         }
     }
-    intptr_t OnTournamentsShown(FrameArg a, FrameArg) { return FrameEnable(Child(STANDINGS), !a), 0; }
+    void OnTournamentsShown(FrameArg a) { Enable(STANDINGS, !a); }
     static constexpr UiMessage<CPanel> MESSAGES[] = {{UI_MSG_TOURNAMENTS_SHOWN, &CPanel::OnTournamentsShown}};
 
 private:
@@ -114,10 +113,8 @@ private:
 class CStatus : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameCreate(frame, SIZES, SCORES, ScoreBoxHostProc);
-        for (const auto& heard : MESSAGES)
-            Hears({heard.message});
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -215,8 +212,7 @@ private:
         if (params)
             FrameCreate(frame, SIZES, id, UiCtlInstance<CPanel>, &*params);
         FrameShow(Child(SCORES), !Child(PARTY) && !Child(EVENT));
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
+        Rearrange();
         return 0;
     }
 };

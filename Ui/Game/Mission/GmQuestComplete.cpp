@@ -48,7 +48,7 @@ Celebration ChooseCelebration(u32 event, const CompletionMsg& done) {
 class CShow : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         FrameSetTimer(frame, TIMER_CHECK, 1);
     }
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -78,9 +78,9 @@ public:
             Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {eye, fieldOfView, farDistance}, seconds);
     }
 
-    template <u32 event>
-    intptr_t Celebrate(FrameArg a, FrameArg) {
+    void Celebrate(FrameArg a, FrameArg b) {
         const auto& done = a.Ref<const CompletionMsg>();
+        const u32 event = b.U32();
         Play(ChooseCelebration(event, done));
         ShowText(TITLE, done.title, CTL_TEXT_SINGLE_LINE);
         if (Child(TITLE))
@@ -89,15 +89,8 @@ public:
             if (event == UI_MSG_MAP_STATUS_FLAGS && done.flagsB & goal)
                 CommCliPostText(CHAT_NOTICE, TextEncodeId(text));
         ShowRewards(done.rewards, event != UI_MSG_QUEST_COMPLETE);
-        return 0;
     }
-    static constexpr UiMessage<CShow> MESSAGES[] = {
-        {UI_MSG_QUEST_COMPLETE, &CShow::Celebrate<UI_MSG_QUEST_COMPLETE>},
-        {UI_MSG_MISSION_COMPLETE, &CShow::Celebrate<UI_MSG_MISSION_COMPLETE>},
-        {UI_MSG_MAP_STATUS_LIST, &CShow::Celebrate<UI_MSG_MAP_STATUS_LIST>},
-        {UI_MSG_MAP_STATUS_FLAGS, &CShow::Celebrate<UI_MSG_MAP_STATUS_FLAGS>},
-        {UI_MSG_VANQUISH_COMPLETE, &CShow::Celebrate<UI_MSG_VANQUISH_COMPLETE>},
-    };
+    static constexpr UiMessage<CShow> MESSAGES[] = {{GM_COMPLETION_SHOW, &CShow::Celebrate}};
 
 private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // the children's ids are those of their timers

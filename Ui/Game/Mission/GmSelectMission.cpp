@@ -48,7 +48,7 @@ private:
     static constexpr f32 HEIGHT = 100;
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Place(Child(PICTURE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, HEIGHT, HEIGHT});
         placer.Gap(MARGINS_LEFT | MARGINS_TOP | MARGINS_BOTTOM, gap);
         placer.Place(Child(NAME), UiPlacer::STACK);
@@ -114,7 +114,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 optionsHeight = 160;
-        const f32 gap = FrameGetFontHeight(frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
         const FrameRect all = placer.left;
         placer.left.bottom = std::min(all.bottom + optionsHeight, all.top);

@@ -15,12 +15,11 @@ class CBundle final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 dropItem = 762;
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         const u32 style = CTL_BTN_BACKGROUND | SIZES | FRAME_STYLE_FILL | FRAME_STYLE_DISABLED;
         FrameSetAlpha(FrameCreate(frame, style, BUTTON, UiCtlTipButtonProc, TextEncodeId(dropItem)), 0);
         const u32 agent = CharCliGetOwnAgentId();
         SetCarried(agent, agent && CharCliGetAgentBundle(agent));
-        Hears({UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -21,7 +21,7 @@ class CLine final : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& line = param.Ref<const BlurbMsg>();
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         HFrame text = FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, line.text);
         FrameSetMouseFlags(text, 0, ~0u);
         FrameSetFont(text, line.flags & BLURB_TITLE ? UI_FONT_HEADING : UI_FONT_LABEL);
@@ -34,13 +34,11 @@ public:
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
 
-    intptr_t ShowBullet(FrameArg show, FrameArg) {
+    void ShowBullet(FrameArg show) {
         if (HFrame bullet = Child(BULLET)) {
             FrameShow(bullet, bool(show));
-            FrameUpdateSize(frame);
-            FrameInvalidateLayout(frame);
+            Rearrange();
         }
-        return 0;
     }
     static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SHOW_BULLET, &CLine::ShowBullet}};
 
@@ -99,10 +97,9 @@ public:
         return 0;
     }
 
-    intptr_t OnQueryHide(FrameArg, FrameArg hide) {
+    void OnQueryHide(FrameArg, FrameArg hide) {
         hide.Ref<u32>() = 0;
         FadeOut();
-        return 0;
     }
 
     intptr_t OnLine(FrameArg line, FrameArg) {
@@ -113,10 +110,9 @@ public:
         return FrameNotifyParent(frame, UI_QUEUE_NOTIFY_JOIN);
     }
 
-    intptr_t OnCleared(FrameArg, FrameArg) {
+    void OnCleared() {
         m_isOutOfDate = true;
         Leave();
-        return 0;
     }
 
     static constexpr UiMessage<CMessageBlurb> MESSAGES[] = {

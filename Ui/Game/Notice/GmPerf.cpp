@@ -14,9 +14,8 @@ public:
         static const char16_t* const series[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
         static constexpr GrColor colors[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
         m_graph.reset(GrPerfGraphCreate(u"Sounds", std::size(series), series, colors, {0, 100}));
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         UiStyleText(AddText(TEXT, nullptr, FRAME_STYLE_FILL | SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, 0xFFFFFFFF);
-        Hears({FRAME_MSG_DRAW});
         OnTimer({});
     }
 

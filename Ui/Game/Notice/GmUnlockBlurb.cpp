@@ -129,7 +129,7 @@ private:
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;
         texts.Gap(MARGINS_TOP, 2);
         const f32 nameWidth = texts.Place(Child(NAME), UiPlacer::STACK).width;
-        texts.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        texts.Gap(MARGINS_TOP, FontHeight());
         texts.Place(Child(DESCRIPTION), UiPlacer::STACK,
                     {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
         placer.total = {placer.total.width + texts.total.width, std::max(placer.total.height, texts.total.height)};

@@ -54,7 +54,6 @@ public:
         UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         for (u32 id = SCHEDULE; id < CHILDREN; ++id)
             FrameCreate(frame, SIZES, id, CtlTextMlProc);
-        Hears({UI_MSG_TOURNAMENTS_CHANGED});
         Refresh({}, {});
     }
 
@@ -84,8 +83,7 @@ public:
             if (texts[id])
                 Send(id, id == TITLE ? u32(CTL_TEXT_SET) : u32(CTL_TEXT_ML_SET), texts[id]);
         }
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
         return 0;
     }
     static constexpr UiMessage<CDetail> MESSAGES[] = {{ATN_SET_TOURNAMENT, &CDetail::Set},
@@ -111,18 +109,16 @@ public:
         FrameSetUserData(frame, id);
         AddText(UI_ROW_TEXT, nullptr, line);
         FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(entered), line | FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
-        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ENTRIES});
-        Refresh({}, {});
+        Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         if (const MsCliTournamentRecord* tournament = MsCliGetTournament(FrameGetUserData(frame).U32())) {
             CtlTextSetText(Child(UI_ROW_TEXT), AtnGetTitle(*tournament));
             FrameShow(Child(CHILD_ENTERED), MsCliGetTournamentEntryRound(tournament->id));
             FrameInvalidateLayout(frame);
         }
-        return 0;
     }
     static constexpr UiMessage<CTournamentRow> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CTournamentRow::Refresh},
                                                              {UI_MSG_TOURNAMENT_ENTRIES, &CTournamentRow::Refresh}};
@@ -157,8 +153,7 @@ public:
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
         UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc, CtlFromFunction(IsRowBehind));
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
-        Hears({UI_MSG_TOURNAMENTS_CHANGED});
-        Refresh({}, {});
+        Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
@@ -170,7 +165,7 @@ public:
             ShowSelected();
     }
 
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const std::vector<UiListRow> before = UiGroupedListGetRows(List());
         for (const UiListRow& row : before)
             if (!MsCliGetTournament(row.id))
@@ -181,7 +176,6 @@ public:
         if (const std::vector<UiListRow> rows = UiGroupedListGetRows(List()); before.empty() && !rows.empty())
             UiGroupedListSelect(List(), rows[0].id);
         ShowSelected();
-        return 0;
     }
     static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
 
@@ -191,12 +185,12 @@ private:
     HFrame List() const { return Child(CHILD_LIST); }
     void ShowSelected() {
         const u32 selected = UiGroupedListGetSelection(List());
-        FrameEnable(Child(CHILD_OPEN), selected != UI_NO_ROW);
+        Enable(CHILD_OPEN, selected != UI_NO_ROW);
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, selected == UI_NO_ROW ? 0 : selected);
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = std::ceil(FrameGetFontHeight(frame) / 2);
+        const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
         placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);

@@ -42,24 +42,21 @@ public:
         FrameSetTimer(frame, 0, 5);
     }
 
-    intptr_t OpenOnly(FrameArg tournament, FrameArg) {
+    void OpenOnly(FrameArg tournament) {
         Open(tournament.Ref<const u32>(), 0);
         m_hasOnlyOne = m_tournament != 0;
         Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_hasOnlyOne);
-        return 0;
     }
-    intptr_t OnChanged(FrameArg, FrameArg) {
+    void OnChanged() {
         if (!m_tournament || MsCliGetTournament(m_tournament))
-            return 0;
+            return;
         if (m_hasOnlyOne)
             FrameClose(frame);
         else
             Open(0, 0);
-        return 0;
     }
-    intptr_t IsOpen(FrameArg, FrameArg answer) {
+    void IsOpen(FrameArg, FrameArg answer) {
         answer.Ref<u32>() = 1;
-        return 0;
     }
     static constexpr UiMessage<CTournaments> MESSAGES[] = {
         {ATN_MSG_OPEN, &CTournaments::OpenOnly}, {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnChanged},

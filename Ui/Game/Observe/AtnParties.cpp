@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlView.h"
@@ -104,13 +105,13 @@ public:
                         row.stage == STAGE_PLAYING && row.group == GROUP_ALL ? UI_COLOR_GREY : UI_COLOR_TEXT);
         };
         m_place = row.place;
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         add(COLUMN_NAME, NameOf(party, row.stage));
         if (row.stage == STAGE_ENTRIES)
             return;
         const auto [wins, losses, draws, byes, thousandths, points] = party.figures[row.group != GROUP_ACTIVE];
         const std::u16string fraction = StrFormatW(u"%03u", thousandths).substr(0, 3);
-        add(COLUMN_RANK, party.rank ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, party.rank}}) : TextEncodeId(NO_RANK));
+        add(COLUMN_RANK, party.rank ? TextEncodeNumber(party.rank) : TextEncodeId(NO_RANK));
         add(COLUMN_RESULTS,
             TextEncodeIdArgs(RESULTS, {{TextNum1, wins + byes}, {TextNum2, losses}, {TextNum3, draws}}));
         add(COLUMN_SCORE, TextEncodeIdArgs(SCORE, {{TextNum1, points}, {TextStr1, fraction.c_str()}}));
@@ -142,7 +143,7 @@ private:
     static const char16_t* NameOf(const MsCliTournamentParty& party, Stage stage) {
         enum : u32 { WITH_TAG = 2654, SEEDED = 61757, UNSEEDED = 64873 };
         const char16_t* name = party.tag.empty()
-            ? TextEncodeIdArgs(TextIdPlain, {{TextStr1, party.name.c_str()}})
+            ? TextEncodePlain(party.name.c_str())
             : TextEncodeIdArgs(WITH_TAG, {{TextStr1, party.name.c_str()}, {TextStr2, party.tag.c_str()}});
         if (party.seed)
             return TextEncodeIdArgs(SEEDED, {{TextCoded1, name}, {TextNum1, party.seed}});
@@ -174,7 +175,6 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
         UiCtlCreateListView(frame, CHILD_WAITING, CTL_TEXT_CENTRE, CtlTextProc);
-        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ROUND});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
@@ -199,9 +199,8 @@ public:
         }
     }
 
-    intptr_t ShowBack(FrameArg show, FrameArg) {
+    void ShowBack(FrameArg show) {
         FrameShow(Child(CHILD_BACK), bool(show));
-        return 0;
     }
     intptr_t Set(FrameArg id, FrameArg round) {
         m_id = id.U32();
@@ -295,7 +294,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = std::ceil(FrameGetFontHeight(frame) / 2);
+        const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);
         placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);

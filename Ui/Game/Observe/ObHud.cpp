@@ -82,24 +82,22 @@ public:
         }
     }
 
-    intptr_t OnTeams(FrameArg a, FrameArg) {
+    void OnTeams(FrameArg a) {
         if (HFrame over = FrameGetMouseOver(); over && (over == frame || FrameContains(frame, over)))
-            return 0;                             // nothing moves away under the pointer
+            return;                             // nothing moves away under the pointer
         std::vector<u32> parties;
         for (u32 key : a.Ref<const IdListMsg>().ids)
             if (const u32 party = MsCliFindTeam(key, 0))
                 parties.push_back(party);
         if (parties == m_parties)
-            return 0;
+            return;
         m_parties = std::move(parties);
         constexpr u32 style = SIZES | PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_TEAM_NAME;
         for (u32 party : m_parties)
             if (!Child(party))
                 FrameCreate(frame, style, party, PtRosterProc, party);
         FrameShow(frame, !m_parties.empty());
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
-        return 0;
+        Rearrange();
     }
     static constexpr UiMessage<CPartiesPanel> MESSAGES[] = {{UI_MSG_OBSERVED_TEAMS, &CPartiesPanel::OnTeams}};
 
@@ -119,10 +117,9 @@ intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b)
 class CPartiesHud : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Hears({UI_MSG_PARTY_OBSERVED});
+        UiIgnoreMouse(frame);
         if (PyCliStateHasFlag100())
-            OnParties({}, {});
+            OnParties();
     }
     void OnLayout(const FramePlacedMsg& placed) override {
         const u32 corner = (2 * placed.x + placed.width < placed.parentWidth ? MARGINS_LEFT : MARGINS_RIGHT) |
@@ -131,10 +128,9 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    intptr_t OnParties(FrameArg, FrameArg) {
+    void OnParties() {
         if (!Child(0))
             FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_2);
-        return 0;
     }
     static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::OnParties}};
 

@@ -65,7 +65,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
-        *measure.size = {measure.width, std::max(ICON, lines * (FrameGetFontHeight(frame) + 3)) + 2 * AIR};
+        *measure.size = {measure.width, std::max(ICON, lines * (FontHeight() + 3)) + 2 * AIR};
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 bottom = std::floor((content.height - ICON) / 2);
@@ -102,7 +102,7 @@ public:
         Set(0, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FrameGetFontHeight(frame))};
+        *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FontHeight())};
     }
     void OnTimer(const FrameTimerMsg&) override { ShowTime(); }
 

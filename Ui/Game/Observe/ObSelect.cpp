@@ -22,13 +22,13 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(label));
         FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_LABEL);
         Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PREF_IS_ON));
-        Restart({}, {});
+        Restart();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_SWITCH || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         PrSetFlag(PREF_IS_ON, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
-        Restart({}, {});
+        Restart();
     }
     void OnTimer(const FrameTimerMsg&) override {
         Count(m_seconds - 1);
@@ -36,13 +36,12 @@ public:
             FrameNotifyParent(frame, AUTO_NOTIFY_DUE);
     }
 
-    intptr_t Restart(FrameArg, FrameArg) {
+    void Restart() {
         constexpr u32 seconds = 15;
         const bool isOn = PrGetFlag(PREF_IS_ON);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(frame);
         Count(isOn ? seconds : 0);
-        return 0;
     }
     static constexpr UiMessage<CAutoObserve> MESSAGES[] = {{AUTO_RESTART, &CAutoObserve::Restart}};
 
@@ -55,7 +54,7 @@ private:
         m_seconds = seconds;
         const char16_t* clock = TextEncodeIdArgs(CLOCK, {{TextStr1, StrFormatW(u"%02u", seconds / 60).c_str()},
                                                          {TextStr2, StrFormatW(u"%02u", seconds % 60).c_str()}});
-        const char16_t* label = TextConcat(TextEncodeId(NEXT_MATCH), TextEncodeIdArgs(TextIdPlain, {{TextStr1, u" "}}));
+        const char16_t* label = TextConcat(TextEncodeId(NEXT_MATCH), TextEncodePlain(u" "));
         CtlTextSetText(Child(CHILD_COUNTDOWN), TextConcat(label, clock));
         if (seconds)
             FrameSetTimer(frame, 0, 1);
@@ -85,7 +84,6 @@ public:
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);
-        Hears({UI_MSG_WATCH_ENDED, UI_MSG_OBSERVABLES_ARRIVED});
         Select(UI_NO_ROW);
         OnTimer({});
     }
@@ -109,7 +107,7 @@ public:
             Send(CHILD_AUTO, AUTO_RESTART);
     }
 
-    intptr_t OnArrived(FrameArg, FrameArg) {
+    void OnArrived() {
         for (const UiListRow& row : UiGroupedListGetRows(List()))
             if (!MsCliFindObservable(row.id))
                 UiGroupedListRemove(List(), row.id);
@@ -125,13 +123,11 @@ public:
         FrameShow(List(), !rows.empty());
         FrameShow(Child(CHILD_NO_MATCHES), rows.empty());
         FrameInvalidateLayout(frame);
-        return 0;
     }
-    intptr_t OnWatchEnded(FrameArg, FrameArg) {
+    void OnWatchEnded() {
         if (std::exchange(m_isWaiting, false))
             Send(CHILD_AUTO, AUTO_RESTART);       // the server has refused
         Select(UiGroupedListGetSelection(List()));
-        return 0;
     }
     static constexpr UiMessage<CGameSelect> MESSAGES[] = {{UI_MSG_OBSERVABLES_ARRIVED, &CGameSelect::OnArrived},
                                                           {UI_MSG_WATCH_ENDED, &CGameSelect::OnWatchEnded}};
@@ -151,7 +147,7 @@ private:
     void Select(u32 game) {
         UiGroupedListSelect(List(), game);
         Send(CHILD_CARD, OB_CARD_SET, game == UI_NO_ROW ? 0 : game);
-        FrameEnable(Child(CHILD_WATCH), game != UI_NO_ROW && !m_isWaiting);
+        Enable(CHILD_WATCH, game != UI_NO_ROW && !m_isWaiting);
     }
     bool Watch(u32 game) {
         if (!game || !MsCliFindObservable(game))
@@ -163,7 +159,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = std::ceil(FrameGetFontHeight(frame) / 2);
+        const f32 gap = std::ceil(FontHeight() / 2);
         for (u32 id : {CHILD_INTRODUCTION, CHILD_AUTO}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
             placer.Gap(MARGINS_TOP, gap);

@@ -97,7 +97,7 @@ private:
     static constexpr u32 CHILD_DESCRIPTION = 2;
     static constexpr f32 PICTURE = 64;
 
-    f32 Air() const { return std::ceil(FrameGetFontHeight(frame) / 2); }
+    f32 Air() const { return std::ceil(FontHeight() / 2); }
     void Add(u32 id, const char16_t* text) {
         FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc, text), 0, ~0u);
     }
@@ -128,7 +128,6 @@ public:
         AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_town), FRAME_STYLE_SIZE_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacity[m_town], CTL_EDIT_INPUT_METHODS), Password().c_str());
         UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
-        Hears({UI_MSG_MAP_PARTIES_CHANGED});
 
         const u32 remembered = GmContextGet().guideBattleType;
         Fill();
@@ -162,14 +161,13 @@ public:
         }
     }
 
-    intptr_t OnPartiesChanged(FrameArg, FrameArg) {
+    void OnPartiesChanged() {
         const u32 selected = UiGroupedListGetSelection(List());
         Fill();
         UiGroupedListSelect(List(), selected);
         Update();
         if (!FindTournamentMatch(m_asked))
             Close(CHILD_QUESTION);
-        return 0;
     }
     static constexpr UiMessage<CBattleGuide> MESSAGES[] = {
         {UI_MSG_MAP_PARTIES_CHANGED, &CBattleGuide::OnPartiesChanged}};
@@ -206,7 +204,7 @@ private:
         const MapParty* party = Selected();
         const u32 type = GmContextGet().guideBattleType = party ? party->battleType : u32(BATTLE_NONE);
         CtlBtnSetText(Child(CHILD_JOIN), TextEncodeId(party ? KindOf(party)->joinText : TEXT_CHOOSE));
-        FrameEnable(Child(CHILD_JOIN), party && CanJoin(*party));
+        Enable(CHILD_JOIN, party && CanJoin(*party));
         FrameShow(Child(CHILD_INFORMATION), party && type >= BATTLE_TOURNAMENT_ENTRY);
         for (u32 id : {CHILD_PASSWORD, CHILD_PASSWORD_LABEL})
             FrameShow(Child(id), type == BATTLE_WITH_PASSWORD);

@@ -13,17 +13,18 @@
 #include "Game/Const/ConstKey.h"
 #include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/Game/Vendor/VnItem.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_KEY_MAP: {
         u32 cursor = 0, key = 0;
         const bool isBound = FrameKeyMapFind(COMMAND_ASSIST, &cursor, &key);
-        CtlBtnSetText(msg.frame, isBound ? ConstKeyGetName(key) : TextEncodeId(GM_TEXT_EMPTY));
+        CtlBtnSetText(msg.frame, isBound ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
         break;
     }
     case FRAME_MSG_DRAW_PART: {
@@ -99,17 +100,18 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (part.part == UI_MENU_PART_SIGN_OPEN || part.part == UI_MENU_PART_SIGN_CLOSED)
         PT_SIGNS.Draw(msg.frame, part.rect, u32(part.state), part.layer);
     else if (part.part == UI_MENU_PART_LIT)
-        GmDrawButtonHover(msg.frame, part.rect, part.layer);
+        UiDrawButtonHover(msg.frame, part.rect, part.layer);
     return 0;
 }
 
 // A member's bar, behind a small button.
-class CMember : public CGmPage {
+class CMember : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message == PT_ENTRY_SET_SELECTION && m_is.kind != PtSelection::NONE)
-            Tell(STATUS, GM_STATUS_SET_SELECTED, a.Ref<const PtSelection>() == m_is);
+    void SetSelection(FrameArg a) {
+        if (m_is.kind != PtSelection::NONE)
+            Send(STATUS, GM_STATUS_SET_SELECTED, a.Ref<const PtSelection>() == m_is);
     }
+    static constexpr UiMessage<CMember> MESSAGES[] = {{PT_ENTRY_SET_SELECTION, &CMember::SetSelection}};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_is.kind != PtSelection::NONE)
             FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_is);
@@ -126,7 +128,7 @@ protected:
     void CreateStatus(PtSelection is, u32 agent, bool isInTheWorld = true) {
         const auto when = [this](u32 rosterStyle, u32 style) { return HasStyle(rosterStyle) ? style : 0; };
         m_is = is;
-        LetMouseThrough();
+        UiIgnoreMouse(frame);
         Add(STATUS, GmAgentStatusProc,
             GM_STATUS_MEMBER | GM_STATUS_HEALTH | GM_STATUS_HIGHLIGHT | (isInTheWorld ? u32(GM_STATUS_DIM_ABSENT) : 0) |
                 when(PT_ROSTER_BRIEF, GM_STATUS_BRIEF) | when(PT_ROSTER_TEAM_COLOR, GM_STATUS_TEAM_COLOR) |
@@ -136,10 +138,10 @@ protected:
     void ShowCommander(u32 number, u32 isOpenQuestion) {
         if (!Child(BUTTON))
             Add(BUTTON, CommanderButtonProc);
-        CtlBtnSetText(Child(BUTTON), GmNumberText(number));
+        CtlBtnSetText(Child(BUTTON), TextEncodeNumber(number));
         u32 isOpen = 0;
         FrameBroadcastMessage(isOpenQuestion, m_is.id, &isOpen);
-        Tell(BUTTON, CTL_BTN_SET_CHECKED, isOpen);
+        Send(BUTTON, CTL_BTN_SET_CHECKED, isOpen);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -168,14 +170,12 @@ public:
             Add(BUTTON, UiCtlDropMenuProc, 0, &button);
         }
         Update();
-        Hears({UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_LIVE, UI_MSG_PARTY_PLAYER_NOT_LIVE,
-               UI_MSG_PARTY_PLAYER_READY});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        if (message == UI_MSG_PARTY_PLAYER_LIVE && a.Ref<const PartyMemberMsg>().member == m_is.id)
+    void OnLive(FrameArg a) {
+        if (a.Ref<const PartyMemberMsg>().member == m_is.id)
             Send(STATUS, GM_STATUS_SET_PLAYER, m_is.id);
-        message == PT_ENTRY_SET_SELECTION ? CMember::OnMessage(message, a, b) : Update();
+        Update();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -185,8 +185,8 @@ public:
                 AgentViewSelect(player->calledTarget);
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_FILL) {
             for (bool isReady : {true, false}) {
-                const GmIcon icon = {PT_SIGNS, ReadySign(isReady)};
-                const UiDropMenuItem item = {isReady, ReadyText(isReady), GmIconProc, &icon};
+                const UiSheetCell icon = {PT_SIGNS, ReadySign(isReady)};
+                const UiDropMenuItem item = {isReady, ReadyText(isReady), UiSheetCellProc, &icon};
                 Send(BUTTON, UI_MENU_ADD, &item);
             }
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_CHOSEN) {
@@ -228,7 +228,8 @@ private:
         const HFrame button = Child(ASSIST);
         if (!button)
             return;
-        const bool isAtRight = GmIsOnTheLeft(frame);
+        const f32 middle = FrameMapPoint(frame, {FrameGetGeometry(frame).size.width / 2, 0}, 0).x;
+        const bool isAtRight = middle <= FrameGetScreenSize().width / 2;
         const std::span<const PartyTargetCall> calls = PyCliGetTargetCalls();
         const bool isNewest = !calls.empty() && calls.front().player == m_is.id;
         FrameSetUserData(button, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
@@ -238,6 +239,11 @@ private:
                      size);
         FrameInvalidate(button);
     }
+
+public:
+    static constexpr UiMessage<CPlayer> MESSAGES[] = {
+        {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnLive},
+        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_NOT_LIVE, {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update}};
 };
 
 class CHero : public CMember {
@@ -248,18 +254,21 @@ public:
         CreateStatus({PtSelection::HERO, hero.agent}, hero.agent, !IsOutpost());
         if (hero.owner != MsCliGetPlayerNumber())
             return;
-        UpdateNumber();
-        Hears({UI_MSG_COMMANDER_OPENED, UI_MSG_COMMANDER_CLOSED, UI_MSG_PARTY_HERO_REMOVED});
+        ShowCommander(Number(), UI_MSG_COMMANDER_IS_OPEN);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        if (message == UI_MSG_PARTY_HERO_REMOVED)
-            UpdateNumber();
-        else if (message == PT_ENTRY_SET_SELECTION)
-            CMember::OnMessage(message, a, b);
-        else if (a.U32() == m_is.id)
-            Tell(BUTTON, CTL_BTN_SET_CHECKED, message == UI_MSG_COMMANDER_OPENED);
+    void OnRemoved() {
+        if (Child(BUTTON))
+            ShowCommander(Number(), UI_MSG_COMMANDER_IS_OPEN);
     }
+    template <bool IsOpen>
+    void OnCommander(u32 agent) {
+        if (agent == m_is.id)
+            Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
+    }
+    static constexpr UiMessage<CHero> MESSAGES[] = {
+        {PT_ENTRY_SET_SELECTION, &CHero::SetSelection},    {UI_MSG_PARTY_HERO_REMOVED, &CHero::OnRemoved},
+        {UI_MSG_COMMANDER_OPENED, &CHero::OnCommander<true>}, {UI_MSG_COMMANDER_CLOSED, &CHero::OnCommander<false>}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
@@ -271,7 +280,7 @@ public:
     }
 
 private:
-    void UpdateNumber() { ShowCommander(u32(HeroSlotIndex(m_hero) + 1), UI_MSG_COMMANDER_IS_OPEN); }
+    u32 Number() const { return u32(HeroSlotIndex(m_hero) + 1); }
     u32 m_hero = 0;
 };
 
@@ -280,18 +289,16 @@ public:
     void OnCreate(FrameArg agent) override {
         CreateStatus({PtSelection::NONE, agent.U32()}, agent.U32());
         Update();
-        Hears({UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, UI_MSG_PET_GET_NUMBER,
-               UI_MSG_PET_COMMANDER_OPENED, UI_MSG_PET_COMMANDER_CLOSED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg b) override {
-        const bool isAboutIt = a.U32() == m_is.id;
-        if (message == UI_MSG_PET_ADDED || message == UI_MSG_PET_REMOVED || message == UI_MSG_HERO_ACTIVATED)
-            Update();
-        else if (message == UI_MSG_PET_GET_NUMBER && isAboutIt)
+    void GetNumber(FrameArg agent, FrameArg b) {
+        if (agent.U32() == m_is.id)
             b.Ref<u32>() = Number();
-        else if (message != PT_ENTRY_SET_SELECTION && isAboutIt)
-            Tell(BUTTON, CTL_BTN_SET_CHECKED, message == UI_MSG_PET_COMMANDER_OPENED);
+    }
+    template <bool IsOpen>
+    void OnCommander(u32 agent) {
+        if (agent == m_is.id)
+            Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -310,20 +317,22 @@ private:
                 return number;
         return 0;
     }
-    void Update() { Number() ? ShowCommander(Number(), UI_MSG_PET_COMMANDER_IS_OPEN) : Drop(BUTTON); }
+    void Update() { Number() ? ShowCommander(Number(), UI_MSG_PET_COMMANDER_IS_OPEN) : Close(BUTTON); }
+
+public:
+    static constexpr UiMessage<CTeamAgent> MESSAGES[] = {
+        UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, {UI_MSG_HERO_ACTIVATED, &CTeamAgent::Update},
+        {UI_MSG_PET_GET_NUMBER, &CTeamAgent::GetNumber},
+        {UI_MSG_PET_COMMANDER_OPENED, &CTeamAgent::OnCommander<true>},
+        {UI_MSG_PET_COMMANDER_CLOSED, &CTeamAgent::OnCommander<false>},
+    };
 };
 
-class CHeroAdd : public CGmPage {
+class CHeroAdd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Add(LIST, UiDropListProc);
         Fill();
-        Hears({UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_DISABLED,
-               UI_MSG_HERO_ENABLED});
-    }
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
-        if (message != PT_ENTRY_SET_SELECTION)
-            Fill();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_DROP_LIST_NOTIFY_CHOSEN)
@@ -337,7 +346,7 @@ public:
 private:
     enum : u32 { LIST };
 
-    void Fill() const {
+    void Fill() {
         constexpr u32 addHero = 50539;
         Send(LIST, CTL_DROP_LIST_CLEAR);
         CtlDropListAddItem(Child(LIST), TextEncodeId(addHero), 0);
@@ -348,6 +357,11 @@ private:
                     Child(LIST), PtUtilGetHeroText(*hero), hero->hero);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST), FILL); }
+
+public:
+    static constexpr UiMessage<CHeroAdd> MESSAGES[] = {
+        UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_DISABLED,
+        {UI_MSG_HERO_ENABLED, &CHeroAdd::Fill}};
 };
 
 // All members of a party, one on a line.
@@ -359,7 +373,7 @@ public:
         constexpr u32 heroLine = 50540;
         const char16_t* text = nullptr;
         const auto add = [&](const char16_t* line) {
-            text = text ? TextConcat(TextConcat(text, GmPlainText(u"\n")), line) : line;
+            text = text ? TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line) : line;
         };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
             add(PtUtilGetAgentText(CharCliGetPlayerAgentId(player.player)));
@@ -370,7 +384,7 @@ public:
         }
         for (const PartyHenchman& henchman : PyCliGetHenchmen(m_party))
             add(PtUtilGetAgentText(henchman.agent));
-        return text ? text : TextEncodeId(GM_TEXT_EMPTY);
+        return text ? text : TextEncodeId(UI_TEXT_EMPTY);
     }
     void CollectEvents(std::vector<u32>& events) override {
         events.insert(events.end(), std::begin(PT_MEMBERSHIP_EVENTS), std::end(PT_MEMBERSHIP_EVENTS));
@@ -383,7 +397,7 @@ private:
     u32 m_party;
 };
 
-class CPartyEntry : public CGmPage {
+class CPartyEntry : public CUiPage {
 public:
     void OnCreate(FrameArg party) override {
         m_is = {HasStyle(PT_ROSTER_INVITATIONS) ? PtSelection::INVITED_BY : PtSelection::INVITED, party.U32()};
@@ -392,24 +406,27 @@ public:
         AddLine(COUNT, nullptr, CTL_TEXT_RIGHT, u"TxtCount");
         Update();
         FollowTarget(AgentViewGetEffectiveTarget());
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_SELECTION_CHANGED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == PT_ENTRY_SET_SELECTION) {
             const bool isSelected = a.Ref<const PtSelection>() == m_is;
             const GrColor* color = isSelected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT;
-            Tell(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
-            Tell(NAME, GM_NAME_LABEL_SET_COLOR, color);
-            Tell(COUNT, CTL_TEXT_SET_COLOR, color);
+            Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
+            Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
+            Send(COUNT, CTL_TEXT_SET_COLOR, color);
         } else if (message == UI_MSG_SELECTION_CHANGED)
             FollowTarget(a.Ref<const SelectionMsg>().effective);
         else if (a.Ref<const PartyMsg>().party == m_is.id)
             Update();
     }
+    static constexpr UiMessage<CPartyEntry> MESSAGES[] = {
+        PT_ENTRY_SET_SELECTION, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
+        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
+        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, {UI_MSG_SELECTION_CHANGED, &CPartyEntry::OnMessage},
+    };
 
-    void OnMouseOver(bool over) override { Tell(HIGHLIGHT, SELECTION_SET_HOVER, over); }
+    void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)

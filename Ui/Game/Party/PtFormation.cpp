@@ -13,7 +13,6 @@
 #include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiCtlSmall.h"
 #include "Ui/Controls/UiTip.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Party/PtBody.h"
@@ -21,6 +20,7 @@
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -52,7 +52,7 @@ HFrame Slim(HFrame button) {
 }
 
 // The own party's roster, and below it the line that invites the player's target or whom he names.
-class CInvitationBar : public CGmPage {
+class CInvitationBar : public CUiPage {
 public:
     enum : u32 { VIEW, INVITE, NAME };
 
@@ -60,15 +60,11 @@ public:
         constexpr u32 inviteTip = 68602;
         const CtlContent roster = {0, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
-        UiTipSetText(AddIcon(INVITE, {PT_SIGNS}, GM_ICON_BUTTON), TextEncodeId(inviteTip));
+        UiTipSetText(AddIcon(INVITE, {PT_SIGNS}, UI_CELL_BUTTON), TextEncodeId(inviteTip));
         Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         Send(NAME, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Update();
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_INVITED,
-               UI_MSG_PARTY_INVITATION_ENDED});
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Update(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
@@ -102,7 +98,7 @@ private:
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
         Enable(INVITE, hasGuest);
-        Send(INVITE, GM_ICON_SET_CELL, hasGuest ? PT_SIGN_INVITE : PT_SIGN_INVITE_DISABLED);
+        Send(INVITE, UI_CELL_SET, hasGuest ? PT_SIGN_INVITE : PT_SIGN_INVITE_DISABLED);
         Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : nullptr);
     }
 
@@ -132,13 +128,21 @@ private:
     }
 
     std::optional<u32> m_lastInviteMs;
+
+public:
+    static constexpr UiMessage<CInvitationBar> MESSAGES[] = {
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
+        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
+        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED,
+        UI_MSG_PARTY_INVITED, {UI_MSG_PARTY_INVITATION_ENDED, &CInvitationBar::Update},
+    };
 };
 intptr_t InvitationBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CInvitationBar>(msg, a, b);
 }
 
 // The parties that have invited the own one.
-class CJoinPanel : public CGmPage {
+class CJoinPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Slim(AddButton(ACCEPT, 1219, SIZES));
@@ -146,9 +150,7 @@ public:
         const CtlContent roster = {PT_ROSTER_INVITATIONS, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         Update();
-        Hears({UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REFUSED});
     }
-    void OnMessage(u32, FrameArg, FrameArg) override { Update(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
@@ -163,7 +165,7 @@ public:
 private:
     enum : u32 { VIEW, ACCEPT, DECLINE };
 
-    void Update() const {
+    void Update() {
         for (u32 button : {ACCEPT, DECLINE}) {
             Show(button, PyCliIsLeader());
             Enable(button, SelectionOf(Child(VIEW)).id);
@@ -173,29 +175,36 @@ private:
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
+
+public:
+    static constexpr UiMessage<CJoinPanel> MESSAGES[] = {
+        UI_MSG_PARTY_LEADER, {UI_MSG_PARTY_REFUSED, &CJoinPanel::Update},
+    };
 };
 intptr_t JoinPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CJoinPanel>(msg, a, b); }
 
-class CModeSwitch : public CGmPage {
+class CModeSwitch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 mode : {NORMAL, HARD})
-            UiTipSetText(AddIcon(mode, {PT_SIGNS}, GM_ICON_BUTTON), TextEncodeId(NAMES[mode]));
+            UiTipSetText(AddIcon(mode, {PT_SIGNS}, UI_CELL_BUTTON), TextEncodeId(NAMES[mode]));
         AddLine(CAPTION, nullptr);
-        OnMessage(UI_MSG_PARTY_MODE, {}, {});
-        Hears({UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED});
+        Update();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override {
+    void Update() {
         const u32 current = PyCliGetPartyMode();
         for (u32 mode : {NORMAL, HARD}) {
             Enable(mode, CanChangeParty());
-            Send(mode, GM_ICON_SET_CELL,
+            Send(mode, UI_CELL_SET,
                  (mode == HARD ? PT_SIGN_HARD_MODE : PT_SIGN_NORMAL_MODE) + (mode == current    ? 1
                                                                              : CanChangeParty() ? 0
                                                                                                 : 2));
         }
         CtlTextSetText(Child(CAPTION), TextEncodeId(NAMES[current]));
     }
+    static constexpr UiMessage<CModeSwitch> MESSAGES[] = {
+        UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, {UI_MSG_PARTY_LOCK_CHANGED, &CModeSwitch::Update},
+    };
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CAPTION && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliSetPartyMode(notify.childId == HARD);
@@ -214,7 +223,7 @@ private:
 };
 intptr_t ModeSwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModeSwitch>(msg, a, b); }
 
-class CFormation : public CGmPage {
+class CFormation : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (PtUtilMapHasStartButton())
@@ -229,13 +238,9 @@ public:
             Add(MODE, ModeSwitchProc);
         }
         Update();
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_BATTLE, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_QUESTION,
-               UI_MSG_PARTY_ENTRY_CHOICES, UI_MSG_PARTY_ENTRY_PENDING, UI_MSG_PARTY_JOIN_BATTLE, UI_MSG_PARTY_LEADER,
-               UI_MSG_PARTY_MODES, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
         constexpr u32 reasonOfTheView = 8;
         switch (message) {
         case PT_FRAME_SET_CHOOSING: m_isChoosing = bool(a); break;
@@ -278,8 +283,15 @@ public:
         return !Child(MEMBERS) ? PT_STATE_NO_FORMING : IsShown(INVITATIONS) ? PT_STATE_INVITED : PT_STATE_FORMING;
     }
     intptr_t GetView(FrameArg, FrameArg) { return View(); }
-    static constexpr UiMessage<CFormation> MESSAGES[] = {{PT_FRAME_GET_STATE, &CFormation::GetState},
-                                                         {PT_BODY_GET_VIEW, &CFormation::GetView}};
+    static constexpr UiMessage<CFormation> MESSAGES[] = {
+        {PT_FRAME_GET_STATE, &CFormation::GetState}, {PT_BODY_GET_VIEW, &CFormation::GetView},
+        PT_FRAME_SET_CHOOSING, PT_FRAME_ENTER_MAP, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
+        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
+        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_BATTLE, UI_MSG_PARTY_REFUSED,
+        UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_QUESTION, UI_MSG_PARTY_ENTRY_CHOICES,
+        UI_MSG_PARTY_ENTRY_PENDING, UI_MSG_PARTY_JOIN_BATTLE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES,
+        UI_MSG_PARTY_INVITED_BY, {UI_MSG_PARTY_INVITATION_ENDED, &CFormation::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION)
@@ -362,7 +374,7 @@ private:
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
         m_battleKey = key;
-        Tell(START, CTL_BTN_CLICK);
+        Send(START, CTL_BTN_CLICK);
     }
 
     void AskOrStart() {

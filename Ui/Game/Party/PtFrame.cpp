@@ -4,17 +4,17 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstKey.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Party/PtBody.h"
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
 namespace {
 
 // A window that grows and shrinks with its rows. The player may make it lower, down to a few of them.
-class CRosterWindow : public CGmPage {
+class CRosterWindow : public CUiPage {
 public:
     void OnQueryClose(u32& refuse) override { FrameNotifyParent(frame, PT_FRAME_NOTIFY_QUERY_CLOSE, {}, &refuse); }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, BODY, measure); }
@@ -84,24 +84,19 @@ public:
             Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
         }
         UpdateTitle();
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_RANDOM_TINT});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
+    void TintAnew() {
         constexpr u32 colors = 8;
-        if (message == UI_MSG_PARTY_RANDOM_TINT)
-            Tint(RandomU32() % colors + 1);
-        else if (PtUtilIsMembershipEvent(message))
-            UpdateTitle();
-        else if (message >= PT_FRAME_ENTER_MAP && message <= PT_FRAME_SET_CHOOSING && m_state != PT_STATE_MEMBERS)
+        Tint(RandomU32() % colors + 1);
+    }
+    void PassOn(u32 message, FrameArg a, FrameArg) {
+        if (m_state != PT_STATE_MEMBERS)
             Send(BODY, message, a);
     }
     intptr_t GetState(FrameArg, FrameArg b) {
         return CtlAnswer(b, m_state == PT_STATE_FORMING ? Send(BODY, PT_FRAME_GET_STATE) : intptr_t(m_state));
     }
-    static constexpr UiMessage<CPartyWindow> MESSAGES[] = {{PT_FRAME_GET_STATE, &CPartyWindow::GetState}};
-
     void OnChildNotify(const FrameNotify& notify) override {
         CRosterWindow::OnChildNotify(notify);
         if (m_state == PT_STATE_MEMBERS)
@@ -120,7 +115,7 @@ private:
         FrameSendMessage(frame, UI_MSG_SET_GROUND, colorIndex ? PtUtilGetTeamColor(colorIndex, alpha) : 0);
     }
 
-    void UpdateTitle() const {
+    void UpdateTitle() {
         enum : u32 { PLAIN = 1207, COUNTED = 52068 };
         constexpr u32 commandParty = 191;
         if (m_observedTeam)
@@ -137,21 +132,31 @@ private:
 
     PtFrameState m_state = PT_STATE_MEMBERS;
     u32 m_observedTeam = 0;
+
+public:
+    static constexpr UiMessage<CPartyWindow> MESSAGES[] = {
+        {PT_FRAME_GET_STATE, &CPartyWindow::GetState},
+        PT_FRAME_ENTER_MAP, PT_FRAME_OBSERVE, {PT_FRAME_SET_CHOOSING, &CPartyWindow::PassOn},
+        {UI_MSG_PARTY_RANDOM_TINT, &CPartyWindow::TintAnew},
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
+        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
+        {UI_MSG_PARTY_EXTRA_MEMBERS, &CPartyWindow::UpdateTitle},
+    };
 };
 
-class CRedirect : public CGmPage {
+class CRedirect : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         AddButton(BUTTON, TEXT_GO, 0, u"BtnRedirect");
         AddText(TEXT, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"TxtRedirect");
-        OnMessage(UI_MSG_PARTY_LEADER, {}, {});
-        Hears({UI_MSG_PARTY_LEADER});
+        Update();
         FrameApplyForm(frame, u"PtRedirect");
     }
-    void OnMessage(u32, FrameArg, FrameArg) override {
+    void Update() {
         CtlTextSetText(Child(TEXT), TextEncodeId(PyCliIsLeader() ? TEXT_FOR_LEADER : TEXT_FOR_MEMBER));
         Show(BUTTON, PyCliIsLeader());
     }
+    static constexpr UiMessage<CRedirect> MESSAGES[] = {{UI_MSG_PARTY_LEADER, &CRedirect::Update}};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliRequestRedirect();

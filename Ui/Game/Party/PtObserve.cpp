@@ -2,14 +2,15 @@
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstGuild.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Controls/UiTip.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Party/PtBody.h"
 #include "Ui/Game/Party/PtFrame.h"
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
 
 namespace {
@@ -34,11 +35,11 @@ intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         UiTabardDrawUpright(msg.frame, r, UiMaterialFromFile(file).get(), part.layer);
     TEAM_FRAMES.Draw(msg.frame, r, FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED) ? CELL_FRAME_LIT : CELL_FRAME,
                      part.layer);
-    GmDrawButtonHover(msg.frame, r, part.layer);
+    UiDrawButtonHover(msg.frame, r, part.layer);
     return 0;
 }
 
-class CObserve : public CGmPage {
+class CObserve : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 newWindowTip = 1234;
@@ -47,15 +48,15 @@ public:
                 AddToRow(Add(team, TeamButtonProc), PtUtilGetTeamName(team));
         if (!m_row.empty())
             ShowTeam(FrameGetChildId(m_row.front()));
-        AddToRow(AddIcon(NEW_WINDOW, {TEAM_FRAMES, CELL_NEW_WINDOW}, GM_ICON_BUTTON), TextEncodeId(newWindowTip));
+        AddToRow(AddIcon(NEW_WINDOW, {TEAM_FRAMES, CELL_NEW_WINDOW}, UI_CELL_BUTTON), TextEncodeId(newWindowTip));
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message == PT_FRAME_OBSERVE)
-            ShowTeam(a.Ref<const PtObserveRequest>().team);
-    }
+    void Observe(FrameArg a) { ShowTeam(a.Ref<const PtObserveRequest>().team); }
     intptr_t GetView(FrameArg, FrameArg) { return Child(VIEW); }
-    static constexpr UiMessage<CObserve> MESSAGES[] = {{PT_BODY_GET_VIEW, &CObserve::GetView}};
+    static constexpr UiMessage<CObserve> MESSAGES[] = {
+        {PT_BODY_GET_VIEW, &CObserve::GetView},
+        {PT_FRAME_OBSERVE, &CObserve::Observe},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId == VIEW)
@@ -80,8 +81,8 @@ private:
     void ShowTeam(u32 team) {
         if (!team || std::exchange(m_team, team) == team)
             return;
-        Tell(team, CTL_BTN_SET_CHECKED, true);
-        Drop(VIEW);
+        Send(team, CTL_BTN_SET_CHECKED, true);
+        Close(VIEW);
         const CtlContent roster = {0, PtRosterProc, team};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         FrameNotifyParent(frame, PT_OBSERVE_NOTIFY_TEAM, team);

@@ -4,17 +4,18 @@
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/GmContext.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Party/PtEntry.h"
 #include "Ui/Game/Party/PtUtil.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
 enum Group : u32 { PETS, OTHERS, MINIONS, SPIRITS, GROUPS };
 constexpr u32 GROUP_TITLES[GROUPS] = {51862, 56559, 88052, 94075};
 
-class CRoster : public CGmPage {
+class CRoster : public CUiPage {
 public:
     void OnCreate(FrameArg party) override {
         m_party = party.U32();
@@ -23,18 +24,9 @@ public:
                           HasStyle(PT_ROSTER_FAINT) ? 0.7f : 1);
         FrameSetUserData(Add(LIST, CtlFrameListProc), m_party);
         Fill();
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED,
-               UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED,
-               UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED});
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) override {
-        if (message == PT_ROSTER_GET_SELECTION)
-            a.Ref<PtSelection>() = m_selection;
-        else if (message >= FRAME_MSG_GAME_EVENT)
-            Fill();
-    }
+    void GetSelection(FrameArg a) { a.Ref<PtSelection>() = m_selection; }
 
     void OnEnable(bool enabled) override {
         TakeMouse(enabled);
@@ -47,7 +39,7 @@ public:
         bool isOpen;
         if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
             return;
-        if (GmListIsGroupToggled(notify, group, isOpen)) {
+        if (UiListIsGroupToggled(notify, group, isOpen)) {
             m_isCollapsed[group] = !isOpen;
             Fill();
         } else if (const auto& row = notify.a.Ref<const CtlItemNotify>(); row.code == PT_ENTRY_NOTIFY_SELECT)
@@ -87,7 +79,7 @@ private:
             FrameTestStyle(frame, PT_ROSTER_BRIEF | PT_ROSTER_TEAM_COLOR | PT_ROSTER_FAINT | PT_ROSTER_INVITATIONS) |
             (FrameIsEnabled(frame) ? 0 : u32(FRAME_STYLE_DISABLED));
         const bool showsInvitations = IsOwn() && MsCliGetInstanceType() == MS_OUTPOST;
-        std::vector<GmRow> rows;
+        std::vector<UiRow> rows;
         std::vector<PtSelection> choices;
         const auto add = [&](FrameProc procedure, PtSelection::Kind kind, u32 id) {
             rows.push_back({procedure, id, true, style});
@@ -116,7 +108,7 @@ private:
             groups[GroupOf(agent)].push_back(agent);
         for (u32 group = 0; group < GROUPS; ++group) {
             if (!groups[group].empty())
-                rows.push_back({GmGroupRowProc, GM_GROUP_ROW + group});
+                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + group});
             for (u32 agent : groups[group])
                 rows.push_back({PtTeamAgentProc, agent, !m_isCollapsed[group], style});
         }
@@ -127,10 +119,10 @@ private:
     }
 
     // Of invitations that wait for an answer one is always selected: when it goes, that which takes its place.
-    void Take(std::span<const GmRow> rows, std::vector<PtSelection> choices) {
-        GmListSetRows(Child(LIST), rows);
+    void Take(std::span<const UiRow> rows, std::vector<PtSelection> choices) {
+        UiListSetRows(Child(LIST), rows);
         for (u32 group = 0; group < GROUPS; ++group)
-            GmListSetGroup(Child(LIST), group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]);
+            UiListSetGroup(Child(LIST), group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]);
         const size_t place = size_t(std::ranges::find(m_choices, m_selection) - m_choices.begin());
         m_choices = std::move(choices);
         if (std::ranges::count(m_choices, m_selection))
@@ -143,7 +135,7 @@ private:
         if (std::exchange(m_selection, selection) == selection)
             return;
         CtlForEachChild(Child(LIST), [this](HFrame row) {
-            if (!FrameHasProc(row, GmGroupRowProc))
+            if (!FrameHasProc(row, UiGroupRowProc))
                 FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
         });
         FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);
@@ -161,6 +153,17 @@ private:
     std::vector<PtSelection> m_choices;             // what can be selected, from the top
     PtSelection m_selection;
     bool m_isCollapsed[GROUPS] = {};
+
+public:
+    static constexpr UiMessage<CRoster> MESSAGES[] = {
+        {PT_ROSTER_GET_SELECTION, &CRoster::GetSelection},
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
+        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
+        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED,
+        UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED,
+        UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED,
+        UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CRoster::Fill},
+    };
 };
 
 }  // namespace

@@ -12,11 +12,11 @@
 #include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiCtlSmall.h"
 #include "Ui/Game/GmContext.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Party/PtSearchList.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ bool MapAllowsListings() {
 
 const PartySearchRecord* OwnListing() { return PyCliSearchGetRecord(PyCliSearchGetOwnId()); }
 
-class CSearch : public CGmPage {
+class CSearch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         CreateChildren();
@@ -40,17 +40,12 @@ public:
         UpdatePages();
         ShowOwnListing();
         Update();
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED, UI_MSG_HERO_ACTIVATED,
-               UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
-               UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
-               UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag, UI_MSG_PARTY_SEARCH_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_OPENED);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnMessage(u32 event, FrameArg a, FrameArg b) override {
+    void OnMessage(u32 event, FrameArg a, FrameArg b) {
         constexpr u32 listingRefused[] = {62, 72};
         const u32 own = PyCliSearchGetOwnId();
         if (event == UI_MSG_PARTY_SEARCH_IS_OPEN)
@@ -63,6 +58,15 @@ public:
         UpdatePages();
         Update();
     }
+    static constexpr UiMessage<CSearch> MESSAGES[] = {
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
+        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
+        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED,
+        UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
+        UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
+        UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag,
+        {UI_MSG_PARTY_SEARCH_IS_OPEN, &CSearch::OnMessage},
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.childId) {

@@ -10,11 +10,12 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliSearch.h"
 #include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
-#include "Ui/Game/GmPage.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/Game/Vendor/VnItem.h"
+#include "Ui/UiCtlHelpers.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, H
 }
 
 // A row of any of the three lists. What is the player's already is dimmed.
-class CRow : public CGmPage {
+class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
         m_id = id.U32();
@@ -36,23 +37,28 @@ public:
         CreateTexts();
         Update();
     }
-    void OnMessage(u32 message, FrameArg, FrameArg) override {
-        if (message == CTL_ITEM_SELECTED || message == CTL_ITEM_DESELECTED)
-            Tell(HIGHLIGHT, SELECTION_SET_SELECTED, m_isSelected = message == CTL_ITEM_SELECTED);
+    virtual void Update() = 0;
+    template <bool IsSelected>
+    void Select() {
+        Send(HIGHLIGHT, SELECTION_SET_SELECTED, m_isSelected = IsSelected);
         Update();
     }
-    void OnMouseOver(bool over) override { Tell(HIGHLIGHT, SELECTION_SET_HOVER, over); }
+    static constexpr u32 REFRESH = 68;
+    static constexpr UiMessage<CRow> MESSAGES[] = {
+        {CTL_ITEM_SELECTED, &CRow::Select<true>},
+        {CTL_ITEM_DESELECTED, &CRow::Select<false>},
+        {REFRESH, &CRow::Update},
+    };
+
+    void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
     void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
-
-    static constexpr u32 REFRESH = 68;
 
 protected:
     enum : u32 { HIGHLIGHT, NAME };
 
     ~CRow() = default;
     virtual void CreateTexts() = 0;
-    virtual void Update() = 0;
     GrColor Color(bool isDimmed) const {
         constexpr GrColor dimmedSelected = 0xFFB4B4B4;
         return m_isSelected ? (isDimmed ? dimmedSelected : UI_COLOR_CHOSEN)
@@ -104,7 +110,7 @@ struct ListingTexts {
         std::u16string typed = listing.description;
         CtFilterText(typed.data(), PrGetChatFilterLevel());
         const char16_t* text =
-            typed.empty() ? TextEncodeId(GM_TEXT_EMPTY)
+            typed.empty() ? TextEncodeId(UI_TEXT_EMPTY)
                           : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, (u"<quote>" + typed).c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
@@ -116,7 +122,7 @@ enum Request : u32 { NO_REQUEST, RECEIVED, SENT, BOTH };
 Request RequestOf(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
 
 // The tooltip's data: the listing's id.
-class CListingTip : public CGmPage {
+class CListingTip : public CUiPage {
 public:
     void OnCreate(FrameArg data) override {
         constexpr u32 firstRequestText = 57770;
@@ -178,7 +184,7 @@ private:
         }
         Show(SIGN, RequestOf(m_id));
         if (const Request request = RequestOf(m_id))
-            Send(SIGN, GM_ICON_SET_CELL, request - RECEIVED);
+            Send(SIGN, UI_CELL_SET, request - RECEIVED);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -223,12 +229,12 @@ intptr_t HenchmanRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CCompanionRow<false>>(msg, a, b);
 }
 
-class CList : public CGmPage {
+class CList : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != LIST)
             return;
-        if (GmListIsDoubleClick(notify))
+        if (UiListIsDoubleClick(notify))
             FrameNotifyParent(frame, PT_SEARCH_NOTIFY_DOUBLE_CLICK);
         else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
             FrameNotifyParent(frame, PT_SEARCH_NOTIFY_SELECTED);
@@ -246,7 +252,7 @@ protected:
     ~CList() = default;
     void RefreshRows() const {
         CtlForEachChild(ListIn(LIST), [](HFrame row) {
-            if (!FrameHasProc(row, GmGroupRowProc))
+            if (!FrameHasProc(row, UiGroupRowProc))
                 FrameSendMessage(row, CRow::REFRESH);
         });
     }
@@ -258,23 +264,26 @@ class CCompanionList : public CList {
 public:
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
-        OnMessage(UI_MSG_PARTY_SET, {}, {});
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED,
-               UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED});
+        Fill();
     }
-    void OnMessage(u32, FrameArg, FrameArg) override {
-        std::vector<GmRow> rows;
+    void Fill() {
+        std::vector<UiRow> rows;
         if constexpr (IsHero)
             for (const HeroData* hero : PtUtilGetHeroesByProfession())
                 rows.push_back({HeroRowProc, hero->hero});
         else
             for (u32 cursor = 0; const u32 agent = CharCliNextWatchedAgent(cursor);)
                 rows.push_back({HenchmanRowProc, agent});
-        GmListSetRows(ListIn(LIST), rows);
+        UiListSetRows(ListIn(LIST), rows);
         RefreshRows();
     }
-    static constexpr UiMessage<CCompanionList> MESSAGES[] = {{PT_SEARCH_GET_SELECTED, &CCompanionList::GetSelected}};
+    static constexpr UiMessage<CCompanionList> MESSAGES[] = {
+        {PT_SEARCH_GET_SELECTED, &CCompanionList::GetSelected},
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
+        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
+        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
+        UI_MSG_HERO_DEACTIVATED, UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
+    };
 };
 
 class CPartyList : public CList {
@@ -288,32 +297,37 @@ public:
         AddList(LIST, CtlFrameListSelectProc);
         if (const u32 first = Fill())
             CtlFrameListSelectItem(ListIn(LIST), first);
-        PtUtilRegisterMembershipEvents(frame);
-        Hears({UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_CHANGED,
-               UI_MSG_SEARCH_REQUEST_RECEIVED, UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT,
-               UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED, PrMessageFlag});
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) override {
-        if (event < UI_MSG_SEARCH_ADDED || event == UI_MSG_CHAT_FILTER_CHANGED || event == UI_MSG_SEARCH_OWN)
-            RefreshRows();
-        else if (event != PrMessageFlag) {
-            const u32 id = event == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
-            if (const HFrame row = GmListFindRow(ListIn(LIST), ListingRowProc, id))
-                FrameSendMessage(row, CRow::REFRESH);
-        }
+    void OnListing(u32 event, FrameArg a, FrameArg) {
+        const u32 id = event == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
+        if (const HFrame row = UiListFindRow(ListIn(LIST), ListingRowProc, id))
+            FrameSendMessage(row, CRow::REFRESH);
         Fill();
     }
+    void RefreshAll() {
+        RefreshRows();
+        Fill();
+    }
+    void OnFlag() { Fill(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         u32 category;
         bool isOpen;
-        if (notify.childId == LIST && GmListIsGroupToggled(notify, category, isOpen))
+        if (notify.childId == LIST && UiListIsGroupToggled(notify, category, isOpen))
             PrSetFlag(COLLAPSED_FLAGS[category], !isOpen);
         else
             CList::OnChildNotify(notify);
     }
-    static constexpr UiMessage<CPartyList> MESSAGES[] = {{PT_SEARCH_GET_SELECTED, &CPartyList::GetSelected}};
+    static constexpr UiMessage<CPartyList> MESSAGES[] = {
+        {PT_SEARCH_GET_SELECTED, &CPartyList::GetSelected},
+        UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
+        UI_MSG_SEARCH_REQUEST_ENDED, {UI_MSG_SEARCH_REQUEST_SENT, &CPartyList::OnListing},
+        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
+        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
+        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
+        {UI_MSG_SEARCH_OWN, &CPartyList::RefreshAll}, {PrMessageFlag, &CPartyList::OnFlag},
+    };
 
 private:
     enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION };
@@ -334,7 +348,7 @@ private:
             if (!IsFiltered(*listing))
                 shown[listing->category].push_back(listing);
         }
-        std::vector<GmRow> rows;
+        std::vector<UiRow> rows;
         u32 first = 0;
         for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
             const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[category]);
@@ -342,17 +356,17 @@ private:
                 return std::pair(BOTH - RequestOf(listing->id), listing->orderKey);
             });
             if (!shown[category].empty())
-                rows.push_back({GmGroupRowProc, GM_GROUP_ROW + category});
+                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + category});
             for (const PartySearchRecord* listing : shown[category]) {
                 rows.push_back({ListingRowProc, listing->id, isOpen});
                 first = first || !isOpen ? first : listing->id;
             }
         }
-        GmListSetRows(ListIn(LIST), rows);
+        UiListSetRows(ListIn(LIST), rows);
         for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
             const u32 count = u32(shown[category].size());
             const TextArg name = {TextCoded1, TextEncodeId(PtUtilSearchCategoryText(category))};
-            GmListSetGroup(ListIn(LIST), category,
+            UiListSetGroup(ListIn(LIST), category,
                            TextEncodeIdArgs(count < totals[category] ? SOME_SHOWN : ALL_SHOWN,
                                             {name, {TextNum1, count}, {TextNum2, totals[category]}}),
                            !PrGetFlag(COLLAPSED_FLAGS[category]));

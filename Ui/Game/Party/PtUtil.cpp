@@ -86,11 +86,6 @@ std::vector<const HeroData*> PtUtilGetHeroesByProfession() {
 
 bool PtUtilIsMembershipEvent(u32 message) { return std::ranges::count(PT_MEMBERSHIP_EVENTS, message); }
 
-void PtUtilRegisterMembershipEvents(HFrame frame) {
-    for (u32 event : PT_MEMBERSHIP_EVENTS)
-        FrameRegisterMessage(frame, event);
-}
-
 u32 PtUtilSearchCategoryText(u32 category) {
     constexpr u32 texts[] = {57782, 57784, 57785, 57786, 57833};
     return category < std::size(texts) ? texts[category] : TextIdNone;

@@ -36,7 +36,6 @@ constexpr u32 PT_MEMBERSHIP_EVENTS[] = {
     UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS,
 };
 bool PtUtilIsMembershipEvent(u32 message);
-void PtUtilRegisterMembershipEvents(HFrame frame);
 
 constexpr u32 PT_SEARCH_CATEGORY_ORDER[] = {1, 2, 0, 4, 3};         // as they are shown
 u32  PtUtilSearchCategoryText(u32 category);        // text id

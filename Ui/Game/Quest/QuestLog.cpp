@@ -60,7 +60,6 @@ public:
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
         FrameSetMouseFlags(FrameCreate(frame, CTL_TEXT_ML_SINGLE_LINE, UI_ROW_TEXT, CtlTextMlProc), 0, ~0u);
-        Hears({UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_ADDED});
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -69,10 +68,9 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
 
-    intptr_t OnChanged(FrameArg a, FrameArg) {
+    void OnChanged(FrameArg a) {
         if (a.Ref<const QuestMsg>().quest == m_row)
             Refresh();
-        return 0;
     }
     static constexpr UiMessage<CQuestEntry> MESSAGES[] = {{UI_MSG_QUEST_MARKER_MOVED, &CQuestEntry::OnChanged},
                                                           {UI_MSG_QUEST_ADDED, &CQuestEntry::OnChanged}};
@@ -126,7 +124,6 @@ public:
         Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest
                : hasMission                                          ? ROW_MISSION
                                                                      : UI_NO_ROW);
-        Hears({UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED, UI_MSG_QUEST_UPDATED, UI_MSG_OBJECTIVE_ADDED});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -145,28 +142,25 @@ public:
         }
     }
 
-    intptr_t OnQuest(FrameArg a, FrameArg) {
+    void OnQuest(FrameArg a) {
         if (const u32 quest = a.Ref<const QuestMsg>().quest; IsQuest(quest)) {
             Add(quest);
             Select(quest);
         }
-        return 0;
     }
-    intptr_t OnRemoved(FrameArg quest, FrameArg) {
+    void OnRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))
-            return 0;
+            return;
         UiGroupedListRemove(Child(CHILD_LIST), quest.U32());
         if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest.U32())
             Close(CHILD_QUESTION);
         if (quest.U32() == m_shown)
             Select(UI_NO_ROW);
-        return 0;
     }
-    intptr_t OnObjective(FrameArg, FrameArg) {
+    void OnObjective() {
         Add(ROW_MISSION);
         if (m_shown == UI_NO_ROW)
             Select(ROW_MISSION);
-        return 0;
     }
     static constexpr UiMessage<CQuestLog> MESSAGES[] = {
         {UI_MSG_QUEST_ADDED, &CQuestLog::OnQuest}, {UI_MSG_QUEST_UPDATED, &CQuestLog::OnQuest},

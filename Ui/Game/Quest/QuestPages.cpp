@@ -43,7 +43,7 @@ private:
         constexpr f32 bullet = 10, indent = 14;
         if (Child(CHILD_BULLET)) {
             if (!placer.measures)                 // beside the first line
-                FrameSetRect(Child(CHILD_BULLET), {0, placer.left.top - (FrameGetFontHeight(frame) + bullet) / 2},
+                FrameSetRect(Child(CHILD_BULLET), {0, placer.left.top - (FontHeight() + bullet) / 2},
                              {bullet + 2, bullet});
             placer.Gap(MARGINS_LEFT, indent);
         }
@@ -67,7 +67,7 @@ public:
         FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
         UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
-        Hears({FRAME_MSG_LANGUAGE, UI_MSG_QUEST_DETAILS});
+        Hears({FRAME_MSG_LANGUAGE});
         if (!Fill())
             CharCliSendQuestChallengeAction(m_quest);
     }
@@ -75,7 +75,7 @@ public:
     void OnTextReady(const FrameTextMsg& objective) override {
         Send(CHILD_TASKS, CTL_FRAME_LIST_CLEAR);
         for (const QuestTask& task : QuestParseTasks(objective.text)) {
-            const Objective line = {TextEncodeIdArgs(TextIdPlain, {{TextStr1, task.text.c_str()}}),
+            const Objective line = {TextEncodePlain(task.text.c_str()),
                                     OBJECTIVE_BULLET | (task.isDone ? u32(OBJECTIVE_DONE) : 0)};
             CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, TaskProc, &line);
         }
@@ -105,7 +105,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {CHILD_TASKS, CHILD_LOCATION})
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
-                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+                placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
     }
 
@@ -118,7 +118,6 @@ public:
         FrameCreate(frame, SIZES, 0, CtlFrameListProc);
         for (u32 cursor = 0, id; (id = CharCliNextTitledEntry(cursor)) != OBJECTIVE_NONE;)
             Show(id, {});
-        Hears({UI_MSG_OBJECTIVE_ADDED, UI_MSG_OBJECTIVE_DONE, UI_MSG_OBJECTIVE_TEXT});
     }
 
     intptr_t OnAdded(FrameArg a, FrameArg) { return Show(a.Ref<const ObjectiveMsg>().objective, {}); }

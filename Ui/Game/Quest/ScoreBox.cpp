@@ -21,7 +21,7 @@ bool HasText(const char16_t* text) { return text && *text; }
 class CScoreBox : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
+        UiIgnoreMouse(frame);
         Apply(record.Ref<const ScoreBoxRecord>(), false);
     }
     void OnTimer(const FrameTimerMsg&) override {
@@ -41,7 +41,7 @@ public:
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
 
-    intptr_t Set(FrameArg a, FrameArg) { return Apply(a.Ref<const ScoreBoxRecord>(), true), 0; }
+    void Set(FrameArg a) { Apply(a.Ref<const ScoreBoxRecord>(), true); }
     static constexpr UiMessage<CScoreBox> MESSAGES[] = {{BOX_SET, &CScoreBox::Set}};
 
 private:
@@ -79,8 +79,7 @@ private:
         m_icon = box.iconKind;
         m_team = box.teamIndex <= 7 ? box.teamIndex : 0;
         FrameInvalidate(frame);
-        FrameInvalidateLayout(frame);
-        FrameUpdateSize(frame);
+        Rearrange();
     }
 
     // The caption above; below it the line in the middle, and the icon behind the line.
@@ -117,8 +116,7 @@ intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCt
 class CScoreBoxHost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Hears({UI_MSG_SCORE_BOX_ADDED, UI_MSG_SCORE_BOX_REMOVED});
+        UiIgnoreMouse(frame);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = measure.height > measure.width ? FrameSize{308, 316} : FrameSize{466, 208};
@@ -156,7 +154,7 @@ public:
         FrameInvalidateLayout(frame);
         return Child(id) ? Send(id, BOX_SET, box) : FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, ScoreBoxProc, box);
     }
-    intptr_t OnRemoved(FrameArg a, FrameArg) { return Close(a.Ref<const ScoreBoxMsg>().id), 0; }
+    void OnRemoved(FrameArg a) { Close(a.Ref<const ScoreBoxMsg>().id); }
     static constexpr UiMessage<CScoreBoxHost> MESSAGES[] = {{UI_MSG_SCORE_BOX_ADDED, &CScoreBoxHost::OnAdded},
                                                             {UI_MSG_SCORE_BOX_REMOVED, &CScoreBoxHost::OnRemoved}};
 

@@ -42,7 +42,6 @@ public:
             CtlDropListAddItem(choice, TextEncodeId(text), column);
         CtlDropListSelectValue(choice, s_column);
         FrameCreate(frame, CTL_SCROLL_HORIZONTAL, CHILD_BAR, UiScrollProc);
-        Hears({UI_MSG_SCORES_LOADED, UI_MSG_SCORE_ADDED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_KIND && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
@@ -59,7 +58,7 @@ public:
         }
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (m_chart.Width() <= 0 || m_chart.Height() <= FrameGetFontHeight(frame))
+        if (m_chart.Width() <= 0 || m_chart.Height() <= FontHeight())
             return;
         if (UiIsBuilding(content, LAYER)) {
             DrawGrid();
@@ -69,14 +68,13 @@ public:
             DrawTimes();
     }
 
-    intptr_t ShowLine(FrameArg a, FrameArg) {
+    void ShowLine(FrameArg a) {
         const auto [index, isShown] = a.Ref<const ScoreChartLine>();
         if (isShown)
             m_hiddenLines.erase(index);
         else
             m_hiddenLines.insert(index);
         FrameInvalidate(frame);
-        return 0;
     }
     intptr_t OnLoaded(FrameArg, FrameArg) {
         m_hiddenLines.clear();
@@ -120,7 +118,7 @@ private:
 
     // The times stand below the line of 0.
     f32 X(f32 along) const { return m_chart.left + along - f32(m_offset); }
-    f32 Y(f32 share) const { return std::lerp(m_chart.bottom + FrameGetFontHeight(frame) + 6, m_chart.top - 2, share); }
+    f32 Y(f32 share) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, share); }
 
     void DrawGrid() const {
         constexpr f32 dash = 4;

@@ -12,11 +12,11 @@ constexpr u32 FONT_SCORE = 10;
 class CScoreSummary : public CUiPage {
 public:
     void OnCreate(FrameArg summary) override {
-        FrameSetMouseFlags(frame, 0, ~0u);
-        Set(summary, {});
+        UiIgnoreMouse(frame);
+        Set(summary);
     }
 
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         const auto& summary = a.Ref<const ScoreSummaryMsg>();
         if (summary.colorA || summary.colorB) {
             Close(CHILD_LINE);
@@ -29,7 +29,6 @@ public:
         }
         m_texts[0] = summary.textA ? summary.textA : u"";
         m_texts[1] = summary.textB ? summary.textB : u"";
-        return 0;
     }
     static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::Set}};
 

@@ -1,6 +1,8 @@
 #include "Ui/Game/Skill/GmCtlSkCard.h"
+#include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
@@ -9,31 +11,32 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
-class Card : public CUiPanel {
+class Card : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
         case SK_CARD_SET_AGENT:
             m_agent = a.U32();
             Refresh();
-            return 0;
+            return;
         case SK_CARD_SET_FLAGS:
             m_entry.flags = a.U32();
             Refresh();
-            return 0;
-        case SK_CARD_SET_SKILL: SetSkill(a.U32()); return 0;
-        case FRAME_MSG_DRAG_END: FrameDetachFromCursor(); return 0;
+            return;
+        case SK_CARD_SET_SKILL: SetSkill(a.U32()); return;
+        case FRAME_MSG_DRAG_END: FrameDetachFromCursor(); return;
         }
-        if (GmSkChangesDescriptions(msg.message, a, m_agent))
+        if (GmSkChangesDescriptions(message, a, m_agent))
             Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Card> MESSAGES[] = {
+        SK_CARD_SET_AGENT, SK_CARD_SET_FLAGS, SK_CARD_SET_SKILL, FRAME_MSG_DRAG_END, UI_MSG_ATTRIBUTE_CHANGED,
+        UI_MSG_TITLE_CHANGED, {PrMessageFlag, &Card::OnMessage},
+    };
     void OnCreate(FrameArg) override {
         const CtlContent description = {0, CtlTextMlProc};
         UiIgnoreMouse(FrameCreate(frame, 0, ICON, GmCtlSkImageProc, {}, u"ImgIcon"));
@@ -41,7 +44,6 @@ public:
         FrameSetFont(AddText(NAME, nullptr, CTL_TEXT_SINGLE_LINE, u"TxtName"), UI_FONT_HEADING);
         FrameSetFont(AddText(TAG, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT, u"TxtTag"), UI_FONT_FAINT);
         Refresh();
-        GmSkHearDescriptions(frame);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && m_entry.skill)
@@ -80,7 +82,7 @@ private:
 
 }  // namespace
 
-intptr_t GmCtlSkCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Card>::Proc(msg, a, b); }
+intptr_t GmCtlSkCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Card>(msg, a, b); }
 
 u32 SkEntryGetTag(u32 flags) {
     constexpr u32 textKnown = 903, textUnlocked = 904;

@@ -20,7 +20,7 @@
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiIcon.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -131,66 +131,80 @@ u32 HeldWeapon(u32 agent) {
     return 0;
 }
 
-class SkImage : public CUiPanel {
+class SkImage : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SK_IMAGE_CELEBRATE: Add(CAPTURE, GmCtlSkCaptureProc); return 0;
-        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIcon({0, 0, 1, 1}), {0, 0, 1, 1}}; return 0;
-        case SK_IMAGE_SET_SKILL: SetSkill(a.U32()); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        switch (message) {
+        case SK_IMAGE_CELEBRATE: Add(CAPTURE, GmCtlSkCaptureProc); return;
+        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIcon({0, 0, 1, 1}), {0, 0, 1, 1}}; return;
+        case SK_IMAGE_SET_SKILL: SetSkill(a.U32()); return;
         case SK_IMAGE_SET_OWNER:
             m_owner = a.U32();
             RefreshIndicators();
-            return 0;
+            return;
         case SK_IMAGE_SET_DIM:
             if (std::exchange(m_isDim, bool(a)) != bool(a))
                 FrameInvalidate(frame);
-            return 0;
-        case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return 0;
-        case SK_IMAGE_SET_ADRENALINE_TIME: return Child(ADRENALINE) ? Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a) : 0;
+            return;
+        case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
+        case SK_IMAGE_SET_ADRENALINE_TIME: return void(Child(ADRENALINE) ? Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a) : 0);
         case SK_IMAGE_SET_DURATION:
             if (Keep(DURATION, IsRunning(a), SkDurationProc)) {
                 ColorDuration();
                 Send(DURATION, SK_OVERLAY_SET, a);
             }
-            return 0;
+            return;
         case SK_IMAGE_SET_RECHARGE:
             if (Keep(RECHARGE, IsRunning(a), SkRechargeProc))
                 Send(RECHARGE, SK_OVERLAY_SET, a);
             RefreshOverlays();
-            return 0;
+            return;
         case SK_IMAGE_SET_KEY:
             if (Keep(KEY, a.U32() < EvtKeyCount, SkKeyProc))
                 Send(KEY, SK_OVERLAY_SET, a);
-            return 0;
+            return;
         case SK_IMAGE_SET_PENDING:
             Keep(PENDING, bool(a), SkPendingProc);
             RefreshOverlays();
-            return 0;
+            return;
         case SK_IMAGE_SET_UNAVAILABLE:
             Keep(UNAVAILABLE, bool(a), SkMarkProc, SK_MARK_UNAVAILABLE);
             RefreshOverlays();
-            return 0;
+            return;
         case SK_IMAGE_SET_USABLE:
             m_isUsable = bool(a);
             RefreshOverlays();
-            return 0;
-        case SK_IMAGE_SET_SUPPRESSED: return Keep(SUPPRESSED, bool(a), SkMarkProc, SK_MARK_SUPPRESSED);
-        case SK_IMAGE_SET_REPLACED: return Keep(REPLACED, bool(a), SkMarkProc, SK_MARK_REPLACED);
-        case SK_IMAGE_SET_HOVER: return Keep(HOVER, bool(a), SkMarkProc, SK_MARK_HOVER);
-        case SK_IMAGE_SET_ACTIVE: return Keep(ACTIVE, bool(a), SkMarkProc, SK_MARK_ACTIVE);
-        case SK_IMAGE_SET_SELECTED: return Keep(SELECTED, bool(a), SkMarkProc, SK_MARK_SELECTED);
+            return;
+        case SK_IMAGE_SET_SUPPRESSED: return void(Keep(SUPPRESSED, bool(a), SkMarkProc, SK_MARK_SUPPRESSED));
+        case SK_IMAGE_SET_REPLACED: return void(Keep(REPLACED, bool(a), SkMarkProc, SK_MARK_REPLACED));
+        case SK_IMAGE_SET_HOVER: return void(Keep(HOVER, bool(a), SkMarkProc, SK_MARK_HOVER));
+        case SK_IMAGE_SET_ACTIVE: return void(Keep(ACTIVE, bool(a), SkMarkProc, SK_MARK_ACTIVE));
+        case SK_IMAGE_SET_SELECTED: return void(Keep(SELECTED, bool(a), SkMarkProc, SK_MARK_SELECTED));
 
         case UI_MSG_AGENT_STATE:
         case UI_MSG_AGENT_STATUS:
         case UI_MSG_SELECTION_CHANGED:
         case UI_MSG_ITEM_EQUIPPED:
-        case UI_MSG_ITEM_UNEQUIPPED: RefreshIndicators(); return 0;
+        case UI_MSG_ITEM_UNEQUIPPED: RefreshIndicators(); return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    // There are hundreds that only show a skill.
+    void FollowIfLive() {
+        constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
+                                  UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
+        if (!HasStyle(SK_IMAGE_LIVE))
+            for (u32 event : events)
+                FrameUnregisterMessage(frame, event);
+    }
+    static constexpr UiMessage<SkImage> MESSAGES[] = {
+        {FRAME_MSG_CREATED, &SkImage::FollowIfLive},
+        SK_IMAGE_CELEBRATE, SK_IMAGE_GET_MODEL, SK_IMAGE_SET_SKILL, SK_IMAGE_SET_OWNER, SK_IMAGE_SET_DIM,
+        SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, SK_IMAGE_SET_RECHARGE,
+        SK_IMAGE_SET_KEY, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE, SK_IMAGE_SET_USABLE,
+        SK_IMAGE_SET_SUPPRESSED, SK_IMAGE_SET_REPLACED, SK_IMAGE_SET_HOVER, SK_IMAGE_SET_ACTIVE,
+        SK_IMAGE_SET_SELECTED, UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED,
+        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &SkImage::OnMessage},
+    };
 
     void OnCreate(FrameArg) override {
         // Cards that can't mix plain and packed textures in one pass get all icons packed.
@@ -199,9 +213,6 @@ public:
         if ((GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (mixesFormats | mixesBadly)) != mixesFormats)
             m_cache->SetConversion({{IMG_DXT1, {64, 64}}});
         m_cache->Acquire(m_file);
-        if (HasStyle(SK_IMAGE_LIVE))
-            Hears({UI_MSG_AGENT_STATE, UI_MSG_AGENT_STATUS, UI_MSG_SELECTION_CHANGED, UI_MSG_ITEM_EQUIPPED,
-                   UI_MSG_ITEM_UNEQUIPPED});
     }
     void OnDestroy() override {
         m_cache->Release(m_file);
@@ -322,7 +333,7 @@ private:
 }  // namespace
 
 intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<SkImage>::Proc(msg, a, b);
+    return UiCtlInstance<SkImage>(msg, a, b);
 }
 
 HGrModel SkImageMakeQuadModel(const FrameRect& rect, HGrMaterial material, Vec2 origin, FrameSize extent) {

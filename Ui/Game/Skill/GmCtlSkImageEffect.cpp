@@ -1,3 +1,4 @@
+#include "Base/rtl/File.h"
 #include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
 #include "Base/rtl/Random.h"
@@ -7,7 +8,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/GmClock.h"
 #include "Ui/Controls/UiCtlProgress.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
 
 #include <numbers>
@@ -68,9 +69,8 @@ private:
 };
 
 // Sixteen cells a second. It begins anywhere, so that neighbours are out of step.
-class Animation : public CUiPanel {
+class Animation : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
     void OnCreate(FrameArg) override { Hears({FRAME_MSG_TICK}); }
     void OnTimeTick(const FrameTickMsg& tick) override {
         m_time += tick.smoothed;
@@ -90,7 +90,6 @@ protected:
 
 class Pending : public Animation {
 public:
-    using Animation::Animation;
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
             SHIMMER.Draw(frame, content.client, m_cell, 0);
@@ -99,21 +98,18 @@ public:
 
 class Adrenaline : public Animation {
 public:
-    using Animation::Animation;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SK_OVERLAY_SET:
-            m_fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
-            FrameInvalidate(frame);
-            return 0;
-        case SK_ADRENALINE_SET_TIME:
-            m_secondsLeft = std::max(a.Ref<f32>(), 0.f);
-            m_nextBlink = std::min(m_secondsLeft, BLINK_SECONDS);
-            m_isOff = false;
-            return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
+    void Set(FrameArg a) {
+        m_fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
+        FrameInvalidate(frame);
     }
+    void SetTime(FrameArg a) {
+        m_secondsLeft = std::max(a.Ref<f32>(), 0.f);
+        m_nextBlink = std::min(m_secondsLeft, BLINK_SECONDS);
+        m_isOff = false;
+    }
+    static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET, &Adrenaline::Set},
+                                                         {SK_ADRENALINE_SET_TIME, &Adrenaline::SetTime}};
+
     void OnTimeTick(const FrameTickMsg& tick) override {
         Animation::OnTimeTick(tick);
         m_secondsLeft -= tick.smoothed;
@@ -148,10 +144,9 @@ public:
         if (UiIsBuilding(content, 0))
             SkDrawKey(frame, {content.width - side, 0, content.width, side}, m_key, 0);
     }
-    intptr_t Set(FrameArg key, FrameArg) {
+    void Set(FrameArg key) {
         if (std::exchange(m_key, key.U32()) != key.U32())
             FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<Key> MESSAGES[] = {{SK_OVERLAY_SET, &Key::Set}};
 
@@ -200,11 +195,10 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameNotifyParent(frame, SK_RECHARGE_NOTIFY_OVER);
     }
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         const auto [remaining, total] = a.Ref<SkTime>();
         m_clock.Set(total > remaining ? total - remaining : 0, total);
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
-        return 0;
     }
     static constexpr UiMessage<Recharge> MESSAGES[] = {{SK_OVERLAY_SET, &Recharge::Set}};
 
@@ -227,10 +221,9 @@ public:
         else if (m_shown.target != SkIndicators::NONE)
             TARGETS.Draw(frame, {0, h - h * corner, w * corner, h}, m_shown.target, 0);
     }
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         if (std::exchange(m_shown, a.Ref<SkIndicators>()) != a.Ref<SkIndicators>())
             FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<Indicator> MESSAGES[] = {{SK_OVERLAY_SET, &Indicator::Set}};
 
@@ -297,14 +290,14 @@ private:
 
 intptr_t SkMarkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Mark>(msg, a, b); }
 intptr_t SkDownloadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Download>(msg, a, b); }
-intptr_t SkPendingProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Pending>::Proc(msg, a, b); }
+intptr_t SkPendingProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Pending>(msg, a, b); }
 intptr_t SkKeyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Key>(msg, a, b); }
 intptr_t SkDurationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Duration>(msg, a, b); }
 intptr_t SkRechargeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Recharge>(msg, a, b); }
 intptr_t SkIndicatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Indicator>(msg, a, b); }
 intptr_t GmCtlSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Capture>(msg, a, b); }
 intptr_t SkAdrenalineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<Adrenaline>::Proc(msg, a, b);
+    return UiCtlInstance<Adrenaline>(msg, a, b);
 }
 
 void SkDrawKey(HFrame frame, const FrameRect& rect, u32 key, u32 layer) {

@@ -15,7 +15,7 @@
 #include "Ui/Game/Skill/GmCtlSkListGroup.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <list>
@@ -55,48 +55,53 @@ HFrame Neighbour(HFrame item) {
     return found;
 }
 
-class List : public CUiPanel {
+class List : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SK_LIST_CLEAR: Clear(); return 0;
-        case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return 0;
-        case SK_LIST_REMOVE: Remove(a.U32()); return 0;
-        case SK_LIST_IS_EMPTY: return CtlAnswer(b, m_entries.empty());
-        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = Selected(); return 0;
-        case SK_LIST_COUNT: return CtlAnswer(b, std::ranges::count(m_entries, a.U32(), SkillOf));
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        switch (message) {
+        case SK_LIST_CLEAR: Clear(); return;
+        case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return;
+        case SK_LIST_REMOVE: Remove(a.U32()); return;
+        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = Selected(); return;
         case SK_LIST_SELECT:
             if (const auto entry = std::ranges::find(m_entries, a.U32(), SkillOf); entry != m_entries.end())
                 Select(&*entry);
-            return 0;
-        case SK_LIST_SET_AGENT: SetAgent(a.U32()); return 0;
+            return;
+        case SK_LIST_SET_AGENT: SetAgent(a.U32()); return;
         case SK_LIST_SET_KIND:
             m_kind = a.U32();
             UpdateAll();
-            return 0;
-        case SK_LIST_SET_TITLE: return Send(TITLE, CTL_TEXT_SET, a);
-        case SK_LIST_ENTRY_PRESSED: Select(a.Ptr<SkListEntryState>()); return 0;
+            return;
+        case SK_LIST_SET_TITLE: return void(Send(TITLE, CTL_TEXT_SET, a));
+        case SK_LIST_ENTRY_PRESSED: Select(a.Ptr<SkListEntryState>()); return;
         case SK_LIST_GROUP_TOGGLED:
             Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
             GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, a.U32()});
-            return 0;
+            return;
 
         case UI_MSG_SKILL_GROUP_TOGGLED:
             if (const auto& [agent, key, isExpanded] = a.Ref<SkListGroupMsg>();
                 agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping &&
                 m_groups.contains(key.group))
                 Expand(key.group, isExpanded);
-            return 0;
+            return;
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<ProfessionMsg>().agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
                 Regroup();
-            return 0;
-        case PrMessageInt: FollowPreferences(); return 0;
+            return;
+        case PrMessageInt: FollowPreferences(); return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
+    intptr_t Count(FrameArg skill, FrameArg b) {
+        return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), SkillOf));
+    }
+    static constexpr UiMessage<List> MESSAGES[] = {
+        {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
+        SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT, SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_PRESSED,
+        SK_LIST_GROUP_TOGGLED, UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD,
+        {PrMessageInt, &List::OnMessage},
+    };
 
     void OnCreate(FrameArg) override {
         constexpr u32 scrollStep = 64;
@@ -116,7 +121,6 @@ public:
         FollowPreferences();
         ShowChoice(MENU_GROUPING, m_grouping);
         ShowChoice(MENU_VIEW, m_shared.viewMode);
-        Hears({UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD, PrMessageInt});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
@@ -297,7 +301,7 @@ private:
 
 }  // namespace
 
-intptr_t GmCtlSkListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }
+intptr_t GmCtlSkListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<List>(msg, a, b); }
 
 void SkListAdd(HFrame list, const SkListEntryRecord& entry) { FrameSendMessage(list, SK_LIST_ADD, &entry); }
 

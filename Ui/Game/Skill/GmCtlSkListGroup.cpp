@@ -9,7 +9,7 @@
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmCtlSkStat.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -20,21 +20,15 @@ void Resort(HFrame item) {
         CtlFrameListResortItem(list, FrameGetChildId(item));
 }
 
-class Entry : public CUiPanel {
+class Entry : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (m_name.OnMessage(msg, a)) {
-            m_state->name = m_name.Text();
-            Resort(frame);
-        }
-        if (msg.message == SK_ITEM_UPDATE)
-            Update();
-        else if (msg.message == FRAME_MSG_DRAG_END)
-            FrameDetachFromCursor();
-        return CUiPanel::OnMessage(msg, a, b);
+    void OnName(u32 message, FrameArg a, FrameArg) {
+        if (!m_name.OnMessage({frame, message}, a))
+            return;
+        m_state->name = m_name.Text();
+        Resort(frame);
     }
+    void EndDrag() { FrameDetachFromCursor(); }
 
     void OnCreate(FrameArg state) override {
         m_state = state.Ptr<SkListEntryState>();
@@ -82,8 +76,7 @@ private:
             SkEntryShow(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
             if (IsRow())
                 AddRowChildren();
-            FrameUpdateSize(frame);
-            FrameInvalidateLayout(frame);
+            Rearrange();
         }
         GmTipSkillSetFor(frame, m_state->record.skill, m_state->shared.agent);
         Send(IsRow() ? HIGHLIGHT : IMAGE, IsRow() ? u32(SELECTION_SET_SELECTED) : SK_IMAGE_SET_SELECTED,
@@ -140,6 +133,11 @@ private:
     SkListEntryState* m_state = nullptr;
     CtlCaption m_name;
     u32 m_viewMode = SK_VIEW_MODES;
+
+public:
+    static constexpr UiMessage<Entry> MESSAGES[] = {{SK_ITEM_UPDATE, &Entry::Update},
+                                                    {FRAME_MSG_DRAG_END, &Entry::EndDrag},
+                                                    FRAME_MSG_TEXT, {FRAME_MSG_LANGUAGE, &Entry::OnName}};
 };
 
 bool EntryIsAfter(HFrame a, HFrame b) {
@@ -198,7 +196,7 @@ public:
             Resort(frame);
         }
     }
-    intptr_t Update(FrameArg, FrameArg) {
+    void Update() {
         constexpr u32 textLabelAndCount = 59833;
         const bool isGrid = m_state->shared.viewMode != SK_VIEW_ROWS;
         Send(GROUP_HEADER, UI_GROUP_HEADER_SET_TEXT,
@@ -207,9 +205,7 @@ public:
         Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_LAYOUT, isGrid ? CtlFromFunction(LayoutGrid) : FrameArg());
         Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_MEASURE, isGrid ? CtlFromFunction(MeasureGrid) : FrameArg());
         FrameShow(Child(GROUP_ENTRIES), m_state->isExpanded);
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
-        return 0;
+        Rearrange();
     }
     static constexpr UiMessage<Group> MESSAGES[] = {{SK_ITEM_UPDATE, &Group::Update}};
 
@@ -227,7 +223,7 @@ private:
 
 intptr_t GmCtlSkListGroupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Group>(msg, a, b); }
 intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<Entry>::Proc(msg, a, b);
+    return UiCtlInstance<Entry>(msg, a, b);
 }
 
 HFrame SkListGroupGetEntries(HFrame group) { return FrameGetChild(group, GROUP_ENTRIES); }

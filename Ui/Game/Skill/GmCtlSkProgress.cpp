@@ -5,7 +5,7 @@
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -42,36 +42,37 @@ private:
     SkFlareRecord m_record = {};
 };
 
-class SkProgress : public CUiPanel {
+class SkProgress : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        switch (message) {
         case SK_PROGRESS_INSTANT:
             Fill(1, 1, 0);
             [[fallthrough]];
         case SK_PROGRESS_SUCCEED:
             AddFlare(SUCCESS);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_SUCCEEDED);
-            return Send(BAR, UI_WIDE_BAR_PULSE_1);
+            return void(Send(BAR, UI_WIDE_BAR_PULSE_1));
         case SK_PROGRESS_INTERRUPT:
             SetSpeed(0);
             AddFlare(BREAK);
             AddFlare(AFTERGLOW);
             Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_INTERRUPTED);
-            return Send(BAR, UI_WIDE_BAR_PULSE_0);
-        case SK_PROGRESS_GET_SKILL: return CtlAnswer(b, m_skill);
-        case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return 0;
+            return void(Send(BAR, UI_WIDE_BAR_PULSE_0));
+        case SK_PROGRESS_GET_SKILL: return void(CtlAnswer(b, m_skill));
+        case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
         case SK_PROGRESS_START: {
             constexpr f32 msPerSecond = 1000, longest = 3600;
             const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), longest) : 0;
             Fill(u32(std::ceil(seconds * msPerSecond)), 0, msPerSecond);
-            return Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING);
+            return void(Send(BAR, UI_WIDE_BAR_SET_STYLE, BAR_RUNNING));
         }
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<SkProgress> MESSAGES[] = {
+        SK_PROGRESS_INSTANT, SK_PROGRESS_SUCCEED, SK_PROGRESS_INTERRUPT, SK_PROGRESS_GET_SKILL, SK_PROGRESS_SET_SKILL,
+        {SK_PROGRESS_START, &SkProgress::OnMessage},
+    };
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -147,5 +148,5 @@ private:
 }  // namespace
 
 intptr_t GmCtlSkProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<SkProgress>::Proc(msg, a, b);
+    return UiCtlInstance<SkProgress>(msg, a, b);
 }

@@ -3,7 +3,7 @@
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
 
 namespace {
@@ -29,15 +29,15 @@ Look GetLook(SkStatKind kind) {
 
 const char16_t* FormatValue(const SkStat& stat) {
     const SkillRecord& record = ConstSkillGet(stat.skill);
-    const auto number = [](u32 value) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}); };
     switch (stat.kind) {
-    case SK_STAT_ADRENALINE: return number(SkStatGetStrikes(stat.skill));
-    case SK_STAT_ENERGY: return number(u32(ConstSkillGetEnergy(record.energyCode)));
-    case SK_STAT_SACRIFICE: return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, number(record.sacrificePercent)}});
+    case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetStrikes(stat.skill));
+    case SK_STAT_ENERGY: return TextEncodeNumber(u32(ConstSkillGetEnergy(record.energyCode)));
+    case SK_STAT_SACRIFICE:
+        return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, TextEncodeNumber(record.sacrificePercent)}});
     case SK_STAT_ACTIVATION: return GmSkFormatTime(record.activationSeconds);
-    case SK_STAT_RECHARGE: return number(record.rechargeSeconds);
+    case SK_STAT_RECHARGE: return TextEncodeNumber(record.rechargeSeconds);
     case SK_STAT_UPKEEP: return TextEncodeIdArgs(TEXT_NEGATIVE, {{TextNum1, 1}});
-    case SK_STAT_STRAIN: return number(record.stat9);
+    case SK_STAT_STRAIN: return TextEncodeNumber(record.stat9);
     default: return TextEncodeId(TEXT_UNKNOWN);
     }
 }

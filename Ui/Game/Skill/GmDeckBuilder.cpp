@@ -18,7 +18,7 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -28,30 +28,31 @@ enum : u32 {
     TEXT_TITLE_WITH_NAME = 51772, TEXT_ATTRIBUTE_POINTS = 57737, TEXT_FIXED_TITLE = 78942,
 };
 
-class DeckBuilder : public CUiPanel {
+class DeckBuilder : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        switch (message) {
         case FRAME_MSG_DRAG_OVER:
             if (const auto& drag = a.Ref<FrameDragMsg>();
                 drag.kind == GM_DRAG_SKILL && MsCliGetInstanceType() == MS_OUTPOST &&
                 static_cast<GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST)
                 *drag.accept = GM_DROP_REMOVE;
-            return 0;
+            return;
         case UI_MSG_PROFESSIONS_CHANGED:
-        case UI_MSG_AGENT_PROFESSION_RECORD: ListProfessions(); return 0;
+        case UI_MSG_AGENT_PROFESSION_RECORD: ListProfessions(); return;
         case UI_MSG_ATTRIBUTE_FREE_POINTS:
-        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return 0;
-        case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return 0;
+        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return;
+        case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PREF_ATTRIBUTES_SHOWN)
                 ShowAttributes();
-            return 0;
+            return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<DeckBuilder> MESSAGES[] = {
+        FRAME_MSG_DRAG_OVER, UI_MSG_PROFESSIONS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ATTRIBUTE_FREE_POINTS,
+        UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_QUERY, {PrMessageFlag, &DeckBuilder::OnMessage},
+    };
 
     void OnCreate(FrameArg agent) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
@@ -73,8 +74,6 @@ public:
             Send(ROSTER, GM_POSSE_SELECT, agent);
         const u32 chosen = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
         SetAgent(agent ? agent.U32() : chosen ? chosen : CharCliGetOwnAgentId());
-        Hears({UI_MSG_PROFESSIONS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ATTRIBUTE_FREE_POINTS,
-               UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_QUERY, PrMessageFlag});
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_DECK_EDITING, m_agent = 0); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -169,5 +168,5 @@ private:
 }  // namespace
 
 intptr_t GmDeckBuilderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<DeckBuilder>::Proc(msg, a, b);
+    return UiCtlInstance<DeckBuilder>(msg, a, b);
 }

@@ -19,7 +19,7 @@
 #include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
 #include "Ui/UiSkin.h"
 
@@ -48,25 +48,24 @@ intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-class Descriptions : public CUiPanel {
+class Descriptions : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == DECK_PANEL_SET_AGENT)
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        if (message == DECK_PANEL_SET_AGENT)
             m_agent = a.U32();
-        if (msg.message == DECK_PANEL_SET_AGENT || (msg.message == UI_MSG_SKILLBAR_CHANGED && a.U32() == m_agent) ||
-            GmSkChangesDescriptions(msg.message, a, m_agent))
+        if (message == DECK_PANEL_SET_AGENT || (message == UI_MSG_SKILLBAR_CHANGED && a.U32() == m_agent) ||
+            GmSkChangesDescriptions(message, a, m_agent))
             Refresh();
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Descriptions> MESSAGES[] = {
+        DECK_PANEL_SET_AGENT, UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_TITLE_CHANGED,
+        {PrMessageFlag, &Descriptions::OnMessage},
+    };
     void OnCreate(FrameArg) override {
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             FrameCreate(frame, 0, slot, GmCtlSkImageProc);
             FrameCreate(frame, SIZES, FIRST_TEXT + slot, CtlTextMlProc);
         }
-        GmSkHearDescriptions(frame);
-        Hears({UI_MSG_SKILLBAR_CHANGED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId >= FIRST_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
@@ -90,7 +89,7 @@ private:
         }
     }
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FrameGetFontHeight(frame), side = 3 * line + 4;
+        const f32 line = FontHeight(), side = 3 * line + 4;
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             UiPlacer row = placer;
             row.Place(Child(slot), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
@@ -104,39 +103,41 @@ private:
     u32 m_agent = 0;
 };
 
-class Panel : public CUiPanel {
+class Panel : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case DECK_PANEL_SET_AGENT: SetAgent(a.U32()); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case DECK_PANEL_SET_AGENT: SetAgent(a.U32()); return;
         case UI_MSG_SKILL_LEARNT:
         case UI_MSG_SKILL_LOST:
         case UI_MSG_SKILLS_REPLACED:
         case UI_MSG_SKILL_UNLOCKED:
-        case UI_MSG_SKILLS_CHANGED: Fill(); return 0;
+        case UI_MSG_SKILLS_CHANGED: Fill(); return;
         case UI_MSG_AGENT_PROFESSION_RECORD:
             if (a.Ref<ProfessionMsg>().agent == m_agent)
                 Fill();
-            return 0;
+            return;
         case UI_MSG_SKILLBAR_CHANGED:
             if (a.U32() == m_agent && GmSkMapHasFixedBar())
                 Fill();
-            return 0;
-        case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return 0;
-        case UI_MSG_SEALED_DECK_SHOWN: SetDeck(GetStoredDeck(bool(a))); return 0;
+            return;
+        case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return;
+        case UI_MSG_SEALED_DECK_SHOWN: SetDeck(GetStoredDeck(bool(a))); return;
         case PrMessageFlag:
             if (a.Ref<PrChange>().index == PREF_DECK_EDIT_VIEW)
                 ShowView();
-            return 0;
+            return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Panel> MESSAGES[] = {
+        DECK_PANEL_SET_AGENT, UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+        UI_MSG_SKILLS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED,
+        UI_MSG_SEALED_DECK_SHOWN, {PrMessageFlag, &Panel::OnMessage},
+    };
 
     void OnCreate(FrameArg) override {
         constexpr u32 notice = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        const CtlContent descriptions = {0, TCtlInstance<Descriptions>::Proc};
+        const CtlContent descriptions = {0, UiCtlInstance<Descriptions>};
         FrameSetPriority(FrameCreate(frame, 0, TOGGLE, ToggleProc), 2);
         FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTIONS, UiViewProc, &descriptions);
         FrameCreate(frame, SK_LIST_NO_SELECTION, LIST, GmCtlSkListProc);
@@ -155,9 +156,6 @@ public:
         if (m_deck.seed)
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_SEALED_DECK));
         ShowView();
-        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
-               UI_MSG_SKILLS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED,
-               UI_MSG_SEALED_DECK_SHOWN, PrMessageFlag});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -284,4 +282,4 @@ private:
 
 }  // namespace
 
-intptr_t GmDeckPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Panel>::Proc(msg, a, b); }
+intptr_t GmDeckPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Panel>(msg, a, b); }

@@ -8,7 +8,7 @@
 #include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/Game/Skill/GmEffectIcon.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -28,38 +28,36 @@ u32 GroupOfSkill(u32 skill) {
     return FIRST_SKILL_GROUP + u32(std::ranges::find(types, type) - types) + isUnknown;
 }
 
-class Monitor : public CUiPanel {
+class Monitor : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case EFFECTS_SET_AGENT: SetAgent(a.U32()); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case EFFECTS_SET_AGENT: SetAgent(a.U32()); return;
         case EFFECTS_SET_ICON_SIZE:
             if (std::exchange(m_largest, a.Ref<f32>()) != a.Ref<f32>())
                 Rearrange();
-            return 0;
+            return;
         case UI_MSG_AGENT_VALUE:
-        case UI_MSG_MORALE: AddCounters(); return 0;
+        case UI_MSG_MORALE:
+            if (!HasStyle(EFFECTS_UPKEEP))
+                AddCounters();
+            return;
         case UI_MSG_BUFF_ADDED:
-            if (a.Ref<TargetBuffMsg>().agent == m_agent)
+            if (!HasStyle(EFFECTS_UPKEEP) && a.Ref<TargetBuffMsg>().agent == m_agent)
                 AddEffect(*a.Ref<TargetBuffMsg>().buff);
-            return 0;
+            return;
         case UI_MSG_UPKEEP_ADDED:
-            if (a.Ref<SourceBuffMsg>().agent == m_agent)
+            if (HasStyle(EFFECTS_UPKEEP) && a.Ref<SourceBuffMsg>().agent == m_agent)
                 AddUpkeep(*a.Ref<SourceBuffMsg>().buff);
-            return 0;
+            return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Monitor> MESSAGES[] = {
+        EFFECTS_SET_AGENT, EFFECTS_SET_ICON_SIZE, UI_MSG_UPKEEP_ADDED, UI_MSG_AGENT_VALUE, UI_MSG_MORALE,
+        {UI_MSG_BUFF_ADDED, &Monitor::OnMessage},
+    };
 
-    void OnCreate(FrameArg) override {
-        UiIgnoreMouse(frame);
-        if (HasStyle(EFFECTS_UPKEEP))
-            Hears({UI_MSG_UPKEEP_ADDED});
-        else
-            Hears({UI_MSG_AGENT_VALUE, UI_MSG_MORALE, UI_MSG_BUFF_ADDED});
-    }
+    void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto icon = std::ranges::find(m_icons, notify.frame, &Icon::frame);
         if (icon == m_icons.end())
@@ -193,4 +191,4 @@ private:
 
 }  // namespace
 
-intptr_t GmEffectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Monitor>::Proc(msg, a, b); }
+intptr_t GmEffectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Monitor>(msg, a, b); }

@@ -1,7 +1,7 @@
 #include "Ui/Game/Skill/GmEffectFloater.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 #include <cmath>
 

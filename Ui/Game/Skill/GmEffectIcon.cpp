@@ -26,7 +26,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiIcon.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -34,22 +34,23 @@ constexpr u32 PREF_NO_EFFECT_TIPS = 51;
 constexpr s32 USUAL_MORALE = 100;
 enum Announcement : u32 { ANNOUNCE_PROGRESS = 4, ANNOUNCE_VALUE = 6, ANNOUNCE_MORALE = 7, ANNOUNCE_BUILD_EFFECT = 8 };
 
-class Icon : public CUiPanel {
+class Icon : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
     virtual ~Icon() = default;
 
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == FRAME_MSG_CREATE)
-            m_params = a.Ref<FrameArg>().Ref<EffectIconParams>();
-        else if (msg.message == EFFECT_ICON_POP)
+    void OnCreate(FrameArg params) override {
+        m_params = params.Ref<EffectIconParams>();
+        Begin();
+    }
+    // Each kind has a list of its own with this, the first three messages and what changes it.
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        if (message == EFFECT_ICON_POP)
             Pop();
-        else if (msg.message == FRAME_MSG_CREATED ||
-                 (msg.message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
+        else if (message == FRAME_MSG_CREATED ||
+                 (message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
             UpdateTooltip();
-        else if (msg.message > EFFECT_ICON_POP)
-            OnChange(msg.message, a);
-        return CUiPanel::OnMessage(msg, a, b);
+        else if (message > EFFECT_ICON_POP)
+            OnChange(message, a);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.inside)
@@ -65,6 +66,7 @@ public:
 protected:
     enum : u32 { IMAGE, TEXT, BAR, POP };
 
+    virtual void Begin() = 0;
     virtual void OnChange(u32 message, FrameArg a) = 0;
     virtual void OnPress(bool isDouble) = 0;
     virtual void SetTooltip() = 0;
@@ -75,7 +77,6 @@ protected:
     }
 
     void UpdateTooltip() {
-        Hears({PrMessageFlag});
         PrGetFlag(PREF_NO_EFFECT_TIPS) ? FrameClearTooltip(frame) : SetTooltip();
     }
     void AddSkillImage(u32 style, u32 skill) {
@@ -112,12 +113,10 @@ private:
 
 class SkillIcon : public Icon {
 public:
-    using Icon::Icon;
+    static constexpr UiMessage<SkillIcon> MESSAGES[] = {
+        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, EFFECT_ICON_ADD, UI_MSG_BUFF_RENEWED,
+        {UI_MSG_BUFF_REMOVED, &SkillIcon::OnMessage}};
 
-    void OnCreate(FrameArg) override {
-        AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id);
-        Hears({UI_MSG_BUFF_RENEWED, UI_MSG_BUFF_REMOVED});
-    }
     // It blinks ever faster through its last seconds, and stays faint until the server ends it.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 faint = 0.25f;
@@ -132,6 +131,8 @@ public:
     }
 
 private:
+    void Begin() override { AddSkillImage(SK_IMAGE_TYPE_BORDER, m_params.id); }
+
     // The weakest first. Ranks count from 100 for effects that win over the others.
     std::vector<TargetBuff> GetEffects() const {
         std::vector<TargetBuff> effects;
@@ -199,17 +200,16 @@ private:
 
 class UpkeepIcon : public Icon {
 public:
-    using Icon::Icon;
+    static constexpr UiMessage<UpkeepIcon> MESSAGES[] = {
+        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, {UI_MSG_UPKEEP_REMOVED, &UpkeepIcon::OnMessage}};
 
-    void OnCreate(FrameArg) override {
+private:
+    void Begin() override {
         for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(m_params.agent, cursor);)
             if (buff->id == m_params.id)
                 m_buff = *buff;
         AddSkillImage(0, m_buff.skill);
-        Hears({UI_MSG_UPKEEP_REMOVED});
     }
-
-private:
     void OnChange(u32 message, FrameArg a) override {
         if (message == UI_MSG_UPKEEP_REMOVED && a.Ref<AgentValueMsg>().agent == m_params.agent &&
             a.Ref<AgentValueMsg>().value == m_buff.id)
@@ -257,15 +257,17 @@ private:
 
 template <const Counter& Kind>
 class CounterIcon : public Icon {
+public:
+    static constexpr UiMessage<CounterIcon> MESSAGES[] = {
+        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, Kind.events[0], {Kind.events[1], &CounterIcon::OnMessage}};
+
 protected:
-    using Icon::Icon;
     virtual bool Refresh() = 0;                     // false: there is nothing to show any more
 
     void Start(u32 textStyle) {
         const CtlImageCell picture = {m_pictures.get(), 0};
         FrameCreate(frame, FRAME_STYLE_FILL, IMAGE, CtlImageListProc, &picture);
         FrameSetPriority(AddText(TEXT, nullptr, CTL_TEXT_SINGLE_LINE | textStyle), 1);
-        Hears({Kind.events[0], Kind.events[1]});
         Refresh();
     }
     void StartWithFiles(std::initializer_list<u32> files) {
@@ -311,14 +313,10 @@ const char16_t* DescribeValue(u32 agent) { return DescribeAgent(agent, 50499, 50
 constexpr Counter VALUE = {{UI_MSG_AGENT_VALUE, UI_MSG_AGENT_VALUE}, ANNOUNCE_VALUE, DescribeValue};
 
 class ValueIcon : public CounterIcon<VALUE> {
-public:
-    explicit ValueIcon(const FrameMsg& msg) : CounterIcon(msg) {}
-    void OnCreate(FrameArg) override { StartWithFiles({193167}); }
-
-private:
+    void Begin() override { StartWithFiles({193167}); }
     bool Refresh() override {
         const u32 value = CharCliGetKeyedValue(m_params.agent);
-        CtlTextSetText(Child(TEXT), TextEncodeIdArgs(TextIdNumber, {{TextNum1, value}}));
+        CtlTextSetText(Child(TEXT), TextEncodeNumber(value));
         return value;
     }
 };
@@ -332,11 +330,7 @@ const char16_t* DescribeMorale(u32 agent) {
 constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
 
 class MoraleIcon : public CounterIcon<MORALE> {
-public:
-    explicit MoraleIcon(const FrameMsg& msg) : CounterIcon(msg) {}
-    void OnCreate(FrameArg) override { StartWithFiles({32745, 32746}); }       // high, low
-
-private:
+    void Begin() override { StartWithFiles({32745, 32746}); }       // high, low
     bool Refresh() override {
         const s32 change = s32(std::clamp<s64>(MoraleChange(m_params.agent), -9999, 9999));
         const std::string text = StrFormat("%+i%%", change);
@@ -369,8 +363,7 @@ constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOU
 
 class ProgressIcon : public CounterIcon<PROGRESS> {
 public:
-    explicit ProgressIcon(const FrameMsg& msg) : CounterIcon(msg) {}
-    void OnCreate(FrameArg) override {
+    void Begin() override {
         constexpr u32 file = 293028;
         m_pictures.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56},
                                                          {128, 64}, FileIdToName(file), 2));
@@ -387,7 +380,7 @@ private:
         const auto [left, defeated] = CharCliGetPairValue();
         const GrColor color = IsMapDone() ? 0xFFCCAA00 : 0xFFCC0000;
         ShowCell(IsMapDone());
-        CtlTextSetText(Child(TEXT), left ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, defeated}}) : nullptr);
+        CtlTextSetText(Child(TEXT), left ? TextEncodeNumber(defeated) : nullptr);
         FrameSetAlpha(Child(BAR), left || defeated ? 1 : 0);
         if (defeated > u32(CtlGetMsg(Child(BAR), CTL_PROGRESS_GET_VALUE)))
             Send(BAR, UI_THIN_BAR_FLASH);
@@ -403,17 +396,17 @@ private:
 bool GmEffectHasMorale(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
 
 intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<SkillIcon>::Proc(msg, a, b);
+    return UiCtlInstance<SkillIcon>(msg, a, b);
 }
 intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<ValueIcon>::Proc(msg, a, b);
+    return UiCtlInstance<ValueIcon>(msg, a, b);
 }
 intptr_t GmEffectUpkeepProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<UpkeepIcon>::Proc(msg, a, b);
+    return UiCtlInstance<UpkeepIcon>(msg, a, b);
 }
 intptr_t GmEffectMoraleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<MoraleIcon>::Proc(msg, a, b);
+    return UiCtlInstance<MoraleIcon>(msg, a, b);
 }
 intptr_t GmEffectProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<ProgressIcon>::Proc(msg, a, b);
+    return UiCtlInstance<ProgressIcon>(msg, a, b);
 }

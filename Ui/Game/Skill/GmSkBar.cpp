@@ -20,7 +20,7 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiArt.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 #include <bit>
 
@@ -82,48 +82,52 @@ intptr_t VeilProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class Slot : public CUiPanel {
+class Slot : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SLOT_SET_AGENT: SetAgent(a.U32()); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case SLOT_SET_AGENT: SetAgent(a.U32()); return;
         case FRAME_MSG_MOUSE_OVER_CHANGED: {
             const HFrame over = a.Ref<FrameMouseOverMsg>().frame, bar = FrameGetParent(frame);
-            return Send(IMAGE, SK_IMAGE_SET_HOVER, over && (over == bar || FrameContains(bar, over)));
+            if (!HasStyle(SK_BAR_OPENS_DECK))
+                return;
+            return void(Send(IMAGE, SK_IMAGE_SET_HOVER, over && (over == bar || FrameContains(bar, over))));
         }
-        case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return 0;
+        case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return;
         case FRAME_MSG_DRAG_END:
             FrameClearCursor(frame);
             FrameDetachFromCursor();
             if (a.Ref<FrameDragMsg>().answer == GM_DROP_REMOVE)
                 CharCliSkillbarChangeSlot(m_agent, m_slot, 0, 0);
-            return 0;
+            return;
         case FRAME_MSG_DRAG_OVER: {
             const bool accepts = Accepts(a.Ref<FrameDragMsg>());
             *a.Ref<FrameDragMsg>().accept = accepts ? GM_DROP_MOVE : GM_DROP_REFUSE;
-            return Send(IMAGE, SK_IMAGE_SET_SELECTED, accepts);
+            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, accepts));
         }
         case FRAME_MSG_DROP:
             Drop(a.Ref<FrameDragMsg>());
-            return Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
-        case FRAME_MSG_DROP_TARGET: return a ? 0 : Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+            return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, false));
+        case FRAME_MSG_DROP_TARGET: 
+            if (!a)
+                Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+            return;
         }
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            OnGameEvent(msg.message, a);
-        return CUiPanel::OnMessage(msg, a, b);
+        if (message >= FRAME_MSG_GAME_EVENT)
+            OnGameEvent(message, a);
     }
+    static constexpr UiMessage<Slot> MESSAGES[] = {
+        SLOT_SET_AGENT, FRAME_MSG_DRAG_MOVE, FRAME_MSG_DRAG_END, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
+        FRAME_MSG_DROP_TARGET, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
+        UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,
+        UI_MSG_DECK_EDITING, UI_MSG_FLASH_CONTROL, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
+    };
 
     void OnCreate(FrameArg slot) override {
         m_slot = slot.U32();
         UiIgnoreMouse(FrameCreate(frame, u32(FRAME_STYLE_FILL) | SK_IMAGE_LIVE, IMAGE, GmCtlSkImageProc));
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({FRAME_MSG_KEY_MAP, UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILLBAR_FLAG,
-               UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE, UI_MSG_SKILL_RECHARGE, UI_MSG_SKILLBAR_CHANGED, PrMessageFlag,
-               UI_MSG_DECK_EDITING, UI_MSG_FLASH_CONTROL});
-        if (HasStyle(SK_BAR_OPENS_DECK))
-            Hears({FRAME_MSG_MOUSE_OVER_CHANGED});
+        Hears({FRAME_MSG_KEY_MAP});
     }
     void OnMouseOver(bool over) override {
         if (!HasStyle(SK_BAR_OPENS_DECK))
@@ -301,25 +305,23 @@ constexpr Side AT_LEFT = {true, false, {11, 16, 7, 16}, TOP_RIGHT, TOP_LEFT, {18
 constexpr Side AT_RIGHT = {true, true, {7, 16, 11, 16}, TOP_LEFT, TOP_RIGHT, {-18, 0}};
 constexpr Side AT_TOP = {false, true, {16, 7, 16, 11}, BOTTOM_LEFT, TOP_LEFT, {0, -18}};
 
-class Bar : public CUiPanel {
+class Bar : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SK_BAR_GET_SLOT_SIZE: b.Ref<FrameSize>() = FrameGetGeometry(Child(0)).size; return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+        switch (message) {
+        case SK_BAR_GET_SLOT_SIZE: b.Ref<FrameSize>() = FrameGetGeometry(Child(0)).size; return;
         case SK_BAR_SET_AGENT:
             if (std::exchange(m_agent, a.U32()) != a.U32())
                 CtlForEachChild(frame, [&](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, a); });
-            return 0;
+            return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Bar> MESSAGES[] = {SK_BAR_GET_SLOT_SIZE, {SK_BAR_SET_AGENT, &Bar::OnMessage}};
 
     void OnCreate(FrameArg) override {
         const u32 style = FrameTestStyle(frame, SK_BAR_ALWAYS_TIPS | SK_BAR_OPENS_DECK | SK_BAR_USABLE);
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
-            FrameCreate(frame, style, slot, TCtlInstance<Slot>::Proc, slot);
+            FrameCreate(frame, style, slot, UiCtlInstance<Slot>, slot);
         SetSide(AT_BOTTOM);
     }
     void OnLayout(const FramePlacedMsg& at) override {
@@ -376,4 +378,4 @@ private:
 
 }  // namespace
 
-intptr_t GmSkBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Bar>::Proc(msg, a, b); }
+intptr_t GmSkBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Bar>(msg, a, b); }

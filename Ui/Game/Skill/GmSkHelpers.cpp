@@ -91,7 +91,7 @@ const MapRecord& CurrentMap() {
 const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) {
     const u32 low = ConstSkillScaleValue(s32(lowRank), scale.atRank0, scale.atRank15);
     const u32 high = ConstSkillScaleValue(s32(highRank), scale.atRank0, scale.atRank15);
-    const char16_t* value = low == high ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, low}})
+    const char16_t* value = low == high ? TextEncodeNumber(low)
                                         : TextEncodeIdArgs(TEXT_RANGE, {{TextNum1, low}, {TextNum2, high}});
     return scale.atRank0 == scale.atRank15 ? value : GmSkColorText(u"#8fff8f", value);
 }
@@ -237,9 +237,9 @@ const char16_t* GmSkFormatTime(f32 seconds) {
     ASSERT(seconds >= 0);
     const u32 quarters = seconds > 0 ? std::max(1u, u32(std::lround(seconds * 4))) : 0;
     const char16_t* whole =
-        quarters >= 4 ? TextEncodeIdArgs(TextIdNumber, {{TextNum1, quarters / 4}}) : TextEncodeId(TEXT_NOTHING);
+        quarters >= 4 ? TextEncodeNumber(quarters / 4) : TextEncodeId(TEXT_NOTHING);
     const char16_t fraction[] = {char16_t(u'\u00BC' + quarters % 4 - 1), 0};
-    return quarters % 4 ? TextConcat(whole, GmSkPlainText(fraction)) : whole;
+    return quarters % 4 ? TextConcat(whole, TextEncodePlain(fraction)) : whole;
 }
 
 bool GmSkMapHasFixedBar() {
@@ -273,9 +273,8 @@ const char16_t* GmSkProfessionText(u32 profession) {
     return TextEncodeId(profession < PROFESSION_COUNT ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN);
 }
 
-const char16_t* GmSkPlainText(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
 const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded) {
     const std::u16string tag = u"<c=" + std::u16string(color) + u">";
-    return TextConcat(TextConcat(GmSkPlainText(tag.c_str()), coded), GmSkPlainText(u"</c>"));
+    return TextConcat(TextConcat(TextEncodePlain(tag.c_str()), coded), TextEncodePlain(u"</c>"));
 }

@@ -36,5 +36,4 @@ u32  GmSkGetStored(u32 skill);                      // the base of either kind o
 
 // Pieces of the texts about skills and builds.
 const char16_t* GmSkProfessionText(u32 profession);                 // also of one that isn't known
-const char16_t* GmSkPlainText(const char16_t* text);
 const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as markup names it: "@Warning"

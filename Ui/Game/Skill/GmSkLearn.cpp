@@ -20,7 +20,7 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -31,10 +31,8 @@ constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
 bool IsInOwnCampaigns(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet(skill).chapter & 1; }
 
 // A list of skills over two buttons.
-class Chooser : public CUiPanel {
+class Chooser : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
             UpdateAccept(notify.a.Ref<SkListEntryRecord>());
@@ -49,7 +47,7 @@ protected:
 
     virtual void Answer(u32 skillOrNone) = 0;
     virtual void UpdateAccept(const SkListEntryRecord& selected) {
-        FrameEnable(Child(ACCEPT), selected.skill && !selected.flags);
+        Enable(ACCEPT, selected.skill && !selected.flags);
     }
 
     void Start(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
@@ -66,32 +64,13 @@ protected:
     }
     void PlaceRest(UiPlacer& placer, f32 buttonWidth) {
         placer.Buttons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, FontHeight() / 2);
         placer.Place(Child(LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
 
 class Tome : public Chooser {
 public:
-    using Chooser::Chooser;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (const auto& now = a.Ref<ProfessionMsg>(); now.agent == CharCliGetOwnAgentId() &&
-                                                          now.primary != m_tome.profession &&
-                                                          now.secondary != m_tome.profession)
-                FrameDestroy(frame);
-            return 0;
-        case UI_MSG_ITEM_REMOVED:
-            if (a.Ref<ItemPlaceMsg>().item == m_tome.item)
-                FrameDestroy(frame);
-            return 0;
-        }
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Fill();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg tome) override {
         constexpr u32 textLearn = 58763, textHelp = 58764, textEliteSkills = 58898, textSkills = 58899;
         m_tome = tome.Ref<SkTomeParams>();
@@ -100,8 +79,16 @@ public:
                                {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
         AddMarkup(HELP, textHelp);
         Fill();
-        Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ITEM_REMOVED, UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST,
-               UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED, UI_MSG_SKILLS_CHANGED});
+    }
+    void OnProfession(FrameArg a) {
+        const auto& now = a.Ref<ProfessionMsg>();
+        if (now.agent == CharCliGetOwnAgentId() && now.primary != m_tome.profession &&
+            now.secondary != m_tome.profession)
+            FrameDestroy(frame);
+    }
+    void OnItemRemoved(FrameArg a) {
+        if (a.Ref<ItemPlaceMsg>().item == m_tome.item)
+            FrameDestroy(frame);
     }
 
 private:
@@ -128,19 +115,17 @@ private:
     }
 
     SkTomeParams m_tome = {};
+
+public:
+    static constexpr UiMessage<Tome> MESSAGES[] = {
+        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfession}, {UI_MSG_ITEM_REMOVED, &Tome::OnItemRemoved},
+        UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+        {UI_MSG_SKILLS_CHANGED, &Tome::Fill},
+    };
 };
 
 class Capture : public Chooser {
 public:
-    using Chooser::Chooser;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case UI_MSG_SKILL_LEARNT: SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); return 0;
-        case UI_MSG_SKILL_CAPTURE_END: FrameDestroy(frame); return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         enum : u32 {
             TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE, TEXT_CHOOSE, TEXT_ALL_KNOWN, TEXT_NONE, TEXT_OF_BOTH,
@@ -161,9 +146,12 @@ public:
                                                                                       : TEXT_CHOOSE);
         for (u32 skill : offer.skills)
             Offer(skill);
-        Hears({UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_CAPTURE_END});
     }
     void OnQueryClose(u32&) override { Answer(0); }
+    void OnLearnt(FrameArg a) { SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); }
+    void OnEnd() { FrameDestroy(frame); }
+    static constexpr UiMessage<Capture> MESSAGES[] = {{UI_MSG_SKILL_LEARNT, &Capture::OnLearnt},
+                                                      {UI_MSG_SKILL_CAPTURE_END, &Capture::OnEnd}};
 
 private:
     enum : u32 { AGENTS = FIRST_OWN, CAPTION, STATUS };
@@ -176,7 +164,7 @@ private:
         if (!FrameIsEnabled(Child(ACCEPT)) || IsInOwnCampaigns(selected.skill))
             return;
         const SkillRecord& record = ConstSkillGet(selected.skill);
-        FrameEnable(Child(ACCEPT), false);
+        Enable(ACCEPT, false);
         UiTipSetText(
             Child(ACCEPT),
             TextEncodeIdArgs(textNeedsCampaign, {{TextCoded1, TextEncodeId(record.name)},
@@ -185,7 +173,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CAPTION), UiPlacer::STACK_WIDE);
         UiPlacer indented = placer;
         indented.Gap(MARGINS_LEFT, indent);
@@ -209,16 +197,8 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-class Place : public CUiPanel {
+class Place : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-    static void OnClassMessage(const FrameMsg& msg, FrameArg a) { UiCtlAnswerBase(msg, a, CtlDefProc); }
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_SKILLBAR_CHANGED)
-            ShowBar();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         constexpr const char16_t* iconNames[SKILLBAR_SLOTS] = {u"SkillIcon1", u"SkillIcon2", u"SkillIcon3",
                                                                u"SkillIcon4", u"SkillIcon5", u"SkillIcon6",
@@ -247,7 +227,6 @@ public:
         AddButton(CANCEL, texts.cancel, 0, u"BtnCancel");
         FrameApplyForm(frame, offer.isUnlocked ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
         ShowBar();
-        Hears({UI_MSG_SKILLBAR_CHANGED});
     }
     void OnQueryClose(u32&) override { CharCliSendRequest66(NOWHERE); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -280,14 +259,17 @@ private:
         const FrameGeometry icon = FrameGetGeometry(Child(FIRST_ICON + chosen));
         FrameSetRect(Child(NEW_ICON), {icon.position.x, icon.position.y + icon.size.height + 2}, icon.size);
         FrameShow(Child(NEW_ICON), true);
-        FrameEnable(Child(EQUIP), true);
+        Enable(EQUIP, true);
     }
 
     u32 m_slot = NOWHERE;
+
+public:
+    static constexpr UiMessage<Place> MESSAGES[] = {{UI_MSG_SKILLBAR_CHANGED, &Place::ShowBar}};
 };
 
 }  // namespace
 
-intptr_t GmSkTomeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Tome>::Proc(msg, a, b); }
-intptr_t GmSkPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Place>::Proc(msg, a, b); }
-intptr_t GmSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Capture>::Proc(msg, a, b); }
+intptr_t GmSkTomeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Tome>(msg, a, b); }
+intptr_t GmSkPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<Place>(msg, a, b); }
+intptr_t GmSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Capture>(msg, a, b); }

@@ -8,7 +8,7 @@
 #include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/Game/Skill/GmCtlSkProgress.h"
 #include "Ui/Game/Skill/GmSkBar.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -21,10 +21,8 @@ void FadeAway(HFrame frame, f32 seconds) {
 }
 
 // Bars that lie over each other, the newest on top. Each is known by its number, which is its child id.
-class BarStack : public CUiPanel {
+class BarStack : public CUiPage {
 protected:
-    using CUiPanel::CUiPanel;
-
     HFrame AddBar(u32 style, u32 skill) {
         const HFrame bar = FrameCreate(frame, style, ++m_count, GmCtlSkProgressProc);
         FrameSetPriority(bar, s32(m_count));
@@ -48,31 +46,23 @@ protected:
 
 class Warmup : public BarStack {
 public:
-    explicit Warmup(const FrameMsg& msg) : BarStack(msg) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
+    void OnStarted(FrameArg a) {
         constexpr f32 shortestSeconds = 1.5f;
-        switch (msg.message) {
-        case UI_MSG_SKILL_STARTED:
-            if (const auto& use = a.Ref<SkillStartedMsg>(); use.agent == CharCliGetOwnAgentId() && IsSkill(use.skill) &&
-                                                            use.secondsToHit >= shortestSeconds) {
-                StartBar(u32(FRAME_STYLE_FILL) | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
-                FadeIn(Child(m_running), 1);
-            }
-            return 0;
-        case UI_MSG_SKILL_HIT:
-        case UI_MSG_SKILL_CANCELLED:
-            if (a.Ref<AgentValueMsg>().agent == CharCliGetOwnAgentId())
-                if (const HFrame bar = EndBar(msg.message))
-                    FadeAway(bar, msg.message == UI_MSG_SKILL_HIT ? 1 : 2);
-            return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
+        const auto& use = a.Ref<SkillStartedMsg>();
+        if (use.agent != CharCliGetOwnAgentId() || !IsSkill(use.skill) || !(use.secondsToHit >= shortestSeconds))
+            return;
+        StartBar(u32(FRAME_STYLE_FILL) | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
+        FadeIn(Child(m_running), 1);
     }
-    void OnCreate(FrameArg) override {
-        UiIgnoreMouse(frame);
-        Hears({UI_MSG_SKILL_HIT, UI_MSG_SKILL_CANCELLED, UI_MSG_SKILL_STARTED});
+    void OnEnded(u32 event, FrameArg a, FrameArg) {
+        if (a.Ref<AgentValueMsg>().agent == CharCliGetOwnAgentId())
+            if (const HFrame bar = EndBar(event))
+                FadeAway(bar, event == UI_MSG_SKILL_HIT ? 1 : 2);
     }
+    static constexpr UiMessage<Warmup> MESSAGES[] = {
+        {UI_MSG_SKILL_STARTED, &Warmup::OnStarted}, UI_MSG_SKILL_HIT, {UI_MSG_SKILL_CANCELLED, &Warmup::OnEnded}};
+
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SK_PROGRESS_NOTIFY_FULL)
             FadeAway(notify.frame, 1);
@@ -82,13 +72,13 @@ public:
     }
 };
 
-// The bars of one agent, which is its child id. The monitor hands it the agent's events.
+// The bars of one agent, which is its child id. The monitor hands it the agent's events, which it doesn't hear itself.
 class Display : public BarStack {
 public:
-    explicit Display(const FrameMsg& msg) : BarStack(msg) {}
+    enum : u32 { SHOW = 64 };                       // a: the event's record, b: the event
 
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
+    void ShowEvent(FrameArg a, FrameArg event) {
+        switch (event.U32()) {
         case UI_MSG_SKILL_STARTED: {
             const auto& use = a.Ref<SkillStartedMsg>();
             if (use.secondsToHit > 0)
@@ -97,20 +87,21 @@ public:
                 FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, use.skill), SK_PROGRESS_INSTANT);
             m_running = m_count;
             ShowNewBar(use.secondsToHit);
-            return 0;
+            return;
         }
         case UI_MSG_AGENT_SKILL_USED: {
             const HFrame bar = AddBar(FRAME_STYLE_SIZE_PARENT, a.Ref<AgentValueMsg>().value);
             FrameSetUserData(bar, IS_INSTANT);
             FrameSendMessage(bar, SK_PROGRESS_INSTANT);
             ShowNewBar(0);
-            return 0;
+            return;
         }
         case UI_MSG_SKILL_HIT:
-        case UI_MSG_SKILL_CANCELLED: EndBar(msg.message); return 0;
+        case UI_MSG_SKILL_CANCELLED: EndBar(event.U32()); return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Display> MESSAGES[] = {{SHOW, &Display::ShowEvent}};
+
     void OnTimer(const FrameTimerMsg& timer) override { FadeAway(Child(timer.id), 1); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SK_PROGRESS_NOTIFY_PRESSED && notify.a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
@@ -135,30 +126,29 @@ private:
     }
 };
 
-class Monitor : public CUiPanel {
+class Monitor : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case UI_MSG_AGENT_GONE: Close(a.U32()); return 0;
-        case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case UI_MSG_AGENT_GONE: Close(a.U32()); return;
+        case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return;
         case UI_MSG_SKILL_STARTED:
-            PassOn(msg.message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
-            return 0;
+            PassOn(message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
+            return;
         case UI_MSG_AGENT_SKILL_USED:
         case UI_MSG_SKILL_HIT:
         case UI_MSG_SKILL_CANCELLED:
-            PassOn(msg.message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
-            return 0;
+            PassOn(message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
+            return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Monitor> MESSAGES[] = {
+        UI_MSG_AGENT_GONE, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED, UI_MSG_SKILL_HIT,
+        {UI_MSG_SKILL_CANCELLED, &Monitor::OnMessage},
+    };
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         m_selected = AgentViewGetSelection();
-        Hears({UI_MSG_AGENT_GONE, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED,
-               UI_MSG_SKILL_HIT, UI_MSG_SKILL_CANCELLED});
     }
 
 private:
@@ -176,13 +166,13 @@ private:
             return;
         if (!Child(agent)) {
             const HFrame display = UiIgnoreMouse(
-                FrameCreate(frame, FRAME_STYLE_FILL, agent, TCtlInstance<Display>::Proc));
+                FrameCreate(frame, FRAME_STYLE_FILL, agent, UiCtlInstance<Display>));
             if (agent == m_selected)
                 FrameSetPriority(display, ++m_priority);
             else
                 FrameSetAlpha(display, 0);
         }
-        Send(agent, event, record);
+        Send(agent, Display::SHOW, record, event);
         if (agent == AgentViewGetEffectiveTarget())
             GmHelpGuideNoteSkill(skill);
     }
@@ -193,5 +183,5 @@ private:
 
 }  // namespace
 
-intptr_t GmSkMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Monitor>::Proc(msg, a, b); }
-intptr_t GmSkWarmupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Warmup>::Proc(msg, a, b); }
+intptr_t GmSkMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Monitor>(msg, a, b); }
+intptr_t GmSkWarmupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Warmup>(msg, a, b); }

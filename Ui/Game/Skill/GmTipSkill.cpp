@@ -10,7 +10,8 @@
 #include "Ui/Game/Skill/GmCtlSkStat.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -19,18 +20,14 @@ constexpr SkStatKind STATS[] = {SK_STAT_RECHARGE, SK_STAT_ACTIVATION, SK_STAT_AD
                                 SK_STAT_STRAIN,   SK_STAT_SACRIFICE,  SK_STAT_UPKEEP};
 enum : u32 { DESCRIPTION = 11, TITLE };
 
-class Tip : public CUiPanel {
+class Tip : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-    static void OnClassMessage(const FrameMsg& msg, FrameArg a) {
-        if (msg.message == FRAME_MSG_QUERY_BASE)
-            UiTipInstallProc(a);
-    }
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (GmSkChangesDescriptions(msg.message, a, m_tip.agent))
+    void OnChange(u32 message, FrameArg a, FrameArg) {
+        if (GmSkChangesDescriptions(message, a, m_tip.agent))
             Describe();
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Tip> MESSAGES[] = {
+        UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_TITLE_CHANGED, {PrMessageFlag, &Tip::OnChange}};
 
     void OnCreate(FrameArg tip) override {
         m_tip = tip.Ref<SkillTip>();
@@ -41,7 +38,6 @@ public:
         AddMarkup(DESCRIPTION, UI_COLOR_TEXT);
         CtlTextMlSetText(Child(TITLE), TextEncodeId(ConstSkillGet(m_tip.skill).name));
         Describe();
-        GmSkHearDescriptions(frame);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 usualWidth = 200;
@@ -97,7 +93,9 @@ private:
 
 }  // namespace
 
-intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Tip>::Proc(msg, a, b); }
+intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<Tip>(UiCtlTipProc, msg, a, b);
+}
 
 void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
     if (tip.skill && tip.skill < SKILL_COUNT)
@@ -108,11 +106,6 @@ void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
 
 void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent) {
     GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_OF_AGENT, .agent = agent});
-}
-
-void GmSkHearDescriptions(HFrame frame) {
-    for (u32 event : {u32(UI_MSG_ATTRIBUTE_CHANGED), u32(UI_MSG_TITLE_CHANGED), u32(PrMessageFlag)})
-        FrameRegisterMessage(frame, event);
 }
 
 bool GmSkChangesDescriptions(u32 message, FrameArg a, u32 agent) {

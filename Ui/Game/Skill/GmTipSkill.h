@@ -17,5 +17,4 @@ void GmTipSkillSet(HFrame frame, const SkillTip& tip);      // skill 0 takes the
 void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent);  // all ranks without an agent
 
 // For all who show a description at an agent's rank: the events after which it may read otherwise.
-void GmSkHearDescriptions(HFrame frame);
 bool GmSkChangesDescriptions(u32 message, FrameArg a, u32 agent);

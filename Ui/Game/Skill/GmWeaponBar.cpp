@@ -14,8 +14,7 @@
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
 #include "Ui/UiIcon.h"
 #include "Ui/UiMesh.h"
-#include "Ui/UiPanel.h"
-#include "Ui/UiSheet.h"
+#include "Ui/UiPage.h"
 
 #include <optional>
 
@@ -28,36 +27,37 @@ constexpr f32 SMALL = 0.75f;                        // of the sets that aren't h
 bool IsShown(u32 set) { return PrGetFlag(PREF_FIRST_SET_SHOWN + set); }
 
 // Its child id is its set.
-class Slot : public CUiPanel {
+class Slot : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
         case SLOT_SET_SELECTED:
             m_isSelected = bool(a);
             FrameSetPriority(frame, m_isSelected);
             Hears({FRAME_MSG_TICK});
-            return 0;
+            return;
         case FRAME_MSG_HIT_CLIENT: {
             const auto& hit = a.Ref<FrameHitTestMsg>();
             *hit.result = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y}) ? FRAME_HIT_CLIENT
                                                                                       : FRAME_HIT_NOTHING;
-            return 0;
+            return;
         }
         case FRAME_MSG_DRAG_OVER:
             if (GetWeapon(a.Ref<FrameDragMsg>()))
                 *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
-            return 0;
-        case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return 0;
+            return;
+        case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return;
         case UI_MSG_WEAPON_SET_CHANGED:
             SetTooltip();
             [[fallthrough]];
         case UI_MSG_ITEM_ICON_CHANGED:
-        case FRAME_MSG_KEY_MAP: FrameInvalidate(frame); return 0;
+        case FRAME_MSG_KEY_MAP: FrameInvalidate(frame); return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Slot> MESSAGES[] = {
+        SLOT_SET_SELECTED, FRAME_MSG_HIT_CLIENT, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP, UI_MSG_ITEM_ICON_CHANGED,
+        UI_MSG_WEAPON_SET_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
+    };
 
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
@@ -65,7 +65,6 @@ public:
         FrameSetPriority(frame, m_isSelected);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
-        Hears({UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, FRAME_MSG_KEY_MAP});
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft)
@@ -132,35 +131,35 @@ private:
     f32  m_zoom = SMALL;
 };
 
-class Bar : public CUiPanel {
+class Bar : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case WEAPON_BAR_SWITCH: Switch(a.U32()); return 0;
+    void OnMessage(u32 message, FrameArg a, FrameArg) {
+        switch (message) {
+        case WEAPON_BAR_SWITCH: Switch(a.U32()); return;
         case WEAPON_BAR_CYCLE: {
             u32 set = Selected();
             do
                 set = (set + (a ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
             while (set != Selected() && !IsShown(set));
             Switch(set);
-            return 0;
+            return;
         }
         case UI_MSG_WEAPON_SET_CHOSEN:
         case UI_MSG_WEAPON_SET_REFUSED:
             m_pending.reset();
             UpdateSlots();
-            return 0;
-        case PrMessageFlag: UpdateSlots(); return 0;
+            return;
+        case PrMessageFlag: UpdateSlots(); return;
         }
-        return CUiPanel::OnMessage(msg, a, b);
     }
+    static constexpr UiMessage<Bar> MESSAGES[] = {
+        WEAPON_BAR_SWITCH, WEAPON_BAR_CYCLE, PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN,
+        {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnMessage},
+    };
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         UpdateSlots();
-        Hears({PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SLOT_NOTIFY_CHOSEN)
@@ -202,7 +201,7 @@ private:
             else if (Child(set))
                 Send(set, SLOT_SET_SELECTED, set == Selected());
             else
-                FrameCreate(frame, 0, set, TCtlInstance<Slot>::Proc, set == Selected(), names[set]);
+                FrameCreate(frame, 0, set, UiCtlInstance<Slot>, set == Selected(), names[set]);
         }
         FrameInvalidateLayout(frame);
     }
@@ -227,4 +226,4 @@ private:
 
 }  // namespace
 
-intptr_t GmWeaponBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Bar>::Proc(msg, a, b); }
+intptr_t GmWeaponBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Bar>(msg, a, b); }

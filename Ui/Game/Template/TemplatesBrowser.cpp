@@ -16,7 +16,7 @@
 #include "Ui/Game/Template/TemplatesSummary.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 // The three windows that show a list of templates: to load one, to save one, and to tidy up.
@@ -30,10 +30,8 @@ enum : u32 {
 constexpr f32 BUTTON_WIDTH = 100;
 
 // The list over a row of buttons. While a folder is selected, the window's own button gives way to one that opens it.
-class Browser : public CUiPanel {
+class Browser : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK)
             OnDoubleClick();
@@ -71,7 +69,7 @@ protected:
     }
     void Update() {
         const TemplateListItem selected = Selected();
-        FrameEnable(Child(ACT), UpdateOwn());
+        Enable(ACT, UpdateOwn());
         FrameShow(Child(ACT), selected.isTemplate);
         FrameShow(Child(OPEN), !selected.isTemplate);
         CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? TEXT_OPEN : TEXT_BACK));
@@ -97,13 +95,12 @@ protected:
                                                              {TextStr3, newName.c_str()}}));
     }
     void SayAgentIsGone(u32 text, const std::u16string& codedName) {
-        constexpr GrColor warning = 0xFFFC423B;
         const HFrame notice = AddText(AGENT_GONE, TextEncodeIdArgs(text, {{TextCoded1, codedName.c_str()}}),
                                       CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
         FrameAddProc(notice, UiCtlTipProc);
         FrameSetMouseFlags(notice, FRAME_MOUSE_DEFAULT, 0);
         FrameSetPriority(notice, 1);
-        Send(AGENT_GONE, CTL_TEXT_SET_COLOR, &warning);
+        Send(AGENT_GONE, CTL_TEXT_SET_COLOR, &UI_COLOR_WARNING);
     }
 
     void PlaceButtons(UiPlacer& placer, HFrame third = 0) {
@@ -129,28 +126,26 @@ private:
 
 class LoadWindow : public Browser {
 public:
-    using Browser::Browser;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        constexpr u32 textHeroLeft = 54099;
-        if (msg.message == UI_MSG_HERO_DEACTIVATED && m_agent && a.Ref<ActiveHero>().agent == m_agent) {
-            m_agent = 0;
-            SayAgentIsGone(textHeroLeft, m_agentName);
-            Send(LIST, TEMPLATE_LIST_SET_AGENT, 0);
-            Send(SUMMARY, SUMMARY_SET_AGENT, 0);
-        }
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Update();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         m_agent = param.Ref<TemplateLoadMsg>().agent;
         m_agentName = CharCliGetAgentName(m_agent);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         Start(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, TEXT_CANCEL);
-        Hears({UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED});
     }
+    void OnHeroLeft(FrameArg a) {
+        constexpr u32 heroLeft = 54099;
+        if (m_agent && a.Ref<ActiveHero>().agent == m_agent) {
+            m_agent = 0;
+            SayAgentIsGone(heroLeft, m_agentName);
+            Send(LIST, TEMPLATE_LIST_SET_AGENT, 0);
+            Send(SUMMARY, SUMMARY_SET_AGENT, 0);
+        }
+        Update();
+    }
+    static constexpr UiMessage<LoadWindow> MESSAGES[] = {{UI_MSG_HERO_DEACTIVATED, &LoadWindow::OnHeroLeft},
+                                                         UI_MSG_PARTY_LOCK_CHANGED,
+                                                         {UI_MSG_PROFESSIONS_CHANGED, &LoadWindow::Update}};
 
 private:
     enum : u32 { SUMMARY = FIRST_OWN };
@@ -205,20 +200,6 @@ void PlaceNameRow(UiPlacer& placer, HFrame label, HFrame edit) {
 
 class SaveWindow : public Browser {
 public:
-    using Browser::Browser;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        constexpr u32 textHeroLeft = 55528;
-        if (msg.message == UI_MSG_HERO_DEACTIVATED && m_agent && a.Ref<ActiveHero>().agent == m_agent) {
-            m_agent = 0;
-            if (!IsCaptured())
-                SayAgentIsGone(textHeroLeft, m_agentName);
-        } else if (msg.message == UI_MSG_EQUIPMENT_TEMPLATE_READY && !IsCaptured()) {
-            TemplatesCaptureEquipment(m_agent, a.U32(), m_template);
-            Update();
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         const auto& open = param.Ref<TemplateSaveMsg>();
         m_agent = open.agent;
@@ -229,7 +210,6 @@ public:
         UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
         AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS);
         Start(open.kind, 0, TEXT_SAVE, TEXT_CANCEL);
-        Hears({UI_MSG_HERO_DEACTIVATED, UI_MSG_EQUIPMENT_TEMPLATE_READY});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_isTyping && Selected().id)
@@ -243,6 +223,22 @@ public:
         else if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
             FrameSetFocus(0);
     }
+    void OnHeroLeft(FrameArg a) {
+        constexpr u32 heroLeft = 55528;
+        if (!m_agent || a.Ref<ActiveHero>().agent != m_agent)
+            return;
+        m_agent = 0;
+        if (!IsCaptured())
+            SayAgentIsGone(heroLeft, m_agentName);
+    }
+    void OnEquipment(u32 request) {
+        if (IsCaptured())
+            return;
+        TemplatesCaptureEquipment(m_agent, request, m_template);
+        Update();
+    }
+    static constexpr UiMessage<SaveWindow> MESSAGES[] = {{UI_MSG_HERO_DEACTIVATED, &SaveWindow::OnHeroLeft},
+                                                         {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipment}};
 
 private:
     enum : u32 { SUMMARY = FIRST_OWN, LABEL, NAME };
@@ -273,7 +269,7 @@ private:
         const std::u16string name = CtlEditGetText(Child(NAME));
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
         Send(SUMMARY, SUMMARY_SET_TITLE,
-             !name.empty()          ? GmSkPlainText(name.c_str())
+             !name.empty()          ? TextEncodePlain(name.c_str())
              : !m_agentName.empty() ? TemplatesGetOwnerTitle(m_kind, m_agentName.c_str())
                                     : TemplatesGetKindName(m_kind));
         return IsCaptured() && !name.empty();
@@ -314,7 +310,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
-            FrameEnable(Child(RENAME), !CtlEditGetText(Child(NAME)).empty());
+            Enable(RENAME, !CtlEditGetText(Child(NAME)).empty());
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER)
             Send(RENAME, CTL_BTN_CLICK);
         else if (notify.childId == RENAME && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -328,7 +324,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Buttons({Child(CANCEL), Child(RENAME)}, BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP, FontHeight());
         PlaceNameRow(placer, Child(LABEL), Child(NAME));
         placer.total.width = std::max(placer.total.width, 320.f);
     }
@@ -337,8 +333,6 @@ private:
 constexpr u32 MANAGE_PAGE_NOTIFY_CLOSE = 6;
 class ManagePage : public Browser {
 public:
-    using Browser::Browser;
-
     void OnCreate(FrameArg kind) override {
         AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_SIZE_PARENT);
         Start(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
@@ -360,7 +354,7 @@ private:
     void Cancel() override { FrameNotifyParent(frame, MANAGE_PAGE_NOTIFY_CLOSE); }
     void OnDoubleClick() override {}
     bool UpdateOwn() override {
-        FrameEnable(Child(RENAME), SelectedTemplate());
+        Enable(RENAME, SelectedTemplate());
         return SelectedTemplate();
     }
     void Act() override {
@@ -387,10 +381,10 @@ private:
 }  // namespace
 
 intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<LoadWindow>::Proc(msg, a, b);
+    return UiCtlInstance<LoadWindow>(msg, a, b);
 }
 intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<SaveWindow>::Proc(msg, a, b);
+    return UiCtlInstance<SaveWindow>(msg, a, b);
 }
 
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -400,7 +394,7 @@ intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const HFrame tabs = FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, UiPageTabProc);
         for (u32 kind : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAdd(tabs, TextEncodeId(kind == TEMPLATE_SKILLS ? textSkills : textEquipment), 0, kind,
-                       TCtlInstance<ManagePage>::Proc, kind);
+                       UiCtlInstance<ManagePage>, kind);
         FrameSendMessage(tabs, CTL_PAGE_SELECT, first == TEMPLATE_EQUIPMENT ? TEMPLATE_EQUIPMENT : TEMPLATE_SKILLS);
         FrameSetDefSize(msg.frame, {460, 240});
     } else if (msg.message == FRAME_MSG_CHILD_NOTIFY) {

@@ -8,7 +8,7 @@
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Template/TemplatesSummary.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -17,18 +17,8 @@ enum : u32 {
     TEXT_CHAT = 59954, TEXT_EQUIPMENT_OF = 59955, TEXT_CODE = 59956,
 };
 
-class CodeWindow : public CUiPanel {
+class CodeWindow : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_EQUIPMENT_TEMPLATE_READY && m_template.kind == TEMPLATE_INVALID &&
-            TemplatesCaptureEquipment(m_agent, a.U32(), m_template))
-            ShowCaptured();
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Update();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         constexpr u32 longestCode = 1024;
         const auto& open = param.Ref<TemplateCodeMsg>();
@@ -51,14 +41,13 @@ public:
                 ShowCaptured();
         } else {
             if (open.name && *open.name) {
-                Send(SUMMARY, SUMMARY_SET_TITLE, GmSkPlainText(open.name));
+                Send(SUMMARY, SUMMARY_SET_TITLE, TextEncodePlain(open.name));
                 CtlEditSetText(Child(NAME), open.name);
             }
             CtlEditSetText(Child(CODE), open.code ? open.code : u"");
             Decode();
         }
         Update();
-        Hears({UI_MSG_EQUIPMENT_TEMPLATE_READY, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED});
     }
     void OnTextReady(const FrameTextMsg& text) override {
         if (text.key != NAME)
@@ -83,12 +72,27 @@ public:
         }
     }
 
+    void OnEquipment(u32 request) {
+        if (m_template.kind == TEMPLATE_INVALID && TemplatesCaptureEquipment(m_agent, request, m_template))
+            ShowCaptured();
+        Update();
+    }
+    void Update() {
+        Enable(LOAD, m_isValid && TemplatesCanApply(CharCliGetOwnAgentId(), m_template));
+        Enable(SAVE, m_isValid);
+        Enable(CHAT, m_isValid && !CtlEditGetText(Child(NAME)).empty());
+        Send(SUMMARY, SUMMARY_SHOW, &m_template);
+    }
+    static constexpr UiMessage<CodeWindow> MESSAGES[] = {{UI_MSG_EQUIPMENT_TEMPLATE_READY, &CodeWindow::OnEquipment},
+                                                         UI_MSG_PARTY_LOCK_CHANGED,
+                                                         {UI_MSG_PROFESSIONS_CHANGED, &CodeWindow::Update}};
+
 private:
     enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 editWidth = 300, buttonWidth = 100;
-        const f32 air = FrameGetFontHeight(frame) / 2;
+        const f32 air = FontHeight() / 2;
         const f32 labelWidth = std::max(FrameGetDesiredSize(Child(NAME_LABEL), {}).width,
                                         FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
         placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, labelWidth + air + editWidth});
@@ -115,12 +119,6 @@ private:
                               NAME);
     }
     void Decode() { m_isValid = TemplatesDecode(m_kind, CtlEditGetText(Child(CODE)).c_str(), m_template); }
-    void Update() {
-        FrameEnable(Child(LOAD), m_isValid && TemplatesCanApply(CharCliGetOwnAgentId(), m_template));
-        FrameEnable(Child(SAVE), m_isValid);
-        FrameEnable(Child(CHAT), m_isValid && !CtlEditGetText(Child(NAME)).empty());
-        Send(SUMMARY, SUMMARY_SHOW, &m_template);
-    }
     void PutIntoChat() {
         AnyTemplate linked = m_template;
         std::ranges::transform(linked.skills.skills, linked.skills.skills, GmSkGetStored);
@@ -137,5 +135,5 @@ private:
 }  // namespace
 
 intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<CodeWindow>::Proc(msg, a, b);
+    return UiCtlInstance<CodeWindow>(msg, a, b);
 }

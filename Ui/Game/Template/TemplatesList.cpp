@@ -10,7 +10,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
 #include "Ui/UiSkin.h"
 
@@ -25,7 +25,7 @@ struct EntryRecord {
     u32 agent = 0;
 };
 
-class Entry : public CUiCtl {
+class Entry : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<EntryRecord>();
@@ -44,7 +44,7 @@ public:
             FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {INDENT + CtlTextWidth(frame, m_record.name), std::max(FrameGetFontHeight(frame), INDENT)};
+        *measure.size = {INDENT + CtlTextWidth(frame, m_record.name), std::max(FontHeight(), INDENT)};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
@@ -69,10 +69,9 @@ public:
                          FrameTextLayer);
     }
     template <bool IsSelected>
-    intptr_t Select(FrameArg, FrameArg) {
+    void Select() {
         m_isSelected = IsSelected;
         FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::Select<false>},
                                                     {CTL_ITEM_SELECTED, &Entry::Select<true>}};
@@ -89,29 +88,8 @@ bool TemplatesListCompare(HFrame a, HFrame b) {
                                      : CtlTextSelectableCompareNumeric(first.name.c_str(), second.name.c_str()) > 0;
 }
 
-class List : public CUiPanel {
+class List : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case TEMPLATE_LIST_GET_PATH: b.Ref<std::u16string>() = m_path; return 0;
-        case TEMPLATE_LIST_GET_SELECTED: b.Ref<TemplateListItem>() = Selected(); return 0;
-        case TEMPLATE_LIST_OPEN: Open(); return 0;
-        case TEMPLATE_LIST_RELOAD: Reload(); return 0;
-        case TEMPLATE_LIST_SELECT: Select(a.Ref<TemplateListItem>()); return 0;
-        case TEMPLATE_LIST_SET_AGENT:
-            m_agent = a.U32();
-            Refill();
-            return 0;
-        case UI_MSG_TEMPLATE_REMOVED: return Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({a.U32()}));
-        case UI_MSG_TEMPLATE_ADDED:
-        case UI_MSG_TEMPLATE_CHANGED:
-        case UI_MSG_TEMPLATE_KIND_LOADED:
-        case UI_MSG_PROFESSIONS_CHANGED: Refill(); return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg kind) override {
         constexpr u32 pathFont = 3;
         m_kind = kind.U32();
@@ -119,8 +97,7 @@ public:
         FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, ENTRIES, UiViewProc, &entries), UiWindowFrameProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
         FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
-        Hears({UI_MSG_TEMPLATE_REMOVED, UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
-               UI_MSG_PROFESSIONS_CHANGED});
+        Hears({UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_KIND_LOADED});
         Reload();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -136,13 +113,22 @@ public:
             Open();
     }
 
+    void GetPath(FrameArg, FrameArg b) { b.Ref<std::u16string>() = m_path; }
+    void GetSelected(FrameArg, FrameArg b) { b.Ref<TemplateListItem>() = Selected(); }
+    void OnSelect(FrameArg a) { Select(a.Ref<TemplateListItem>()); }
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Refill();
+    }
+    void OnRemoved(u32 id) { Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({id})); }
+
 private:
     enum : u32 { ENTRIES, PATH };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(PATH), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+        placer.Gap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(ENTRIES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
@@ -205,8 +191,18 @@ private:
     u32 m_kind = TEMPLATE_SKILLS, m_agent = 0;
     std::u16string m_path = u"\\";
     bool m_isRefilling = false;
+
+public:
+    static constexpr UiMessage<List> MESSAGES[] = {
+        {TEMPLATE_LIST_GET_PATH, &List::GetPath}, {TEMPLATE_LIST_GET_SELECTED, &List::GetSelected},
+        {TEMPLATE_LIST_OPEN, &List::Open},        {TEMPLATE_LIST_RELOAD, &List::Reload},
+        {TEMPLATE_LIST_SELECT, &List::OnSelect},  {TEMPLATE_LIST_SET_AGENT, &List::SetAgent},
+        {UI_MSG_TEMPLATE_REMOVED, &List::OnRemoved},
+        UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
+        {UI_MSG_PROFESSIONS_CHANGED, &List::Refill},
+    };
 };
 
 }  // namespace
 
-intptr_t TemplatesListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<List>::Proc(msg, a, b); }
+intptr_t TemplatesListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<List>(msg, a, b); }

@@ -3,7 +3,6 @@
 #include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
 
 namespace {
 
@@ -17,24 +16,11 @@ constexpr struct { Command command; u32 text; TemplateWindow windows[TEMPLATE_KI
     {CODE, 59953, {TEMPLATE_WINDOW_CODE_SKILLS, TEMPLATE_WINDOW_CODE_EQUIPMENT}},
 };
 
-class StorageMenu : public CUiPanel {
+class StorageMenu : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == TEMPLATE_MENU_SET_AGENT)
-            m_agent = a.U32();
-        else if (msg.message == TEMPLATE_MENU_SET_KIND)
-            m_kind = a.U32();
-        if (msg.message >= FRAME_MSG_USER)
-            Send(0, UI_MENU_REFILL);
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
         FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, UiCtlDropMenuProc, &face);
-        Hears({UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN,
-               UI_MSG_TEMPLATE_MANAGE_OPEN, UI_MSG_TEMPLATE_CODE_OPEN});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -43,6 +29,21 @@ public:
         else if (notify.code == UI_MENU_NOTIFY_CHOSEN)
             Open(Command(notify.a.U32()));
     }
+
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Refill();
+    }
+    void SetKind(u32 kind) {
+        m_kind = kind;
+        Refill();
+    }
+    void Refill() { Send(0, UI_MENU_REFILL); }
+    static constexpr UiMessage<StorageMenu> MESSAGES[] = {
+        {TEMPLATE_MENU_SET_AGENT, &StorageMenu::SetAgent}, {TEMPLATE_MENU_SET_KIND, &StorageMenu::SetKind},
+        UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN, UI_MSG_TEMPLATE_MANAGE_OPEN,
+        {UI_MSG_TEMPLATE_CODE_OPEN, &StorageMenu::Refill},
+    };
 
 private:
     // What is open already is grey, and so is loading once a mission has begun.
@@ -75,5 +76,5 @@ private:
 }  // namespace
 
 intptr_t TemplatesStorageMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<StorageMenu>::Proc(msg, a, b);
+    return UiCtlInstance<StorageMenu>(msg, a, b);
 }

@@ -17,7 +17,7 @@
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 #include <numeric>
 
@@ -54,36 +54,14 @@ const char16_t* WarnIf(bool isWrong, u32 profession) {
     return isWrong ? TemplatesWrapWarning(GmSkProfessionText(profession)) : GmSkProfessionText(profession);
 }
 
-class Summary : public CUiPanel {
+class Summary : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case SUMMARY_SET_TITLE: SetLine(TITLE, a.Ptr<char16_t>()); return 0;
-        case SUMMARY_SET_AGENT:
-            m_agent = a.U32();
-            [[fallthrough]];
-        case UI_MSG_PROFESSIONS_CHANGED: ShowProfessions(); return 0;
-        case SUMMARY_SHOW:
-            m_id = 0;
-            Show(a.Ref<AnyTemplate>());
-            return 0;
-        case SUMMARY_SHOW_STORED: ShowStored(a.U32()); return 0;
-        case UI_MSG_TEMPLATE_CHANGED:
-            if (a.U32() == m_id)
-                ShowStored(m_id);
-            return 0;
-        }
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         UiStyleText(AddText(TITLE, nullptr, SIZES | FRAME_STYLE_HIDDEN), UI_FONT_LABEL, UI_COLOR_LABEL);
         for (u32 line : {PROFESSIONS, ATTRIBUTES, NOTICE})
             UiIgnoreMouse(FrameCreate(frame, SIZES | FRAME_STYLE_HIDDEN, line, CtlTextMlProc));
         if (HasStyle(SUMMARY_CODE_BUTTON))
             AddButton(CODE, TEXT_CODE, SIZES | FRAME_STYLE_HIDDEN);
-        Hears({UI_MSG_TEMPLATE_CHANGED, UI_MSG_PROFESSIONS_CHANGED});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CODE || notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -93,6 +71,20 @@ public:
         const std::u16string code = TemplatesEncode(m_shown);
         const TemplateCodeMsg open = {0, m_shown.kind, code.c_str(), title.Data()};
         FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &open);
+    }
+
+    void SetTitle(FrameArg coded) { SetLine(TITLE, coded.Ptr<char16_t>()); }
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        ShowProfessions();
+    }
+    void ShowShared(FrameArg a) {
+        m_id = 0;
+        Show(a.Ref<AnyTemplate>());
+    }
+    void OnChanged(u32 id) {
+        if (id == m_id)
+            ShowStored(id);
     }
 
 private:
@@ -124,7 +116,7 @@ private:
         placer.total.width = std::max(placer.total.width, all.width);
         placer.Gap(MARGINS_TOP, all.height);
         if (Child(CODE) && FrameIsShown(Child(CODE))) {
-            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+            placer.Gap(MARGINS_TOP, FontHeight() / 2);
             placer.Place(Child(CODE), UiPlacer::STACK);
         }
     }
@@ -133,15 +125,14 @@ private:
         FrameShow(Child(line), coded);
         if (coded)
             Send(line, line == TITLE ? u32(CTL_TEXT_SET) : CTL_TEXT_ML_SET, coded);
-        FrameUpdateSize(frame);
-        FrameInvalidateLayout(frame);
+        Rearrange();
     }
     void ShowStored(u32 id) {
         m_id = AcctCliTemplateExists(id) ? id : 0;
         AnyTemplate stored;
         const u32 result = m_id ? TemplatesLoad(m_id, stored) : u32(TEMPLATE_OK);
         Show(stored);
-        SetLine(TITLE, m_id ? GmSkPlainText(AcctCliTemplateGetName(m_id)) : nullptr);
+        SetLine(TITLE, m_id ? TextEncodePlain(AcctCliTemplateGetName(m_id)) : nullptr);
         if (result != TEMPLATE_OK)
             SetLine(NOTICE, TextEncodeId(result == TEMPLATE_BAD_CODE      ? TEXT_BAD_CODE
                                          : result == TEMPLATE_FILE_FAILED ? TEXT_NO_FILE
@@ -206,12 +197,19 @@ private:
 
     AnyTemplate m_shown;
     u32 m_id = 0, m_agent = 0;
+
+public:
+    static constexpr UiMessage<Summary> MESSAGES[] = {
+        {SUMMARY_SET_TITLE, &Summary::SetTitle},           {SUMMARY_SET_AGENT, &Summary::SetAgent},
+        {SUMMARY_SHOW, &Summary::ShowShared},              {SUMMARY_SHOW_STORED, &Summary::ShowStored},
+        {UI_MSG_TEMPLATE_CHANGED, &Summary::OnChanged},    {UI_MSG_PROFESSIONS_CHANGED, &Summary::ShowProfessions},
+    };
 };
 
 }  // namespace
 
 intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<Summary>::Proc(msg, a, b);
+    return UiCtlInstance<Summary>(msg, a, b);
 }
 
 intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -43,8 +43,8 @@ public:
     void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
 
-    intptr_t Select(FrameArg, FrameArg) { return ListRowSetSelected(frame, true), 0; }
-    intptr_t Deselect(FrameArg, FrameArg) { return ListRowSetSelected(frame, false), 0; }
+    void Select() { ListRowSetSelected(frame, true); }
+    void Deselect() { ListRowSetSelected(frame, false); }
     static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CRow::Select},
                                                    {CTL_ITEM_DESELECTED, &CRow::Deselect}};
 
@@ -74,7 +74,7 @@ public:
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_QUESTION)
             return;
         if (notify.childId == CHILD_NAME)
-            FrameEnable(Child(CHILD_CONFIRM), CtlEditGetText(notify.frame) == m_name);
+            Enable(CHILD_CONFIRM, CtlEditGetText(notify.frame) == m_name);
         else
             Finish(notify.childId == CHILD_CONFIRM ? NOTIFY_CONFIRMED : NOTIFY_CANCELLED);
     }
@@ -88,7 +88,7 @@ private:
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, 120);
         for (u32 id : {CHILD_QUESTION, CHILD_NAME}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+            placer.Gap(MARGINS_TOP, FontHeight());
         }
     }
 };
@@ -137,9 +137,9 @@ public:
         }
     }
 
-    intptr_t OnResult(FrameArg a, FrameArg) {
+    void OnResult(FrameArg a) {
         m_request.OnResult(a.Ref<const VendorMsg>());
-        return UpdateButton(), 0;
+        UpdateButton();
     }
     intptr_t OnDone(FrameArg a, FrameArg) {
         constexpr u32 notices = 10;               // a channel of the chat
@@ -163,10 +163,10 @@ private:
         return CtlFrameListGetSelection(List(), &row) ? m_names[row] : u"";
     }
     void UpdateButton() {
-        FrameEnable(Child(CHILD_SET), !m_request.IsPending() && !Selected().empty() && !IsInUse(Selected()));
+        Enable(CHILD_SET, !m_request.IsPending() && !Selected().empty() && !IsInUse(Selected()));
     }
     void Arrange(UiPlacer& placer) override {
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line);
         placer.Buttons({Child(CHILD_EXIT), Child(CHILD_SET)}, 100);

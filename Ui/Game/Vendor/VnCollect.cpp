@@ -15,7 +15,7 @@ public:
         if (m_sample) {
             const ItemImageCreateRecord image = {ITEM_IMAGE_BARE, 0, m_sample};
             FrameCreate(frame, 0, CHILD_SAMPLE, GmCtlItemImageProc, &image);
-            FrameSetFont(AddText(CHILD_WANTED, ItemNumberText(Wanted()), SIZES | CTL_TEXT_MIDDLE),
+            FrameSetFont(AddText(CHILD_WANTED, TextEncodeNumber(Wanted()), SIZES | CTL_TEXT_MIDDLE),
                          UI_FONT_BANNER);
         }
         FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
@@ -24,21 +24,19 @@ public:
         AddDetail(VnItemProc, nullptr, VN_ITEM_PLAIN_FORM);
         AddGoods();
         AddOffered(offer.list, VnItemProc, VN_ITEM_PLAIN_FORM);
-        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
         Update();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {420, 420}; }
 
-    intptr_t Update(FrameArg = {}, FrameArg = {}) {
+    void Update() {
         constexpr u32 stillNeeded = 969;
         const u32 missing = Missing();
         FrameShow(Child(CHILD_SHORTFALL), missing);
         CtlTextSetText(
             Child(CHILD_SHORTFALL),
             TextEncodeIdArgs(stillNeeded, {{TextNum1, missing}, {TextCoded1, ItCliBuildItemName(m_sample, 0, 1)}}));
-        FrameEnable(Child(CHILD_DEAL), Chosen() && !missing);
+        Enable(CHILD_DEAL, Chosen() && !missing);
         FrameInvalidateLayout(frame);
-        return 0;
     }
     static constexpr UiMessage<CCollect> MESSAGES[] = {
         {UI_MSG_VENDOR_RESULT, &CCollect::OnResult}, {UI_MSG_VENDOR_DONE, &CCollect::OnDone},

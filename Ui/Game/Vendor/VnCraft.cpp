@@ -61,13 +61,13 @@ public:
                                       m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
     }
 
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         constexpr u32 skillPoints = 69952, several = 2506, needs = 973, lacks = 974;
         const auto& cost = a.Ref<Cost>();
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
         const bool isShort = cost.owned < needed;
         m_material = cost.material;
-        CtlTextSetText(Child(CHILD_NUMBER), ItemNumberText(needed));
+        CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
         Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
         const char16_t* name =
             m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
@@ -76,7 +76,6 @@ public:
                                     : TextEncodeIdArgs(needs, {what}));
         ItemTipAbove(frame);
         FrameInvalidate(frame);
-        return 0;
     }
     static constexpr UiMessage<CCost> MESSAGES[] = {{COST_SET, &CCost::Set}};
 

@@ -69,10 +69,9 @@ public:
     }
 
     // After a refusal the player may try again.
-    intptr_t OnRefused(FrameArg a, FrameArg b) {
+    void OnRefused(FrameArg a, FrameArg b) {
         if (OnResult(a, b))
             OnChosen(Chosen());
-        return 0;
     }
     static constexpr UiMessage<CCustomize> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CCustomize::OnRefused},
                                                          {UI_MSG_VENDOR_DONE, &CCustomize::OnDone}};
@@ -90,7 +89,7 @@ private:
         const bool wasSent =
             ItCliItemExists(item) && CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
         m_request.Sent(wasSent);
-        FrameEnable(Child(CHILD_DEAL), !wasSent);
+        Enable(CHILD_DEAL, !wasSent);
     }
 
     u32 m_price = 0;

@@ -4,8 +4,7 @@
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/UiPanel.h"
-#include "Ui/UiSheet.h"
+#include "Ui/UiPage.h"
 
 namespace {
 

@@ -36,17 +36,16 @@ public:
         }
     }
 
-    intptr_t AddOffer(FrameArg a, FrameArg) {
+    void AddOffer(FrameArg a) {
         constexpr u32 mostPages = 32;
         const u32 kind = a.Ref<VendorOffer>().kind;
         if (kind >= std::size(PAGES) || !PAGES[kind].page || m_pages == mostPages) {
             LogPrintf(LOG_ERROR, "There is no page for a vendor's offer of kind %u", kind);
-            return 0;
+            return;
         }
         CtlPageAdd(Child(CHILD_PAGES), TextEncodeId(PAGES[kind].title), 0, m_pages, PAGES[kind].page, a);
         ++m_pages;
         FrameUpdateSize(frame);
-        return 0;
     }
     static constexpr UiMessage<CVendor> MESSAGES[] = {{VENDOR_ADD_OFFER, &CVendor::AddOffer}};
 

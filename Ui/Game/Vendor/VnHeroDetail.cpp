@@ -66,7 +66,7 @@ private:
                      {MARGINS_WIDTH_EXACT, dollWidth});
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame));
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
@@ -76,7 +76,7 @@ private:
 intptr_t VnHeroDetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeroDetail>(msg, a, b); }
 
 intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr ItemSheet sheet = {ITEM_FILE_ELEMENT_ICONS, {128, 64}, {21, 21}};
+    constexpr UiSheet sheet = {ITEM_FILE_ELEMENT_ICONS, {128, 64}, {21, 21}};
     if (msg.message == FRAME_MSG_GET_INSETS)
         return 0;
     if (msg.message != FRAME_MSG_DRAW_PART)

@@ -14,28 +14,8 @@
 
 namespace {
 
-class Trainer : public CUiPanel {
+class Trainer : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<ProfessionMsg>().agent == CharCliGetOwnAgentId())
-                FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-            return 0;
-        case UI_MSG_SKILL_LEARNT: OnLearnt(a.Ref<SkillCopyMsg>().skill); break;
-        case UI_MSG_VENDOR_RESULT:
-            if (const auto& answer = a.Ref<VendorMsg>(); answer.kind == VENDOR_LEARN_SKILL) {
-                m_askedFor = 0;
-                VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
-            }
-            break;
-        }
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Update();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg offer) override {
         constexpr u32 textLearn = 1039, textOfBoth = 58900, textOfOne = 58901;
         const u32 agent = CharCliGetOwnAgentId(), secondary = CharCliGetSecondaryProfession(agent);
@@ -57,8 +37,6 @@ public:
             SkListAdd(Child(LIST),
                       {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
         }
-        Hears({UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILL_LEARNT, UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_RESULT,
-               UI_MSG_GOLD_CHANGED});
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -73,26 +51,40 @@ public:
         }
     }
 
-private:
-    enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
-    static constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
-
-    void OnLearnt(u32 skill) {
+    void OnProfession(FrameArg a) {
+        if (a.Ref<ProfessionMsg>().agent == CharCliGetOwnAgentId())
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+    }
+    void OnResult(FrameArg a) {
+        if (const auto& answer = a.Ref<VendorMsg>(); answer.kind == VENDOR_LEARN_SKILL) {
+            m_askedFor = 0;
+            VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
+        }
+        Update();
+    }
+    void OnLearnt(FrameArg a) {
         constexpr u32 boughtAgainAndAgain = 3;
+        const u32 skill = a.Ref<SkillCopyMsg>().skill;
         if (skill != boughtAgainAndAgain)
             SkListSetFlags(Child(LIST), GmSkGetShown(skill), KNOWN);
         if (skill == m_askedFor) {
             m_askedFor = 0;
             ItemPlaySound(VENDOR_SOUND_BOUGHT);
         }
+        Update();
     }
+
+private:
+    enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
+    static constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
+
     void Update() {
         constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
         const u32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
         const u32 gold = CharCliGetSkillPrice(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points);
         const bool hasPoint = points > 0, hasGold = ItCliGetGoldCharacter() >= gold;
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
-        FrameEnable(Child(ACCEPT), skill && !(flags & SK_ENTRY_DIM) && !m_askedFor && hasPoint && hasGold);
+        Enable(ACCEPT, skill && !(flags & SK_ENTRY_DIM) && !m_askedFor && hasPoint && hasGold);
 
         const auto part = [](bool has, const char16_t* text) { return has ? text : GmSkColorText(u"@Warning", text); };
         const char16_t* cost = part(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
@@ -101,10 +93,15 @@ private:
     }
 
     u32 m_askedFor = 0;
+
+public:
+    static constexpr UiMessage<Trainer> MESSAGES[] = {
+        {UI_MSG_AGENT_PROFESSION_RECORD, &Trainer::OnProfession}, {UI_MSG_SKILL_LEARNT, &Trainer::OnLearnt},
+        {UI_MSG_VENDOR_RESULT, &Trainer::OnResult}, UI_MSG_COUNTER_CHANGED, {UI_MSG_GOLD_CHANGED, &Trainer::Update}};
 };
 
 }  // namespace
 
 intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<Trainer>::Proc(msg, a, b);
+    return UiCtlInstance<Trainer>(msg, a, b);
 }

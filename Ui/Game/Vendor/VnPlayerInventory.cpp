@@ -25,7 +25,7 @@ const char16_t* NameOf(u32 bag) {
 // A check box that is the picture of a bag. Its child id is the bag.
 intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 side = 32;
-    constexpr ItemSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
+    constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
     enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
@@ -66,7 +66,7 @@ public:
     }
 
     static constexpr u32 BAG_CHANGED = 65;          // a: bag, which has come or gone
-    intptr_t OnBagChanged(FrameArg a, FrameArg) { return SetUp(a.U32(), true), 0; }
+    void OnBagChanged(FrameArg a) { SetUp(a.U32(), true); }
     static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
 
 private:
@@ -75,7 +75,7 @@ private:
             placer.Place(Child(bag), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
     void SetUp(u32 bag, bool isOn) {
-        FrameEnable(Child(bag), Exists(bag));
+        Enable(bag, Exists(bag));
         Send(bag, CTL_BTN_SET_CHECKED, isOn && Exists(bag));
         if (!Exists(bag))
             return FrameClearTooltip(Child(bag));
@@ -104,8 +104,6 @@ public:
         for (u32 bag : BAGS)
             Fill(bag);
         FrameApplyForm(frame, u"VnPlayerInventory");
-        Hears({UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED,
-               UI_MSG_ITEM_CHANGED, UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -124,22 +122,19 @@ public:
     }
 
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
-    intptr_t OnItemAdded(FrameArg a, FrameArg) {
+    void OnItemAdded(FrameArg a) {
         if (const auto& event = a.Ref<ItemPlaceMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED)
             Add(event.bag, event.item);
-        return 0;
     }
-    intptr_t OnItemEquipped(FrameArg a, FrameArg) {
+    void OnItemEquipped(FrameArg a) {
         if (const auto& event = a.Ref<ItemEquipMsg>(); IsOwn(event.inventory))
             Add(WORN, event.item);
-        return 0;
     }
     template <typename Event>
-    intptr_t OnItemLeft(FrameArg a, FrameArg) { return Remove(a.Ref<Event>().item), 0; }
-    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+    void OnItemLeft(FrameArg a) { Remove(a.Ref<Event>().item); }
+    void OnItemChanged(FrameArg a) {
         if (const u32 item = a.Ref<ItemMsg>().item; Row(item))
             ApplyFilter(item);
-        return 0;
     }
     intptr_t OnBagChanged(FrameArg a, FrameArg) {
         if (const auto& event = a.Ref<BagMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED) {

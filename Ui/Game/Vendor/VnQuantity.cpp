@@ -36,7 +36,7 @@ public:
     }
 
     intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
-    intptr_t SetStep(FrameArg a, FrameArg) { return m_state.step = std::max(a.U32(), 1u), 0; }
+    void SetStep(FrameArg a) { m_state.step = std::max(a.U32(), 1u); }
     intptr_t SetMaximum(FrameArg a, FrameArg) {
         m_state.maximum = a.U32();
         return Fit(m_state.value) != m_state.value ? Set(m_state.value) : 0;

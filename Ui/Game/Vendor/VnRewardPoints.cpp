@@ -6,7 +6,7 @@
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiAccountFeature.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -26,27 +26,23 @@ const char16_t* UsesText(u32 text, u32 uses, u32 feature) {
 }
 
 // One text that follows the price and what the player has.
-class Pane : public CUiPanel {
+class Pane : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == VN_REWARD_SET_PRICE)
-            m_price = a.Ref<VnUnlockPrice>();
-        if (msg.message == VN_REWARD_SET_PRICE || msg.message >= FRAME_MSG_GAME_EVENT)
-            Show();
-        return CUiPanel::OnMessage(msg, a, b);
+    virtual void Show() = 0;
+    void SetPrice(FrameArg a) {
+        m_price = a.Ref<VnUnlockPrice>();
+        Show();
     }
+    static constexpr UiMessage<Pane> MESSAGES[] = {
+        {VN_REWARD_SET_PRICE, &Pane::SetPrice}, UI_MSG_COUNTER_CHANGED, {UI_MSG_ACCOUNT_FEATURE_CHANGED, &Pane::Show}};
 
 protected:
     enum : u32 { TEXT };
 
     void Start(FrameProc text) {
         FrameCreate(frame, SIZES, TEXT, text);
-        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_ACCOUNT_FEATURE_CHANGED});
         Show();
     }
-    virtual void Show() = 0;
     void Arrange(UiPlacer& placer) override { placer.Place(Child(TEXT), UiPlacer::STACK); }
 
     VnUnlockPrice m_price;
@@ -54,7 +50,6 @@ protected:
 
 class Points : public Pane {
 public:
-    using Pane::Pane;
     void OnCreate(FrameArg) override { Start(CtlTextProc); }
 
 private:
@@ -80,7 +75,6 @@ private:
 
 class FreeUses : public Pane {
 public:
-    using Pane::Pane;
     void OnCreate(FrameArg) override { Start(CtlTextMlProc); }
 
 private:
@@ -117,8 +111,8 @@ bool VnHasFreeUnlocks() {
 }
 
 intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<Points>::Proc(msg, a, b);
+    return UiCtlInstance<Points>(msg, a, b);
 }
 intptr_t VnAccountFeaturesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<FreeUses>::Proc(msg, a, b);
+    return UiCtlInstance<FreeUses>(msg, a, b);
 }

@@ -154,8 +154,8 @@ public:
         FrameShow(Child(CHILD_DETAIL), hasQuote);
         FrameShow(Child(CHILD_ASK), !hasQuote);
         FrameShow(Child(CHILD_ASK_HELP), !hasQuote);
-        FrameEnable(Child(CHILD_ASK), CanAsk());
-        FrameEnable(Child(CHILD_DEAL), m_state == State::Held && (IsSale() || m_price <= ItCliGetGoldCharacter()));
+        Enable(CHILD_ASK, CanAsk());
+        Enable(CHILD_DEAL, m_state == State::Held && (IsSale() || m_price <= ItCliGetGoldCharacter()));
         return 0;
     }
 
@@ -233,7 +233,6 @@ public:
         SetUp(offer, setUp.entry, ask, askHelp);
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnTradeSell");
-        Hears({UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
         m_isListed = true;
         AskPrices();
         Update();
@@ -248,13 +247,12 @@ public:
             AskPrices();
     }
 
-    intptr_t OnPrices(FrameArg a, FrameArg) {
+    void OnPrices(FrameArg a) {
         const auto& list = a.Ref<VendorListMsg>();
         for (size_t i = 0; list.kind == m_kind && i < list.first.size(); ++i) {
             if (HFrame row = RowOf(list.first[i]))
                 FrameSendMessage(row, TRADER_ITEM_SET_PRICE, list.second[i]);
         }
-        return 0;
     }
     intptr_t OnItemRemoved(FrameArg a, FrameArg) { return a.Ref<ItemPlaceMsg>().item == m_quoted ? OnBatchGone() : 0; }
     intptr_t OnItemChanged(FrameArg, FrameArg) {
@@ -301,7 +299,6 @@ public:
         SetUp(offer, ENTRY, ask, askHelp);
         AddGoods();
         FrameApplyForm(frame, Child(CHILD_PROFESSIONS) ? u"VnTradeBuy-Professions" : u"VnTradeBuy");
-        Hears({UI_MSG_GOLD_CHANGED});
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -311,10 +308,10 @@ public:
             CTraderPage::OnChildNotify(notify);
     }
 
-    intptr_t OnPrices(FrameArg a, FrameArg) {
+    void OnPrices(FrameArg a) {
         const auto& list = a.Ref<VendorListMsg>();
         if (list.kind != m_kind)
-            return 0;
+            return;
         DropQuote();
         Send(CHILD_GOODS, CTL_FRAME_LIST_CLEAR);
         OnChosen(0);
@@ -326,12 +323,11 @@ public:
             }
         }
         if (!Child(CHILD_PROFESSIONS))
-            return 0;
+            return;
         const u32 own = CharCliGetPrimaryProfession(CharCliGetOwnAgentId());
         for (u32 i = 0; i < std::size(PROFESSIONS); ++i)
             Send(CHILD_PROFESSIONS + i, CTL_BTN_SET_CHECKED, PROFESSIONS[i] == own);
         Filter(own);
-        return 0;
     }
     static constexpr UiMessage<CTraderBuy> MESSAGES[] = {
         {VENDOR_PAGE_TAB_CHOSEN, &CTraderBuy::DropQuote}, {UI_MSG_VENDOR_QUOTE, &CTraderBuy::OnQuote},

@@ -26,18 +26,10 @@ void ShowCost(HFrame label, const VendorHero& offer, const char16_t* locked, con
 }
 
 // Create parameter: the VendorHero, which the page keeps.
-class Row : public CUiPanel {
+class Row : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
     enum : u32 { UPDATE = 67 };
 
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == CTL_ITEM_SELECTED || msg.message == CTL_ITEM_DESELECTED)
-            ListRowSetSelected(frame, msg.message == CTL_ITEM_SELECTED);
-        else if (msg.message == UPDATE)
-            ShowCost(Child(COST), *m_offer, ItemNumberText(CostOf(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg offer) override {
         constexpr u32 textNameAndProfession = 56262, style = SIZES | CTL_TEXT_SINGLE_LINE;
         m_offer = offer.Ptr<const VendorHero>();
@@ -54,6 +46,14 @@ public:
         *measure.size = {measure.width, 2 * FrameGetFontHeight(Child(NAME)) + 6};
     }
 
+    template <bool IsSelected>
+    void Select() { ListRowSetSelected(frame, IsSelected); }
+    void Update() {
+        ShowCost(Child(COST), *m_offer, TextEncodeNumber(CostOf(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
+    }
+    static constexpr UiMessage<Row> MESSAGES[] = {
+        {CTL_ITEM_SELECTED, &Row::Select<true>}, {CTL_ITEM_DESELECTED, &Row::Select<false>}, {UPDATE, &Row::Update}};
+
 private:
     enum : u32 { HIGHLIGHT, NAME, COST };
 
@@ -69,26 +69,8 @@ private:
     const VendorHero* m_offer = nullptr;
 };
 
-class HeroPage : public CUiPanel {
+class HeroPage : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case UI_MSG_VENDOR_HEROES:
-            for (const VendorHero& offer : a.Ref<VendorHeroesMsg>().heroes)
-                Add(offer);
-            break;
-        case UI_MSG_VENDOR_RESULT: m_request.OnResult(a.Ref<VendorMsg>()); break;
-        case UI_MSG_VENDOR_DONE:
-            if (m_request.OnDone(a.Ref<VendorMsg>()))
-                m_offers[m_askedFor].isUnlocked = true;
-            break;
-        }
-        if (msg.message >= FRAME_MSG_GAME_EVENT)
-            Update();
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_SIZE_PARENT;
         const CtlContent rows = {CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CtlFrameListSelectProc};
@@ -100,7 +82,6 @@ public:
         AddButton(ACCEPT, textUnlock, sizes);
         AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
         m_request.Listen(frame, VENDOR_UNLOCK_HERO, NOTICE, 0);
-        Hears({UI_MSG_COUNTER_CHANGED, UI_MSG_VENDOR_HEROES});
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -119,6 +100,21 @@ public:
         }
     }
 
+    void OnOffers(FrameArg a) {
+        for (const VendorHero& offer : a.Ref<VendorHeroesMsg>().heroes)
+            Add(offer);
+        Update();
+    }
+    void OnResult(FrameArg a) {
+        m_request.OnResult(a.Ref<VendorMsg>());
+        Update();
+    }
+    void OnDone(FrameArg a) {
+        if (m_request.OnDone(a.Ref<VendorMsg>()))
+            m_offers[m_askedFor].isUnlocked = true;
+        Update();
+    }
+
 private:
     enum : u32 { HELP, BALANCE, COST, LIST, ACCEPT, CANCEL, NOTICE, DETAIL };
 
@@ -130,7 +126,7 @@ private:
         if (!offer.hero || offer.hero >= HERO_COUNT)
             return;
         if (const auto [kept, isNew] = m_offers.insert_or_assign(offer.hero, offer); isNew)
-            CtlFrameListAddItem(Child(LIST), 0, offer.hero, TCtlInstance<Row>::Proc, &kept->second);
+            CtlFrameListAddItem(Child(LIST), 0, offer.hero, UiCtlInstance<Row>, &kept->second);
     }
     void ShowDetail(const VendorHero& offer) {
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.look[1], offer.look[0]};
@@ -142,7 +138,7 @@ private:
             if (const HFrame row = CtlFrameListGetItem(Child(LIST), hero))
                 FrameSendMessage(row, Row::UPDATE);
         const VendorHero* offer = Selected();
-        FrameEnable(Child(ACCEPT), offer && !m_request.IsPending() && !offer->isUnlocked && CanPay(*offer));
+        Enable(ACCEPT, offer && !m_request.IsPending() && !offer->isUnlocked && CanPay(*offer));
         FrameShow(Child(COST), offer);
         if (offer)
             ShowCost(Child(COST), *offer, TextEncodeIdArgs(textCost, {{TextNum1, CostOf(*offer)}}),
@@ -150,7 +146,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-        const f32 line = FrameGetFontHeight(frame);
+        const f32 line = FontHeight();
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line);
         placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
@@ -169,10 +165,15 @@ private:
     std::map<u32, VendorHero> m_offers;
     VnRequest m_request;
     u32 m_askedFor = 0;
+
+public:
+    static constexpr UiMessage<HeroPage> MESSAGES[] = {
+        {UI_MSG_VENDOR_HEROES, &HeroPage::OnOffers}, {UI_MSG_VENDOR_RESULT, &HeroPage::OnResult},
+        {UI_MSG_VENDOR_DONE, &HeroPage::OnDone},     {UI_MSG_COUNTER_CHANGED, &HeroPage::Update}};
 };
 
 }  // namespace
 
 intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<HeroPage>::Proc(msg, a, b);
+    return UiCtlInstance<HeroPage>(msg, a, b);
 }

@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
@@ -59,9 +60,8 @@ u32 SelectionOf(HFrame list) {
 }
 
 // An item of the page's list. Create parameter: the profession, or NO_HEADER.
-class Group : public CUiPanel {
+class Group : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
     enum : u32 { NOTIFY_CHANGED = UI_ITEM_NOTIFY_DOUBLE_CLICK + 1 };        // its selection
 
     static HFrame Items(HFrame group) { return FrameGetChild(group, ITEMS); }
@@ -70,18 +70,10 @@ public:
             CtlFrameListAddItem(Items(group), 0, item, TCtlInstance<Entry>::Proc, item);
     }
 
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == CTL_ITEM_DESELECTED)
-            CtlFrameListClearSelection(Child(ITEMS));
-        else if (msg.message == UI_MSG_VENDOR_ITEM_REPLACED)
-            Replace(a.Ref<VendorItemMsg>());
-        return CUiPanel::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg param) override {
         constexpr u32 textForAll = 61766;
         const u32 profession = param.U32();
         FrameCreate(frame, SIZES, ITEMS, CtlFrameListSelectProc);
-        Hears({UI_MSG_VENDOR_ITEM_REPLACED});
         if (profession == NO_HEADER)
             return;
         const bool isForAll = profession == NO_PROFESSION;
@@ -108,10 +100,9 @@ public:
         }
     }
 
-private:
-    enum : u32 { HEADER, ITEMS };
-
-    void Replace(const VendorItemMsg& change) {
+    void Deselect() { CtlFrameListClearSelection(Child(ITEMS)); }
+    void Replace(FrameArg a) {
+        const auto& change = a.Ref<VendorItemMsg>();
         const HFrame list = Child(ITEMS);
         if (!CtlFrameListGetItem(list, change.oldItem))
             return;
@@ -129,6 +120,12 @@ private:
             FrameNotifyParent(frame, NOTIFY_CHANGED);
         }
     }
+    static constexpr UiMessage<Group> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Group::Deselect},
+                                                    {UI_MSG_VENDOR_ITEM_REPLACED, &Group::Replace}};
+
+private:
+    enum : u32 { HEADER, ITEMS };
+
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
         placer.Place(Child(ITEMS), UiPlacer::STACK_WIDE);
@@ -137,23 +134,12 @@ private:
 
 class ItemPage : public CVnUnlockPage {
 public:
-    using CVnUnlockPage::CVnUnlockPage;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_VENDOR_ITEMS && a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_ITEM) {
-            Clear();
-            for (u32 item : a.Ref<VendorListMsg>().first)
-                Add(item);
-        }
-        return CVnUnlockPage::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1072, textHelp = 1073;
         static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
         static constexpr Look look = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
         const CtlContent groups = {0, CtlFrameListSelectProc};
         FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, LIST, UiViewProc, &groups), UiWindowFrameProc);
-        Hears({UI_MSG_VENDOR_ITEMS});
         Start(look, TAG_ARMOR);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -169,6 +155,18 @@ public:
             FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, TCtlInstance<Entry>::Proc, item);
         ShowSelection();
     }
+    void OnItems(FrameArg a) {
+        if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_ITEM)
+            return;
+        Clear();
+        for (u32 item : a.Ref<VendorListMsg>().first)
+            Add(item);
+        ShowSelection();
+    }
+    static constexpr UiMessage<ItemPage> MESSAGES[] = {
+        {UI_MSG_VENDOR_ITEMS, &ItemPage::OnItems}, {UI_MSG_VENDOR_RESULT, &ItemPage::OnResult},
+        {UI_MSG_VENDOR_DONE, &ItemPage::OnDone},   UI_MSG_ACCOUNT_FEATURE_CHANGED,
+        {UI_MSG_COUNTER_CHANGED, &ItemPage::ShowSelection}};
 
 private:
     u32 Selected() const {
@@ -189,7 +187,7 @@ private:
         const u32 id = tag == TAG_ARMOR && profession < NO_HEADER ? profession : NO_PROFESSION;
         HFrame group = CtlFrameListGetItem(Child(LIST), id);
         if (!group)
-            group = CtlFrameListAddItem(Child(LIST), SIZES, id, TCtlInstance<Group>::Proc,
+            group = CtlFrameListAddItem(Child(LIST), SIZES, id, UiCtlInstance<Group>,
                                         tag == TAG_ARMOR ? id : NO_HEADER);
         Group::Add(group, item);
     }
@@ -214,5 +212,5 @@ private:
 }  // namespace
 
 intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<ItemPage>::Proc(msg, a, b);
+    return UiCtlInstance<ItemPage>(msg, a, b);
 }

@@ -20,19 +20,17 @@ void CVnUnlockPage::Start(const Look& look, u32 filter) {
         Send(id++, CTL_BTN_SET_CHECKED, value == filter);
     }
     m_request.Listen(frame, look.kind, NOTICE, VENDOR_SOUND_BOUGHT);
-    Hears({UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED});
     ShowSelection();
 }
 
-intptr_t CVnUnlockPage::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    switch (msg.message) {
-    case UI_MSG_ACCOUNT_FEATURE_CHANGED: FrameInvalidateLayout(frame); break;
-    case UI_MSG_VENDOR_RESULT: m_request.OnResult(a.Ref<VendorMsg>()); break;
-    case UI_MSG_VENDOR_DONE: m_request.OnDone(a.Ref<VendorMsg>()); break;
-    }
-    if (msg.message >= FRAME_MSG_GAME_EVENT)
-        ShowSelection();
-    return CUiPanel::OnMessage(msg, a, b);
+void CVnUnlockPage::OnResult(FrameArg a) {
+    m_request.OnResult(a.Ref<VendorMsg>());
+    ShowSelection();
+}
+
+void CVnUnlockPage::OnDone(FrameArg a) {
+    m_request.OnDone(a.Ref<VendorMsg>());
+    ShowSelection();
 }
 
 void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {

@@ -1,7 +1,7 @@
 #pragma once
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/Vendor/VnRewardPoints.h"
-#include "Ui/UiPanel.h"
+#include "Ui/UiPage.h"
 
 // What the player asks of those who teach and unlock goes as an answer of the conversation, with a number added.
 enum VnAnswer : u32 {
@@ -10,12 +10,14 @@ enum VnAnswer : u32 {
 };
 constexpr u32 VN_TEXT_UNLOCKED = 1076;
 
-// A list of what can be unlocked, under a row of buttons that choose what the vendor shows.
-class CVnUnlockPage : public CUiPanel {
+// A list of what can be unlocked, under a row of buttons that choose what the vendor shows. The page's own list of
+// messages has the answers to its request, and ShowSelection for what changes the price or what the player can pay.
+class CVnUnlockPage : public CUiPage {
 public:
-    using CUiPanel::CUiPanel;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
     void OnChildNotify(const FrameNotify& notify) override;
+    void ShowSelection();
+    void OnResult(FrameArg a);
+    void OnDone(FrameArg a);
 
 protected:
     enum : u32 { SUMMARY, ACCEPT, CANCEL, NOTICE, DETAIL, LIST, BALANCE, COST, HELP, FIRST_FILTER };
@@ -29,7 +31,6 @@ protected:
 
     ~CVnUnlockPage() = default;
     void Start(const Look& look, u32 filter);       // once the list is there
-    void ShowSelection();
 
     virtual VnUnlockPrice SelectedPrice() const = 0;
     virtual void Filter(u32 value) = 0;             // empties the list and asks for another

@@ -14,18 +14,6 @@ namespace {
 
 class SkillPage : public CVnUnlockPage {
 public:
-    using CVnUnlockPage::CVnUnlockPage;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == UI_MSG_VENDOR_SKILLS && a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_SKILL) {
-            Send(LIST, SK_LIST_CLEAR);
-            Add(a.Ref<VendorListMsg>().first, UNLOCKED);
-            Add(a.Ref<VendorListMsg>().second, 0);
-        } else if (msg.message == UI_MSG_SKILL_UNLOCKED) {
-            SkListSetFlags(Child(LIST), GmSkGetVariant(a.U32()), UNLOCKED);
-        }
-        return CVnUnlockPage::OnMessage(msg, a, b);
-    }
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1078, textHelp = 1079;
         static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};
@@ -36,7 +24,6 @@ public:
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
         Send(LIST, SK_LIST_SET_KIND, SK_LIST_UNLOCK);
         SetTitle(own);
-        Hears({UI_MSG_VENDOR_SKILLS, UI_MSG_SKILL_UNLOCKED});
         Start(look, own);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -44,6 +31,23 @@ public:
             ShowSelection();
         CVnUnlockPage::OnChildNotify(notify);
     }
+
+    void OnSkills(FrameArg a) {
+        if (a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_SKILL) {
+            Send(LIST, SK_LIST_CLEAR);
+            Add(a.Ref<VendorListMsg>().first, UNLOCKED);
+            Add(a.Ref<VendorListMsg>().second, 0);
+        }
+        ShowSelection();
+    }
+    void OnUnlocked(u32 skill) {
+        SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
+        ShowSelection();
+    }
+    static constexpr UiMessage<SkillPage> MESSAGES[] = {
+        {UI_MSG_VENDOR_SKILLS, &SkillPage::OnSkills}, {UI_MSG_SKILL_UNLOCKED, &SkillPage::OnUnlocked},
+        {UI_MSG_VENDOR_RESULT, &SkillPage::OnResult}, {UI_MSG_VENDOR_DONE, &SkillPage::OnDone},
+        UI_MSG_ACCOUNT_FEATURE_CHANGED,               {UI_MSG_COUNTER_CHANGED, &SkillPage::ShowSelection}};
 
 private:
     static constexpr u32 UNLOCKED = SK_ENTRY_DIM | SK_ENTRY_UNLOCKED;
@@ -77,5 +81,5 @@ private:
 }  // namespace
 
 intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<SkillPage>::Proc(msg, a, b);
+    return UiCtlInstance<SkillPage>(msg, a, b);
 }
