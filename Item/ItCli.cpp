@@ -1,6 +1,6 @@
 #include "Item/ItCli.h"
 
-#include "Base/Platform/Prop.h"
+#include "Game/Client/ClientContext.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliContext.h"
 
@@ -8,29 +8,11 @@
 
 using namespace ItemClient;
 
-static const bool s_isRegistered = [] {
-    PropRegisterDestroyer(PropItemClient, [](void* context) { delete static_cast<ItCliContext*>(context); });
-    return true;
-}();
-
-ItCliContext& ItCliContext::Get() {
-    auto* context = static_cast<ItCliContext*>(PropGet(PropItemClient));
-    if (!context) {
-        context = new ItCliContext;
-        PropSet(PropItemClient, context);
-    }
-    return *context;
-}
+ItCliContext& ItCliContext::Get() { return ClientContext<ItCliContext, PropItemClient>::Get(); }
 
 void ItCliReset() { ItCliContext::Get() = {}; }
 
 namespace {
-
-template <typename Map>
-auto* Find(Map& map, const typename Map::key_type& key) {
-    const auto found = map.find(key);
-    return found == map.end() ? nullptr : &found->second;
-}
 
 const CItem& ItemOrEmpty(u32 item) {
     static const CItem none = {.info = {.type = ITEM_TYPE_NONE}, .quantity = 0};
@@ -62,14 +44,14 @@ bool GetKey(u32 item, bool isFlagged, u32* key) {
 
 }  // namespace
 
-CItem* ItemClient::FindItem(u32 item) { return Find(ItCliContext::Get().items, item); }
-Inventory* ItemClient::FindInventory(u32 inventory) { return Find(ItCliContext::Get().inventories, inventory); }
+CItem* ItemClient::FindItem(u32 item) { return ClientFind(ItCliContext::Get().items, item); }
+Inventory* ItemClient::FindInventory(u32 inventory) { return ClientFind(ItCliContext::Get().inventories, inventory); }
 Bag* ItemClient::FindBagOf(const CItem& item) {
     Inventory* inventory = FindInventory(item.place.inventory);
     return inventory ? inventory->FindBag(item.place.bagId) : nullptr;
 }
 
-Bag* Inventory::FindBag(u32 id) { return Find(bags, id); }
+Bag* Inventory::FindBag(u32 id) { return ClientFind(bags, id); }
 Bag* Inventory::BagAt(u32 index) {
     for (auto& [id, bag] : bags) {
         if (bag.index == index && index < BAG_INDEX_NONE)
@@ -163,7 +145,7 @@ u32 ItCliFindItemByModel(u32 key, u32 after) {
 
 bool ItCliGetBookPageTexts(u32 item, u32 page, BookPageTexts* out) {
     *out = {};
-    const auto* texts = Find(ItCliContext::Get().bookPages, {ItCliGetBookKind(item), page});
+    const auto* texts = ClientFind(ItCliContext::Get().bookPages, {ItCliGetBookKind(item), page});
     if (!texts)
         return false;
     const auto text = [&](u32 i) { return (*texts)[i].empty() ? nullptr : (*texts)[i].c_str(); };

@@ -1,14 +1,9 @@
 #include "Engine/Agent/AgApi.h"
 
-#include "Base/Platform/Prop.h"
 #include "Engine/Agent/AgContext.h"
 #include "Engine/Map/MapQuery.h"
+#include "Game/Client/ClientContext.h"
 
-
-static const bool s_isRegistered = [] {
-    PropRegisterDestroyer(PropAgents, [](void* context) { delete static_cast<AgContext*>(context); });
-    return true;
-}();
 
 static constinit AgCreator s_creators[AG_KINDS] = {};
 
@@ -26,14 +21,7 @@ void AgRegisterKind(u32 kind, AgCreator creator) {
     s_creators[kind] = creator;
 }
 
-AgContext& AgContext::Get() {
-    auto* context = static_cast<AgContext*>(PropGet(PropAgents));
-    if (!context) {
-        context = new AgContext;
-        PropSet(PropAgents, context);
-    }
-    return *context;
-}
+AgContext& AgContext::Get() { return ClientContext<AgContext, PropAgents>::Get(); }
 
 AgSlot* AgContext::Find(u32 agent) {
     const auto found = agents.find(agent);

@@ -192,16 +192,16 @@ void AgentViewCharStateFlags(u32 agent, u32 flags);
 void AgentViewCharStateFlagsQueued(u32 agent, u32 flags);           // after the actions that are under way
 
 // Actions
-void AgentViewCharHitTimed(u32 agent);
-void AgentViewCharReleaseTimed(u32 agent);
+void AgentViewCharHitTimed(u32 agent);                              // its blow lands
+void AgentViewCharReleaseTimed(u32 agent);                          // its arrow leaves
 void AgentViewCharCancelAttack(u32 agent);
 void AgentViewCharAttack(u32 agent, u32 target, u32 variant);
 void AgentViewMarkSecondAttack(u32 agent);
 void AgentViewCharSkillActivate(u32 agent, u32 target, u32 skill);
 void AgentViewCharSkillUse(u32 agent, u32 target, u32 skill);
-void AgentViewCharSkillHit17(u32 agent);
-void AgentViewCharSkillHit18(u32 agent);
-void AgentViewCharSkillHit22(u32 agent);
+void AgentViewCharSkillHit17(u32 agent);                            // the blow of its skill lands
+void AgentViewCharSkillHit18(u32 agent);                            // the arrow of its skill leaves
+void AgentViewCharSkillHit22(u32 agent);                            // its skill takes effect
 void AgentViewCharSkillInterrupted(u32 agent);
 void AgentViewCharSkillFinished(u32 agent);
 void AgentViewCharActivationOverride(u32 agent, f32 seconds);
@@ -218,7 +218,7 @@ void AgentViewCharShake(u32 agent);
 void AgentViewCharShowMarker(u32 agent, u32 marker);
 void AgentViewCharHideMarker(u32 agent);
 void AgentViewCharStatusByte(u32 agent, u32 status);
-void AgentViewCharHitKind(u32 agent, u32 source, u32 kind);
+void AgentViewCharHitKind(u32 agent, u32 source, u32 kind);         // why a blow did no harm
 void AgentViewCharAttachGhost(u32 agent, u32 source, u32 effect);
 void AgentViewCharFloatingNumber(u32 agent, u32 kind, u32 number);
 void AgentViewCharNumberText4(u32 agent, s32 amount);               // experience gained

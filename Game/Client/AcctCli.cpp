@@ -1,9 +1,9 @@
 #include "Game/Client/AcctCli.h"
 
-#include "Base/Platform/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Game/Client/AcctCliServer.h"
 #include "Game/Client/AcctTemplateStore.h"
+#include "Game/Client/ClientContext.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstItemPvp.h"
@@ -38,20 +38,8 @@ struct AcctContext {
     bool isUpgradeListReceived = false;
     AcctTemplateStore templates;
 
-    static AcctContext& Get() {
-        auto* context = static_cast<AcctContext*>(PropGet(PropAccountClient));
-        if (!context) {
-            context = new AcctContext;
-            PropSet(PropAccountClient, context);
-        }
-        return *context;
-    }
+    static AcctContext& Get() { return ClientContext<AcctContext, PropAccountClient>::Get(); }
 };
-
-const bool s_isRegistered = [] {
-    PropRegisterDestroyer(PropAccountClient, [](void* context) { delete static_cast<AcctContext*>(context); });
-    return true;
-}();
 
 u32 Left(u32 end, u32 now) { return u32(std::max(0, s32(end - now))); }
 

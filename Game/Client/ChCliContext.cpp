@@ -1,12 +1,7 @@
 #include "Game/Client/ChCliContext.h"
 
-#include "Base/Platform/Prop.h"
 #include "Game/Client/ChCliObserver.h"
-
-static const bool s_isRegistered = [] {
-    PropRegisterDestroyer(PropCharacterClient, [](void* context) { delete static_cast<CharCliContext*>(context); });
-    return true;
-}();
+#include "Game/Client/ClientContext.h"
 
 CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
 
@@ -16,14 +11,7 @@ CharCliContext::~CharCliContext() {
     objects.DeleteAll();
 }
 
-CharCliContext& CharCliContext::Get() {
-    auto* context = static_cast<CharCliContext*>(PropGet(PropCharacterClient));
-    if (!context) {
-        context = new CharCliContext;
-        PropSet(PropCharacterClient, context);
-    }
-    return *context;
-}
+CharCliContext& CharCliContext::Get() { return ClientContext<CharCliContext, PropCharacterClient>::Get(); }
 
 void CharCliReset() {
     constexpr u32 fadeMs = 500;

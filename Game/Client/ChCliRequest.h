@@ -13,11 +13,11 @@ void CharCliSendAgentAction3(u32 agent, bool call);         // pick up
 void CharCliSendAgentAction5(u32 agent, bool call);         // use a gadget
 void CharCliSendAgentFollow(u32 agent);
 void CharCliSendAgentRequest79(u32 agent);
-void CharCliSendAgentRequest88(u32 agent, u32 value);
+void CharCliSendAgentRequest88(u32 agent, u32 value);       // gives it an item
 void CharCliSendDropBundle();                               // what the character carries in its hands
 void CharCliSendRequest72(u32 agent);                       // the camera is to follow it
 void CharCliSendRequest74(u32 player);                      // or this one
-void CharCliSendRequest46();
+void CharCliSendRequest46();                                // stops what the character does
 
 // In a conversation
 bool CharCliSendDialogAnswer(u32 answer);                   // whether it was sent
@@ -40,7 +40,7 @@ bool CharCliSendGuildRegister(u32 price, const char16_t* name, const char16_t* t
 bool CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values);     // a service for the guild hall
 bool CharCliSendRequest59(u32 value, u32 faction, u32 amount);                      // a gift to a faction
 struct CapeDesign { u32 words[7]; };
-bool CharCliSendRequest62(u32 price, const CapeDesign& design);
+bool CharCliSendRequest62(u32 price, const CapeDesign& design);                     // a new cape for the guild
 void CharCliSendRequest84(u32 kind, const char16_t* name);                          // a name for the account
 
 // Heroes and pets
@@ -73,16 +73,16 @@ void CharCliSendRequest55(u32 agent, u32 item);             // on a hero
 void CharCliSendRequest56(u32 weaponSet);
 void CharCliSendRequest71(u32 agent, u32 profession);       // another secondary profession
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot);  // takes equipment off
-void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot);
-void CharCliSendRequest90(u32 appearance);
+void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot);     // the same of a hero
+void CharCliSendRequest90(u32 appearance);                  // another hairstyle
 void CharCliSendRequest93(u32 title);                       // the title that it wears
 void CharCliSendRequest94();                                // none
 void CharCliSendEquipVisibility(u32 value, u32 mask);
 
 // The map and the server
 void CharCliSendMapPoint(const MapPoint& point);            // goes there by itself
-void CharCliSendRequest73(u32 marker);
-void CharCliSendObserveRequest(u32 value);
+void CharCliSendRequest73(u32 marker);                      // an observer looks at a marker on the map
+void CharCliSendObserveRequest(u32 value);                  // whether an observer's camera is led
 void CharCliSendServerPrefs(std::span<const u8> record);    // at most 256 bytes
 void CharCliSendVote(const char16_t* name, u32 choice);     // 0 to 5
-void CharCliSendRequest101(u32 first, u32 second);
+void CharCliSendRequest101(u32 first, u32 second);          // campaign and profession of a new character

@@ -14,10 +14,10 @@ void CharCliSetPlayerLink(u32 player, u32 value);
 void CharCliSetPlayerLeader(u32 player, u32 leader);
 void CharCliSetPlayerGroupValue(u32 player, u32 value);
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition);
-void CharCliOnMsg62(u32 agent);
+void CharCliOnMsg62(u32 agent);                                 // an agent leaves the game
 void CharCliSetShownDefinition(u32 agent, u32 number);
-void CharCliOnMsg176(const char16_t* name);
-void CharCliOnMsg243(u32 group);
+void CharCliOnMsg176(const char16_t* name);                     // the player's name
+void CharCliOnMsg243(u32 group);                                // the player's side
 
 // Texts in pieces, and the messages that say what they are
 void CharCliAppendServerText(const char16_t* piece);
@@ -44,15 +44,16 @@ void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map);
 
 // Looks, equipment and what agents do
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item);
-void CharCliOnMsg109(u32 agent, u32 first, u32 second);
+void CharCliOnMsg109(u32 agent, u32 first, u32 second);         // what an agent holds
+// All that it wears
 void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i);
 void CharCliSetAgentModelWord(u32 agent, u32 shape);
 void CharCliSetAgentName(u32 agent, const char16_t* name);
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
-void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
+void CharCliOnMsg160(u32 kind, u32 agent, u32 value);           // a property without another agent
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
-void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
-void CharCliOnMsg91(u32 flags);
+void CharCliOnMsg163(u32 kind, u32 agent, f32 value);           // and one with a fraction
+void CharCliOnMsg91(u32 flags);                                 // what is different here: skill bars, figures
 
 // Points and titles
 void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
@@ -71,25 +72,26 @@ void CharCliCellMapBegin(u32 width, u32 height, u32 size);
 void CharCliCellMapSlice(std::span<const u32> words);
 void CharCliCellMapMark(u32 x, u32 y);
 void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
-                     std::span<const u32> e);
-void CharCliOnMsg150(u32 map, u32 flags);
-void CharCliOnMsg154(u32 map, u32 isNews);
-void CharCliOnMsg251(std::span<const u32> words);
-void CharCliOnMsg252(u32 map, u32 a, u32 c);
-void CharCliOnMsg253(u32 first, u32 second);
+                     std::span<const u32> e);                   // all five sets of maps
+void CharCliOnMsg150(u32 map, u32 flags);                       // how a mission was done
+void CharCliOnMsg154(u32 map, u32 isNews);                      // a map is open now
+void CharCliOnMsg251(std::span<const u32> words);               // all maps that were cleared
+void CharCliOnMsg252(u32 map, u32 a, u32 c);                    // a map was cleared
+void CharCliOnMsg253(u32 first, u32 second);                    // enemies left and defeated
+// Sets a marker on the map
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text);
-void CharCliOnMsg143(u32 number);
-void CharCliOnMsg144(u32 number, u32 tint);
-void CharCliOnMsg145(u32 number, u32 iconFile);
-void CharCliOnMsg103(MapPoint flag);
-void CharCliOnMsg113(u32 agent);
-void CharCliOnMsg148(u32 agent, u32 value);
-void CharCliOnMsg186(const char16_t* text, u32 flags);
-void CharCliOnMsg187();
-void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);
-void CharCliOnMsg189(u32 objective);
-void CharCliOnMsg190(u32 objective, const char16_t* text);
-void CharCliOnMsg112(u32 word);
+void CharCliOnMsg143(u32 number);                               // removes it
+void CharCliOnMsg144(u32 number, u32 tint);                     // changes its colour
+void CharCliOnMsg145(u32 number, u32 iconFile);                 // and its icon
+void CharCliOnMsg103(MapPoint flag);                            // where the whole party is to go
+void CharCliOnMsg113(u32 agent);                                // an agent that can be hired
+void CharCliOnMsg148(u32 agent, u32 value);                     // a value of an agent
+void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line about the mission
+void CharCliOnMsg187();                                         // removes these lines
+void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
+void CharCliOnMsg189(u32 objective);                            // an objective is reached
+void CharCliOnMsg190(u32 objective, const char16_t* text);      // it reads otherwise now
+void CharCliOnMsg112(u32 word);                                 // not 0: the party's mode can be chosen
 void CharCliOnMsg124(u32 word);
 void CharCliOnMsg125(u32 word);
 void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
@@ -108,7 +110,7 @@ void CharCliSkillbarClearAdrenaline(u32 agent);
 void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value);
 void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy);
-void CharCliOnMsg229(u32 agent, u32 skill, u32 copy);
+void CharCliOnMsg229(u32 agent, u32 skill, u32 copy);           // somebody has begun to use a skill
 void CharCliSkillbarPendingRemove(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarStartRecharge(u32 agent, u32 skill, u32 copy, u32 seconds);
 void CharCliSkillbarEndRecharge(u32 agent, u32 skill, u32 copy);
@@ -138,7 +140,7 @@ void CharCliProfessionRemove(u32 agent);
 void BuffSourceAdd(u32 target, u32 agent, u32 skill, u32 value, u32 id);
 void BuffSourceRemove(u32 agent, u32 id);
 void BuffTargetAdd(u32 agent, u32 source, u32 skill, u32 value, u32 id);
-void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);
+void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);  // a buff that ends by itself
 void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds);
 void BuffTargetRemove(u32 agent, u32 id);
 void CharCliBuffRemoveAgent(u32 agent);
@@ -147,6 +149,7 @@ void CharCliBuffRemoveAgent(u32 agent);
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode);
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                  u32 isDisabled);
+// A hero with a look of his own
 void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                      u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name);
@@ -170,77 +173,81 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value);
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change);
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate);
 void CharCliVitalsSetFlags(u32 agent, u32 flags);
-void CharCliOnMsg242(u32 agent, u32 flags);
+void CharCliOnMsg242(u32 agent, u32 flags);                     // the same, in time with its actions
 void CharCliObserveAgent(u32 agent);
 void CharCliObserveMarker(u32 marker);
-void CharCliOnMsg192(std::span<const u32> values);
+void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194
 void CharCliScoreLoad(u32 samples, u32 seriesMask);
 void CharCliScoreAddSample(u32 sample, u32 seriesMask);
 
 // What is only passed on
-void CharCliOnMsg52(const char16_t* text);
-void CharCliOnMsg53(u32 party, u32 value);
-void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);
+void CharCliOnMsg52(const char16_t* text);                      // an announcement over the view
+void CharCliOnMsg53(u32 party, u32 value);                      // the target that a player calls
+void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // how fast an agent strikes
+// A caption over the view
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color);
-void CharCliOnMsg69(f32 strength, f32 seconds);
-void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);
-void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);
-void CharCliOnMsg107(u32 fifths, u32 preset);
-void CharCliOnMsg78(u32 a, u32 c, u32 b);
-void CharCliOnMsg108(u32 a, u32 c, u32 b);
-void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);
-void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);
-void CharCliOnMsg152(u32 rank, const char16_t* title);
-void CharCliOnMsg106(u32 file);
-void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind);
-void CharCliOnMsg123(u32 key);
+void CharCliOnMsg69(f32 strength, f32 seconds);                 // the camera shakes
+void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);      // the same near an agent
+void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);  // and near a place
+void CharCliOnMsg107(u32 fifths, u32 preset);                   // an effect over the whole screen
+void CharCliOnMsg78(u32 a, u32 c, u32 b);                       // a quest is done, with its reward
+void CharCliOnMsg108(u32 a, u32 c, u32 b);                      // a mission is done, with its reward
+void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);  // what is new about a map, with its reward
+void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);            // a reward for the next message 152
+void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission is done, with these rewards
+void CharCliOnMsg106(u32 file);                                 // a file that will be needed
+void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind);  // shows a hint
+void CharCliOnMsg123(u32 key);                                  // removes it
+// An answer that the player can choose
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
-void CharCliOnMsg130(u32 agent, u32 skill);
-void CharCliOnMsg131(u32 agent, u32 kind, u32 value);
-void CharCliOnMsg132(std::span<const u32> values);
-void CharCliOnMsg217(std::span<const u32> values);
-void CharCliOnMsg225(u32 list, std::span<const u32> values);
-void CharCliOnMsg213();
-void CharCliOnMsg214();
-void CharCliOnMsg197(u32 agent);
-void CharCliOnMsg196(u32 kind, u32 price);
-void CharCliOnMsg198(u32 kind, const char16_t* text);
-void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);
-void CharCliOnMsg201(u32 kind, u32 first, u32 second);
-void CharCliOnMsg202(u32 kind, u32 value);
-void CharCliOnMsg203(u32 kind, u32 value);
-void CharCliOnMsg204(u32 kind);
-void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);
-void CharCliOnMsg133(u32 kind);
-void CharCliOnMsg134(u32 kind);
-void CharCliOnMsg226(u32 kind);
-void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);
-void CharCliOnMsg199(u32 kind, u32 result);
-void CharCliOnMsg205(u32 kind);
-void CharCliOnMsg207(u32 oldItem, u32 newItem);
-void CharCliOnMsg248(u32 item, u32 price);
+void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill that somebody teaches
+void CharCliOnMsg131(u32 agent, u32 kind, u32 value);           // opens the storage or another service
+void CharCliOnMsg132(std::span<const u32> values);              // a list, in pieces, for a later message
+void CharCliOnMsg217(std::span<const u32> values);              // and a second list
+void CharCliOnMsg225(u32 list, std::span<const u32> values);    // either of them
+void CharCliOnMsg213();                                         // skills that can be captured
+void CharCliOnMsg214();                                         // no skill can be captured
+void CharCliOnMsg197(u32 agent);                                // whose the next offer is
+void CharCliOnMsg196(u32 kind, u32 price);                      // an offer: a price alone
+void CharCliOnMsg198(u32 kind, const char16_t* text);           // a sample and a list of items
+void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // a price and a list
+void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // two values
+void CharCliOnMsg202(u32 kind, u32 value);                      // one value
+void CharCliOnMsg203(u32 kind, u32 value);                      // a value and a list
+void CharCliOnMsg204(u32 kind);                                 // skills to learn
+void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // materials to trade
+void CharCliOnMsg133(u32 kind);                                 // items that the vendor takes
+void CharCliOnMsg134(u32 kind);                                 // and what he pays
+void CharCliOnMsg226(u32 kind);                                 // skills to unlock
+void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);  // heroes to unlock
+void CharCliOnMsg199(u32 kind, u32 result);                     // a deal was refused
+void CharCliOnMsg205(u32 kind);                                 // a deal is done
+void CharCliOnMsg207(u32 oldItem, u32 newItem);                 // an item in the offer has changed
+void CharCliOnMsg248(u32 item, u32 price);                      // what an item costs
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
-                     u32 flagsD, u32 flagsE);
-void CharCliOnMsg136(u32 slot);
-void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);
-void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);
-void CharCliOnMsg147(u32 point, u32 color);
+                     u32 flagsD, u32 flagsE);                   // dresses a mannequin
+void CharCliOnMsg136(u32 slot);                                 // removes it
+void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // where it stands
+void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);  // somebody draws on the compass
+void CharCliOnMsg147(u32 point, u32 color);                     // somebody points at a place on it
+// An agent speaks, also in the chat
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text);
-void CharCliOnMsg166(u32 agent, const char16_t* text);
-void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);
-void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);
-void CharCliOnMsg168(u32 agent, u32 key, u32 result);
-void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);
-void CharCliOnMsg169(MapPoint point, u32 file);
-void CharCliOnMsg170(u32 agent, u32 file);
-void CharCliOnMsg172();
-void CharCliOnMsg173(u32 agent, u32 select);
-void CharCliOnMsg174(u32 marker, u32);
-void CharCliOnMsg182(std::span<const u8> record);
-void CharCliOnMsg185();
-void CharCliOnMsg191(u32 agent);
+void CharCliOnMsg166(u32 agent, const char16_t* text);          // an agent speaks
+void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);  // an effect at a place
+void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);  // an agent shoots
+void CharCliOnMsg168(u32 agent, u32 key, u32 result);           // what its shot has done
+void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);    // an agent's professions
+void CharCliOnMsg169(MapPoint point, u32 file);                 // a sound at a place
+void CharCliOnMsg170(u32 agent, u32 file);                      // an agent makes a sound
+void CharCliOnMsg172();                                         // all agents are there
+void CharCliOnMsg173(u32 agent, u32 select);                    // whom an observer follows
+void CharCliOnMsg174(u32 marker, u32);                          // the place that he looks at
+void CharCliOnMsg182(std::span<const u8> record);               // the character's settings
+void CharCliOnMsg185();                                         // reminds of an offer for the last time
+void CharCliOnMsg191(u32 agent);                                // an agent is to be dressed anew
+// How a match stands
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB);
-void CharCliOnMsg224(u32 agent, u32 seed);
-void CharCliOnMsg249(u32 agent);
-void CharCliOnMsg254(const char16_t* name, u32 flag);
+void CharCliOnMsg224(u32 agent, u32 seed);                      // a sealed deck is dealt
+void CharCliOnMsg249(u32 agent);                                // an agent's skills, attributes and buffs go
+void CharCliOnMsg254(const char16_t* name, u32 flag);           // a player who can be reported

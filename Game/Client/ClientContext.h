@@ -22,9 +22,9 @@ private:
     }();
 };
 
-// For tables whose keys are small numbers. Both give null when there is no such record.
-template <typename T>
-T* ClientFind(std::map<u32, T>& table, u32 key) {
+// Both give null when there is no such record.
+template <typename Table>
+auto* ClientFind(Table& table, const typename Table::key_type& key) {
     const auto found = table.find(key);
     return found == table.end() ? nullptr : &found->second;
 }

@@ -6,23 +6,23 @@
 
 // Parties and their members
 void PyCliOnMsg435(u32 party, u32 isLeader);                        // the own one
-void PyCliOnMsg447(u32 isLeader);
-void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level);
-void PyCliOnMsg449(u32 party, u32 agent);
-void PyCliOnMsg450(u32 party);
-void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level);
-void PyCliOnMsg452(u32 party, u32 owner, u32 agent);
-void PyCliOnMsg459(u32 mode);
-void PyCliOnMsg460(u32 party, u32 player, u32 flags);
-void PyCliOnMsg461(u32 party, u32 player);
-void PyCliOnMsg462(u32 party, u32 player);
-void PyCliOnMsg463(u32 party, u32 player);
+void PyCliOnMsg447(u32 isLeader);                               // whether the player leads it
+void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level);  // a henchman joins
+void PyCliOnMsg449(u32 party, u32 agent);                       // a henchman leaves
+void PyCliOnMsg450(u32 party);                                  // all henchmen leave
+void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level);  // a hero joins
+void PyCliOnMsg452(u32 party, u32 owner, u32 agent);            // a hero leaves
+void PyCliOnMsg459(u32 mode);                                   // whether it plays in hard mode
+void PyCliOnMsg460(u32 party, u32 player, u32 flags);           // a player joins
+void PyCliOnMsg461(u32 party, u32 player);                      // a player leaves
+void PyCliOnMsg462(u32 party, u32 player);                      // a player is connected
+void PyCliOnMsg463(u32 party, u32 player);                      // a player is not connected
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady);
-void PyCliOnMsg467(u32 party);
-void PyCliOnMsg468(u32 party);
-void PyCliOnMsg471(u32 change);
-void PyCliOnMsg473();
-void PyCliOnMsg475(u32 party, u32 count);
+void PyCliOnMsg467(u32 party);                                  // there is a party
+void PyCliOnMsg468(u32 party);                                  // a party is dissolved
+void PyCliOnMsg471(u32 change);                                 // one more or less reason not to change it
+void PyCliOnMsg473();                                           // all parties of an observed match are there
+void PyCliOnMsg475(u32 party, u32 count);                       // members who are only counted
 
 // Invitations
 void PyCliOnInvitedBy(u32 party);
@@ -32,28 +32,29 @@ void PyCliOnInvitedEnded(u32 party);
 
 // Battles, entries and travel
 void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u32 battleKey, u32 tournament);
-void PyCliOnMsg437();
-void PyCliOnMsg439();
-void PyCliOnMsg440(u32 id);
-void PyCliOnMsg441(u32 id);
-void PyCliOnMsg442();
-void PyCliOnMsg443();
-void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);
-void PyCliOnMsg445(u32 code);
-void PyCliOnMsg446(u32 ms);
-void PyCliOnMsg413(const char16_t* text);
-void PyCliOnMsg470();
+void PyCliOnMsg437();                                           // the list of other parties comes anew
+void PyCliOnMsg439();                                           // this list is complete
+void PyCliOnMsg440(u32 id);                                     // a party leaves the list
+void PyCliOnMsg441(u32 id);                                     // the party has entered a battle
+void PyCliOnMsg442();                                           // it has left the battle
+void PyCliOnMsg443();                                           // the party doesn't set out
+void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);  // asks whether to enter
+void PyCliOnMsg445(u32 code);                                   // why it can't enter
+void PyCliOnMsg446(u32 ms);                                     // the party sets out soon
+void PyCliOnMsg413(const char16_t* text);                       // a text to be confirmed
+void PyCliOnMsg470();                                           // the party may go elsewhere
+// Missions and ways to play them
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options);
-void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);
-void PyCliOnMsg485(const char16_t* text);
+void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);  // what the party waits for
+void PyCliOnMsg485(const char16_t* text);                       // asks whether to try again
 
 // The search
-void PyCliOnMsg476(u32 sender, u32 receiver);
-void PyCliOnMsg477(u32 sender, u32 receiver);
+void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks another to join
+void PyCliOnMsg477(u32 sender, u32 receiver);                   // this request has ended
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
-                   u32 orderKey);
-void PyCliOnMsg479(u32 id);
-void PyCliOnMsg480(u32 id);
+                   u32 orderKey);                               // a party that seeks members
+void PyCliOnMsg479(u32 id);                                     // it seeks no more
+void PyCliOnMsg480(u32 id);                                     // the player's own entry
 void PyCliOnMsg481(u32 id, u32 size, u32 heroCount);
 void PyCliOnMsg483(u32 id, u32 category, u32 flags);

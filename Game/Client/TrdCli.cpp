@@ -1,7 +1,7 @@
 #include "Game/Client/TrdCli.h"
 
-#include "Base/Platform/Prop.h"
 #include "Game/Client/ChCliObject.h"
+#include "Game/Client/ClientContext.h"
 #include "Game/Client/ClientTell.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
@@ -26,19 +26,7 @@ struct TrdCliContext {
     std::u16string partnerName;
 };
 
-const bool s_isRegistered = [] {
-    PropRegisterDestroyer(PropTradeClient, [](void* context) { delete static_cast<TrdCliContext*>(context); });
-    return true;
-}();
-
-TrdCliContext& Context() {
-    auto* context = static_cast<TrdCliContext*>(PropGet(PropTradeClient));
-    if (!context) {
-        context = new TrdCliContext;
-        PropSet(PropTradeClient, context);
-    }
-    return *context;
-}
+TrdCliContext& Context() { return ClientContext<TrdCliContext, PropTradeClient>::Get(); }
 Trade& Current() { return Context().trade; }
 
 bool Begin(Request request, bool fits = true) {

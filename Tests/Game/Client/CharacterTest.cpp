@@ -102,7 +102,7 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
 TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
     constexpr u32 attacks = 4;
     Enter();
-    for (const auto [flags, turned] : {std::pair(0u, true), {u32(CHAR_CANNOT_TURN), false}}) {
+    for (const auto& [flags, turned] : {std::pair(0u, true), {u32(CHAR_CANNOT_TURN), false}}) {
         PlaceCreature(OTHER, 77, flags);
         Place(6, PERSON + PLAYER, 77, 1000, 1500);
         const Vec2 before = AgGetDirection(OTHER);
