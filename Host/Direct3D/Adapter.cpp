@@ -4,10 +4,12 @@
 #include "Host/HostInternal.h"
 
 #include <SDL2/SDL.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 static std::atomic<u32> s_videoMemory = 1u << 30;
 
@@ -39,10 +41,24 @@ static void ReadModes(Adapter& adapter) {
     });
 }
 
+// The driver takes and frees much memory in each frame. Given back to the system, it has to be fetched again page by page.
+static void PrepareForSoftware() {
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_TOP_PAD, 64 << 20);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    s_videoMemory = 256u << 20;              // it is the program's own, and unpacked textures take several times theirs
+}
+
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-    adapter.compressedTextures = GlHasExtension("GL_EXT_texture_compression_s3tc");
-    if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
+    for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
+        adapter.isSoftware |= adapter.name.find(software) != std::string::npos;
+    // A software driver unpacks a whole block for each texel that it reads.
+    adapter.readsBlocks = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
+    // Anisotropic filtering takes it longer than all the rest of a frame.
+    if (adapter.isSoftware)
+        PrepareForSoftware();
+    else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
         gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.anisotropy);
     adapter.anisotropy = std::min(adapter.anisotropy, 16.0f);
 
@@ -62,9 +78,15 @@ static void ReadDriver(Adapter& adapter) {
     }
 }
 
+static Adapter s_adapter;
+
+bool HostD3dKeepBlocks(bool on) {
+    AdapterGet();
+    return std::exchange(s_adapter.readsBlocks, on);
+}
+
 const Adapter& AdapterGet() {
     static std::mutex s_lock;
-    static Adapter s_adapter;
     static bool s_asked = false;
     std::lock_guard guard(s_lock);
     if (s_asked)

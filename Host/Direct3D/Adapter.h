@@ -8,7 +8,8 @@
 struct Adapter {
     bool usable = false;                     // there is an OpenGL 3.3 core context with all that the stand-in needs
     std::string name;
-    bool compressedTextures = false;
+    bool isSoftware = false;                 // it draws on the processor: what a card does in passing takes long
+    bool readsBlocks = false;                // textures stay compressed
     f32  anisotropy = 1;                     // 1: none
     u32  samples[9] = {};                    // by the number asked for: what a surface really gets
     D3DDISPLAYMODE desktop = {};

@@ -116,6 +116,7 @@ private:
     bool   Make();
     bool   ReadBack();
     void   Send(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch);
+    void   SendWhole(u32 face, u32 level, const u8* pixels);
     RECT   LevelRect(const RECT& rect, u32 level) const;
     size_t Offset(u32 face, u32 level) const;
     GLenum Target(u32 face) const { return m_shape.cubic ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : GL_TEXTURE_2D; }
@@ -125,6 +126,7 @@ private:
     Shape  m_shape;
     u64    m_id;
     GLuint m_name = 0;
+    bool   m_isUnpacked;                     // OpenGL gets the blocks' texels
     u32    m_level = 0;                      // the first one that is drawn
     bool   m_keepPixels = false;
     std::vector<u8> m_pixels;                // all faces with all their levels

@@ -36,7 +36,7 @@ bool OffersFormat(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {
     if (usage & D3DUSAGE_DEPTHSTENCIL)
         return format == D3DFMT_D24S8 || format == D3DFMT_D16;
     const FormatInfo* info = FormatFind(format);
-    if (!info || (info->blocks && !AdapterGet().compressedTextures))
+    if (!info)
         return false;
     return usage & D3DUSAGE_RENDERTARGET || type == D3DRTYPE_SURFACE ? info->target : info->texture;
 }

@@ -11,6 +11,9 @@ HostRect HostD3dPresentRect(HostWindow* window);     // what the picture covers 
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 
+// Whether textures made from now on stay compressed, as they do on a card. For tests
+bool HostD3dKeepBlocks(bool on);                     // what it was
+
 // The number of words of a shader up to and including its end token; 0 when there is none within the given words or
 // when the version is unknown. Code that comes from a file must pass this before it is given to a device.
 u32  HostD3dShaderWords(const DWORD* code, u32 words);

@@ -1,3 +1,5 @@
+#include "Host/Direct3D/Adapter.h"
+#include "Host/Direct3D/Blocks.h"
 #include "Host/Direct3D/Core.h"
 
 #include <cstring>
@@ -64,9 +66,10 @@ HRESULT FlatTexture::GetSurfaceLevel(UINT level, IDirect3DSurface** out) {
 }
 
 Texture::Texture(Core& core, IDirect3DBaseTexture& face, const Shape& shape)
-    : m_core(core), m_face(face), m_shape(shape), m_id(ResourceId()) {
+    : m_core(core), m_face(face), m_shape(shape), m_id(ResourceId()),
+      m_isUnpacked(shape.format->blocks && !AdapterGet().readsBlocks) {
     m_core.AddUser(shape.pool);
-    m_keepPixels = shape.pool == D3DPOOL_SYSTEMMEM;
+    m_keepPixels = shape.pool == D3DPOOL_SYSTEMMEM || m_isUnpacked;       // unpacked, they can't be read back
     if (!(shape.usage & D3DUSAGE_RENDERTARGET))
         m_pixels.resize(Offset(shape.cubic ? 6 : 1, 0));
 }
@@ -92,6 +95,27 @@ size_t Texture::Offset(u32 face, u32 level) const {
     return whole * face + before;
 }
 
+static std::vector<u32> Unpack(const FormatInfo& format, const u8* blocks, u32 pitch, u32 width, u32 height) {
+    std::vector<u32> texels(size_t(width) * height);
+    BlocksUnpack(format.format, blocks, pitch, width, height, texels.data());
+    return texels;
+}
+
+void Texture::SendWhole(u32 face, u32 level, const u8* pixels) {
+    const FormatInfo& format = *m_shape.format;
+    const u32 width = Width(level), height = Height(level), pitch = Pitch(level);
+    auto send = [&](GLenum internal, GLenum layout, GLenum type, const void* data) {
+        gl.TexImage2D(Target(face), GLint(level), GLint(internal), GLsizei(width), GLsizei(height), 0, layout, type, data);
+    };
+    if (m_isUnpacked)
+        send(GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, Unpack(format, pixels, pitch, width, height).data());
+    else if (format.blocks)
+        gl.CompressedTexImage2D(Target(face), GLint(level), format.internal, GLsizei(width), GLsizei(height), 0,
+                                GLsizei(pitch * FormatRows(format, height)), pixels);
+    else
+        send(format.internal, format.layout, format.type, pixels);
+}
+
 bool Texture::Make() {
     m_core.Use();
     gl.GenTextures(1, &m_name);
@@ -103,15 +127,7 @@ bool Texture::Make() {
     }
     for (u32 face = 0; face < (m_shape.cubic ? 6u : 1u); ++face) {
         for (u32 level = 0; level < m_shape.levels; ++level) {
-            GLsizei width = GLsizei(Width(level)), height = GLsizei(Height(level));
-            const u8* pixels = m_pixels.empty() ? zeros.data() : m_pixels.data() + Offset(face, level);
-            if (format.blocks) {
-                gl.CompressedTexImage2D(Target(face), GLint(level), format.internal, width, height, 0,
-                                        GLsizei(Pitch(level) * FormatRows(format, Height(level))), pixels);
-            } else {
-                gl.TexImage2D(Target(face), GLint(level), GLint(format.internal), width, height, 0, format.layout,
-                              format.type, pixels);
-            }
+            SendWhole(face, level, m_pixels.empty() ? zeros.data() : m_pixels.data() + Offset(face, level));
         }
     }
     gl.TexParameteri(kind, GL_TEXTURE_MAX_LEVEL, GLint(m_shape.levels - 1));
@@ -151,6 +167,11 @@ void Texture::Send(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 
         gl.TexSubImage2D(Target(face), GLint(level), rect.left, rect.top, width, height, format.layout, format.type,
                          start);
         gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+        return;
+    }
+    if (m_isUnpacked) {
+        gl.TexSubImage2D(Target(face), GLint(level), rect.left, rect.top, width, height, GL_BGRA,
+                         GL_UNSIGNED_INT_8_8_8_8_REV, Unpack(format, start, pitch, u32(width), u32(height)).data());
         return;
     }
     u32 rowBytes = FormatPitch(format, u32(width)), rows = FormatRows(format, u32(height));

@@ -1,6 +1,7 @@
 #include "Tests/Host/Direct3D/Scene.h"
 
 #include <array>
+#include <random>
 
 namespace {
 
@@ -42,7 +43,17 @@ TEST(Direct3D, TexelsFallOnPixels) {
     EXPECT_TRUE(Near(scene.Read().At(0, 0), pixels[0], 4));
 }
 
-TEST(Direct3D, EveryFormatReadsAsItsName) {
+// Blocks as a card takes them, and as a software driver gets them
+class Direct3DBlocks : public testing::TestWithParam<bool> {
+    const bool m_before = HostD3dKeepBlocks(GetParam());
+
+public:
+    ~Direct3DBlocks() override { HostD3dKeepBlocks(m_before); }
+};
+INSTANTIATE_TEST_SUITE_P(, Direct3DBlocks, testing::Bool(),
+                         [](const auto& run) { return run.param ? "Kept" : "Unpacked"; });
+
+TEST_P(Direct3DBlocks, EveryFormatReadsAsItsName) {
     auto bytes = [](auto value) {
         std::vector<u8> out(sizeof value);
         memcpy(out.data(), &value, sizeof value);
@@ -90,7 +101,30 @@ TEST(Direct3D, EveryFormatReadsAsItsName) {
                   D3DERR_INVALIDCALL);
 }
 
-TEST(Direct3D, PartialUpdatesTouchTheirRectangleOnly) {
+// Any blocks look the same both ways.
+TEST(Direct3D, UnpackedBlocksLookAsTheDriverReadsThem) {
+    constexpr u32 EDGE = 64;
+    std::mt19937 random(1);
+    for (const D3DFORMAT format : {D3DFMT_DXT1, D3DFMT_DXT3, D3DFMT_DXT5}) {
+        std::vector<u8> blocks(EDGE * EDGE / (format == D3DFMT_DXT1 ? 2 : 1));
+        for (u8& byte : blocks)
+            byte = u8(random());
+        Picture pictures[2];
+        for (const bool keeps : {false, true}) {
+            const bool before = HostD3dKeepBlocks(keeps);
+            Scene scene(EDGE, EDGE);
+            const auto texture = scene.Texture(EDGE, EDGE, format, blocks.data(), blocks.size());
+            Copy(scene, texture, EDGE, EDGE);
+            pictures[keeps] = scene.Read("blocks");
+            HostD3dKeepBlocks(before);
+        }
+        for (u32 i = 0; i < EDGE * EDGE; ++i)
+            ASSERT_TRUE(Near(pictures[0].At(i % EDGE, i / EDGE), pictures[1].At(i % EDGE, i / EDGE), 1))
+                << i << " of format " << std::hex << format;
+    }
+}
+
+TEST_P(Direct3DBlocks, PartialUpdatesTouchTheirRectangleOnly) {
     struct { D3DFORMAT format; u32 edge; RECT dirty, drawn; } cases[] = {
         {D3DFMT_A8R8G8B8, 8, {2, 2, 6, 4}, {2, 2, 6, 4}},
         {D3DFMT_DXT1, 16, {5, 5, 7, 7}, {4, 4, 8, 8}},          // widened to a block

@@ -1,0 +1,76 @@
+#include "Host/Direct3D/Blocks.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+struct Color { u32 red, green, blue; };
+
+Color Expand(u16 packed) {
+    const u32 red = packed >> 11, green = packed >> 5 & 63, blue = packed & 31;
+    return {red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2};
+}
+
+u32 Mix(const Color& a, const Color& b, u32 partsOfA, u32 parts) {
+    auto mix = [&](u32 x, u32 y) { return (x * partsOfA + y * (parts - partsOfA)) / parts; };
+    return mix(a.red, b.red) << 16 | mix(a.green, b.green) << 8 | mix(a.blue, b.blue);
+}
+
+// Where the first colour is not the greater number, a DXT1 block has one between them and a transparent black.
+void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
+    u16 ends[2];
+    u32 bits;
+    std::memcpy(ends, block, sizeof ends);
+    std::memcpy(&bits, block + 4, sizeof bits);
+    const Color a = Expand(ends[0]), b = Expand(ends[1]);
+    constexpr u32 OPAQUE = 0xFF000000;
+    u32 colors[4] = {Mix(a, b, 1, 1) | OPAQUE, Mix(a, b, 0, 1) | OPAQUE, Mix(a, b, 2, 3) | OPAQUE,
+                     Mix(a, b, 1, 3) | OPAQUE};
+    if (canBeTransparent && ends[0] <= ends[1]) {
+        colors[2] = Mix(a, b, 1, 2) | OPAQUE;
+        colors[3] = 0;
+    }
+    for (u32 i = 0; i < 16; ++i, bits >>= 2)
+        texels[i] = colors[bits & 3];
+}
+
+// Four bits for each texel
+void ReadPlainAlpha(const u8* block, u32 (&texels)[16]) {
+    u64 bits;
+    std::memcpy(&bits, block, sizeof bits);
+    for (u32 i = 0; i < 16; ++i, bits >>= 4)
+        texels[i] = (texels[i] & 0xFFFFFF) | u32(bits & 15) * 17 << 24;
+}
+
+// Two values, then three bits for each texel: one of the values or one of six between them. When the first is not the
+// greater, there are four between them, 0 and 255.
+void ReadMixedAlpha(const u8* block, u32 (&texels)[16]) {
+    u64 bits;
+    std::memcpy(&bits, block, sizeof bits);
+    const u32 a = block[0], b = block[1], steps = a > b ? 7 : 5;
+    u32 alphas[8] = {a, b, 0, 0, 0, 0, 0, 255};
+    for (u32 i = 1; i < steps; ++i)
+        alphas[i + 1] = (a * (steps - i) + b * i) / steps;
+    bits >>= 16;
+    for (u32 i = 0; i < 16; ++i, bits >>= 3)
+        texels[i] = (texels[i] & 0xFFFFFF) | alphas[bits & 7] << 24;
+}
+
+} // namespace
+
+void BlocksUnpack(D3DFORMAT format, const u8* blocks, u32 pitch, u32 width, u32 height, u32* out) {
+    const bool isPlain = format == D3DFMT_DXT2 || format == D3DFMT_DXT3, hasAlpha = format != D3DFMT_DXT1;
+    for (u32 top = 0; top < height; top += 4, blocks += pitch) {
+        const u8* block = blocks;
+        for (u32 left = 0; left < width; left += 4, block += hasAlpha ? 16 : 8) {
+            u32 texels[16];
+            ReadColors(block + (hasAlpha ? 8 : 0), !hasAlpha, texels);
+            if (hasAlpha)
+                isPlain ? ReadPlainAlpha(block, texels) : ReadMixedAlpha(block, texels);
+            const u32 columns = std::min(width - left, 4u), rows = std::min(height - top, 4u);
+            for (u32 row = 0; row < rows; ++row)
+                std::memcpy(out + size_t(top + row) * width + left, texels + row * 4, columns * sizeof(u32));
+        }
+    }
+}
