@@ -165,12 +165,10 @@ void CIGrTexture2dData::AddFlags(u32 flags) {
 bool CIGrTexture2dData::DetachFromCache() {
     if (m_users > 1)
         return false;
-    if (m_file) {
-        bool reading = m_file->cache.IsWaiting(*m_file);
-        if (reading)
-            FinishLoad();
+    if (m_file && m_file->cache.IsWaiting(*m_file))
+        m_file->cache.Withdraw(*m_file);          // what is asked of the pixels waits for them
+    else
         m_file.reset();
-    }
     return true;
 }
 
@@ -434,18 +432,20 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     MarkFullDirty();
 }
 
+bool CIGrTexture2dData::MakeLevels() {
+    if (m_levels)
+        return false;
+    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
+    for (u32 level = 0; level < m_levelCount; ++level)
+        std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
+    return true;
+}
+
 void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     if (!m_usable)
         return;
-    ASSERT(m_loaded);
-    bool fresh = !m_levels;
-    if (fresh) {
-        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-        for (u32 level = 0; level < m_levelCount; ++level)
-            std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
-    }
+    ASSERT(m_loaded && source.m_loaded);
     ASSERT((m_flags & GR_TEX_DYNAMIC) && !(m_flags & GR_TEX_RENDER_TARGET));
-    ASSERT(source.m_loaded);
     if (!source.m_usable || !source.m_levels)
         return;
     if (m_levelCount == 0 || blit.sourceLevel >= source.m_levelCount) {
@@ -463,6 +463,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         return;
     }
 
+    const bool fresh = MakeLevels();
     u32 shared = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
     u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
     bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
@@ -489,12 +490,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
 void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
                                       const GrPointU& point, const ImgSize& rect) {
     ASSERT(m_loaded);
-    bool fresh = !m_levels;
-    if (fresh) {
-        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-        for (u32 level = 0; level < m_levelCount; ++level)
-            std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
-    }
+    const bool fresh = MakeLevels();
     ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, levels, nullptr, format,
                {0, 0, rect.width, rect.height}, imageSize, nullptr, std::min(m_levelCount, levelCount), 0, nullptr);
     if (fresh)

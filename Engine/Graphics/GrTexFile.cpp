@@ -157,10 +157,14 @@ bool GrTextureCache::IsWaiting(const GrTextureFile& file) const {
 }
 
 void GrTextureCache::Forget(GrTextureFile& file) {
+    Withdraw(file);
+    Erase(m_waiting, &file);
+}
+
+void GrTextureCache::Withdraw(const GrTextureFile& file) {
     auto found = m_entries.find(Key(file.name.c_str(), file.mips));
     if (found != m_entries.end() && found->second == &file)
         m_entries.erase(found);
-    Erase(m_waiting, &file);
 }
 
 void GrTextureCache::Reload(GrTextureFile& file, bool wait) {
@@ -189,6 +193,8 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (!wait && !FileIsReady(file.file.get()))
         return true;
 
+    // The pixels may set off a change that was all that still needed this texture.
+    const GrRef<CIGrTextureData> held(file.data->RefCount() > 0 ? file.data : nullptr);
     u32 size = 0;
     void* bytes = FileLoad(file.file.get(), &size);
     if (bytesRead)

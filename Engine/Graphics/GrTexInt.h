@@ -111,7 +111,8 @@ public:
     void Update();                                // once a frame
     bool Load(GrTextureFile& file, bool wait, u32* bytesRead);
     void Reload(GrTextureFile& file, bool wait);  // the pixels are needed again
-    void Forget(GrTextureFile& file);             // later requests of the name read it anew
+    void Forget(GrTextureFile& file);
+    void Withdraw(const GrTextureFile& file);     // later requests of the name read it anew; this one goes on
     bool IsWaiting(const GrTextureFile& file) const;
 
 private:
