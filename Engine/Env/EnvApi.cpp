@@ -142,7 +142,7 @@ void EnvManager::Apply(const Rect& rect, const TrnTerrain* terrain) {
     mapRect = rect;
     blended = everywhere.settings;
     fogScale = s_fogScale;
-    lights.Create(blended.light);
+    lights.Create(rect, blended.light);
     if (terrain)
         clouds.BuildMasks(*this, *terrain);
     regions.Init(rect, CELL_FACTOR);

@@ -53,7 +53,7 @@ private:
 };
 
 struct EnvLightState {
-    void Create(const EnvLightPart& light);
+    void Create(const Rect& mapRect, const EnvLightPart& light);
     void Update(const Vec3& viewDirection, const EnvLightPart& before, const EnvLightPart& now);
 
     HandlePtr<HGrLight> sun;

@@ -9,6 +9,7 @@ namespace {
 constexpr f32 FILL_INTENSITY = 0.35f;             // of the sun's
 constexpr f32 FILL_ANGLE = std::numbers::pi_v<f32> / 3;
 constexpr GrColor WHITE = 0xFFFFFFFF;
+constexpr u32 LAMP_CELLS = 32;                    // times 96 units
 
 Vec3 SunDirection(const EnvLightPart& light) { return {std::cos(light.sunAngle), 0, std::sin(light.sunAngle)}; }
 
@@ -20,7 +21,7 @@ Vec3 Turn(const Vec3& v, const Vec3& axis, f32 angle) {
 
 } // namespace
 
-void EnvLightState::Create(const EnvLightPart& light) {
+void EnvLightState::Create(const Rect& mapRect, const EnvLightPart& light) {
     sunDirection = SunDirection(light);
     sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, light.sunColor, light.sunIntensity));
     fillZone.reset(GrLightZoneCreate(0));
@@ -33,6 +34,7 @@ void EnvLightState::Create(const EnvLightPart& light) {
     }
     for (HGrLight each : {sun.get(), fill.get(), zoneSun.get()})
         GrLightEnable(each);
+    GrLightZoneSetPartition(nullptr, mapRect, LAMP_CELLS);
 }
 
 void EnvLightState::Update(const Vec3& viewDirection, const EnvLightPart& before, const EnvLightPart& now) {

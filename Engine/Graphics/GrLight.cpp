@@ -83,21 +83,29 @@ u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     return slot;
 }
 
-bool SelectInZone(const CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool pointLights, u32& lightMask,
+bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool pointLights, u32& lightMask,
                   u32& batchMask) {
     u32 count = 0;
-    for (CGrLight* light : zone.lights) {
-        if (light->kind == GR_LIGHT_POINT && !pointLights)
-            break;                                // directional lights come first
-        if (!light->Reaches(bounds))
-            continue;
-        u32 slot = AcquireSlot(*light, deviceId, batchMask);
-        if (slot == SLOTS)
-            return false;
-        lightMask |= 1u << slot;
-        batchMask |= 1u << slot;
-        ++count;
-    }
+    auto select = [&](const std::vector<CGrLight*>& lights) {
+        for (CGrLight* light : lights) {
+            if (light->kind == GR_LIGHT_POINT && !pointLights)
+                break;                            // directional lights come first
+            if (!light->Reaches(bounds))
+                continue;
+            u32 slot = AcquireSlot(*light, deviceId, batchMask);
+            if (slot == SLOTS)
+                return false;
+            lightMask |= 1u << slot;
+            batchMask |= 1u << slot;
+            ++count;
+        }
+        return true;
+    };
+    const Vec3& c = bounds.centre;
+    const f32 r = bounds.radius;
+    if (!select(zone.lights) ||
+        (zone.partition && pointLights && !select(zone.FindLamps({c.x - r, c.y - r, c.x + r, c.y + r}))))
+        return false;
     s_largestSelection = std::max(s_largestSelection, count);
     return true;
 }
@@ -109,6 +117,31 @@ CGrLightZone::~CGrLightZone() {
         s_current = s_default == this ? nullptr : s_default;
     if (s_default == this)
         s_default = nullptr;
+}
+
+void CGrLightZone::SetPartition(const Rect& area, u32 factor) {
+    std::vector<CGrLight*> all = lights;
+    if (partition) {
+        const std::vector<CGrLight*>& lamps = FindLamps(bounds);
+        all.insert(all.end(), lamps.begin(), lamps.end());
+    }
+    partition = std::make_unique<IPartition::CPartition>();
+    partition->Init(area, factor);
+    bounds = area;
+    cellFactor = factor;
+    for (CGrLight* light : all) {
+        light->range = {};                        // that in the former partition
+        if (light->kind == GR_LIGHT_POINT)
+            light->UpdateInZone();
+    }
+}
+
+const std::vector<CGrLight*>& CGrLightZone::FindLamps(const Rect& square) {
+    static std::vector<CGrLight*> found;          // keeps its room
+    found.clear();
+    partition->QueryCells(partition->GetCellRange(square));
+    partition->GatherObjects(found);
+    return found;
 }
 
 CGrLight::CGrLight(CGrLightZone& in, u32 lightKind) : zone(in), kind(lightKind) {
@@ -124,8 +157,23 @@ CGrLight::~CGrLight() {
 
 void CGrLight::UpdateInZone() {
     std::erase(zone.lights, this);
-    if (enabled)
+    if (!PlaceInPartition() && enabled)
         zone.lights.insert(kind == GR_LIGHT_DIRECTIONAL ? zone.lights.begin() : zone.lights.end(), this);
+}
+
+// Only lamps whose whole reach lies in it: what stands beside the partition then needs none of them.
+bool CGrLight::PlaceInPartition() {
+    if (!zone.partition || kind != GR_LIGHT_POINT)
+        return false;
+    const Rect reach = {vector.x - rangeEnd, vector.y - rangeEnd, vector.x + rangeEnd, vector.y + rangeEnd};
+    const Rect& all = zone.bounds;
+    if (enabled && reach.left >= all.left && reach.top >= all.top && reach.right <= all.right &&
+        reach.bottom <= all.bottom) {
+        zone.partition->Update(*this, reach);
+        return !range.IsEmpty();
+    }
+    zone.partition->Remove(*this);
+    return false;
 }
 
 void CGrLight::ReleaseSlot() {
@@ -191,9 +239,12 @@ void GrLightSetAmbient(HGrLight handle, GrColor color, f32 intensity) {
 void GrLightSetRange(HGrLight handle, f32 start, f32 end) {
     CGrLight* light = Get(handle);
     ASSERT(light->kind == GR_LIGHT_POINT);
+    if (light->rangeStart == start && light->rangeEnd == end)
+        return;
     light->rangeStart = start;
     light->rangeEnd = end;
     light->ReleaseSlot();
+    light->UpdateInZone();
 }
 
 void GrLightSetDirection(HGrLight handle, const Vec3& direction, bool throughWorld) {
@@ -212,6 +263,7 @@ void GrLightSetPosition(HGrLight handle, const Vec3& position, bool throughWorld
         return;
     light->vector = world;
     light->ReleaseSlot();
+    light->UpdateInZone();
 }
 
 HGrLightZone GrLightZoneCreate(u32 flags) {
@@ -231,15 +283,27 @@ CGrLightZone* GrLightZoneGetCurrent() {
     return s_current;
 }
 
+void GrLightZoneSetPartition(HGrLightZone handle, const Rect& bounds, u32 cellFactor) {
+    if (CGrLightZone* zone = handle ? Get(handle) : s_default)
+        zone->SetPartition(bounds, cellFactor);
+}
+
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone) {
     auto* clone = new CGrLightZone(zone->flags);
-    for (const CGrLight* from : zone->lights) {
+    std::vector<CGrLight*> all = zone->lights;
+    if (zone->partition) {
+        clone->SetPartition(zone->bounds, zone->cellFactor);
+        const std::vector<CGrLight*>& lamps = zone->FindLamps(zone->bounds);
+        all.insert(all.end(), lamps.begin(), lamps.end());
+    }
+    for (const CGrLight* from : all) {
         auto* light = clone->own.emplace_back(std::make_unique<CGrLight>(*clone, from->kind)).get();
         std::copy(from->diffuse, from->diffuse + 3, light->diffuse);
         std::copy(from->ambient, from->ambient + 3, light->ambient);
         light->vector = from->vector;
         light->rangeStart = from->rangeStart;
         light->rangeEnd = from->rangeEnd;
+        light->UpdateInZone();
     }
     return clone;
 }

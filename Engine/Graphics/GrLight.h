@@ -19,5 +19,6 @@ void GrLightSetPosition(HGrLight light, const Vec3& position, bool throughWorld)
 HGrLightZone GrLightZoneCreate(u32 flags);
 void GrLightZoneSetCurrent(HGrLightZone zone);
 void GrLightZoneResetCurrent();                   // back to the default zone
-struct GrZoneBounds { f32 left, top, right, bottom; };
-void GrLightZoneSetPartition(HGrLightZone zone, const GrZoneBounds& bounds, u32 cellFactor);
+// Finds the lamps near a model without asking each one: a grid over the ground, for a map with many. Null: the default
+// zone. The cells are `cellFactor` times 96 units wide (2, 4, 8, 16 or 32).
+void GrLightZoneSetPartition(HGrLightZone zone, const Rect& bounds, u32 cellFactor);

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrLight.h"
 #include "Engine/Graphics/GrRef.h"
+#include "Engine/Services/Partition.h"
 
 #include <limits>
 #include <memory>
@@ -15,19 +16,26 @@ public:
     explicit CGrLightZone(u32 zoneFlags) : flags(zoneFlags) {}
     ~CGrLightZone() override;
 
+    void SetPartition(const Rect& bounds, u32 cellFactor);
+    // Those in the partition that may reach the square, until the next question.
+    const std::vector<CGrLight*>& FindLamps(const Rect& square);
+
     const u32 flags;                              // GrLightZoneFlags
-    std::vector<CGrLight*> lights;                // the enabled ones, directional lights first
+    std::vector<CGrLight*> lights;                // the enabled ones outside of the partition, directional lights first
+    std::unique_ptr<IPartition::CPartition> partition;
+    Rect bounds;                                  // of the partition
+    u32  cellFactor = 0;
     std::vector<std::unique_ptr<CGrLight>> own;   // of a copied zone; other lights hold the zone, not it them
 };
 
 enum GrLightZoneFlags : u32 { GR_ZONE_EXCLUSIVE = 1 };            // models of this zone see no lights of the default one
 
-class CGrLight final : public CRefObject {
+class CGrLight final : public CRefObject, public IPartition::Member {
 public:
     CGrLight(CGrLightZone& zone, u32 kind);
     ~CGrLight() override;
 
-    void UpdateInZone();
+    void UpdateInZone();                          // after each change of place, range or state
     void ReleaseSlot();                           // so that the next use sends the new values
     bool Reaches(const GrBounds& bounds) const;
 
@@ -41,4 +49,7 @@ public:
     f32  rangeStart = EVERYWHERE, rangeEnd = EVERYWHERE;
     bool enabled = true;
     u32  slot = 0;                                // the device slot that it had last
+
+private:
+    bool PlaceInPartition();
 };
