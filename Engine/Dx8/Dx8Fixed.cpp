@@ -100,8 +100,8 @@ void Dx8Fixed::SetLights(const Dx9Lights* lights) {
         light.Type = D3DLIGHT_POINT;
         light.Diffuse = ColorOf(from->diffuse);
         light.Position = VectorOf(from->vector);
-        light.Range = from->diffuse[3];
-        light.Attenuation1 = 1 / from->vector[3];
+        light.Range = from->isAttenuated ? from->diffuse[3] : 1e19f;
+        (from->isAttenuated ? light.Attenuation1 : light.Attenuation0) = from->isAttenuated ? 1 / from->vector[3] : 1;
         if (light.Range > 0)
             add(light);
     }

@@ -175,7 +175,8 @@ private:
         if (record.textures != m_textures)
             SetTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
-        SelectLights(isLit ? draw.lightMask : 0, draw.flags & DX_DRAW_NO_DIRECTIONAL);
+        m_drawFlags = draw.flags & (m_fixed ? ~u32(DX_DRAW_NOT_ON_8) : ~0u);
+        SelectLights(isLit ? draw.lightMask : 0, m_drawFlags & DX_DRAW_NO_DIRECTIONAL);
         if (draw.snapshotId != m_snapshot)
             SetCamera(draw.snapshotId);
         const Worlds worlds = WorldsOf(record);
@@ -250,8 +251,7 @@ private:
     bool SetFixed(const DrawRecord& record, Worlds worlds, bool isLit) {
         const FvfWord format = record.geometry.format;
         const DWORD fvf = Dx8Fixed::FormatOf(format, u32(worlds.size()));
-        if (!fvf || m_pass->needsShader || FogOf(*record.command) == Dx9Fog::Haze ||
-            (isLit && record.command->flags & DX_DRAW_WRAP_LIGHT)) {
+        if (!fvf || m_pass->needsShader || FogOf(*record.command) == Dx9Fog::Haze) {
             m_fixed->EndPass();
             return false;
         }
@@ -268,10 +268,9 @@ private:
     bool SetShader(const DrawRecord& record) {
         const Dx9VertexShader* shader = m_pass->vertexProgram.get();
         if (!shader) {
-            u32 flags = record.command->flags;
             Dx9ShaderKey key;
             key.format = record.geometry.format;
-            key.outputs = m_pass->outputs | (flags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
+            key.outputs = m_pass->outputs | (m_drawFlags & DX_DRAW_WRAP_LIGHT ? u32(DX9_OUT_WRAP) : 0);
             key.directionalLights = u8(m_lights.directionalCount);
             key.pointLights = u8(m_lights.pointCount);
             key.fog = FogOf(*record.command);
@@ -462,6 +461,7 @@ private:
     const DdiTextureSet* m_textures = nullptr;    // bound for this pass
 
     Dx9Lights m_lights;
+    u32  m_drawFlags = 0;                         // those that this Direct3D heeds
     u32  m_lightMask = 0;
     bool m_noDirectional = false;
 
@@ -491,7 +491,8 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
     }
     // Shaders test the range; a light without one has the largest that a square still fits into.
     f32 range = packet.rangeEnd <= LIGHT_RANGE_MAX ? packet.rangeEnd : LIGHT_RANGE_MAX;
-    light.vector[3] = light.isPoint ? packet.rangeEnd / 32 : 0;
+    light.vector[3] = light.isPoint ? range / 32 : 0;
+    light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
     light.diffuse[3] = light.isPoint ? range : 0;
 }
 

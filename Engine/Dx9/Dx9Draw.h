@@ -11,8 +11,9 @@ enum DxDrawFlags : u32 {
     DX_DRAW_DEPTH_LESS_EQUAL = 0x40,              // in every pass
     DX_DRAW_NO_FOG = 0x100,
     DX_DRAW_NO_ANTIALIAS = 0x200,
-    DX_DRAW_WRAP_LIGHT = 0x800,
+    DX_DRAW_WRAP_LIGHT = 0x800,                   // light reaches around the edges
     DX_DRAW_NO_DIRECTIONAL = 0x1000,
+    DX_DRAW_NOT_ON_8 = 0x1800,                    // Direct3D 8 doesn't know these two
     DX_DRAW_SORT_NEAREST = 0x20000,               // triangles are drawn farthest first, by this corner
     DX_DRAW_SORT_CENTRE = 0x40000,
     DX_DRAW_SORT_FARTHEST = 0x80000,
@@ -22,6 +23,7 @@ enum DxDrawFlags : u32 {
 // A light as the shaders take it.
 struct Dx9Light {
     bool isPoint = false;
+    bool isAttenuated = true;                     // Direct3D 8 alone has lamps that are as bright everywhere
     f32  vector[4] = {};                          // direction, or position and brightness at distance 1
     f32  diffuse[4] = {};                         // red, green, blue and a point light's range
     f32  ambient[3] = {};

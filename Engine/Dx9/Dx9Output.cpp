@@ -40,10 +40,12 @@ u32 CountMatrices(const void* vertices, u32 count, FvfWord word) {
     return highest + 1;
 }
 
+// What is kept of an object goes with it: the next one may get its id.
 template <typename Set>
-Set& Entry(std::vector<Set>& sets, u32 id) {
+Set& Entry(const DdiDeviceContext& context, std::vector<Set>& sets, GrIdType type, u32 id) {
     if (sets.size() <= id)
         sets.resize(id + 1);
+    GrIdMarkDevice(context.deviceId, type, id);
     return sets[id];
 }
 
@@ -124,10 +126,8 @@ DxBufferAlloc OutputIndices(DdiDeviceContext& context, Dx9Buffers::IndexSet& set
                                [&](void* out) { std::copy(indices, indices + indexCount, static_cast<u16*>(out)); });
     // Another order of the indices makes the kept copy stale.
     Dx9BufferFreeLater(context, set.range);
-    if (range && !sorts) {
-        GrIdMarkDevice(context.deviceId, GR_ID_GEOSET, draw.geometryId);
+    if (range && !sorts)
         set.range = range;
-    }
     return range;
 }
 
@@ -149,8 +149,8 @@ DxBufferAlloc OutputSkinned(DdiDeviceContext& context, const DdiDraw& draw, u32 
 }  // namespace
 
 void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const DdiDraw& draw, Dx9Geometry& out) {
-    Dx9Buffers::IndexSet& indexSet = Entry(context.buffers.indexSets, draw.geometryId);
-    Dx9Buffers::VertexSet& set = Entry(context.buffers.vertexSets, draw.vertexSetId);
+    Dx9Buffers::IndexSet& indexSet = Entry(context, context.buffers.indexSets, GR_ID_GEOSET, draw.geometryId);
+    Dx9Buffers::VertexSet& set = Entry(context, context.buffers.vertexSets, GR_ID_VERTEX_SET, draw.vertexSetId);
     if (!CheckIndices(indexSet, draw))
         return;
     out.vertexCount = indexSet.vertexCount;
@@ -180,7 +180,6 @@ void Dx9BufferOutputGeoset(DdiDeviceContext& context, u32 materialFlags, const D
                                 [&](void* to) { ConvertFvfPacked(to, out.format, vertices, source, count, nullptr); });
             Dx9BufferFreeLater(context, set.range);
             if (out.vertices) {
-                GrIdMarkDevice(context.deviceId, GR_ID_VERTEX_SET, draw.vertexSetId);
                 set.range = out.vertices;
                 set.format = out.format;
                 set.source = source;

@@ -165,8 +165,20 @@ void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
     }
 }
 
-void AddRenderStates(Dx9Pass& pass, const GrStageRecord& end, u32 flags, bool isStrict) {
-    const Blend& blend = BLENDS[end.colorOp];
+// Direct3D 8 has another test in one blend mode, and materials that ask for one in each.
+Blend BlendFor8(u32 mode, u32 flags) {
+    constexpr u32 INVERTED_WHEN_ASKED = 12;
+    Blend blend = BLENDS[mode];
+    if (mode == INVERTED_WHEN_ASKED)
+        blend.test = UNTESTED;
+    if (mode != 0 && blend.test == UNTESTED && flags & GR_MAT_ALPHA_TEST) {
+        blend.test = mode == INVERTED_WHEN_ASKED ? INVERTED : TESTED;
+        blend.reference = 1;
+    }
+    return blend;
+}
+
+void AddRenderStates(Dx9Pass& pass, const GrStageRecord& end, const Blend& blend, u32 flags, bool isStrict) {
     Dx9StateSet& states = pass.renderStates;
     if (end.colorOp != 0) {
         states.Add(D3DRS_ALPHABLENDENABLE, 1);
@@ -249,8 +261,8 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 ind
         if (!BuildStage(context, filtering, record, out.stages.emplace_back()))
             return false;
     }
-    AddRenderStates(out, end, flags, isStrict);
     IDirect3DDevice8* device = Dx9DevGetDevice8(context);
+    AddRenderStates(out, end, device ? BlendFor8(end.colorOp, flags) : BLENDS[end.colorOp], flags, isStrict);
     return device ? CompleteFor8(context, *device, end, flags, out) : end.pixelProgram < 0 && end.vertexProgram < 0;
 }
 
@@ -258,6 +270,7 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 ind
 
 std::vector<Dx9Pass> Dx9ShaderStageCreate(DdiDeviceContext& context, u32 materialId) {
     Dx9Filtering filtering = Dx9GetFiltering(context);
+    filtering.isAnisotropic &= !Dx9DevGetDevice8(context);        // there it is the material's choice alone
     std::vector<Dx9Pass> passes;
     u32 counts[MAX_PASSES] = {};
     GrStageRecord records[MAX_RECORDS];

@@ -8,7 +8,7 @@
 namespace {
 
 // User flags that tell what a draw is.
-constexpr u32 DRAW_OVERLAY = 0x80, DRAW_EFFECTS = 0xE0000;
+constexpr u32 DRAW_BOTH_SIDES = 0x80, DRAW_EFFECTS = 0xE0000;
 constexpr u32 FIRST_OF_PAIR = 0x100, SECOND_OF_PAIR = 0x180;
 constexpr GrColor CLEAR_COLOR = 0x00000080;
 
@@ -21,9 +21,11 @@ class View final : public CIGrDebugView {
 public:
     View(bool clears, bool byKind) : m_byKind(byKind) { clearsColor = clears; }
 
-    // A material twice: for ordinary draws and for those that lie over them.
-    void Add(const std::vector<Layer>& layers) {
+    // A material twice: for what is seen from one side and, perhaps in a colour of its own, from both.
+    void Add(std::vector<Layer> layers, GrColor secondColor = 0) {
         for (u32 flags : {FIRST_OF_PAIR, SECOND_OF_PAIR}) {
+            if (flags == SECOND_OF_PAIR && secondColor)
+                layers.front().color = secondColor;
             std::vector<GrRef<CIGrTexture>> textures;
             std::vector<HandlePtr<HGrTexture>> owned;
             std::vector<u32> ops, layerFlags;
@@ -44,7 +46,7 @@ public:
     }
 
     void SelectMaterial(GrDrawInfo& info) const override {
-        u32 record = info.userFlags & DRAW_OVERLAY ? 1 : 0;
+        u32 record = info.userFlags & DRAW_BOTH_SIDES ? 1 : 0;
         if (m_byKind)
             record += info.userFlags & DRAW_EFFECTS ? 4 : info.definitionFlags & GR_MAT_TRANSLUCENT ? 2 : 0;
         u32 sortOrder = info.sortOrder;
@@ -82,8 +84,9 @@ CIGrDebugView* GrDebugViewCreate(u32 view) {
             break;
         case 5:                                   // ordinary, translucent and effect materials by colour
             object = new View(false, true);
-            for (GrColor color : {0xFFE0E0E0, 0xFFFF0000, 0xFFE000E0})
-                object->Add({{color, 0, LIT}});
+            object->Add({{0xFFE0E0E0, 0, LIT}}, 0xFF00A0FF);
+            object->Add({{0xFFFF0000, 0, LIT}});
+            object->Add({{0xFFE000E0, 0, LIT}});
             break;
     }
     GrDevPacketAlloc<DdiPerfOverlay>(GrDevGetCurrentId(), 1, DDI_PERF_OVERLAY)->on = view == 1;

@@ -120,7 +120,7 @@ public:
             command.vertexSetId = geoset.vertexSet->Id();
             GrPerfAdd(GR_PERF_TRIANGLES, geoset.indexCount / 3);
         }
-        command.snapshotId = draw.model->snapshot ? draw.model->snapshot->Id() : 0;
+        command.snapshotId = (draw.model->snapshot ? *draw.model->snapshot.Get() : GrTransNoView()).Id();
         command.flags = draw.info.userFlags;
         command.color = part.color;
         command.group = m_group;

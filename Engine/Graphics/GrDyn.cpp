@@ -37,6 +37,8 @@ CGrDynaset* Get(HGrDynaset handle) {
     return static_cast<CGrDynaset*>(GrHandleDeref(GR_ID_DYNAMIC, handle));
 }
 
+u32 s_boundsChanges;
+
 CGrDynamicGeometry* ById(u32 geometryId) {
     return GrIdDeref<CGrDynamicGeometry>(GR_ID_DYNAMIC, geometryId);
 }
@@ -64,10 +66,18 @@ void CGrDynamicGeometry::SetBounds(const Vec3& min, const Vec3& max) {
     constexpr f32 LIMIT = 1000000;
     bool sensible = min.x >= -LIMIT && min.y >= -LIMIT && min.z >= -LIMIT && max.x <= LIMIT && max.y <= LIMIT &&
                     max.z <= LIMIT;
+    ClearBounds();
     if (sensible)
         GrBoundsFromBox(m_bounds, min, max);
-    else
-        ClearBounds();
+}
+
+void CGrDynamicGeometry::ClearBounds() {
+    m_bounds = {};
+    ++s_boundsChanges;
+}
+
+u32 GrDynGetBoundsChanges() {
+    return s_boundsChanges;
 }
 
 HGrDynaset GrDynasetCreate(FvfWord word, u32 transformSlot) {

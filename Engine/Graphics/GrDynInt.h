@@ -3,6 +3,8 @@
 #include "Engine/Graphics/GrGeoInt.h"
 
 // Geometry that writes its vertices each time it is drawn: dynasets, cloths, clouds, lightning and streaks.
+u32 GrDynGetBoundsChanges();                      // counts whenever any of these gets other bounds
+
 class CGrDynamicGeometry : public CGrGeometry {
 public:
     explicit CGrDynamicGeometry(u32 matrixIndex);
@@ -21,7 +23,7 @@ public:
     bool IsEmpty() const override { return GetVertexCount() == 0; }
     const GrBounds& GetGroupBounds(u32 group) const override { return m_bounds; }
     void SetBounds(const Vec3& min, const Vec3& max);             // without limits when the box is no sensible one
-    void ClearBounds() { m_bounds = {}; }
+    void ClearBounds();
 
 private:
     GrBounds m_bounds{};

@@ -369,6 +369,9 @@ CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def
     if (!(definition->flags & GR_MAT_MIXED_BLENDS))
         userFlags &= ~u32(USER_MIXED_ONLY);
 
+    // The order of a file's material stands in the file.
+    if (definition->IsFileBased())
+        return;
     bool translucent = definition->flags & GR_MAT_TRANSLUCENT;
     if (sortOrder == 0) {
         sortOrder = flags & USER_SORT_12   ? 12

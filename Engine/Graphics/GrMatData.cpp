@@ -204,6 +204,8 @@ bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& out) {
         out.texArrays.push_back(texArray < GR_TEXARRAY_CAMERA_REFLECTION ? s32(GR_TEXARRAY_CAMERA_NORMAL) : texArray);
         out.transforms.push_back(s32(arrays[2][k]));
         out.flags.push_back(MapLayerFlags(arrays[3][k]));
+        if (texArray >= s32(MAX_TEX_ARRAYS) && !(out.flags.back() & GR_LAYER_COLOR_ONLY))
+            return false;
         out.textures.push_back(s32(arrays[4][k]));
     }
     return true;

@@ -10,6 +10,7 @@
 
 // The flags word of a material definition.
 enum GrMaterialFlags : u32 {
+    GR_MAT_ALPHA_TEST = 0x2,                      // also where the blending needs none; Direct3D 8 alone heeds it
     GR_MAT_CULL_BACK = 0x4,
     GR_MAT_CULL_FRONT = 0x8,
     GR_MAT_NO_CULL = 0x10,

@@ -1,5 +1,6 @@
 #include "Engine/Graphics/GrModelInt.h"
 #include "Base/Platform/Prop.h"
+#include "Engine/Graphics/GrDynInt.h"
 #include "Engine/Graphics/GrServices.h"
 
 #include <algorithm>
@@ -73,25 +74,34 @@ u32 CGrModel::FindEntry(const CGrGeometry& geometry) {
     return u32(m_entries.size() - 1);
 }
 
-void CGrModel::Update() {
-    // Dynamic geometry changes its bounds without telling.
-    bool dynamic = std::any_of(parts.begin(), parts.end(), [](const Part& part) {
-        return part.geometry && part.geometry->Type() == GR_ID_DYNAMIC;
-    });
-    if (!dirty && !dynamic)
+void CGrModel::UpdateEntries() {
+    if (!dirty)
         return;
-    dirty = false;
-
+    dirty = m_isDynamic = m_hasBounds = false;
     m_entries.clear();
+    for (Part& part : parts) {
+        if (!part.geometry)
+            continue;
+        part.transform = FindEntry(*part.geometry);
+        m_isDynamic |= part.geometry->Type() == GR_ID_DYNAMIC;
+    }
+}
+
+void CGrModel::UpdateBounds() {
+    UpdateEntries();
+    if (m_hasBounds && (!m_isDynamic || m_boundsSeen == GrDynGetBoundsChanges()))
+        return;
+    m_hasBounds = true;
+    m_boundsSeen = GrDynGetBoundsChanges();
     m_partBounds.assign(parts.size(), {});
-    std::vector<GrSphere> all;
+    static std::vector<GrSphere> all, spheres;    // these keep their room
+    all.clear();
     for (u32 i = 0; i < parts.size(); ++i) {
         if (!parts[i].geometry)
             continue;
         const CGrGeometry& geometry = *parts[i].geometry;
-        parts[i].transform = FindEntry(geometry);
         const TransformEntry& entry = m_entries[parts[i].transform];
-        std::vector<GrSphere> spheres;
+        spheres.clear();
         for (u32 group = 0; group < entry.matrices.size(); ++group) {
             const GrBounds& bounds = geometry.GetGroupBounds(group);
             if (bounds.radius == 0)
@@ -386,7 +396,7 @@ void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out) {
 }
 
 const std::vector<GrMatrix34>& GrModelGetPartMatrices(CGrModel* model, u32 part) {
-    model->Update();
+    model->GetEntry(0);                           // gives the parts their entries
     return model->GetEntry(model->At(part).transform).matrices;
 }
 

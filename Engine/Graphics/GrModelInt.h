@@ -30,12 +30,10 @@ public:
         return parts[part];
     }
 
-    // Brings entries and bounds up to date with slots and geometry.
-    void Update();
-    const GrBounds& GetBounds() { return Update(), m_bounds; }
-    const GrBounds& GetPartBounds(u32 part) { return Update(), m_partBounds[part]; }
+    const GrBounds& GetBounds() { return UpdateBounds(), m_bounds; }
+    const GrBounds& GetPartBounds(u32 part) { return UpdateBounds(), m_partBounds[part]; }
     const TransformEntry& GetEntry(u32 index) {
-        Update();
+        UpdateEntries();
         ASSERT(index < m_entries.size());
         return m_entries[index];
     }
@@ -50,11 +48,17 @@ public:
     bool dirty = true;                            // slots, geometry or enabled parts changed
 
 private:
-    u32 FindEntry(const CGrGeometry& geometry);
+    // These bring matrices and bounds up to date with slots and geometry, and cost nothing when they are.
+    void UpdateEntries();
+    void UpdateBounds();
+    u32  FindEntry(const CGrGeometry& geometry);
 
     std::vector<TransformEntry> m_entries;
     std::vector<GrBounds> m_partBounds;
     GrBounds m_bounds{};
+    bool m_isDynamic = false;                     // some part changes its bounds without telling the model
+    bool m_hasBounds = false;                     // none yet since the entries were made
+    u32  m_boundsSeen = 0;                        // GrDynGetBoundsChanges, when the bounds were made
 };
 
 CGrModel* GrModelGet(HGrModel handle);

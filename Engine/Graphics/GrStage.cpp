@@ -65,6 +65,7 @@ private:
         u32 base = IsBase(ops[0]) ? 1 : 0;
         m_textures = m_colorOnly = m_combines = m_own = 0;
         m_stop = false;
+        bool hasOwn = false;                      // a layer so far needs a colour stage of its own
 
         u32 k = 0;
         for (; k < std::min(left, MAX_GROUP); ++k) {
@@ -74,11 +75,12 @@ private:
                 break;
             }
             bool own = combine != NO_COMBINE && !(base < left && combine == ops[base] && Repeats(combine));
-            if (own && (m_own || (k > 0 && STAGE_OPS[ops[k]] == NO_COMBINE)))
+            if (own && (hasOwn || (k > 0 && STAGE_OPS[ops[k]] == NO_COMBINE)))
                 break;
             if (k > base && (ops[k] != ops[base] || !Repeats(ops[k]) || (!base && !Chains(ops[k]))))
                 break;
 
+            hasOwn |= own;
             if (flags & GR_LAYER_COLOR_ONLY) {
                 ASSERT(combine != NO_COMBINE);
                 m_colorOnly |= 1u << k;
@@ -127,7 +129,7 @@ private:
         if (!candidates)
             return;
         u32 layer = u32(std::countr_zero(candidates));
-        if (layer > 0 && IsBase(m_ops[m_group]) && (m_textures & 1)) {
+        if (layer > 0 && IsBase(m_ops[m_group]) && ((m_textures | m_colorOnly) & 1)) {
             // The overlay goes first and the base is blended under it.
             u32 swapped = STAGE_OPS[m_ops[m_group + layer]];
             ASSERT(swapped != NO_COMBINE);

@@ -352,6 +352,12 @@ CGrSnapshot* GrTransCapture() {
     return s_last.Get();
 }
 
+const CGrSnapshot& GrTransNoView() {
+    constexpr GrMatrix34 IDENTITY{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, GR_MATRIX_ORTHOGRAPHIC};
+    static const GrRef<CGrSnapshot> snapshot(new CGrSnapshot(IDENTITY, IDENTITY));
+    return *snapshot;
+}
+
 void GrTransGetCamera(u32 snapshotId, GrMatrix44& view, GrMatrix44& projection, f32 (&eye)[4]) {
     auto* snapshot = static_cast<CGrSnapshot*>(GrIdDeref(GR_ID_SNAPSHOT, snapshotId));
     ToRowVectors(snapshot->view, view);

@@ -19,4 +19,5 @@ public:
 
 // The view as it stands now; the same object again while nothing has changed. The caller takes a reference.
 CGrSnapshot* GrTransCapture();
+const CGrSnapshot& GrTransNoView();               // of models that were never captured: identity matrices
 void GrTransClearOccluders();

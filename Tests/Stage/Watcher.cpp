@@ -73,6 +73,8 @@ void WriteDown(CGrModel& model) {
 
 }  // namespace
 
+void StageMakesPixels(bool on) { s_makesPixels = on; }
+
 void StageEndDrawing() {
     s_names.clear();
     DrawnForget();

@@ -85,6 +85,42 @@ TEST_P(Dx9Draw, LightsAddUp) {
     Draw({model.get()});
     Take("Light-2");
     EXPECT_TRUE(Near(At(0, 0), Grey((32 + 64 + 2 * 64 / 4.f) / 255)));
+
+    // Without a range its brightness has no bounds, but on Direct3D 8 it is that of its colour.
+    const bool isEight = Driver() == GR_DRIVER_DX8;
+    const struct { f32 z; u32 expected; } lamps[] = {{-3, isEight ? Grey((32 + 64 + 64) / 255.f) : WHITE},
+                                                     {50, Grey((32 + 64) / 255.f)}};      // behind the quad
+    for (const auto& place : lamps) {
+        lamp.reset(GrLightCreate(GR_LIGHT_POINT, 0xFF404040, 1));
+        GrLightSetPosition(lamp.get(), {0, 0, place.z}, false);
+        Begin(0);
+        Draw({model.get()});
+        Take("Light-3");
+        EXPECT_TRUE(Near(At(0, 0), place.expected)) << place.z;
+    }
+}
+
+// The draw flags that let light reach around edges, and that leave out the sun
+TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
+    constexpr u32 WRAP = 0x800, NO_SUN = 0x1000;
+    LookFlat();
+    auto quad = Quad(-1, -1, 1, 1);
+    HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF808080, 1));
+    GrLightSetAmbient(sun.get(), 0xFF202020, 1);
+    GrLightSetDirection(sun.get(), {0, 0, 1}, false);
+    auto draw = [&](u32 flags) {
+        auto material = MakeMaterial(white.get(), 0, LAYER_MODULATE | LAYER_VERTEX_COLOR, flags);
+        auto model = Model(quad.get(), material.get());
+        Begin(0);
+        Draw({model.get()});
+        Take("LightFlags");
+        return At(0, 0);
+    };
+    EXPECT_TRUE(Near(draw(0), 0xA0A0A0));
+    EXPECT_TRUE(Near(draw(NO_SUN), Driver() == GR_DRIVER_DX8 ? 0xA0A0A0 : 0x202020));
+    GrLightSetDirection(sun.get(), {1, 0, 0}, false);             // along the quad
+    EXPECT_TRUE(Near(draw(0), 0x202020));
+    EXPECT_EQ(Near(draw(WRAP), 0x202020), Driver() == GR_DRIVER_DX8);
 }
 
 TEST_P(Dx9Draw, BonesMoveTheirVertices) {
@@ -131,6 +167,23 @@ TEST_P(Dx9Draw, BonesMoveTheirVertices) {
     EXPECT_EQ(GrPerfGet(GR_PERF_VERTICES_SKINNED, GR_PERF_THIS_FRAME), 0u);
     draw(80, "Bones-80");             // more than the shader has room for
     EXPECT_EQ(GrPerfGet(GR_PERF_VERTICES_SKINNED, GR_PERF_THIS_FRAME), 320u);
+    draw(14, "Bones-after");          // the next geometry has the ids of the last
+}
+
+TEST_P(Dx9Draw, DamagedGeometryHidesNoOther) {
+    LookFlat();
+    auto material = MakeMaterial(white.get());
+    const std::vector<Vertex> vertices = QuadVertices(-1, -1, 1, 1);
+    for (const u16 last : {u16(9), u16(3)}) {
+        const u16 indices[] = {0, 1, 2, 0, 2, last};
+        HandlePtr<HGrGeoset> geoset(
+            GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 6, indices, 0));
+        auto model = Model(geoset.get(), material.get());
+        Begin(0);
+        Draw({model.get()});
+        Take("Geometry");
+        EXPECT_TRUE(Near(At(0, 0), last < 4 ? WHITE : 0)) << last;
+    }
 }
 
 TEST_P(Dx9Draw, FogAndHazeFadeWithDistance) {
@@ -241,6 +294,26 @@ TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
             expected = expected << 8 | u32(std::min(sum, 1.0f) * 255);
         }
         EXPECT_TRUE(Near(At(-1 + (f32(blend) + 0.5f) / 8, 0), expected)) << blend;
+    }
+}
+
+TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
+    constexpr u32 TEST_ALPHA = 0x1;
+    LookFlat();
+    auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0x00404040));
+    const struct { u32 blend, flags, on9, on8; } cases[] = {
+        {11, 0, 0x404040, 0x404040}, {11, TEST_ALPHA, 0x404040, 0}, {12, 0, 0, 0x404040}, {12, TEST_ALPHA, 0, 0x404040}};
+    for (const auto& c : cases) {
+        constexpr u32 one = 1, replace = 0, textureColorAndAlpha = 3;
+        HGrTexture handle = texture.get();
+        HandlePtr<HGrMaterial> material(GrMaterialCreateFromStages(
+            {1, &c.blend, &one, 1, &textureColorAndAlpha, &handle, &replace, &replace, nullptr, nullptr, nullptr},
+            c.flags, 0));
+        HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
+        Begin(0);
+        Draw({quad.get()});
+        Take("AlphaTest");
+        EXPECT_TRUE(Near(At(0, 0), Driver() == GR_DRIVER_DX8 ? c.on8 : c.on9)) << c.blend << " " << c.flags;
     }
 }
 
@@ -452,15 +525,16 @@ TEST_P(Dx9Draw, DamagedShaderDataDoesNoHarm) {
     pass.vertex = {"vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c4", {{"grWorldViewProj", 4, 4}}};
     GrMatWritePass generated = pass;
     generated.vertex = {};
+    const std::vector<u8> stages = GrMaterialWriteData(desc);
     desc.techniques = {{"low", {generated, pass}}};
-    const std::vector<u8> good = GrMaterialWriteData(desc);
-    const char tag[] = {'D', 'X', '9', 'S'};
-    size_t chunk = size_t(std::search(good.begin(), good.end(), tag, tag + 4) - good.begin());
+    const std::vector<u8> programs = GrMaterialWriteData(desc);
 
     u32 random = 1;
     auto next = [&] { return random = random * 1664525 + 1013904223, random >> 8; };
-    for (u32 run = 0; run < 3000; ++run) {
-        std::vector<u8> data = good;
+    for (u32 run = 0; run < 4000; ++run) {
+        std::vector<u8> data = run % 4 ? programs : stages;
+        const std::string_view tag = run % 4 ? "DX9S" : "GRSN";
+        size_t chunk = size_t(std::search(data.begin(), data.end(), tag.begin(), tag.end()) - data.begin());
         for (u32 changes = 1 + next() % 3; changes > 0; --changes) {
             u32 values[] = {next(), 0, 1, 0xFFFFFFFF, next() % 64, 0x7FFFFFFF};
             size_t word = chunk + 8 + next() % ((data.size() - chunk - 8) / 4) * 4;

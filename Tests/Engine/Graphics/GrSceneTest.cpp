@@ -27,6 +27,38 @@ TEST_F(GrScene, ATexturedQuadHasItsCornersInPlace) {
     EXPECT_TRUE(Near(At(0, -0.6f), 0x203040));
 }
 
+TEST_F(GrScene, AModelThatWasNeverCapturedStandsInFrontOfTheScreen) {
+    LookAt({15, -30, -15}, {0, 0, 0});
+    auto material = MakeMaterial(MakeTexture(1, 1, {GREEN}).get());
+    HandlePtr<HGrModel> quad(GrModelCreateQuad({-0.5f, -0.5f, 0.5f, 0.5f}, 1, 0.5f, material.get()));
+    const HGrModel model = quad.get();
+    Begin();
+    GrDevRenderModels(nullptr, 1, &model, 0);
+    Take("Uncaptured");
+    EXPECT_TRUE(Near(At(0.4f, 0.4f), GREEN));
+    EXPECT_TRUE(Near(At(0.6f, 0), 0x203040));
+}
+
+TEST_F(GrScene, DebugViewsTellKindsOfMaterialsApart) {
+    constexpr u32 BY_KIND = 5, BOTH_SIDES = 0x80, BLEND_BY_ALPHA = 7;
+    LookFlat();
+    auto white = MakeTexture(1, 1, {WHITE});
+    HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, WHITE, 0));
+    GrLightSetAmbient(sun.get(), WHITE, 1);
+    GrDevSetDebugMode(nullptr, BY_KIND);
+    const struct { u32 op, flags, color; } cases[] = {
+        {0, 0, 0xE0E0E0}, {0, BOTH_SIDES, 0x00A0FF}, {BLEND_BY_ALPHA, 0, 0xFF0000}, {BLEND_BY_ALPHA, BOTH_SIDES, 0xFF0000}};
+    for (const auto& c : cases) {
+        HandlePtr<HGrModel> quad(
+            GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, MakeMaterial(white.get(), c.op, 0, c.flags).get()));
+        Begin();
+        Draw({quad.get()});
+        Take("Kinds");
+        EXPECT_TRUE(Near(At(0, 0), c.color)) << c.op << " " << c.flags;
+    }
+    GrDevSetDebugMode(nullptr, 0);
+}
+
 TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     LookFlat();
     constexpr u32 dynamic = 0x40;
