@@ -24,7 +24,7 @@ constexpr u32 PREF_FIRST_SET_SHOWN = 13, FIRST_SET_COMMAND = 129;
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_NOTIFY_CHOSEN = 6;
 constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
 
-bool IsShown(u32 set) { return PrGetFlag(PREF_FIRST_SET_SHOWN + set); }
+bool IsSetShown(u32 set) { return PrGetFlag(PREF_FIRST_SET_SHOWN + set); }
 
 // Its child id is its set.
 class Slot : public CUiPage {
@@ -140,7 +140,7 @@ public:
             u32 set = Selected();
             do
                 set = (set + (a ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
-            while (set != Selected() && !IsShown(set));
+            while (set != Selected() && !IsSetShown(set));
             Switch(set);
             return;
         }
@@ -196,7 +196,7 @@ private:
     void UpdateSlots() {
         constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
         for (u32 set = 0; set < WEAPON_SETS; ++set) {
-            if (!IsShown(set))
+            if (!IsSetShown(set))
                 Close(set);
             else if (Child(set))
                 Send(set, SLOT_SET_SELECTED, set == Selected());
@@ -207,7 +207,7 @@ private:
     }
     void Switch(u32 set) {
         ASSERT(set < WEAPON_SETS);
-        if (m_pending || !IsShown(set))
+        if (m_pending || !IsSetShown(set))
             return;
         const u32 own = CharCliGetOwnAgentId();
         if (set != Selected()) {
