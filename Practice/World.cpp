@@ -391,7 +391,7 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
             isShipped ? MsWrite(out, DEEP) : MsWrite(out, -waterLevel);
             MsWrite(out, corners);
             for (u32 i = 0; i < corners; ++i) {
-                const f32 angle = TURN * (f32(i) + 0.5f) / f32(corners);
+                const f32 angle = -TURN * (f32(i) + 0.5f) / f32(corners);     // clockwise
                 MsWrite(out, Vec2{radius * std::cos(angle), radius * std::sin(angle)});
             }
             if (!isShipped)

@@ -80,11 +80,12 @@ bool ReadZones(Zones& zones, MsReader& reader) {
         zone->definitionId = reader.Get<u32>();
         zone->seed = reader.Get<u8>();
         zone->waterLevel = std::round(reader.Get<f32>());
-        zone->outline = ReadOutline(reader);
+        std::vector<Vec2> outline = ReadOutline(reader);
         const u32 cover = reader.Get<u32>();
         zone->cover = reader.Get<ZnCellRange>();
-        if (zone->outline.empty() || !std::isfinite(zone->waterLevel))
+        if (outline.empty() || !std::isfinite(zone->waterLevel))
             continue;
+        zone->SetOutline(std::move(outline));
         if (const auto at = zones.definitions.find(zone->definitionId); at != zones.definitions.end())
             zone->definition = &at->second;
         covers.push_back(cover);
@@ -168,9 +169,10 @@ bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out)
         zone.definitionId = reader.Get<u32>();
         zone.seed = reader.Get<u8>();
         zone.waterLevel = f32(reader.Get<u16>()) * WATER_STEP + WATER_LOWEST;
-        zone.outline = ReadOutline(reader);
-        if (!zone.outline.empty())
+        if (std::vector<Vec2> outline = ReadOutline(reader); !outline.empty()) {
+            zone.SetOutline(std::move(outline));
             zones.push_back(std::move(zone));
+        }
     }
     length = MsChunkWriteTag(MAP_BLOATED, TAG_ZONES, out);
     MsWrite(out, u32(zones.size()));

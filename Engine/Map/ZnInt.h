@@ -64,13 +64,17 @@ struct ZnCellRange {                              // rows count towards larger y
     bool operator==(const ZnCellRange&) const = default;
 };
 
+// An area, cut into parts by the lines of its edges. Servers ask the same tree whether there is room for a plant, and
+// the larger plants are in everybody's way: so it must be theirs to the last split.
 struct Zone : IPartition::Member {
     enum Cover : u8 { OUTSIDE = 0, CROSSED = 1, INSIDE = 3 };
     static constexpr f32 COVER_CELL = 192;
 
+    void SetOutline(std::vector<Vec2> corners);   // clockwise, seen with y up
     // The cells of the map that it covers, worked out once
     void BuildCover(const Rect& mapRect);
     Cover Classify(const ZnCellRange& range) const;             // of cells that wide
+    // Also false when it touches the line of an edge, beyond its ends, with nothing of the area on one side of that
     bool ContainsCircle(const Vec2& centre, f32 radius) const;
     Rect Bounds() const;
 
@@ -81,6 +85,23 @@ struct Zone : IPartition::Member {
     std::vector<Vec2> outline;
     ZnCellRange cover;
     std::vector<u8> coverBits;                    // two for each cell, four cells to a byte from the highest bits on
+
+private:
+    static constexpr u32 NONE = 0xFFFFFFFF;       // behind an edge: all outside; before it: all inside
+    struct Edge {
+        Vec2 from, way;
+        u32  before = NONE, behind = NONE;
+        f32  Side(const Vec2& p) const { return (p.x - from.x) * way.y - (p.y - from.y) * way.x; }  // positive before it
+    };
+    struct Parts { bool isAnyInside = false, isAllInside = true; };
+
+    void  Insert(const Edge& edge, u32 at);
+    Parts Clip(const Vec2& from, const Vec2& to, u32 at) const;
+    bool  ContainsPoint(const Vec2& point) const;
+    bool  ContainsCircle(const Vec2& centre, f32 radius, u32 at) const;
+    Cover ClassifyCell(const Vec2& corner) const;
+
+    std::vector<Edge> m_edges;                    // the first one is the root
 };
 
 struct ZnPlant {

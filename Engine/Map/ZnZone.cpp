@@ -1,22 +1,6 @@
 #include "Engine/Map/ZnInt.h"
-#include "Engine/Services/GridWalker.h"
 
 namespace {
-
-// Whether an edge touches a rectangle: clipped by its four sides something is left.
-bool Touches(const Vec2& a, const Vec2& b, const Rect& rect) {
-    f32 from = 0, to = 1;
-    const Vec2 d = b - a;
-    const auto clip = [&](f32 start, f32 way, f32 low, f32 high) {
-        if (way == 0)
-            return start >= low && start <= high;
-        const f32 t0 = (low - start) / way, t1 = (high - start) / way;
-        from = std::max(from, std::min(t0, t1));
-        to = std::min(to, std::max(t0, t1));
-        return from <= to;
-    };
-    return clip(a.x, d.x, rect.left, rect.right) && clip(a.y, d.y, rect.top, rect.bottom);
-}
 
 s32 CoverCells(const ZnCellRange& r) { return (r.c1 - r.c0) * (r.r1 - r.r0); }
 
@@ -45,12 +29,7 @@ void Zone::BuildCover(const Rect& mapRect) {
     u32 index = 0;
     for (s32 row = cover.r0; row < cover.r1; ++row)
         for (s32 column = cover.c0; column < cover.c1; ++column, ++index) {
-            const Vec2 corner = {f32(column) * COVER_CELL, f32(row) * COVER_CELL};
-            const Rect cell = {corner.x, corner.y, corner.x + COVER_CELL, corner.y + COVER_CELL};
-            bool isCrossed = false;
-            for (size_t i = 0; i < outline.size() && !isCrossed; ++i)
-                isCrossed = Touches(outline[i], outline[(i + 1) % outline.size()], cell);
-            const Cover value = isCrossed ? CROSSED : PointInPolygon(corner, outline) ? INSIDE : OUTSIDE;
+            const Cover value = ClassifyCell({f32(column) * COVER_CELL, f32(row) * COVER_CELL});
             coverBits[index / 4] |= u8(value << (6 - index % 4 * 2));
         }
 }
@@ -72,9 +51,96 @@ Zone::Cover Zone::Classify(const ZnCellRange& range) const {
     return !isInside ? OUTSIDE : CoverCells(both) == CoverCells(range) ? INSIDE : CROSSED;
 }
 
-bool Zone::ContainsCircle(const Vec2& centre, f32 radius) const {
+// ---- The tree ----
+
+void Zone::SetOutline(std::vector<Vec2> corners) {
+    outline = std::move(corners);
+    ASSERT(outline.size() > 2);
+    std::vector<Edge> edges;
     for (size_t i = 0; i < outline.size(); ++i)
-        if (MathDistSqPointSegment2d(centre, outline[i], outline[(i + 1) % outline.size()]) < radius * radius)
-            return false;
-    return PointInPolygon(centre, outline);
+        edges.push_back({outline[i], outline[(i + 1) % outline.size()] - outline[i]});
+    const size_t shuffled = edges.size() - 1;     // the closing edge comes last
+    CRandomLcg random;
+    for (size_t i = 0; i < shuffled; ++i)
+        std::swap(edges[i], edges[random.NextU32() % shuffled]);
+    m_edges.assign(1, edges[0]);
+    for (size_t i = 1; i < edges.size(); ++i)
+        Insert(edges[i], 0);
+}
+
+void Zone::Insert(const Edge& edge, u32 at) {
+    constexpr f32 END = 0.0001f;                  // a cut so near one is none
+    const auto descend = [&](const Edge& part, bool isBefore) {
+        u32& child = isBefore ? m_edges[at].before : m_edges[at].behind;
+        if (child != NONE)
+            return Insert(part, child);
+        child = u32(m_edges.size());
+        m_edges.push_back(part);
+    };
+    const f32 start = m_edges[at].Side(edge.from), end = m_edges[at].Side(edge.from + edge.way);
+    const f32 t = start / (start - end);
+    if (start != end && t > END && t < 1 - END) {
+        const Vec2 cut = edge.way * t;
+        descend({edge.from, cut}, start > 0);
+        descend({edge.from + cut, edge.way - cut}, start <= 0);
+    } else {
+        descend(edge, m_edges[at].Side(edge.from + edge.way * 0.5f) > 0);
+    }
+}
+
+bool Zone::ContainsPoint(const Vec2& point) const {
+    for (u32 at = 0;;) {
+        const bool isBefore = m_edges[at].Side(point) > 0;
+        at = isBefore ? m_edges[at].before : m_edges[at].behind;
+        if (at == NONE)
+            return isBefore;
+    }
+}
+
+bool Zone::ContainsCircle(const Vec2& centre, f32 radius) const { return ContainsCircle(centre, radius, 0); }
+
+bool Zone::ContainsCircle(const Vec2& centre, f32 radius, u32 at) const {
+    for (;;) {
+        const Edge& edge = m_edges[at];
+        const f32 side = edge.Side(centre);
+        if (side * side < radius * radius * Vec2LengthSq(edge.way))
+            return edge.before != NONE && edge.behind != NONE && ContainsCircle(centre, radius, edge.before) &&
+                   ContainsCircle(centre, radius, edge.behind);
+        at = side > 0 ? edge.before : edge.behind;
+        if (at == NONE)
+            return side > 0;
+    }
+}
+
+// Which parts of a line lie inside
+Zone::Parts Zone::Clip(const Vec2& from, const Vec2& to, u32 at) const {
+    const Edge& edge = m_edges[at];
+    const f32 start = edge.Side(from), end = edge.Side(to);
+    const auto before = [&](const Vec2& a, const Vec2& b) {
+        return edge.before == NONE ? Parts{true, true} : Clip(a, b, edge.before);
+    };
+    const auto behind = [&](const Vec2& a, const Vec2& b) {
+        return edge.behind == NONE ? Parts{false, false} : Clip(a, b, edge.behind);
+    };
+    if ((start < 0 && end > 0) || (start > 0 && end < 0)) {
+        const Vec2 cut = from + (to - from) * (start / (start - end));
+        const Parts a = start > 0 ? before(from, cut) : before(cut, to);
+        const Parts b = start > 0 ? behind(cut, to) : behind(from, cut);
+        return {a.isAnyInside || b.isAnyInside, a.isAllInside && b.isAllInside};
+    }
+    return start > 0 ? before(from, to) : behind(from, to);
+}
+
+// Only its sides count, and its lower left corner: an area that touches none of them is none.
+Zone::Cover Zone::ClassifyCell(const Vec2& p) const {
+    const Vec2 right = {p.x + COVER_CELL, p.y}, top = {p.x, p.y + COVER_CELL}, both = {right.x, top.y};
+    const std::pair<Vec2, Vec2> sides[] = {{p, right}, {top, both}, {top, p}, {both, right}};
+    bool isInside = true;
+    for (const auto& [from, to] : sides) {
+        const Parts parts = Clip(from, to, 0);
+        if (parts.isAnyInside && !parts.isAllInside)
+            return CROSSED;
+        isInside &= parts.isAnyInside;
+    }
+    return isInside ? INSIDE : ContainsPoint(p) ? CROSSED : OUTSIDE;
 }

@@ -10,6 +10,7 @@ namespace {
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 SURFACE_BARE = 0x2, SURFACE_SPECIAL = 0x40;
 constexpr f32 DEEP = 120, ABOVE_WATER = 16;
+constexpr f32 WIDEST_SHADED = 76.8f;              // larger plants rise out of the shadow on the ground
 
 // Where the plants of a cell may stand, as parts of its width
 constexpr Vec2 SLOTS[ZN_SLOTS] = {{0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
@@ -99,19 +100,26 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
 
 s32 Half(s32 value) { return value >> 1; }        // also towards smaller numbers below 0
 
-// Larger plants stand in the cells around this one of all coarser grids.
+// Larger plants stand in the cells of all coarser grids that hold this one, and some reach in from beside them: one in
+// slot 0 from below, one in slot 1 from the left.
 bool KeepsClear(Zones& zones, u32 level, s32 column, s32 row, const Vec2& p, f32 radius) {
+    const auto isClear = [&](const ZnPlant& other) {
+        const f32 room = radius + other.layer->radiusForSmaller;
+        return Vec2LengthSq(p - Vec2{other.position.x, other.position.y}) >= room * room;
+    };
     for (u32 coarser = level + 1; coarser < ZN_LEVELS; ++coarser) {
+        const bool isRight = column & 1, isUpper = row & 1;
         column = Half(column);
         row = Half(row);
-        for (s32 dy = -1; dy <= 0; ++dy)
-            for (s32 dx = -1; dx <= 0; ++dx)
-                if (const ZnCell* cell = zones.levels[coarser].Find(column + dx, row + dy))
-                    for (const ZnPlant& other : cell->plants) {
-                        const f32 room = radius + other.layer->radiusForSmaller;
-                        if (Vec2LengthSq(p - Vec2{other.position.x, other.position.y}) < room * room)
-                            return false;
-                    }
+        ZnLevel& grid = zones.levels[coarser];
+        if (const ZnCell* cell = grid.Find(column, row); cell && !std::ranges::all_of(cell->plants, isClear))
+            return false;
+        if (isUpper)
+            continue;
+        const ZnCell* beside = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
+        if (const u32 slot = isRight ? 0 : 1; beside && beside->slots >> slot & 1)
+            if (!isClear(beside->plants[slot && beside->slots & 1]))
+                return false;
     }
     return true;
 }
@@ -176,7 +184,9 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
                 }
                 if (!withModels)
                     continue;
-                plant.handle.reset(ModelCreate(model.name.c_str(), plant.position, 0));
+                const bool isShaded = layer.radius <= WIDEST_SHADED && TrnQueryLightOpaque(terrain, p);
+                plant.handle.reset(
+                    ModelCreate(model.name.c_str(), plant.position, isShaded ? u32(MODEL_PLAIN_LIGHT) : 0));
                 const HModel handle = plant.handle.get();
                 ModelSetLayer(handle, GR_LAYER_GROUND_COVER);
                 ModelSetPosition(handle, plant.position, plant.forward, plant.up);

@@ -210,12 +210,14 @@ bool TrnQueryAltitudeMesh(TrnTerrain& terrain, const Vec2& point, f32 radius, f3
     return !cells.IsEmpty() && SettleAltitude(terrain, altitude, normal);
 }
 
+// It takes a cell's lower right triangle below the other diagonal than the one that divides it. Where plants stand that
+// want flat or steep ground depends on that, on the servers too.
 Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point) {
     const TrnMap& map = terrain.map;
     const Vec2 at = map.ToGrid(point);
     const auto cell = [](f32 value, u32 count) { return value > 0 ? u32(std::min(value, f32(count - 1))) : 0; };
     const u32 column = cell(at.x, map.cells.columns), row = cell(at.y, map.cells.rows);
-    return Vec3Normalize(CellFace(map, column, row, at.x - f32(column) + at.y - f32(row) > 1).Normal());
+    return Vec3Normalize(CellFace(map, column, row, at.x - f32(column) > at.y - f32(row)).Normal());
 }
 
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius) {

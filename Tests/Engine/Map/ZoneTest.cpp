@@ -1,4 +1,5 @@
 #include "Engine/Map/ZnInt.h"
+#include "Engine/Services/GridWalker.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +7,10 @@
 TEST(Zone, KnowsTheCellsThatItCovers) {
     constexpr f32 cell = Zone::COVER_CELL;
     Zone zone;
-    for (const Vec2& corner : {Vec2{0.5f, 0.5f}, {5.5f, 0.5f}, {5.5f, 2.5f}, {2.5f, 2.5f}, {2.5f, 5.5f}, {0.5f, 5.5f}})
-        zone.outline.push_back(corner * cell);
+    std::vector<Vec2> outline = {{0.5f, 0.5f}, {0.5f, 5.5f}, {2.5f, 5.5f}, {2.5f, 2.5f}, {5.5f, 2.5f}, {5.5f, 0.5f}};
+    for (Vec2& corner : outline)
+        corner = corner * cell;
+    zone.SetOutline(outline);
     zone.BuildCover({0, 0, 3072, 3072});
     const char* rows[] = {"11100000", "13100000", "13100000", "13111100", "13333100", "11111100"};  // larger y first
     for (s32 row = 0; row < 6; ++row)
@@ -24,6 +27,31 @@ TEST(Zone, KnowsTheCellsThatItCovers) {
 
     zone.BuildCover({-3072, -3072, 0, 0});
     EXPECT_EQ(zone.Classify({0, 0, 8, 8}), Zone::OUTSIDE) << "it lies beside the map";
+}
+
+// As the servers have it, who ask the tree and not the outline
+TEST(Zone, RefusesSomeRoomAtItsInwardCorners) {
+    Zone zone;
+    const std::vector<Vec2> outline = {{0, 0}, {0, 900}, {300, 900}, {300, 300}, {900, 300}, {900, 0}};
+    zone.SetOutline(outline);
+    constexpr f32 RADIUS = 50;
+    u32 refused = 0, contained = 0;
+    for (f32 x = 5; x < 900; x += 10)
+        for (f32 y = 5; y < 900; y += 10) {
+            bool fits = PointInPolygon({x, y}, outline);
+            for (size_t i = 0; i < outline.size(); ++i)
+                fits &= MathDistSqPointSegment2d({x, y}, outline[i], outline[(i + 1) % outline.size()]) > RADIUS * RADIUS;
+            const bool isContained = zone.ContainsCircle({x, y}, RADIUS);
+            EXPECT_TRUE(fits || !isContained) << x << " " << y;
+            contained += isContained;
+            refused += fits && !isContained;
+        }
+    EXPECT_GT(refused, 0u);
+    EXPECT_GT(contained, 20 * refused);
+
+    zone.SetOutline({{200, 200}, {200, 300}, {300, 300}, {300, 200}});
+    zone.BuildCover({0, 0, 3072, 3072});
+    EXPECT_EQ(zone.Classify({1, 1, 2, 2}), Zone::OUTSIDE) << "it touches no side of its only cell";
 }
 
 TEST(ZnDefinition, LargerPlantsAreSeenFarther) {
