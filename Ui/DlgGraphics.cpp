@@ -24,6 +24,7 @@ void SetDevice(u32 setting, u32 value) {
 // The settings, each with what follows from it.
 void SetTerrain(s32 value) {
     MapSetDetailSetting(MAP_DETAIL_TERRAIN, u32(value));
+    MapApplyTerrainPrefs();
     PrSetEnum(PrEnumTerrainQuality, value);
 }
 void SetReflections(s32 value) {

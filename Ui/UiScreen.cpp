@@ -54,6 +54,7 @@ void UiScreenArm(bool withInterface) {
         s_armed.mapDetails[i] = MapGetDetailSetting(MAP_DETAILS[i]);
         MapSetDetailSetting(MAP_DETAILS[i], BEST);
     }
+    MapApplyTerrainPrefs();
     AgentViewSetShadowPref(std::max(u32(PrGetEnum(PrEnumShadowQuality)), BEST));
     SetTextureDetail(0);
 }
@@ -74,6 +75,7 @@ void UiScreenTake() {
     ModelSuppressImpostors(false);
     for (u32 i = 0; i < std::size(MAP_DETAILS); ++i)
         MapSetDetailSetting(MAP_DETAILS[i], s_armed.mapDetails[i]);
+    MapApplyTerrainPrefs();
     AgentViewSetShadowPref(u32(PrGetEnum(PrEnumShadowQuality)));
     SetTextureDetail(s_armed.textureDetail);
     s_armed = {};

@@ -74,8 +74,8 @@ private:
     void BuildMaterial(const EnvManager& env);
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
-    HandlePtr<HGrModel> m_dome, m_sun;
-    bool m_hasPrograms = false;
+    HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;
+    bool m_hasPrograms = false, m_hasUpperLayer = false;
     f32 m_scroll[2] = {0, 1.5707963f};
     f32 m_scrollSpeeds[2] = {};
     f32 m_sunSize = 0;

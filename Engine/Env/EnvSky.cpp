@@ -22,7 +22,7 @@ constexpr f32 SCROLL = 0.03125f;                  // radians a second at speed 1
 constexpr f32 SUN_REACH = 25000;                  // half its width at size 1
 
 // The sky lies behind everything, without fog and light.
-constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4;
+constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4, SORT_UPPER_DOME = 7;
 
 struct Vertex {
     Vec3    position;
@@ -71,51 +71,68 @@ HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
 
 } // namespace
 
-// Three layers for each sky: the background, clouds before it, and clouds that go their own way. Two skies are mixed
-// layer by layer. Towards the horizon all of it fades into the fog.
-static HandlePtr<HGrMaterial> MakeProgramMaterial(const std::vector<HGrTexture>& textures) {
-    constexpr char HEAD[] = "ps_2_0\n def c3, 1, 0, 0, 0\n dcl v0\n dcl t0.xy\n dcl t1.xy\n dcl t2.xy\n";
-    constexpr char TAIL[] = R"(
-        mul r0, r0, r0.w
-        mul_sat r3.x, v0.x, c0.x
+// A sky has a background with clouds before it. Clouds that go their own way have a dome of their own, before the sun.
+// Two skies are mixed layer by layer. Towards the horizon all of it fades into the fog.
+struct DomeForm {
+    u32 firstLayer, layers;                       // of those of a sky
+    u32 sortOrder;
+    bool isUpper;
+};
+constexpr DomeForm MAIN_DOME = {0, 2, SORT_DOME, false}, UPPER_DOME = {2, 1, SORT_UPPER_DOME, true};
+
+static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const std::vector<HGrTexture>& textures) {
+    std::string text = "ps_2_0\n def c3, 1, 0, 0, 0\n dcl v0\n";
+    const u32 skies = u32(textures.size() / EnvSky::LAYERS);
+    std::vector<HGrTexture> used;
+    for (u32 sky = 0; sky < skies; ++sky)
+        for (u32 layer = 0; layer < form.layers; ++layer) {
+            text += " dcl_2d s" + std::to_string(used.size()) + "\n";
+            used.push_back(textures[sky * EnvSky::LAYERS + form.firstLayer + layer]);
+        }
+    for (u32 layer = 0; layer < form.layers; ++layer)
+        text += " dcl t" + std::to_string(layer) + ".xy\n";
+    for (u32 layer = 0; layer < form.layers; ++layer) {
+        const std::string l = std::to_string(layer);
+        text += " texld r" + l + ", t" + l + ", s" + l + "\n mul r" + l + ".xyz, r" + l + ", r" + l + ".w\n";
+        if (skies == 2)
+            text += " texld r4, t" + l + ", s" + std::to_string(layer + form.layers) +
+                    "\n mul r4.xyz, r4, r4.w\n lrp r" + l + ", c1.w, r" + l + ", r4\n";
+    }
+    if (!form.isUpper)
+        text += " sub r1.w, c3.x, r1.w\n mad r0.xyz, r0, r1.w, r1\n mov r0.w, c3.x\n";
+    text += R"(
+        mul r3.x, v0.x, c0.x
         add_sat r3.x, r3.x, c0.y
-        lrp r0.xyz, r1.w, r1, r0
-        lrp r0.xyz, r2.w, r2, r0
-        lrp r0.xyz, r3.x, r0, c2
-        mov r0.w, c3.x
+        mul r4.xyz, c2, r0.w
+        lrp r0.xyz, r3.x, r0, r4
         mov oC0, r0
     )";
-    const bool isOne = textures.size() == EnvSky::LAYERS;
-    std::string text = HEAD;
-    for (size_t i = 0; i < textures.size(); ++i)
-        text += " dcl_2d s" + std::to_string(i) + "\n";
-    for (u32 layer = 0; layer < EnvSky::LAYERS; ++layer) {
-        const std::string l = std::to_string(layer);
-        text += " texld r" + l + ", t" + l + ", s" + l + "\n";
-        if (!isOne)
-            text += " texld r4, t" + l + ", s" + std::to_string(layer + EnvSky::LAYERS) + "\n lrp r" + l + ", c1.w, r" +
-                    l + ", r4\n";
-    }
-    text += TAIL;
 
     GrMatWritePass pass;
-    for (u32 i = 0; i < textures.size(); ++i)
+    for (u32 i = 0; i < used.size(); ++i)
         pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
                                    {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
-    pass.words = {0, DX9_TEX_TRANSFORM_2D, DX9_TEX_TRANSFORM_2D};
-    pass.transforms = {u32(-1), 0, 1};
+    if (form.isUpper) {
+        pass.words = {DX9_TEX_TRANSFORM_2D};
+        pass.transforms = {0};
+        pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
+                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    } else {
+        pass.words = {0, DX9_TEX_TRANSFORM_2D};
+        pass.transforms = {u32(-1), 0};
+    }
     pass.flags = DX9_PASS_TRANSFORMS | DX9_PASS_NO_DEPTH_WRITE;
     pass.pixel = {text.c_str(), {{"skyHazeScale", 0, 1}, {"skyBlendWeights0", 1, 1}, {"grHazeColor", 2, 1}}};
     GrMatWriteDesc desc;
-    desc.textureCount = u8(textures.size());
-    desc.transformCount = 2;
-    desc.sortOrder = SORT_DOME;
+    desc.textureCount = u8(used.size());
+    desc.transformCount = 1;
+    desc.sortOrder = u8(form.sortOrder);
     desc.layers = {{}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
-    constexpr s32 transforms[] = {0, 1};
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(textures.size()),
-                                                           textures.data(), 2, transforms, MATERIAL_FLAGS));
+    constexpr s32 transforms[] = {0};
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(used.size()),
+                                                           used.data(), 1, transforms, MATERIAL_FLAGS));
 }
 
 // Without shaders there are two layers, and the model's colour mixes two skies.
@@ -133,22 +150,30 @@ static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& t
 void EnvSky::BuildMaterial(const EnvManager& env) {
     std::vector<HandlePtr<HGrTexture>> textures;
     std::vector<HGrTexture> handles;
+    m_hasUpperLayer = false;
     for (const EnvWeight& entry : mix.Get())
         for (const std::u16string& name : env.SettingsOf(entry.index).sky.layers) {
+            m_hasUpperLayer |= !name.empty() && handles.size() % LAYERS == UPPER_DOME.firstLayer;
             textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
     m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0 &&
                     GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_20;
-    HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(handles) : nullptr;
+    HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_hasPrograms)
         material = MakeStageMaterial(handles);
-    if (m_dome)
-        GrModelSetMaterial(m_dome.get(), material.get());
-    else
-        m_dome = MakeModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), material.get());
+    const auto show = [](HandlePtr<HGrModel>& dome, HGrMaterial as) {
+        if (dome)
+            GrModelSetMaterial(dome.get(), as);
+        else
+            dome = MakeModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), as);
+    };
+    show(m_dome, material.get());
+    m_hasUpperLayer &= m_hasPrograms;
+    if (m_hasUpperLayer)
+        show(m_upperDome, MakeProgramMaterial(UPPER_DOME, handles).get());
     GrModelSetColor(m_dome.get(), 0xFFFFFFFF);
 }
 
@@ -197,13 +222,14 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
-    GrTransPush(GR_TRANS_TEXTURE);
-    for (u32 slot = 0; slot < 2; ++slot) {
+    const auto scroll = [&](HGrModel dome, u32 which) {
+        GrTransPush(GR_TRANS_TEXTURE);
         GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {std::fmod(m_scroll[slot] / TURN, 1.0f), 0, 0});
-        GrModelSetTexTransform(m_dome.get(), slot);
-    }
-    GrTransPop(GR_TRANS_TEXTURE, 1);
+        GrTransTranslate(GR_TRANS_TEXTURE, {std::fmod(m_scroll[which] / TURN, 1.0f), 0, 0});
+        GrModelSetTexTransform(dome, 0);
+        GrTransPop(GR_TRANS_TEXTURE, 1);
+    };
+    scroll(m_dome.get(), 0);
     if (m_hasPrograms) {
         // The dome's vertices are the brighter the higher they lie.
         constexpr f32 NO_HAZE = 1e8f;
@@ -214,6 +240,16 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
         GrDevSetConstant(nullptr, weights, weight);
     }
     models.push_back(m_dome.get());
+    if (m_hasUpperLayer) {
+        constexpr f32 LARGEST = 0.95f;            // it stays inside the main one
+        scroll(m_upperDome.get(), 1);
+        GrTransPush(GR_TRANS_WORLD);
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, LARGEST) + 1) / 2);
+        GrModelSetTransform(m_upperDome.get(), 0);
+        GrTransPop(GR_TRANS_WORLD, 1);
+        models.push_back(m_upperDome.get());
+    }
     if (m_sun)
         models.push_back(m_sun.get());
 }

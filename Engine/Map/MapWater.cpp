@@ -12,6 +12,7 @@
 #include "Engine/Services/MsChunk.h"
 #include "Host/Direct3D/D3DTypes.h"
 
+#include <array>
 #include <bit>
 #include <numbers>
 
@@ -26,7 +27,8 @@ enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
 
 // What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
-// and through both the ground below. The sun glitters where the ripples mirror it.
+// and through both the ground below. The sun glitters where the ripples mirror it. Fog makes it denser, for the ground
+// has fog of its own.
 constexpr char SHADER[] = R"(ps_2_0
     def c5, 1, 1.7, 0.5, 2
     dcl t0.xy
@@ -67,6 +69,12 @@ constexpr char SHADER[] = R"(ps_2_0
     mad r8.xyz, r2, r7.y, r8
     mad r8.xyz, r5.x, c4, r8
     add r8.w, r6.w, r7.y
+    sub r8.w, c5.x, r8.w
+    mad r9.x, -t3.z, c6.z, c6.w
+    min r9.x, r9.x, c7.x
+    mad r9.y, -t3.z, c7.y, c5.x
+    max_sat r9.x, r9.x, r9.y
+    mad r8.w, -r8.w, r9.x, c5.x
     mov oC0, r8
 )";
 // For older devices: no ripples and no sun, and it mirrors alike at all angles.
@@ -89,6 +97,7 @@ struct Constants {
     u32 pattern = GrMatConstGetId("waterPattern");
     u32 sun = GrMatConstGetId("waterSun");        // where it is mirrored, seen from the eye
     u32 specular = GrMatConstGetId("waterSpecularColor");       // with its sharpness
+    u32 haze = GrMatConstGetId("waterHaze");      // as the device works it out at the water's height: most, then by depth
 };
 const Constants& Ids() {
     static const Constants ids;
@@ -157,7 +166,7 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     pass.pixel = {SHADER, {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
-                           {"waterSpecularColor", 4, 1}}};
+                           {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
     GrMatWritePass still = pass;
     still.stages = {pass.stages[BASE], pass.stages[REFLECTION]};
     still.words.resize(still.stages.size());
@@ -283,8 +292,21 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     GrDevSetConstant(nullptr, Ids().sun, glitter);
     SetColorConstant(Ids().absorption, water.absorption, f32(std::clamp(absorption, 1u, 254u)) / 255);
     SetColorConstant(Ids().pattern, water.pattern, f32(pattern) / 255);
+    // The sun only glitters on water that mirrors more the flatter one looks at it.
     SetColorConstant(Ids().specular, settings.light.sunColor, 4 / std::max(water.spotSize * water.spotSize, 0.001f),
-                     water.specularStrength * settings.light.sunIntensity);
+                     water.fresnel > 0 ? water.specularStrength * settings.light.sunIntensity : 0);
+    SetHaze(settings.fog);
+}
+
+void WaterSurface::SetHaze(const EnvFogPart& fog) {
+    constexpr f32 ANY = 1e9f;
+    const f32 height = fog.hazeStart - fog.hazeEnd;
+    f32 haze[] = {ANY, ANY, 0, 0};
+    if (fog.end == 0 || fog.end < fog.start)      // none at all
+        haze[1] = 0;
+    else if (height > 0)
+        std::ranges::copy(std::array{(-fog.hazeEnd - m_height) / height, 0.5f / height}, haze);
+    GrDevSetConstant(nullptr, Ids().haze, haze);
 }
 
 void WaterSurface::RenderReflection(const std::vector<HGrModel>& models, GrColor background) {

@@ -19,6 +19,7 @@ private:
     void PrepareReflection();
     void Build(const EnvWaterPart& water);
     void SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind);
+    void SetHaze(const EnvFogPart& fog);
 
     bool m_isFine = false;                        // mirrors in twice as many pixels
     f32  m_height = 0;

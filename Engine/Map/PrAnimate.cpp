@@ -47,6 +47,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
                  std::vector<HGrModel>* refracted) {
     ++props.pass;
     props.rendered.clear();
+    props.UpdateScene();
     u32 phase = frame % std::size(SPEEDS);
     for (Prop* prop : props.toDraw) {
         if (!prop->model)

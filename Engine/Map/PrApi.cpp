@@ -1,5 +1,6 @@
 #include "Engine/Map/PrInt.h"
 #include "Base/rtl/Hash.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/MapQuery.h"
@@ -27,7 +28,7 @@ constexpr u32 CELL_FACTOR = 16;
 constexpr f32 LEVEL_DISTANCE = 21504, MAX_DISTANCE = 36864;
 constexpr f32 UNKNOWN_RADIUS = 200;
 
-constexpr u32 SLOT_OWN_TEXTURE = 3, SLOT_CUBE_MAP = 4;
+constexpr u32 SLOT_OWN_TEXTURE = 3, SLOT_CUBE_MAP = 4, SLOT_SCENE = 5;
 constexpr u32 CLASS_NEVER_FADES = 0x40;
 
 u32 s_detailLevel = 1;
@@ -70,6 +71,8 @@ void Props::CreateModel(Prop& prop) {
         cubeMap.reset(MapGetCubeMapTexture(prop.position));
     textures[SLOT_OWN_TEXTURE] = own.get();
     textures[SLOT_CUBE_MAP] = cubeMap.get();
+    if (prop.flags & PROP_REFRACTS)
+        textures[SLOT_SCENE] = PostProcGetTarget(POST_PROC_SCENE);
     prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
                                  prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0, &textures));
     const HModel model = prop.model.get();
@@ -91,6 +94,15 @@ void Props::CreateModel(Prop& prop) {
     ModelSetLayer(model, GR_LAYER_PROPS);
     if (display != PROP_DISPLAY_PLAIN)
         ApplyDisplay(prop, display);
+}
+
+void Props::UpdateScene() {
+    const HGrTexture now = PostProcGetTarget(POST_PROC_SCENE);
+    if (std::exchange(scene, now) == now)
+        return;
+    for (const Prop& prop : list)
+        if (prop.model && prop.flags & PROP_REFRACTS)
+            ModelSetTexture(prop.model.get(), SLOT_SCENE, now);
 }
 
 void PropsCycleDisplayMode(Props& props) {

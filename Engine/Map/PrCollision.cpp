@@ -65,9 +65,17 @@ public:
     }
 
 private:
+    static void End(PropPathPoint& point) {
+        if (point.flags & PROP_PATH_SEED)
+            return;
+        point.flags = (point.flags & ~u32(PROP_PATH_LINK)) | PROP_PATH_END;
+        point.link = 0;
+    }
+
     bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& points) {
         u32 links = 0, planes = 0;
-        const PropPathPoint* previous = nullptr;
+        const size_t groundBefore = m_ground.size(), planesBefore = m_planes.size();
+        PropPathPoint* previous = nullptr;
         for (const ModelCollisionPoint& p : points) {
             const Vec3& at = p.position;
             const f32 x = (at.x * prop.forward.y + at.y * prop.forward.x) * prop.scale + prop.position.x;
@@ -79,8 +87,11 @@ private:
                                    p.plane ? p.plane + m_planeBase : 0, p.flags, 0, 0};
             std::vector<PropPathPoint>& list = p.plane ? m_planes : m_ground;
             if (previous && previous->position == point.position && previous->plane == point.plane &&
-                !(previous->flags & PROP_PATH_END))
+                !(previous->flags & PROP_PATH_END)) {
+                if (p.flags & PROP_PATH_END)
+                    End(*previous);
                 continue;
+            }
             // A way needs the point behind it: on the last one of an outline there is none.
             if (p.link && !(p.flags & PROP_PATH_END)) {
                 point.flags |= PROP_PATH_LINK;
@@ -92,6 +103,11 @@ private:
             list.push_back(point);
             previous = &list.back();
         }
+        // Else it would run on into the next prop's, or a way would lead to what lies behind the list.
+        if (m_ground.size() > groundBefore)
+            End(m_ground.back());
+        if (m_planes.size() > planesBefore)
+            End(m_planes.back());
         m_linkBase += links;
         m_planeBase += planes;
         m_out.planeProps.resize(m_planeBase + 1, u16(index));

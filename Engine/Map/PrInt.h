@@ -56,6 +56,7 @@ struct Props {
     void Place(Prop& prop, const std::u16string& fileName, f32 radius);
     void CreateModel(Prop& prop);
     void UpdateOpacity(Prop& prop, f32 seconds);
+    void UpdateScene();                           // whose texture changes with the size of the window
 
     IPartition::CPartition partition;
     std::vector<Prop> list;                       // never grows after the import: the partition points into it
@@ -69,6 +70,7 @@ struct Props {
     f32  drawDistance;
     bool fades = true;
     u32  display = PROP_DISPLAY_PLAIN;
+    HGrTexture scene = nullptr;                   // the picture of the frame, as those that refract have it; not ours
     Vec3 eye, toTarget, direction{0, 1, 0};       // of the last view; the direction has length 1
     std::vector<Prop*> toDraw, toReflect;
     u32  pass = 1;
