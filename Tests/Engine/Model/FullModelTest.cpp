@@ -62,7 +62,7 @@ protected:
     TestFolder folder;
 };
 
-constexpr u32 DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON = 5;         // parts of the renderer model
+constexpr u32 WALL = 0, DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON = 5;         // parts of the renderer model
 
 }  // namespace
 
@@ -85,6 +85,18 @@ TEST_F(FullModel, EverythingOfAFileIsDrawn) {
         EXPECT_EQ(PartOf(model.get(), part).color >> 24, 128u) << part;
     DrawFor(model.get(), 0.35f, "Second");
     EXPECT_EQ(ModelGetEffectTimeLeft(model.get(), false), 0);
+}
+
+// Its particles die out. Its groups go on meanwhile, and show parts when the sequence begins again.
+TEST_F(FullModel, AStoppedModelStaysHidden) {
+    const HandlePtr<HModel> model =
+        Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+    DrawFor(model.get(), 0.7f);
+    ModelGetEffectTimeLeft(model.get(), true);
+    DrawFor(model.get(), 0.5f);
+    for (u32 part : {WALL, DETAIL_WALL})
+        EXPECT_FALSE(PartOf(model.get(), part).enabled) << part;
+    EXPECT_TRUE(PartOf(model.get(), FLAG).enabled);
 }
 
 TEST_F(FullModel, ItIsHeardWhereItStands) {

@@ -215,6 +215,29 @@ TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
     ImpostorSystemShutdown();
 }
 
+// The water draws its reflection first, with the detail that the picture has.
+TEST_F(ModelScene, WhatIsReflectedIsWholeFromNearby) {
+    ImpostorSystemInit();
+    const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+    std::vector<HGrModel> whole, shown;
+    ModelSuppressImpostors(true);
+    ModelRender(model.get(), &whole, 0, 0);
+    ModelSuppressImpostors(false);
+    for (f32 distance : {1200.f, 100.f}) {
+        ModelViewChanged({0, distance, 0}, {0, -1, 0});
+        for (u32 frame = 0; frame < 20; ++frame) {
+            ModelAdvanceTime(0.1f);
+            for (u32 flags : {u32(MODEL_DRAW_KEEP_DETAIL), 0u}) {
+                shown.clear();
+                ModelRender(model.get(), &shown, 0.1f, flags);
+            }
+        }
+        EXPECT_EQ(shown == whole, distance < 800) << distance;
+    }
+    DrawFrame(model.get(), 0);
+    ImpostorSystemShutdown();
+}
+
 // There is room for 224 of them, and these figures have 256 sides to show.
 TEST_F(ModelScene, PicturesOfOtherSidesMakeRoom) {
     ImpostorSystemInit();
