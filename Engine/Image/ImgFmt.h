@@ -1,7 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The pixel formats that every image of the client is stored in, and what each of them holds.
+// Images, from a file to what the renderer takes. It needs nothing of the renderer itself.
+//
+// An image is a chain of levels, the largest first, each half as large as the one before (ImgCalc.h), in one block of
+// memory (ImgMem.h). Each type of file has a reader and a writer (ImgFile.h). ImgBlt.h turns any format into any other
+// and lays one image over another; the rest changes images in place: their colours (ImgAdj.h), their levels (ImgMip.h),
+// their sides (ImgFlip.h). Sizes are pixels, of which the block formats code 4 x 4 at once.
+//
+// These are the formats of the pixels, and what each of them holds.
 
 enum ImgFormat : u32 {
     IMG_ARGB_8888,

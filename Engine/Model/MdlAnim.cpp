@@ -320,7 +320,7 @@ void CModel::AnimateColors() {
     if (flags & MDL_INST_TINTED)
         return;
     const auto& tracks = definition->Animation(primary.sequence->animation)->file->colorTracks;
-    const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // they have colours of their own
+    const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // those have their own colours
     ForEachPart([&](u32 part, u32 number) {
         if (part >= firstStreak)
             return;

@@ -9,8 +9,15 @@
 // path or by what FileIdToName makes of a file number. A file that is missing or damaged gives a model that is not
 // loaded: a plain cylinder stands in its place, and most operations do nothing to it.
 //
-// World axes: a model's front is (0, 1, 0) and its top (0, 0, -1); positive z points down. All of this module belongs
-// to the thread that owns the renderer. A model ends with its last handle or, when it hangs from another, with that.
+// The way of a file: it is expanded when it comes from a server (MdlBloat.h), read into records that all its instances
+// share (MdlLoad.h, MdlData.h), and built for the renderer with each instance (MdlInstance.h tells which source file
+// does what to one). MdlSeq.h chooses its animation, and once in a frame MdlDraw.h moves it on. Figures that wear
+// things, and so know of items and characters, are the composites of CpsApi.h.
+//
+// Lengths are units of the world, of which a person is 72 high, and times are seconds; files, and what lies behind this
+// header, count in ticks of 1/100,000 s. World axes: a model's front is (0, 1, 0) and its top (0, 0, -1); positive z
+// points down. All of this module belongs to the thread that owns the renderer. A model ends with its last handle or,
+// when it hangs from another, with that.
 
 using HModel = THandle<class CModel>*;
 

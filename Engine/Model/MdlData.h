@@ -204,6 +204,8 @@ struct MdlStreakSegment {
 static_assert(sizeof(MdlStreakSegment) == 84);
 
 enum MdlClothFlags : u8 { MDL_CLOTH_DOUBLE_SIDED = 0x1, MDL_CLOTH_FULL_ONLY = 0x2, MDL_CLOTH_BLENDED = 0x40 };
+constexpr u32 MDL_MAX_DOUBLE_SIDED = 32768;       // vertices: both sides together have 16-bit indices
+constexpr f32 MDL_SHORTEST_SPRING = 0.001f;       // anything shorter could not hold two particles apart
 struct MdlClothSpring { u16 first, second; f32 length; };
 struct MdlClothCollider { u32 bone, kind; Vec3 point, direction; f32 radius; };
 struct MdlClothRefine { f32 weights[3]; u16 vertices[3]; };

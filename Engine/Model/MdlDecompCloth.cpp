@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr f32 WELD = 0.1f, SHORTEST_SPRING = 0.001f;
-constexpr u32 MAX_SPRINGS = 65535, MAX_DOUBLE_SIDED = 32768;
+constexpr f32 WELD = 0.1f;
+constexpr u32 MAX_SPRINGS = 65535;
 constexpr u64 MAX_SEARCHES = 100'000'000;         // a file that wants more is not worth the wait
 
 struct Spring { u16 first, second; };
@@ -71,7 +71,7 @@ private:
         m_locked = m_in.Get<u16>();
         const u32 colliders = m_in.Get<u8>(), weights = m_in.Get<u16>();
         if (m_texSets < 1 || m_texSets > 4 || m_iterations < 1 || m_iterations > 31 || m_locked > m_vertexCount ||
-            indices % 3 || (m_flags & MDL_CLOTH_DOUBLE_SIDED && m_vertexCount > MAX_DOUBLE_SIDED))
+            indices % 3 || (m_flags & MDL_CLOTH_DOUBLE_SIDED && m_vertexCount > MDL_MAX_DOUBLE_SIDED))
             return false;
 
         m_groupBoneCounts = m_in.GetMany<u32>(groups);
@@ -230,7 +230,7 @@ private:
         }
         std::erase_if(list.edges, [&](const Spring& s) {
             const f32 length = Vec3Length(At(s.first) - At(s.second));
-            return s.second < m_locked || !(length > SHORTEST_SPRING) || !std::isfinite(length);
+            return s.second < m_locked || !(length > MDL_SHORTEST_SPRING) || !std::isfinite(length);
         });
         return list.edges;
     }

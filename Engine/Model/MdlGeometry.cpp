@@ -15,8 +15,6 @@
 namespace {
 
 constexpr u32 MAX_VIS_GROUPS = 32, BAD_KIND = 8;
-constexpr u32 MAX_CLOTH_DOUBLE_SIDED = 32768;     // both sides together have 16-bit indices
-constexpr f32 SHORTEST_SPRING = 0.001f;
 
 template <typename T>
 void ReadKeys(MdlReader& in, u32 count, MdlTrack<T>& track) {
@@ -273,7 +271,7 @@ private:
                c.texSets >= 1 && c.texSets <= 4 && c.iterations >= 1 && c.iterations <= 31 &&
                c.lockedCount <= c.vertexCount && c.reducedCount <= c.vertexCount &&
                (!hasReduced || c.lockedCount <= c.reducedCount) &&
-               !(c.flags & MDL_CLOTH_DOUBLE_SIDED && c.vertexCount > MAX_CLOTH_DOUBLE_SIDED) &&
+               !(c.flags & MDL_CLOTH_DOUBLE_SIDED && c.vertexCount > MDL_MAX_DOUBLE_SIDED) &&
                AreTriangles(c.indices, c.vertexCount) && AreTriangles(c.reducedIndices, c.reducedCount) &&
                (!(c.flags & MDL_CLOTH_BLENDED) || c.weights.size() == c.vertexCount - c.lockedCount) &&
                std::all_of(c.colliders.begin(), c.colliders.end(),
@@ -288,7 +286,7 @@ private:
             const u16 first = pairs[2 * i], second = pairs[2 * i + 1];
             if (first >= vertexCount || second >= vertexCount)
                 return false;
-            if (lengths[i] > SHORTEST_SPRING && std::isfinite(lengths[i]))
+            if (lengths[i] > MDL_SHORTEST_SPRING && std::isfinite(lengths[i]))
                 out.push_back({first, second, lengths[i]});
         }
         return true;

@@ -113,8 +113,8 @@ void MdlParticles::MakeLightning() {
     auto target = m_geometry.lightningTargets.begin();
     for (const MdlLightning& l : m_geometry.lightning) {
         HandlePtr<HGrLightning> made(
-            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & OWN_PHASES) != 0, l.reshapeRate,
-                               l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
+            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & OWN_PHASES) != 0,
+                               l.reshapeRate, l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
             if (made && !GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
                                               source->targets))

@@ -1,6 +1,7 @@
 #include "Base/Archive/ArchiveFormat.h"
 #include "Base/rtl/Crc.h"
 #include "Tests/Base/Archive/TestDisk.h"
+#include "Tests/Fuzz/Fuzz.h"
 
 // Makes the checksums right, so that what they cover is read at all.
 static void Seal(std::vector<u8>& image) {
@@ -67,11 +68,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         return 0;
     const u8 kind = data[--size];
     std::vector<u8> image(data, data + size);
-    if (kind & 2) {
-        image = good;
-        for (; size >= 3; data += 3, size -= 3)
-            image[(data[0] | data[1] << 8) % image.size()] = data[2];
-    }
+    if (kind & 2)
+        image = FuzzDamage(good, {data, size});
     if (kind & 1)
         Seal(image);
     TestDisk disk(std::move(image));

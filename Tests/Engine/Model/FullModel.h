@@ -146,8 +146,8 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = GLOW, .sizeTrackId = 70, .size = 6,
                        .lifetime = {0.2f, 0.2f}, .sourceCount = 2, .planeCount = 1});
     for (u32 i : {0, 1})
-        out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u, .interval = 0.01f,
-                                 .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
+        out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u,
+                                 .interval = 0.01f, .radius = {0, 6}, .velocity = {0, 0, -30}, .mass = {1, 0}});
     out.Put(Plane{{0, 0, 1}, 80});
     words({0});
     return out.bytes;

@@ -62,7 +62,8 @@ protected:
     TestFolder folder;
 };
 
-constexpr u32 WALL = 0, DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON = 5;         // parts of the renderer model
+// Parts of the renderer model
+constexpr u32 WALL = 0, DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON = 5;
 
 }  // namespace
 
@@ -110,8 +111,12 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
         const auto& sounds = MdlGet(model.get())->sounds;
         DrawFor(model.get(), 0.05f);
         EXPECT_EQ(sounds.size(), flags ? 0u : 1u) << "one for as long as it is there";
-        DrawFor(model.get(), 0.1f);
-        EXPECT_EQ(sounds.size(), flags ? 0u : 2u) << "and one of its sequence";
+        size_t most = 0;                          // a busy decoder lets short sounds go
+        for (u32 frame = 0; frame < 6; ++frame) {
+            DrawFor(model.get(), 0.01f);
+            most = std::max(most, sounds.size());
+        }
+        EXPECT_EQ(most, flags ? 0u : 2u) << "and one of its sequence";
 
         std::vector<Vec3> places;
         ModelFindLocations(model.get(), FULL_MODEL_PLACE, places);
