@@ -148,10 +148,12 @@ void PlaceModels(CFrame& frame, u32 layers) {
         GrTransIdentity(GR_TRANS_VIEW);     // it lies over the screen, not over the frame
         GrModelCaptureView(frame.overlay->model);
     }
+    bool stands = false;                    // the transform, and the areas are mostly the same
     for (bool ownArea : {false, true}) {
         u32 placed = layers & frame.models.Filled() & (ownArea ? OWN_AREA_LAYERS : ~OWN_AREA_LAYERS);
-        if (placed)
+        if (placed && !(stands && frame.ownArea == FrClipArea(frame)))
             FrDrawingTransform(frame, ownArea);
+        stands = placed;
         for (; placed; placed &= placed - 1) {
             std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(placed)));
             GrModelsCaptureView(u32(models.size()), models.data());

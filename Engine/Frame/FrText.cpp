@@ -141,7 +141,8 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
 
     u32 rest = TextLength(params.text, params.count), most = MaxLines(params.flags, height, h);
     const char16_t* text = params.text;
-    std::vector<Line> lines;
+    static std::vector<Line> lines;         // keeps its room
+    lines.clear();
     while (rest && lines.size() < most) {
         f32 indent = out.pen && lines.empty() ? out.pen->x : 0;
         lines.push_back(BreakLine(font, text, rest, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
@@ -231,7 +232,8 @@ FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const 
 
 void FrameAddText(HFrame id, const FrameTextParams& params, u32 layer) {
     CFrame& frame = FrGet(id);
-    std::vector<HGrModel> own;
+    static std::vector<HGrModel> own;       // keeps its room
+    own.clear();
     FrameTextParams call = params;
     if (!call.models)
         call.models = &own;

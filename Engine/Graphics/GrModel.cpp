@@ -60,13 +60,14 @@ CGrModel::CGrModel(u32 partCount) : parts(partCount) {
 
 u32 CGrModel::FindEntry(const CGrGeometry& geometry) {
     for (u32 i = 0; i < m_entries.size(); ++i) {
-        if (m_entries[i].groupMatrixCounts == geometry.groupMatrixCounts &&
-            m_entries[i].matrixIndices == geometry.matrixIndices)
+        if (m_entries[i].geometry->groupMatrixCounts == geometry.groupMatrixCounts &&
+            m_entries[i].geometry->matrixIndices == geometry.matrixIndices)
             return i;
     }
-    TransformEntry entry{geometry.groupMatrixCounts, geometry.matrixIndices, {}};
-    const u32* indices = entry.matrixIndices.data();
-    for (u32 count : entry.groupMatrixCounts) {
+    TransformEntry entry{&geometry, {}};
+    entry.matrices.reserve(geometry.groupMatrixCounts.size());
+    const u32* indices = geometry.matrixIndices.data();
+    for (u32 count : geometry.groupMatrixCounts) {
         entry.matrices.push_back(Mean(transforms, indices, count));
         indices += count;
     }

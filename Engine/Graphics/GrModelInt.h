@@ -10,7 +10,7 @@ class CGrModel final : public CGrIdObject {
 public:
     // The matrices of one list of groups; parts with equal lists share them.
     struct TransformEntry {
-        std::vector<u32> groupMatrixCounts, matrixIndices;
+        const CGrGeometry* geometry;              // has the list, and belongs to the first of the parts
         std::vector<GrMatrix34> matrices;         // one for each group
     };
 

@@ -200,6 +200,12 @@ class CStyleBar : public CBar {
 public:
     CStyleBar() : CBar(0.2f) {}
 
+    void OnCreate(FrameArg param) override {
+        constexpr f32 faint = 60 / 255.0f;
+        CBar::OnCreate(param);
+        if (FrameTestStyle(frame, UI_BAR_FAINT))
+            FrameSetAlpha(frame, faint);
+    }
     void OnGetInsets(FrameRect& insets) override {
         if (!FrameTestStyle(frame, UI_BAR_OPEN))
             insets = {2, 2, 2, 2};

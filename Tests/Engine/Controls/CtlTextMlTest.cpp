@@ -83,6 +83,10 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
     Key(EvtKeyEscape);
     EXPECT_EQ(Heard(), "2:10 ");
     stage.Do([&] { EXPECT_TRUE(FrameIsValid(box)); });
+
+    Create(3, DlgMsgProc, DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100});
+    Key(EvtKeyEscape);
+    EXPECT_EQ(Heard(), "3:7 ") << "No is an answer, where there is a way to give none";
 }
 
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
