@@ -421,6 +421,7 @@ private:
                 case DX9_LIGHT_DIR_DIR:     value = light ? light->vector : NOTHING; break;
                 case DX9_MODEL_COLOR:       value = color; break;
                 case DX9_HAZE_COLOR:        value = m_context.scene.fogFloats; break;
+                case DX9_HAZE_PARAMS:       value = m_context.scene.fog; break;
                 default:
                     if (binding.id < DX9_CONSTANTS)
                         continue;

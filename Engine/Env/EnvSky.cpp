@@ -22,7 +22,7 @@ constexpr f32 SCROLL = 0.03125f;                  // radians a second at speed 1
 constexpr f32 SUN_REACH = 25000;                  // half its width at size 1
 
 // The sky lies behind everything, without fog and light.
-constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4, SORT_UPPER_DOME = 7;
+constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4;
 
 struct Vertex {
     Vec3    position;
@@ -75,12 +75,13 @@ HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
 // Two skies are mixed layer by layer. Towards the horizon all of it fades into the fog.
 struct DomeForm {
     u32 firstLayer, layers;                       // of those of a sky
-    u32 sortOrder;
+    u8  sortCode;                                 // as material files count them: the order 3, and 7 over the sun
     bool isUpper;
 };
-constexpr DomeForm MAIN_DOME = {0, 2, SORT_DOME, false}, UPPER_DOME = {2, 1, SORT_UPPER_DOME, true};
+constexpr DomeForm MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
 static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const std::vector<HGrTexture>& textures) {
+    constexpr u16 TRANSLUCENT = 0x80;
     std::string text = "ps_2_0\n def c3, 1, 0, 0, 0\n dcl v0\n";
     const u32 skies = u32(textures.size() / EnvSky::LAYERS);
     std::vector<HGrTexture> used;
@@ -126,7 +127,8 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const st
     GrMatWriteDesc desc;
     desc.textureCount = u8(used.size());
     desc.transformCount = 1;
-    desc.sortOrder = u8(form.sortOrder);
+    desc.sortOrder = form.sortCode;
+    desc.flags = form.isUpper ? TRANSLUCENT : 0;
     desc.layers = {{}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);

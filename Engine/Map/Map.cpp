@@ -192,6 +192,7 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
 MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
+    ZnUpdateSway(*map.zones, seconds, EnvGetWindFactor(*map.env));
     ZnDraw(*map.zones, seconds, map.frame, models);
     if (map.drawsOverlays)
         MapOverlayDraw(map.overlays, seconds, models);

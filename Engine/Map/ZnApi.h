@@ -18,6 +18,7 @@ bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out)
 
 // Each frame
 void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3& target);
+void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor);
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models);
 void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models);
 void ZnSetSeeThrough(Zones& zones, bool on);      // what stands between the eye and the target

@@ -130,7 +130,9 @@ struct ZnLevel {
 struct ZnCluster {                                // a block of ground cover
     Vec2 centre;
     u32  alpha = 255;
-    std::vector<HandlePtr<HGrModel>> models;      // one for each texture
+    std::vector<HandlePtr<HGrModel>> models;
+    std::vector<u32> textures;                    // of each
+    bool isLit = false;                           // has the light of the ground below it
 };
 
 struct Zones {
@@ -148,6 +150,7 @@ struct Zones {
     // ZnMapCluster
     void LoadClusterModels();
     void BuildCluster(s32 column, s32 row);       // of the block that begins at this cell
+    void LightClusters(const TrnTerrain& terrain);              // as soon as their ground has its light
 
     const Rect mapRect;
     const u32  detail;
@@ -161,7 +164,10 @@ struct Zones {
     std::map<std::pair<s32, s32>, ZnCluster> clusters;          // by the first cell
     struct ClusterModel { HandlePtr<HGrGeoset> geoset; u32 texture; };
     std::vector<ClusterModel> clusterModels;
-    std::vector<HandlePtr<HGrMaterial>> clusterMaterials;       // one for each texture
+    std::vector<HandlePtr<HGrTexture>> clusterTextures;
+    std::vector<HandlePtr<HGrMaterial>> clusterMaterials;       // one for each texture, without light
+    bool canLightClusters = true;
+    f64  swayPhase = 0;
 
     bool isSeenThrough = true, hasView = false;
     Vec3 eye, toTarget, direction{0, 1, 0};

@@ -84,6 +84,7 @@ void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3
     for (u32 level = ZN_LEVELS - 1; level > 0; --level)
         zones.Recentre(terrain, level, column >> level, row >> level);
     zones.Recentre(terrain, 0, column & ~(ZN_BLOCK - 1), row & ~(ZN_BLOCK - 1));
+    zones.LightClusters(terrain);
 }
 
 f32 Zones::AlphaAt(const ZnLayer& layer, f32 distance) const {

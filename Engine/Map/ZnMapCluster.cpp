@@ -1,17 +1,97 @@
+#include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCluster.h"
+#include "Host/Direct3D/D3DTypes.h"
+
+#include <numbers>
 
 namespace {
 
 constexpr u32 MOST_VERTICES = 0xFFFF;             // of one model
+constexpr u32 MERGED_WITH_SWAY = 288;
 
-HandlePtr<HGrMaterial> MakeMaterial(HGrTexture texture) {
+// Without shaders, or before the ground has its light
+HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
     constexpr u32 OP = 7, LAYER_FLAGS = 18, FLAGS = 0x10080;
     return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &OP, &LAYER_FLAGS, nullptr, nullptr, FLAGS, 0));
+}
+
+// The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands. The
+// ground's light texture lies over the plants too.
+constexpr char SWAYING_VERTICES[] = R"(vs_1_1
+    dcl_position v0
+    dcl_texcoord v7
+    dcl_texcoord1 v8
+    dcl_texcoord2 v9
+    def c7, 0.15915494, 0.25, 6.2831855, -3.1415927
+    def c8, -0.00000025239851, 0.0000247609, -0.0013888397, 0.041666642
+    def c9, 1, -0.5, 0, 0
+    mul r0.xy, v9, c4.y
+    add r0.xy, r0, c4.w
+    mul r0.xy, r0, c7.x
+    add r0.xy, r0, c7.y
+    frc r0.xy, r0
+    mul r0.xy, r0, c7.z
+    add r0.xy, r0, c7.w
+    mul r0.xy, r0, r0
+    mul r1.xy, r0, c8.x
+    add r1.xy, r1, c8.y
+    mad r1.xy, r1, r0, c8.z
+    mad r1.xy, r1, r0, c8.w
+    mad r1.xy, r1, r0, c9.y
+    mad r1.xy, r1, r0, c9.x
+    mul r1.xy, r1, c4.x
+    mov r2, v0
+    mad r2.xy, r1, v8.y, r2
+    m4x4 oPos, r2, c0
+    dp4 r0.w, r2, c3
+    mad oFog, -r0.w, c5.z, c5.w
+    mul r0.xy, v0, c6
+    add oT0.xy, r0, c6.zwww
+    mov oT1.xy, v7
+)";
+constexpr char SHADED_PIXELS[] = R"(ps_1_1
+    tex t0
+    tex t1
+    mul r0, t1, c0
+    mul r1.rgb, r0, c1
+    mul r0.rgb, r0, c2
+    lrp r0.rgb, t0.a, r1, r0
+)";
+
+HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
+    constexpr u16 TRANSLUCENT = 0x80;
+    constexpr u32 FLAGS = 0x80;
+    const auto stage = [](u32 texture) {
+        return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP},
+                                         {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
+                                         {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
+    };
+    static const std::vector<u8> data = [&] {
+        GrMatWritePass pass;
+        pass.stages = {stage(0), stage(1)};
+        pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}, {D3DRS_ALPHATESTENABLE, 1},
+                             {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};
+        pass.pixel = {SHADED_PIXELS, {{"grModelColor", 0, 1}, {"lightAmbient", 1, 1},
+                                      {"lightDiffusePlusAmbient", 2, 1}}};
+        pass.vertex = {SWAYING_VERTICES, {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"grHazeParams", 5, 1},
+                                          {"znLight", 6, 1}}};
+        GrMatWriteDesc desc;
+        desc.textureCount = 2;
+        desc.flags = TRANSLUCENT;
+        desc.layers = {{}};
+        desc.techniques = {{"low", {pass}}};
+        return GrMaterialWriteData(desc);
+    }();
+    const HGrTexture textures[] = {light, plants};
+    return HandlePtr<HGrMaterial>(
+        GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr, FLAGS));
 }
 
 } // namespace
@@ -32,8 +112,44 @@ void Zones::LoadClusterModels() {
     std::vector<HandlePtr<HGrTexture>> textures;
     for (ModelCluster& cluster : ClusterModelsLoad(names, textures))
         clusterModels.push_back({std::move(cluster.geoset), cluster.texture});
-    for (const auto& texture : textures)
-        clusterMaterials.push_back(MakeMaterial(texture.get()));
+    for (auto& texture : textures) {
+        clusterMaterials.push_back(MakePlainMaterial(texture.get()));
+        clusterTextures.push_back(std::move(texture));
+    }
+}
+
+void Zones::LightClusters(const TrnTerrain& terrain) {
+    for (auto& [place, cluster] : clusters) {
+        if (cluster.isLit || !canLightClusters)
+            continue;
+        const Vec2 off = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
+        u32 level;
+        const HandlePtr<HGrTexture> light(
+            TrnGetChunkTexture(terrain, {u32(std::max(off.x, 0.0f) / ZN_CELL), u32(std::max(off.y, 0.0f) / ZN_CELL)},
+                               level));
+        if (!light)
+            continue;
+        cluster.isLit = true;
+        for (size_t i = 0; i < cluster.models.size(); ++i) {
+            const HandlePtr<HGrMaterial> material = MakeMaterial(clusterTextures[cluster.textures[i]].get(), light.get());
+            if (!GrDevValidateMaterial(nullptr, material.get())) {
+                canLightClusters = false;
+                return;
+            }
+            GrModelSetMaterial(cluster.models[i].get(), material.get());
+        }
+    }
+}
+
+void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
+    constexpr f32 WIDTH = 16, FREQUENCY = 0.2f;   // units; radians a unit
+    constexpr f64 TURN = 2 * std::numbers::pi;
+    static const u32 sway = GrMatConstGetId("znAfs"), light = GrMatConstGetId("znLight");
+    zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, TURN);
+    GrDevSetConstant(nullptr, sway, {WIDTH, FREQUENCY, 0, f32(zones.swayPhase)});
+    // From the world to the light textures, one for each chunk of the terrain
+    GrDevSetConstant(nullptr, light, {1 / TRN_CHUNK, -1 / TRN_CHUNK, -zones.mapRect.left / TRN_CHUNK,
+                                      zones.mapRect.bottom / TRN_CHUNK});
 }
 
 void Zones::BuildCluster(s32 column, s32 row) {
@@ -71,7 +187,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
             const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
             cluster.models.emplace_back(GrModelCreateMerged(u32(geosets.size()), geosets.data(),
                                                             clusterMaterials[texture].get(),
-                                                            placements.data(), uv.data(), 0));
+                                                            placements.data(), uv.data(), MERGED_WITH_SWAY));
+            cluster.textures.push_back(u32(texture));
             const HGrModel model = cluster.models.back().get();
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
             GrTransPush(GR_TRANS_WORLD);
