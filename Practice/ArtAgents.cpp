@@ -54,14 +54,30 @@ ArtFile DrawPointer() {
     return canvas.ToTga();
 }
 
+// How deep a print is, from 0 to 1, at a place of the texture. It has 4 x 2 of them.
+f32 FootprintDepth(f32 x, f32 y) {
+    const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
+    const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
+    const f32 heel = Bump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
+    return std::min(2 * (sole + heel), 1.0f);
+}
+
 // Middle grey leaves the ground as it is.
 ArtFile DrawFootprints() {
     return Shade(128, [](f32 x, f32 y) {
-        const f32 u = std::fmod(x + 1, 0.5f) * 4 - 1, v = std::fmod(y + 1, 1.0f) * 2 - 1, width = x < 0 ? 0.8f : 0.65f;
-        const f32 sole = Bump(std::hypot((u - 0.1f * v) / width, (v + 0.3f) / 0.6f), 0, 1);
-        const f32 heel = Bump(std::hypot(u / width / 0.8f, (v - 0.55f) / 0.38f), 0, 1);
-        const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * std::min(2 * (sole + heel), 1.0f);
+        const f32 grey = 0.5f - (y < 0 ? 0.28f : 0.2f) * FootprintDepth(x, y);
         return ArtColor{grey, grey, grey, 1};
+    });
+}
+
+// The same as slopes: red and green are the normal along the texture's coordinates.
+ArtFile DrawFootprintBumps() {
+    return Shade(128, [](f32 x, f32 y) {
+        constexpr f32 STEP = 1.0f / 64, STEEPNESS = 0.6f;
+        const f32 right = (FootprintDepth(x + STEP, y) - FootprintDepth(x, y)) * STEEPNESS;
+        const f32 down = (FootprintDepth(x, y + STEP) - FootprintDepth(x, y)) * STEEPNESS;
+        const f32 size = std::sqrt(right * right + down * down + 1);
+        return ArtColor{0.5f + right / size / 2, 0.5f + down / size / 2, 0.5f + 0.5f / size, 1};
     });
 }
 
@@ -157,6 +173,7 @@ void ContentAddAgentArt(std::vector<ContentFile>& files) {
     files.push_back({{AV_FILE_BAR}, DrawBar()});
     files.push_back({{AV_FILE_POINTER}, DrawPointer()});
     files.push_back({{AV_FILE_FOOTPRINTS}, DrawFootprints()});
+    files.push_back({{AV_FILE_FOOTPRINT_BUMPS}, DrawFootprintBumps()});
     files.push_back({{AV_FILE_PARTY_ICON}, DrawPeople()});
     files.push_back({{AV_FILE_NAME_MARK}, DrawMark()});
     files.push_back({{AV_FILE_NAME_PANEL}, DrawPanel()});

@@ -6,10 +6,16 @@
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Engine/Dx9/Dx9Shader.h"
+#include "Engine/Dx9/Dx9ShaderGen.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrDyn.h"
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
 #include "Engine/Map/MapQuery.h"
+#include "Host/Direct3D/D3DTypes.h"
 
 #include <algorithm>
 #include <deque>
@@ -26,8 +32,19 @@ constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};  
 
 using Polygon = std::vector<TexturedVertex>;
 
+// For prints with a relief, which the light falls on
+struct ReliefVertex {
+    static constexpr FvfWord FORMAT = TexturedVertex::FORMAT | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+    Vec3 position, normal, tangent, binormal;
+    Vec2 texture;
+};
+struct Print {
+    std::vector<Polygon> pieces;
+    Vec3 normal, tangent, binormal;                     // the longer the last two, the deeper it looks
+};
+
 struct Cell {
-    std::deque<std::vector<Polygon>> prints;            // the oldest first
+    std::deque<Print> prints;                           // the oldest first
     HandlePtr<HGrDynaset> geometry;
     HandlePtr<HGrModel> model;
     u64 usedAt = 0;
@@ -35,6 +52,7 @@ struct Cell {
 
 struct Footprints {
     HandlePtr<HGrMaterial> material;
+    bool hasRelief = false;
     std::map<std::pair<s32, s32>, Cell> cells;
     u64  clock = 0;
     Vec2 last = {NEVER, NEVER};
@@ -76,7 +94,7 @@ Cell& CellAt(Vec2 point) {
     Cell& cell = s.cells[{MathFloorI(point.x / CELL), MathFloorI(point.y / CELL)}];
     cell.usedAt = ++s.clock;
     if (!cell.model) {
-        cell.geometry.reset(GrDynasetCreate(TexturedVertex::FORMAT, 0));
+        cell.geometry.reset(GrDynasetCreate(s.hasRelief ? ReliefVertex::FORMAT : TexturedVertex::FORMAT, 0));
         cell.model = ModelOfOnePart(cell.geometry.get(), s.material.get());
     }
     if (s.cells.size() > MOST_CELLS)
@@ -84,40 +102,104 @@ Cell& CellAt(Vec2 point) {
     return cell;
 }
 
+template <typename Vertex>
+Vertex MakeVertex(const TexturedVertex& corner, const Print& print) {
+    if constexpr (std::is_same_v<Vertex, ReliefVertex>)
+        return {corner.position, print.normal, print.tangent, print.binormal, corner.texture};
+    else
+        return corner;
+}
+
+template <typename Vertex>
 void Rebuild(Cell& cell) {
-    std::vector<TexturedVertex> vertices;
+    std::vector<Vertex> vertices;
     std::vector<u16> indices;
     Box box;
     size_t kept = 0;
     for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++kept) {
         size_t count = vertices.size();
-        for (const Polygon& piece : *print)
+        for (const Polygon& piece : print->pieces)
             count += piece.size();
         if (count > MOST_VERTICES)
             break;
-        for (const Polygon& piece : *print) {
+        for (const Polygon& piece : print->pieces) {
             const size_t first = vertices.size();
             for (size_t i = 2; i < piece.size(); ++i)
                 indices.insert(indices.end(), {u16(first), u16(first + i - 1), u16(first + i)});
             for (const TexturedVertex& vertex : piece)
-                box.Add(vertices.emplace_back(vertex).position);
+                box.Add(vertices.emplace_back(MakeVertex<Vertex>(vertex, *print)).position);
         }
     }
     cell.prints.erase(cell.prints.begin(), cell.prints.end() - kept);
-    std::ranges::copy(vertices,
-                      static_cast<TexturedVertex*>(GrDynasetLockVertices(cell.geometry.get(), u32(vertices.size()))));
+    std::ranges::copy(vertices, static_cast<Vertex*>(GrDynasetLockVertices(cell.geometry.get(), u32(vertices.size()))));
     GrDynasetUnlockVertices(cell.geometry.get(), box.min, box.max);
     GrDynasetSetIndices(cell.geometry.get(), u32(indices.size()), indices.data());
     ModelSetUniformScale(cell.model.get(), 1);          // so that it learns its new bounds
 }
 
+HandlePtr<HGrTexture> LoadTexture(u32 file) {
+    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(FileIdToName(file), GR_TEX_FIXED_DETAIL));
+}
+
+HandlePtr<HGrMaterial> MakeFlatMaterial() {
+    constexpr u32 ON_THE_GROUND = 4;                    // sort order
+    return MaterialOf(LoadTexture(AV_FILE_FOOTPRINTS).get(), BLEND_MULTIPLY_2X, LAYER_CLAMPED,
+                      MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED, ON_THE_GROUND);
+}
+
+// The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it is
+// the flat picture.
+HandlePtr<HGrMaterial> MakeReliefMaterial() {
+    constexpr char SHADER[] = R"(ps_1_1
+        def c0, 0, 0, 1, 0
+        def c1, 0.5, 0.5, 0.5, 1
+        tex t0
+        dp3 r0, t0_bx2, v0_bx2
+        dp3 r1, v0_bx2, c0
+        sub r0, r0, r1
+        add r0, r0, c1
+    )";
+    constexpr u32 ON_THE_GROUND = 3, MULTIPLY_2X = 13, CLAMPED = 0xC0;         // as material files count them
+    constexpr u16 TRANSLUCENT = 0x80, IS_LIT = 0x2;
+    GrMatWritePass pass;
+    pass.stages = {{0, {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                        {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
+                        {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}}};
+    pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_DESTCOLOR},
+                         {D3DRS_DESTBLEND, D3DBLEND_SRCCOLOR}};
+    pass.words = {0, DX9_TEX_LIGHT | DX9_TEX_TANGENT_SPACE | DX9_TEX_TO_COLOR};
+    pass.flags = DX9_PASS_NO_DEPTH_WRITE | DX9_PASS_FOG_GREY;
+    pass.pixel = {SHADER, {}};
+    GrMatWriteDesc desc;
+    desc.textureCount = 2;
+    desc.sortOrder = ON_THE_GROUND;
+    desc.flags = TRANSLUCENT | IS_LIT;
+    desc.layers = {{.op = MULTIPLY_2X, .flags = CLAMPED, .texture = 1}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
+    const HGrTexture textures[] = {bumps.get(), flat.get()};
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr,
+                                                           MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED));
+}
+
+// What the ground makes of a print: how deep it looks, and which row of the texture it is from.
+struct PrintLook { f32 depth; u32 row; };
+PrintLook LookOn(u32 ground) {
+    constexpr f32 DEPTHS[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for each four kinds of surface
+    constexpr u32 SNOW = 12;
+    if (!s.hasRelief)
+        return {1, std::ranges::count(SOFT_GROUNDS, ground) ? 0u : 1u};
+    return {ground / 4 < std::size(DEPTHS) ? DEPTHS[ground / 4] : 1, ground / 4 == SNOW ? 1u : 0u};
+}
+
 }  // namespace
 
 void AvFootprintInit() {
-    constexpr u32 ON_THE_GROUND = 4;                    // sort order
-    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(AV_FILE_FOOTPRINTS), GR_TEX_FIXED_DETAIL));
-    s.material = MaterialOf(texture.get(), BLEND_MULTIPLY_2X, LAYER_CLAMPED,
-                            MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED, ON_THE_GROUND);
+    constexpr u32 PIXEL_SHADERS = 0x8000, VERTEX_SHADERS = 0x800000, DIRECT3D_8 = 0x200;
+    const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
+    s.hasRelief = caps & PIXEL_SHADERS && caps & VERTEX_SHADERS && !(caps & DIRECT3D_8);
+    s.material = s.hasRelief ? MakeReliefMaterial() : MakeFlatMaterial();
     s.map = MapGetRect();
     s.columns = MathFloorU(s.map.GetSize().x / AvTrailGrid::CELL) + 1;
     s.rows = MathFloorU(s.map.GetSize().y / AvTrailGrid::CELL) + 1;
@@ -140,10 +222,13 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
 
     // The texture has two slim and two broad prints side by side, deep ones above faint ones.
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
-    const f32 top = std::ranges::count(SOFT_GROUNDS, ground) ? 0 : 0.5f;
+    const auto [depth, row] = LookOn(ground);
+    const f32 top = 0.5f * f32(row);
     const Vec2 along = direction * length,
                across = Vec2{-direction.y, direction.x} * (isRight ? -length : length) * 0.5f;
-    std::vector<Polygon> pieces(1);
+    Print print;
+    std::vector<Polygon>& pieces = print.pieces;
+    pieces.resize(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
         const Vec2 position = at + across * corner.x + along * corner.y;
         pieces[0].push_back({{position.x, position.y, 0}, {left + (corner.x + 1) / 8, top + (1 - corner.y) / 4}});
@@ -155,9 +240,17 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
         for (TexturedVertex& vertex : piece)
             vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - ABOVE_GROUND;
 
+    const auto onGround = [&](Vec2 way) {
+        const Vec3 flat = {way.x, way.y, 0};
+        return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal)) * depth;
+    };
+    print.normal = MapGetSurfaceNormal(point);
+    print.tangent = onGround(across);                   // the ways of the texture's coordinates
+    print.binormal = onGround(-along);
+
     Cell& cell = CellAt(at);
-    cell.prints.push_back(std::move(pieces));
-    Rebuild(cell);
+    cell.prints.push_back(std::move(print));
+    (s.hasRelief ? Rebuild<ReliefVertex> : Rebuild<TexturedVertex>)(cell);
 }
 
 void AvFootprintCollect(const Vec3& centre, std::vector<HGrModel>& models) {
