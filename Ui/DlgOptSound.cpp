@@ -1,102 +1,127 @@
 #include "Base/Platform/Pr.h"
-#include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlScroll.h"
-#include "Engine/Controls/CtlText.h"
 #include "Engine/Sound/Snd.h"
-#include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiOptions.h"
+#include "Ui/UiPage.h"
 
 // The page of volumes and of the sound's quality. Each change can be heard at once.
 
 namespace {
 
-constexpr struct Volume {
-    u32 id;
-    const char16_t *labelName, *name;
-    u32 text, preference, channel;
-} s_volumes[] = {
-    {2, u"TxtMusic", u"SliderMusic", 1413, PrIntVolMusic, SND_MUSIC},
-    {4, u"TxtBackground", u"SliderBackground", 1411, PrIntVolBackground, SND_BACKGROUND},
-    {6, u"TxtEffect", u"SliderEffect", 1412, PrIntVolEffect, SND_EFFECT},
-    {8, u"TxtDialog", u"SliderDialog", 38705, PrIntVolDialog, SND_DIALOG},
-    {10, u"TxtUi", u"SliderUi", 38706, PrIntVolUi, SND_UI},
+constexpr struct Volume { u32 id, text, preference, channel; } s_volumes[] = {         // its label has the id before
+    {2, 1413, PrIntVolMusic, SND_MUSIC},    {4, 1411, PrIntVolBackground, SND_BACKGROUND},
+    {6, 1412, PrIntVolEffect, SND_EFFECT},  {8, 38705, PrIntVolDialog, SND_DIALOG},
+    {10, 38706, PrIntVolUi, SND_UI},
 };
 
-class COptSound : public CUiCtl {
+class COptSound : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { RESET = 22, HEADER = 1410, QUALITY = 1414, WHEN_INACTIVE = 50543, LOW = 50541, HIGH = 50542 };
+        enum : u32 {
+            TEXT_RESET = 22, TEXT_HEADER = 1410, TEXT_QUALITY = 1414, TEXT_LOW = 50541, TEXT_HIGH = 50542,
+            TEXT_SILENT = 50543, TEXT_HARDWARE = 38707, TEXT_ECHOES = 38708,
+        };
         constexpr u32 headerFont = 8;
         constexpr CtlRange percent = {0, 100}, levels = {0, 4};
-        FrameSetFont(FrameCreate(frame, 0, 0, CtlTextProc, TextEncodeId(HEADER), u"TxtHeader"), headerFont);
+        FrameSetFont(AddText(HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
         for (const Volume& volume : s_volumes) {
-            FrameCreate(frame, CTL_TEXT_MIDDLE, volume.id - 1, CtlTextProc, TextEncodeId(volume.text),
-                        volume.labelName);
-            FrameSendMessage(FrameCreate(frame, 0, volume.id, UiSliderProc, {}, volume.name), CTL_SLIDER_SET_RANGE,
-                             &percent);
+            AddText(volume.id - 1, TextEncodeId(volume.text), CTL_TEXT_MIDDLE);
+            Add(volume.id, UiSliderProc);
+            Send(volume.id, CTL_SLIDER_SET_RANGE, &percent);
         }
-        FrameCreate(frame, CTL_BTN_CHECK, CHILD_SILENT, UiCtlBtnProc, TextEncodeId(WHEN_INACTIVE), u"ChkSilent");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 12, CtlTextProc, TextEncodeId(QUALITY), u"TxtQuality");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 13, CtlTextProc, TextEncodeId(LOW), u"TxtQualityLow");
-        FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, 14, CtlTextProc, TextEncodeId(HIGH), u"TxtQualityHigh");
-        FrameSendMessage(FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality"), CTL_SLIDER_SET_RANGE,
-                         &levels);
-        FrameCreate(frame, CTL_BTN_BACKGROUND, CHILD_RESET, UiCtlBtnProc, TextEncodeId(RESET), u"BtnReset");
+        Add(SILENT, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_SILENT));
+        AddText(QUALITY_LABEL, TextEncodeId(TEXT_QUALITY), CTL_TEXT_MIDDLE);
+        AddText(LOW, TextEncodeId(TEXT_LOW));
+        AddText(HIGH, TextEncodeId(TEXT_HIGH), CTL_TEXT_RIGHT);
+        Add(QUALITY, UiSliderProc);
+        Send(QUALITY, CTL_SLIDER_SET_RANGE, &levels);
+        Add(HARDWARE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_HARDWARE));
+        Add(ECHOES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ECHOES));
+        AddButton(RESET, TEXT_RESET);
         Refresh();
-        FrameApplyForm(frame, u"Options-Sound");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        for (const Volume& volume : s_volumes)
-            if (volume.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_MOVE)
-                SetVolume(volume, notify.a.S32());
-        switch (notify.childId) {
-        case CHILD_SILENT:
-            if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-                SetGlobalFocus(notify.code == CTL_BTN_NOTIFY_UNCHECKED);
-            break;
-        case CHILD_QUALITY:
-            if (notify.code == CTL_SLIDER_NOTIFY_MOVE)
-                SetQuality(notify.a.U32());
-            break;
-        case CHILD_RESET:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                Reset();
-            break;
+        const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
+        if (notify.childId == RESET && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            SndResetOptions();
+        } else if (notify.childId <= QUALITY && notify.childId != SILENT && notify.code == CTL_SLIDER_NOTIFY_MOVE) {
+            if (notify.childId == QUALITY)
+                SndSetQualityLevel(notify.a.S32());
+            for (const Volume& volume : s_volumes)
+                if (volume.id == notify.childId)
+                    SndSetChannelVolume(volume.channel, f32(notify.a.S32()) * 0.01f);
+            return Store();
+        } else if (isChecked || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
+            if (notify.childId == SILENT)
+                SndSetGlobalFocus(!isChecked);
+            else
+                (notify.childId == HARDWARE ? SndSetHardwareAccel : SndSetEaxEnabled)(isChecked);
+        } else {
+            return;
         }
+        Store();
+        Refresh();
     }
 
 private:
-    enum : u32 { CHILD_SILENT = 11, CHILD_QUALITY = 15, CHILD_RESET = 18 };
+    enum : u32 { HEADER = 0, SILENT = 11, QUALITY_LABEL, LOW, HIGH, QUALITY, HARDWARE, ECHOES, RESET };
 
-    static void SetVolume(const Volume& volume, s32 percent) {
-        SndSetChannelVolume(volume.channel, f32(percent) * 0.01f);
-        PrSetInt(volume.preference, percent);
-    }
-    static void SetGlobalFocus(bool on) {
-        SndSetGlobalFocus(on);
-        PrSetFlag(PrFlagSoundGlobalFocus, on);
-    }
-    static void SetQuality(u32 level) {
-        SndSetQualityLevel(level);
-        PrSetInt(PrIntSoundQuality, s32(level));
-    }
-    void Reset() {
-        constexpr s32 usual = 75;
-        constexpr u32 good = 2;
+    static s32 PercentOf(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
+
+    static void Store() {
         for (const Volume& volume : s_volumes)
-            SetVolume(volume, usual);
-        SetGlobalFocus(false);
-        SetQuality(good);
-        Refresh();
+            PrSetInt(volume.preference, PercentOf(volume));
+        PrSetInt(PrIntSoundQuality, s32(SndGetQualityLevel()));
+        PrSetFlag(PrFlagSoundGlobalFocus, SndGetGlobalFocus());
+        PrSetFlag(PrFlagSoundHardware3d, SndGetHardwareAccel());
+        PrSetFlag(PrFlagSoundEax, SndGetEaxEnabled());
     }
+
+    // Echoes are made by the hardware only.
     void Refresh() {
+        const bool isHardware = SndHasHardware3D() && SndGetHardwareAccel(), canEcho = isHardware && SndHasEax();
         for (const Volume& volume : s_volumes)
-            FrameSendMessage(FrameGetChild(frame, volume.id), CTL_SLIDER_SET_POS, PrGetInt(volume.preference));
-        FrameSendMessage(FrameGetChild(frame, CHILD_SILENT), CTL_BTN_SET_CHECKED, !PrGetFlag(PrFlagSoundGlobalFocus));
-        FrameSendMessage(FrameGetChild(frame, CHILD_QUALITY), CTL_SLIDER_SET_POS, PrGetInt(PrIntSoundQuality));
+            Send(volume.id, CTL_SLIDER_SET_POS, PercentOf(volume));
+        Send(QUALITY, CTL_SLIDER_SET_POS, SndGetQualityLevel());
+        Send(SILENT, CTL_BTN_SET_CHECKED, !SndGetGlobalFocus());
+        Send(HARDWARE, CTL_BTN_SET_CHECKED, isHardware);
+        Send(ECHOES, CTL_BTN_SET_CHECKED, canEcho && SndGetEaxEnabled());
+        Enable(HARDWARE, SndHasHardware3D());
+        Enable(ECHOES, canEcho);
+    }
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 labelWidth = 204, leastWidth = 150, indent = 20;
+        const f32 gap = FontHeight() / 2, left = placer.left.left;
+        const auto row = [&](u32 label, u32 slider) {
+            const f32 height = FrameGetDesiredSize(Child(slider), {leastWidth, 0}).height;
+            placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, Exactly(labelWidth, height));
+            placer.left.left = left + labelWidth;
+            placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_AT_LEAST, leastWidth});
+        };
+        const auto next = [&] {
+            placer.left.left = left;
+            placer.Gap(MARGINS_TOP, gap);
+        };
+        placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
+        next();
+        for (const Volume& volume : s_volumes) {
+            row(volume.id - 1, volume.id);
+            next();
+        }
+        placer.Place(Child(SILENT), UiPlacer::STACK);
+        next();
+        row(QUALITY_LABEL, QUALITY);
+        placer.Place(Child(LOW), MARGINS_LEFT | MARGINS_TOP);
+        placer.Place(Child(HIGH), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT);
+        next();
+        placer.Place(Child(HARDWARE), UiPlacer::STACK);
+        placer.left.left = left + indent;
+        placer.Place(Child(ECHOES), UiPlacer::STACK);
+        next();
+        placer.Place(Child(RESET), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
     }
 };
 

@@ -17,7 +17,8 @@ TEST(Options, EachPageChangesWhatItSays) {
     player.Clicks("\"Sound\"");
     player.net.Do([] { PrSetInt(PrIntVolMusic, 10); });
     player.Clicks("\"Defaults\"");
-    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 75); });
+    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 90); });
+    player.Picture("OptionsSound");
 }
 
 TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
