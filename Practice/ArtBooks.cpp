@@ -1,4 +1,5 @@
 #include "Practice/ArtMaps.h"
+#include "Practice/ArtPainting.h"
 #include "Practice/ArtSigns.h"
 #include "Ui/Game/Book/BkArt.h"
 
@@ -95,6 +96,20 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     files.push_back({{BOOK_FILE_SCROLL_THUMB}, Single(16, [](ArtCanvas& canvas, ArtPoint at) {
         Disc(canvas, ArtRgb(SEPIA), at, 4);
     })});
+    ArtCanvas cover(256, 512);
+    ArtPaintLand(cover, ArtLand::Dusk, 4);
+    ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
+    files.push_back({{339651, 339653, 339655, 339657, 346497}, cover.ToTga()});
+    // On the pages, each with its number
+    std::vector<u32> pictures = {153951, 281696, 281699, 281702, 281705, 281760, 284836, 284839, 9403};
+    for (u32 file = 332817; file <= 332841; file += 2)
+        pictures.push_back(file);
+    for (u32 i = 0; i < pictures.size(); ++i) {
+        ArtCanvas picture(128, 128);
+        ArtPaintLand(picture, ArtLand(i % u32(ArtLand::Count)), i);
+        ArtPaintNumber(picture, i + 1, {64, 64}, 44);
+        files.push_back({{pictures[i]}, picture.ToTga()});
+    }
     files.push_back({{BOOK_FILE_SCROLL_TRACK}, Single(16, [](ArtCanvas& canvas, ArtPoint) {
         canvas.Line(ArtRgb(SEPIA, .4f), {8, 0}, {8, 16}, 2);
     })});

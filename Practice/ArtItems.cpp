@@ -237,19 +237,7 @@ void SlotPicture(Pen& p, u32 picture) {
 
 // In a cell of 20 x 20, with a dark edge.
 void Digit(Pen& p, u32 digit, ArtPoint at = {}, u32 color = 0xFFEAB8) {
-    static const std::vector<std::vector<ArtPoint>> strokes = {
-        {{8, 3}, {12, 3}, {14, 6}, {14, 14}, {12, 17}, {8, 17}, {6, 14}, {6, 6}, {8, 3}},
-        {{7, 6}, {11, 3}, {11, 17}},
-        {{6, 6}, {8, 3}, {12, 3}, {14, 6}, {13, 9}, {6, 17}, {14, 17}},
-        {{6, 4}, {12, 3}, {14, 6}, {10, 10}, {14, 13}, {12, 17}, {6, 16}},
-        {{12, 17}, {12, 3}, {5, 13}, {15, 13}},
-        {{14, 3}, {7, 3}, {6, 9}, {12, 9}, {14, 13}, {12, 17}, {6, 16}},
-        {{13, 3}, {9, 4}, {6, 10}, {6, 14}, {8, 17}, {12, 17}, {14, 13}, {12, 9}, {6, 11}},
-        {{6, 3}, {14, 3}, {9, 17}},
-        {{10, 10}, {6, 6}, {8, 3}, {12, 3}, {14, 6}, {6, 14}, {8, 17}, {12, 17}, {14, 14}, {10, 10}},
-        {{14, 9}, {8, 11}, {6, 7}, {8, 3}, {12, 3}, {14, 6}, {14, 10}, {11, 16}, {7, 17}},
-    };
-    std::vector<ArtPoint> path = strokes[digit];
+    std::vector<ArtPoint> path = ArtGetDigit(digit);
     for (ArtPoint& point : path)
         point = {point.x + at.x, point.y + at.y};
     p.Path(0x000000, path, 5);
@@ -448,6 +436,15 @@ void AddLump(std::vector<ContentFile>& files, u32 file, u32 color) {
 }
 
 void AddItems(std::vector<ContentFile>& files) {
+    constexpr u32 noIcon = 54560, noMask = 54561;
+    files.push_back({{noIcon}, Picture(64, 64, [](Pen& p) {
+        p.Path(0xB0A490, {{17, 22}, {21, 13}, {31, 13}, {36, 21}, {33, 29}, {26, 35}, {26, 42}}, 5);
+        p.Dot(0xB0A490, {26, 52}, 3.4f);
+    })});
+    files.push_back({{noMask}, Picture(4, 4, [](Pen&) {})});
+    AddIcon(files, 418, Boots, {});               // of the arenas
+    AddIcon(files, 19872, Kit, {});
+    AddIcon(files, 175623, Staff, {});
     AddIcon(files, ITEM_MODEL_SWORD, Sword, {});
     AddIcon(files, ITEM_MODEL_STAFF, Staff, {});
     AddIcon(files, ITEM_MODEL_SHIELD, Shield, {});

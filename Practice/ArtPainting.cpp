@@ -2,6 +2,7 @@
 #include "Base/rtl/Random.h"
 
 #include <numbers>
+#include <string>
 
 namespace {
 
@@ -213,6 +214,36 @@ void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32
     canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius) - radius / 40 - 0.3f; });
     canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) { return std::abs(away(x, y) - radius * 0.9f) - 0.2f; });
     ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
+}
+
+const std::vector<ArtPoint>& ArtGetDigit(u32 digit) {
+    static const std::vector<std::vector<ArtPoint>> strokes = {
+        {{8, 3}, {12, 3}, {14, 6}, {14, 14}, {12, 17}, {8, 17}, {6, 14}, {6, 6}, {8, 3}},
+        {{7, 6}, {11, 3}, {11, 17}},
+        {{6, 6}, {8, 3}, {12, 3}, {14, 6}, {13, 9}, {6, 17}, {14, 17}},
+        {{6, 4}, {12, 3}, {14, 6}, {10, 10}, {14, 13}, {12, 17}, {6, 16}},
+        {{12, 17}, {12, 3}, {5, 13}, {15, 13}},
+        {{14, 3}, {7, 3}, {6, 9}, {12, 9}, {14, 13}, {12, 17}, {6, 16}},
+        {{13, 3}, {9, 4}, {6, 10}, {6, 14}, {8, 17}, {12, 17}, {14, 13}, {12, 9}, {6, 11}},
+        {{6, 3}, {14, 3}, {9, 17}},
+        {{10, 10}, {6, 6}, {8, 3}, {12, 3}, {14, 6}, {6, 14}, {8, 17}, {12, 17}, {14, 14}, {10, 10}},
+        {{14, 9}, {8, 11}, {6, 7}, {8, 3}, {12, 3}, {14, 6}, {14, 10}, {11, 16}, {7, 17}},
+    };
+    return strokes[digit];
+}
+
+void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) {
+    const std::string digits = std::to_string(number);
+    const f32 scale = height / 20, left = centre.x - 5.5f * scale * f32(digits.size()) - 4.5f * scale;
+    for (const auto& [color, width] : {std::pair{INK, 5.f}, {0xF4DFA8u, 2.4f}}) {
+        for (size_t i = 0; i < digits.size(); ++i) {
+            const std::vector<ArtPoint>& stroke = ArtGetDigit(u32(digits[i] - '0'));
+            const ArtPoint corner = {left + 11 * scale * f32(i), centre.y - 10 * scale};
+            const auto at = [&](ArtPoint p) { return ArtPoint{corner.x + p.x * scale, corner.y + p.y * scale}; };
+            for (size_t point = 1; point < stroke.size(); ++point)
+                canvas.Line(ArtRgb(color), at(stroke[point - 1]), at(stroke[point]), width * scale);
+        }
+    }
 }
 
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {

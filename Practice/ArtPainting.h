@@ -13,6 +13,10 @@ enum class ArtEmblem {
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);
 
+// Digits, for pictures that are to be told apart. The stroke of one lies in a square of 20.
+const std::vector<ArtPoint>& ArtGetDigit(u32 digit);
+void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height);
+
 // Darkens from nothing at one row to that opacity at another and beyond, for texts to stand on.
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity);
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom);

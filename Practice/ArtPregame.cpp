@@ -3,6 +3,7 @@
 #include "Ui/Controls/UiNameCreator.h"
 #include "Ui/Pregame/ActPage.h"
 #include "Ui/Pregame/UiPregameFiles.h"
+#include "Ui/UiContentFiles.h"
 
 #include <numbers>
 #include <optional>
@@ -169,6 +170,32 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_WELCOME}, welcome.ToTga()});
 }
 
+// What only some countries see: the logo in other colours, and a rating whose cells are numbered
+void AddCountries(std::vector<ContentFile>& files) {
+    for (const auto& [file, land] : {std::pair(UI_FILE_LOGO_CHT, ArtLand::Dusk), {UI_FILE_LOGO_CHS, ArtLand::Isles}}) {
+        ArtCanvas logo(512, 256);
+        ArtPaintMedallion(logo, land == ArtLand::Dusk ? ArtEmblem::Moon : ArtEmblem::Star, {256, 128}, 110);
+        files.push_back({{file}, logo.ToTga()});
+    }
+    ArtCanvas rating(256, 128);
+    for (u32 cell = 0; cell < 3; ++cell) {
+        rating.Fill(ArtRgb(cell == 2 ? 0xA43C30 : 0xF0E6D0),
+                    [=](f32 x, f32) { return std::max(85 * f32(cell) + 2 - x, x - 85 * f32(cell + 1) + 2); });
+        ArtPaintNumber(rating, cell + 1, {85 * f32(cell) + 42, 64}, 70);
+    }
+    files.push_back({{UI_FILE_RATING}, rating.ToTga()});
+}
+
+// Chest, legs, head, boots and gloves, from the third cell on
+void AddSlotIcons(std::vector<ContentFile>& files) {
+    constexpr ArtEmblem signs[] = {ArtEmblem::Figure, ArtEmblem::Banner, ArtEmblem::Moon, ArtEmblem::Leaf,
+                                   ArtEmblem::Plus};
+    ArtCanvas icons(128, 64);
+    for (u32 i = 0; i < std::size(signs); ++i)
+        ArtPaintEmblem(icons, signs[i], {f32((i + 2) % 4 * 32 + 16), f32((i + 2) / 4 * 32 + 16)}, 12);
+    files.push_back({{UI_FILE_SLOT_ICONS}, icons.ToTga()});
+}
+
 }  // namespace
 
 void ContentAddPregameArt(std::vector<ContentFile>& files) {
@@ -176,4 +203,6 @@ void ContentAddPregameArt(std::vector<ContentFile>& files) {
     AddCards(files);
     AddOffers(files);
     AddOrnaments(files);
+    AddCountries(files);
+    AddSlotIcons(files);
 }

@@ -46,18 +46,18 @@ void AddCovers(std::vector<ContentFile>& files) {
 }
 
 void AddBanners(std::vector<ContentFile>& files) {
-    ArtCanvas banner = Land(1024, 256, ArtLand::Isles, 12);
-    ArtPaintMedallion(banner, ArtEmblem::Chest, {250, 128}, 84);
-    for (u32 y = 0; y < banner.height; ++y)
-        for (u32 x = 0; x < banner.width; ++x) {
-            ArtColor& pixel = banner.pixels[y * banner.width + x];
-            const f32 forText = std::clamp((f32(x) - 480) / 300, 0.f, 0.7f), edge = std::max(1 - f32(x) / 80, 0.f);
-            pixel = ArtMix(pixel, ArtRgb(INK), std::max({forText, edge, (f32(x) - 900) / 124}));
-        }
-    std::vector<u32> ids;
-    for (u32 kind = 0; kind < STORE_BANNERS; ++kind)
-        ids.push_back(STORE_FILE_FIRST_BANNER + kind);
-    files.push_back({ids, banner.ToTga()});
+    for (u32 kind = 0; kind < STORE_BANNERS; ++kind) {
+        ArtCanvas banner = Land(512, 128, ArtLand(kind % u32(ArtLand::Count)), 12 + kind);
+        ArtPaintMedallion(banner, ArtEmblem(kind % 16), {125, 64}, 42);
+        ArtPaintNumber(banner, kind + 1, {205, 64}, 50);
+        for (u32 y = 0; y < banner.height; ++y)
+            for (u32 x = 0; x < banner.width; ++x) {
+                ArtColor& pixel = banner.pixels[y * banner.width + x];
+                const f32 forText = std::clamp((f32(x) - 240) / 150, 0.f, 0.7f), edge = std::max(1 - f32(x) / 40, 0.f);
+                pixel = ArtMix(pixel, ArtRgb(INK), std::max({forText, edge, (f32(x) - 450) / 62}));
+            }
+        files.push_back({{STORE_FILE_FIRST_BANNER + kind}, banner.ToTga()});
+    }
 
     ArtCanvas promotion = Land(1024, 256, ArtLand::Night, 5);
     ArtPaintMedallion(promotion, ArtEmblem::Star, {530, 128}, 76);

@@ -3,8 +3,6 @@
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/GmViewArt.h"
 
-#include <numeric>
-
 namespace {
 
 constexpr u32 GOLD = 0xC8A860, DARK = 0x14110E;
@@ -24,12 +22,17 @@ void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, Art
 // state: 1 lit, 2 pressed
 ArtColor ButtonGround(u32 state) { return ArtRgb(state & 2 ? 0x201A14 : state & 1 ? 0x5A4830 : 0x3A3024); }
 
-ArtFile DrawLoading() {
-    ArtCanvas shown(1024, 768), canvas(1024, 512);          // it is stretched to four by three
-    ArtPaintLand(shown, ArtLand::Vale, 7);
-    for (u32 y = 0; y < canvas.height; ++y)
-        std::copy_n(&shown.pixels[y * 3 / 2 * shown.width], shown.width, &canvas.pixels[y * canvas.width]);
-    ArtShade(canvas, 340, 450, 0.85f);
+// The practice maps have the last one. The others are smaller, and numbered.
+ArtFile DrawLoading(u32 picture) {
+    const bool isOwn = picture == GM_LOADING_PICTURES;
+    const u32 width = isOwn ? 1024 : 256, height = width / 2;
+    ArtCanvas shown(width, width * 3 / 4), canvas(width, height);          // it is stretched to four by three
+    ArtPaintLand(shown, isOwn ? ArtLand::Vale : ArtLand(picture % u32(ArtLand::Count)), isOwn ? 7 : picture);
+    if (!isOwn)
+        ArtPaintNumber(shown, picture, {f32(width) / 2, f32(height) / 2}, 60);
+    for (u32 y = 0; y < height; ++y)
+        std::copy_n(&shown.pixels[y * 3 / 2 * width], width, &canvas.pixels[y * width]);
+    ArtShade(canvas, f32(height) * 0.66f, f32(height) * 0.88f, 0.85f);
     return canvas.ToTga();
 }
 
@@ -83,9 +86,8 @@ ArtFile DrawGround(u32 size, f32 opacity) {
 
 void ContentAddViewArt(std::vector<ContentFile>& files) {
     using S = ArtSign;
-    std::vector<u32> loading(GM_LOADING_PICTURES + 1);
-    std::iota(loading.begin(), loading.end(), u32(GM_FILE_LOADING));
-    files.push_back({loading, DrawLoading()});
+    for (u32 picture = 0; picture <= GM_LOADING_PICTURES; ++picture)
+        files.push_back({{GM_FILE_LOADING + picture}, DrawLoading(picture)});
     files.push_back({{GM_FILE_LOADING_BAND},
                      ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * (1 - y) * (1 - y)); }).ToTga()});
     files.push_back({{GM_FILE_CONNECTION}, DrawLights()});

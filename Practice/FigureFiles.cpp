@@ -1,5 +1,6 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ArtItems.h"
+#include "Ui/Game/Book/BkArt.h"
 
 #include <array>
 #include <map>
@@ -77,7 +78,7 @@ public:
             fields[CLOTH] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_CLOTH, style, size); });
         if (isDyed)
             fields[DYE_MASK] = AddTexture([&](u32 size) { return FigureDrawMask(part, size); });
-        if (part == FigurePart::Face || part == FigurePart::Arms)
+        if (part == FigurePart::Face || (part == FigurePart::Arms && !isDyed))       // worn arms show the body's skin
             fields[SKIN] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_SKIN, style, size); });
     }
 
@@ -162,7 +163,7 @@ std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
 }
 
 // A figure in one file
-void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const FigureStyle& style) {
+void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId, const FigureStyle& style) {
     ModelFile model;
     FigureAddSkeleton(model);
     for (FigurePart part : FIGURE_PARTS)
@@ -171,7 +172,7 @@ void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const
     model.materials = {{textureId}};
     model.pictureFrom = 2500;
     files.push_back({{textureId}, FigureDrawAll(style)});
-    files.push_back({{fileId}, ModelWritePacked(model)});
+    files.push_back({std::move(fileIds), ModelWritePacked(model)});
 }
 
 }  // namespace
@@ -179,10 +180,11 @@ void AddPerson(std::vector<ContentFile>& files, u32 fileId, u32 textureId, const
 void ContentAddFigures(std::vector<ContentFile>& files) {
     Factory factory(files);
     files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
-    AddPerson(files, FIGURE_VILLAGER_FILE, 940'011,
+    AddPerson(files, {FIGURE_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
               {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
-    AddPerson(files, FIGURE_GUARD_FILE, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
-    AddPerson(files, FIGURE_SPIRIT_FILE, 940'013,
+    AddPerson(files, {FIGURE_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
+    AddPerson(files, {FIGURE_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,      // also joins in two emotes
+             
               {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 

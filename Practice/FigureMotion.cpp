@@ -147,6 +147,18 @@ std::vector<ModelSequence> FigureMakeSequences() {
         all.push_back(Through(Name(begin), {{0, stand}, {0.5f, crouching}, {1, sitting}}));
         all.push_back(Through(Name(end), {{0, sitting}, {0.4f, crouching}, {0.8f, stand}}));
     }
+    all.push_back(Cycle(0x43394F1D, 1.6f, [&](f32 angle) {         // a dance, which each profession has of its own
+        const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
+        return Body{{3 * side, 0, -2.5f * hop}, 0, 0.1f * hop, 0.5f * side, -0.1f * hop,
+                    {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
+                    {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
+                     {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
+    }));
+    // A cheer, for the gestures of all professions
+    const Body cheering = {{0, 0, -3}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
+    for (u32 name : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
+                     0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})
+        all.push_back(Through(name, {{0, stand}, {0.3f, cheering}, {0.6f, waving(2.4f)}, {0.9f, cheering}, {1.5f, stand}}));
     std::ranges::sort(all, {}, &ModelSequence::id);
     return all;
 }

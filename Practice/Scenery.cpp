@@ -12,7 +12,7 @@ constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852, TOWER = 301016,
               LANTERNS = 301026;
 constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,
-              LIGHT_PICTURE = 940'025;
+              LIGHT_PICTURE = 940'025, STORE_TREE_PICTURE = 940'060;
 constexpr u32 STAGE_LOCATION = 36543;
 constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 
@@ -169,6 +169,19 @@ std::vector<u8> DrawSky() {
     return canvas.ToTga();
 }
 
+// Needles and bark
+std::vector<u8> DrawTrees(u32 needles) {
+    ArtCanvas tree(64, 64);
+    CRandomLcg random(needles);
+    for (u32 y = 0; y < tree.height; ++y)
+        for (u32 x = 0; x < tree.width; ++x) {
+            const ArtColor c = ArtRgb(x < tree.width / 2 ? needles : 0xA88060);
+            const f32 light = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
+            tree.pixels[y * tree.width + x] = {c.r * light, c.g * light, c.b * light, 1};
+        }
+    return tree.ToTga();
+}
+
 }  // namespace
 
 void ContentAddScenery(std::vector<ContentFile>& files) {
@@ -182,14 +195,7 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
         return (isJoint ? 0.6f : 1.0f) + 0.2f * (random.NextFloat() - 0.5f);
     })});
     files.push_back({{SKY_PICTURE}, DrawSky()});
-    ArtCanvas tree(64, 64);
-    for (u32 y = 0; y < tree.height; ++y)
-        for (u32 x = 0; x < tree.width; ++x) {
-            const ArtColor c = ArtRgb(x < tree.width / 2 ? 0x6AA056 : 0xA88060);
-            const f32 light = 1.15f - 0.5f * f32(y) / f32(tree.height) + 0.3f * (random.NextFloat() - 0.5f);
-            tree.pixels[y * tree.width + x] = {c.r * light, c.g * light, c.b * light, 1};
-        }
-    files.push_back({{TREE_PICTURE}, tree.ToTga()});
+    files.push_back({{TREE_PICTURE}, DrawTrees(0x6AA056)});
 
     ModelFile ground = Still(EDGE, 100);
     ground.meshes = {MakeGround(), MakeStones()};
@@ -199,9 +205,13 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     ModelFile trees = Still(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
-    constexpr u32 store = STORE_FILE_FIRST_MODEL;
-    files.push_back({{TREES, TREES_WITH_SHADERS, store, store + 1, store + 2, store + 3, store + 4},
-                     ModelWritePacked(trees)});
+    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
+    constexpr u32 leaves[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};       // of the woods behind the store
+    for (u32 scene = 0; scene < std::size(leaves); ++scene) {
+        files.push_back({{STORE_TREE_PICTURE + scene}, DrawTrees(leaves[scene])});
+        trees.materials = {{STORE_TREE_PICTURE + scene}};
+        files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(trees)});
+    }
     ModelFile tower = Still(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_PICTURE}};

@@ -31,6 +31,15 @@ std::vector<u8> WriteMusic(u32 file) {
     return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
 }
 
+// Another sound, once
+std::vector<u8> WriteVariant(u32 file, u32 pitchPercent, u32 volumePercent) {
+    constexpr u8 push = 2, play = 13, volume = 15, pitch = 16;
+    const u8 code[] = {push, u8(pitchPercent), 0, 0, 0, pitch, push, u8(volumePercent), 0, 0, 0, volume,
+                       push, 0, 0, 0, 0, play};
+    const std::u16string name = FileIdToName(file).text;
+    return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
+}
+
 // Wind without end, and a bird now and then, never quite the same: from another side, higher or lower, near or far.
 std::vector<u8> WriteMeadow(u32 wind, u32 bird) {
     constexpr u8 push = 2, jump = 9, wait = 11, random = 12, play = 13, pan = 14, volume = 15, pitch = 16, duration = 19;
@@ -88,11 +97,32 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird)});
     files.push_back({{wind}, Read(folder + "/Wind.mp3")});
     files.push_back({{bird}, Read(folder + "/Bird.mp3")});
-    // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
-    files.push_back({{175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702},
-                     Read(folder + "/Click.mp3")});
-    // Items are equipped, used, dyed, traded, made and sold
-    files.push_back({{91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762},
-                     Read(folder + "/Click.mp3")});
-    files.push_back({{175330, 332785, 332789, 332791, 134892}, Read(folder + "/Page.mp3")});
+    constexpr u32 click = 900'905, page = 900'906, bell = UI_FILE_SCENE_SOUND;
+    files.push_back({{click}, Read(folder + "/Click.mp3")});
+    files.push_back({{page}, Read(folder + "/Page.mp3")});
+    // Everything else is one of these, higher or lower, louder or softer, in percent.
+    const struct { u32 sound, pitch, volume; std::vector<u32> files; } all[] = {
+        // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
+        {click, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
+        // Items are equipped, used, dyed, traded, made and sold; one that fits improves another
+        {click, 90, 100, {91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762, 144763, 144764,
+                          144765, 144766, 144767, 144768, 144769, 144770, 144771, 144772}},
+        {page, 100, 100, {175330, 332785, 332789, 332791, 134892}},
+        {page, 140, 60, {175324}},                    // a card under the pointer
+        {click, 50, 90, {134899}},                    // somebody wants to trade
+        {click, 60, 80, {230194}},                    // something is broken off
+        {bell, 55, 100, {265625}},                    // the player's death
+        {bell, 150, 100, {265626}},                   // and return
+        // Loot falls, and is picked up
+        {click, 70, 60, {91602, 91604, 91606, 91607, 91612, 91617, 91619, 91626}},
+        {click, 130, 70, {91603, 91605, 91611, 91613, 91614, 91618, 91620, 91627}},
+        {page, 60, 35, {230139, 230040, 230106, 230073}},                   // steps, by what is worn
+        {page, 190, 60, {301114, 276806}},            // a shot on its way
+        // Blows that are heard as a thud, as a clang, or as something else
+        {click, 35, 100, {79815, 87269, 78310, 79085}},
+        {bell, 230, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
+        {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
+    };
+    for (const auto& [sound, pitch, volume, ids] : all)
+        files.push_back({ids, WriteVariant(sound, pitch, volume)});
 }

@@ -4,6 +4,7 @@
 #include "Engine/AgentView/AvUtil.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Shape.h"
+#include "Ui/Pregame/UiPregameFiles.h"
 
 using namespace IAgentView;
 
@@ -141,6 +142,71 @@ Thing Gem(Paint paint, f32 middle, f32 size) {
                Thing::UPRIGHT, 4);
 }
 
+// Weapons lie along y with their grip at the origin.
+Thing Sword(f32 length) {
+    return Thing(length / 2, 6)
+        .Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD)
+        .Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
+        .Round(STEEL, {{{0, 0, -length}, 0.1f, 0.1f}, {{0, 0, 5 - length}, 0.5f, 1.6f}, {{0, 0, -4}, 0.6f, 1.9f}},
+               Thing::AHEAD, 4)
+        .Streaks({0, 8, 0}, {0, length, 0});
+}
+Thing Staff(f32 length, Paint head) {
+    return Thing(24, 6)
+        .Rod(DARK_WOOD, 8 - length, length / 2, 0.9f, Thing::AHEAD)
+        .Round(head, {{{0, 0, -length}, 0.3f, 0.3f}, {{0, 0, 4 - length}, 2.6f, 2.6f}, {{0, 0, 8 - length}, 1, 1}},
+               Thing::AHEAD);
+}
+Thing Hafted(f32 length, const Vec3& low, const Vec3& high) {
+    return Thing(24, 10).Rod(WOOD, -length, 8, 0.9f, Thing::AHEAD).Box(STEEL, low, high).Streaks({0, 8, 0}, {0, length, 0});
+}
+
+Thing Hoop(Paint paint, f32 radius, f32 width) {
+    constexpr u32 sides = 48;
+    Thing hoop(radius, 4, false);
+    ModelMesh& mesh = hoop.file.meshes[0];
+    for (u32 i = 0; i <= sides; ++i) {
+        const f32 angle = 2 * PI * f32(i) / sides;
+        for (f32 away : {radius - width, radius})
+            mesh.vertices.push_back({{away * std::cos(angle), away * std::sin(angle), -1}, 0, UP,
+                                     {(f32(paint) + 0.5f) / f32(PAINTS), 0.5f}});
+        if (const u32 at = 2 * i; i < sides)
+            for (u32 corner : {at, at + 1, at + 2, at + 2, at + 1, at + 3})
+                mesh.indices.push_back(u16(corner));
+    }
+    return hoop;
+}
+
+// A star that turns more often the further down its name stands here, so that a wrong one would be seen.
+Thing Celebration(Paint paint) {
+    constexpr u32 names[] = {0x35E6AE29, 0xEED59343, 0xEFFC3528, 0x36375250, 0xD08981E2,
+                             0x31E4DA33, 0x3000A470, 0xCB8A2E7F, 0xB23844D1};
+    constexpr f32 seconds = 4;
+    Thing star(60, 60, false);
+    for (u32 ray = 0; ray < 8; ++ray) {
+        const f32 angle = 2 * PI * f32(ray) / 8, size = ray % 2 ? 26 : 44;
+        const Vec3 way = {std::sin(angle) * size, 0, -std::cos(angle) * size};
+        star.Round(ray % 2 ? GOLD : paint, {{{0, 0, -size}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
+        ModelMesh& mesh = star.file.meshes[0];
+        for (ModelVertex& vertex : std::span(mesh.vertices).last(mesh.vertices.size() / (ray + 1))) {
+            const Vec3 up = way * (1 / size), aside = {-up.z, 0, up.x};
+            for (Vec3* v : {&vertex.position, &vertex.normal})
+                *v = aside * v->x + Vec3{0, v->y, 0} - up * v->z;
+        }
+    }
+    for (ModelVertex& vertex : star.file.meshes[0].vertices)
+        vertex.position.z -= 35;
+    star.file.sequences.clear();
+    for (u32 i = 0; i < std::size(names); ++i) {
+        std::vector<ModelPose> poses;
+        for (u32 step = 0; step <= 16; ++step)
+            poses.push_back({{}, {0, 0, 2 * PI * f32(i + 1) * f32(step) / 16}});
+        star.Moves(names[i], seconds, poses);
+    }
+    std::ranges::sort(star.file.sequences, {}, &ModelSequence::id);
+    return star;
+}
+
 Thing Particles(f32 seconds, const ModelEmitter& emitter, const Vec3& at = {}) {
     Thing thing(20, 72);
     thing.file.meshes.clear();
@@ -157,6 +223,16 @@ Thing Rising(u32 color, f32 seconds, f32 speed, f32 height) {
                                .velocity = UP * speed, .color = color}, UP * height);
 }
 
+// Rings on the water, under who moves and who stands.
+Thing Wake(u32 color) {
+    constexpr u32 moving = 0x58EF8DB8, standing = 0xC45A93E0;
+    Thing wake = Particles(1, {.interval = 0.05f, .lifetime = 0.8f, .size = 10, .shape = 0, .radius = 12, .scatter = 14,
+                               .color = color});
+    wake.file.sequences.clear();
+    wake.Moves(moving, 1, {{}, {}}).Moves(standing, 1, {{}, {}});
+    return wake;
+}
+
 }  // namespace
 
 void ContentAddThings(std::vector<ContentFile>& files) {
@@ -165,24 +241,16 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     const auto add = [&](u32 id, const Thing& thing) { files.push_back({{id}, ModelWrite(thing.file), 2}); };
 
     add(THING_CHEST, Chest());
-    add(THING_SWORD, Thing(18, 6)
-                         .Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD)
-                         .Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
-                         .Round(STEEL, {{{0, 0, -36}, 0.1f, 0.1f}, {{0, 0, -31}, 0.5f, 1.6f}, {{0, 0, -4}, 0.6f, 1.9f}},
-                                Thing::AHEAD, 4)
-                         .Streaks({0, 8, 0}, {0, 36, 0}));
+    add(THING_SWORD, Sword(36));
     add(THING_BOW, Bow());
-    add(THING_STAFF,
-        Thing(24, 6)
-            .Rod(DARK_WOOD, -34, 24, 0.9f, Thing::AHEAD)
-            .Round(BLUE, {{{0, 0, -42}, 0.3f, 0.3f}, {{0, 0, -38}, 2.6f, 2.6f}, {{0, 0, -34}, 1, 1}}, Thing::AHEAD));
+    add(THING_STAFF, Staff(42, BLUE));
     add(THING_SHIELD, Thing(14, 12).Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, Thing::ACROSS));
     add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},
                                                  {{0, 0, -3}, 7.5f, 7.5f}, {{0, 0, 1}, 6, 6}})
                        .Rod(GOLD, -12.6f, -11.4f, 2.6f));
-    add(THING_ARROW, Arrow());
+    files.push_back({{THING_ARROW, AV_FILE_NOCKED_ARROW}, ModelWrite(Arrow().file), 2});
     add(AV_FILE_FLAG_PARTY, Flag(GREEN));
     add(AV_FILE_FLAG_1, Flag(RED));
     add(AV_FILE_FLAG_2, Flag(BLUE));
@@ -212,5 +280,60 @@ void ContentAddThings(std::vector<ContentFile>& files) {
         Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828}));
     Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
-    add(THING_GATHERING, light);
+    files.push_back({{THING_GATHERING, 272495, 272500}, ModelWrite(light.file), 2});       // and in two emotes
+
+    // Weapons that are put away, then those of changed forms: swords, a shield for the arm and one for the hand
+    add(153621, Hafted(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
+    add(153624, Bow());
+    add(153627, Hafted(34, {-3, 26, -6}, {3, 36, 6}));
+    add(153630, Staff(20, PURPLE));
+    add(153633, Staff(42, GREEN));
+    add(153636, Sword(32));
+    add(164529, Sword(16));
+    add(265607, Hafted(44, {-0.5f, 40, -22}, {0.5f, 46, 1}));
+    add(265608, Staff(48, STEEL));
+    for (const auto& [file, length] : {std::pair(369360, 48.f), {369359, 30}, {14392, 34}, {158394, 24}, {175885, 20},
+                                       {230701, 40}})
+        add(u32(file), Sword(length));
+    add(369356, Thing(14, 12).Round(GOLD, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 8, 8}}, Thing::ACROSS, 16));
+
+    // Under the character that is shown before the game, and at its head
+    add(UI_FILE_STAGE_RING, Hoop(GOLD, 26, 3));
+    add(UI_FILE_STAGE_MARKER, Gem(GOLD, -6, 4));
+
+    // Quests, missions, three chapters' goals, and the harder mode
+    constexpr std::pair<u32, Paint> celebrations[] = {{301094, GREEN}, {301107, BLUE},   {9179, RED},
+                                                      {175190, PURPLE}, {229493, WHITE}, {293044, STEEL}};
+    for (const auto& [file, paint] : celebrations)
+        add(file, Celebration(paint));
+
+    // What professions hold in their emotes
+    constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
+    for (u32 i = 0; i < std::size(props); ++i)
+        add(props[i], Thing(10, 10).Rod(WOOD, -2, 8, 0.6f, Thing::AHEAD)
+                          .Round(Paint(i % PURPLE), {{{0, 0, -9}, 1, 1}, {{0, 0, -5}, 3, 3}, {{0, 0, -1}, 1, 1}},
+                                 Thing::AHEAD));
+    // Lights of emotes by rank, in three rows
+    const struct { u32 color; std::vector<u32> files; } ranks[] = {
+        {0xFFC040, {143808, 143811, 151825, 157995, 345363}},
+        {0x60FF90, {344776, 344787, 344798, 344801, 344804, 344807, 344810, 344813, 344816, 344819, 344822, 344825}},
+        {0xC080FF, {352171, 352174}}};
+    for (const auto& [color, row] : ranks)
+        for (u32 rank = 0; rank < row.size(); ++rank)
+            add(row[rank], Rising(color, 1 + 0.15f * f32(rank), 50 + 12 * f32(rank), 4));
+
+    // Dust of soil, sand, mud and snow
+    for (const auto& [file, color] : {std::pair(9167u, 0x604830u), {51367, 0x907850}, {74041, 0x382818}, {153614, 0xC0C8D0}})
+        add(file, Particles(0.15f, {.lifetime = 0.5f, .size = 7, .radius = 3, .scatter = 16, .color = color}, UP * 2));
+    // Splashes and wakes of water and mud, and one more wake
+    for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
+        add(file, Particles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .scatter = 40, .velocity = UP * 90,
+                                   .gravity = {0, 0, 260}, .color = color}));
+    for (const auto& [file, color] : {std::pair(42631u, 0x6090B0u), {74046, 0x503820}, {143790, 0xC05020}})
+        add(file, Wake(color));
+
+    add(AV_FILE_STATE_PROP, Gem(RED, -4, 4));
+    add(AV_FILE_PLAYER_MARK, Gem(PURPLE, -6, 5));
+    for (const auto& [file, paint] : {std::pair(330414u, BLUE), {330418, GREEN}})       // the marker's other forms
+        add(file, Gem(paint, -36, 7));
 }

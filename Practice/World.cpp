@@ -3,6 +3,7 @@
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Map/MapData.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Meadow.h"
@@ -191,6 +192,20 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     files.push_back({{id}, ModelWrite(model), 2});
 }
 
+// What the zones ask of a plant's collision: how large it is
+std::vector<u8> WriteBounds(f32 radius, f32 height) {
+    constexpr u32 containerVersion = 2, version = 1, count = 1, whole = 0;
+    const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
+    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_BOUNDS);
+    for (u32 word : {version, count, whole})
+        MsWrite(chunk, word);
+    MsWrite(chunk, Vec3{height, radius, height});
+    RiffEndChunkWrite(riff.get(), MDL_BOUNDS);
+    TArray<u8> out;
+    RiffWrite(riff.get(), out);
+    return {out.Data(), out.Data() + out.Count()};
+}
+
 void AddPlants(std::vector<ContentFile>& files) {
     AddGroundCover(files, GRASS, GRASS_PICTURE, 44, 26);
     AddGroundCover(files, FLOWERS, FLOWER_PICTURE, 40, 30);
@@ -198,6 +213,7 @@ void AddPlants(std::vector<ContentFile>& files) {
     for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
         ShapeAddRound(bush, 0, {{at + Vec3{0, 0, -2}, 11, 11}, {at + Vec3{0, 0, 2}, 11, 11}}, Paint(LEAVES), 9, 3);
     AddModel(files, BUSH, std::move(bush), 22, 28);
+    files.push_back({{BUSH}, WriteBounds(22, 28), MDL_STREAM_COLLISION});
 }
 
 // ---- The map ----
