@@ -10,6 +10,8 @@
 #include "Base/rtl/File.h"
 #include "Practice/Server.h"
 
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -48,7 +50,10 @@ int main(int argc, char** argv) {
         return 1;
     }
     if (argc > 2 && !TellClient(argv[2], server.Port())) {
-        std::fprintf(stderr, "Cannot write to %s\n", argv[2]);
+        if (access(argv[2], W_OK) == 0)
+            std::fprintf(stderr, "The game is running already: its archive %s is in use\n", argv[2]);
+        else
+            std::fprintf(stderr, "Cannot write to %s\n", argv[2]);
         return 1;
     }
     std::printf("listening on port %u\n", unsigned(server.Port()));

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -30,6 +31,7 @@ struct ServerVisit {
     u32  order = 0;                                         // counts the player's: a new one ends the last
     f32  health = 1, foeHealth = 1;                         // the player's, and the foe's
     bool isFoeAngry = false;
+    struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
 };

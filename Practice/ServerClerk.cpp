@@ -1,5 +1,6 @@
 #include "Practice/ServerClerk.h"
 #include "Item/ItCliContext.h"
+#include "Practice/ServerHero.h"
 
 namespace {
 
@@ -61,7 +62,7 @@ void ServerClerk::ShowWorn() {
 void ServerClerk::Put(u32 id, u32 bag, u32 slot) {
     ServerItem &item = *Find(id), *other = Find(At(bag, slot));
     const bool changesLook = bag == SERVER_WORN || item.bag == SERVER_WORN;
-    if (other == &item || (other && item.bag == SERVER_WORN && bag != SERVER_WORN))
+    if (other == &item || (other && (item.bag == SERVER_WORN || item.bag == SERVER_HERO_WORN) && bag != SERVER_WORN))
         return;
     if (other && DoStack(item, *other)) {
         const u32 moved = std::min(item.quantity, ITEM_MAX_STACK - other->quantity);
@@ -74,6 +75,8 @@ void ServerClerk::Put(u32 id, u32 bag, u32 slot) {
     } else {
         m_link.Send(334, SERVER_INVENTORY, id, bag, slot);
     }
+    if (item.bag == SERVER_HERO_WORN)
+        m_link.Send(111, SERVER_HERO, item.slot, 0);
     std::tie(item.bag, item.slot) = std::pair(bag, slot);
     if (changesLook)
         ShowWorn();
@@ -87,6 +90,23 @@ void ServerClerk::Move(u32 id, u32 bag, u32 wanted) {
 void ServerClerk::Equip(u32 id) {
     if (const u32 slot = Find(id) ? ItCliGetEquipSlotOfType(Find(id)->info.type) : EQUIP_NONE; slot != EQUIP_NONE)
         Put(id, SERVER_WORN, slot);
+}
+
+// What he had there goes to where the new one was.
+void ServerClerk::EquipHero(u32 id) {
+    ServerItem* item = Find(id);
+    const u32 slot = item ? ItCliGetEquipSlotOfType(item->info.type) : EQUIP_NONE;
+    if (slot == EQUIP_NONE || item->bag == SERVER_WORN || item->bag == SERVER_HERO_WORN)
+        return;
+    const u32 old = At(SERVER_HERO_WORN, slot), bag = std::exchange(item->bag, SERVER_HERO_WORN),
+              place = std::exchange(item->slot, slot);
+    m_link.Send(324, SERVER_INVENTORY, id);
+    if (old) {
+        m_link.Send(334, SERVER_INVENTORY, old, bag, place);
+        std::tie(Find(old)->bag, Find(old)->slot) = std::pair(bag, place);
+    }
+    m_link.Send(334, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
+    m_link.Send(111, SERVER_HERO, slot, id);
 }
 
 // One that is empty begins with what is in the hands.

@@ -26,6 +26,7 @@ public:
     void Put(u32 id, u32 bag, u32 slot);
     void Move(u32 id, u32 bag, u32 wanted);
     void Equip(u32 id);
+    void EquipHero(u32 id);
     void ChooseWeapons(u32 set);
     void Split(u32 id, u32 quantity, u32 bag, u32 wanted);
     bool Give(ServerItem item, u32 quantity, u32 bag, u32 wanted);      // false: there is no room, as below

@@ -95,12 +95,12 @@ void ServerFightFoe(ServerLink& link) {
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
 }
 
-void ServerHurtFoe(ServerLink& link, f32 fraction) {
+void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     constexpr u32 surpriseMs = 700;
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0 || visit.IsOutpost())
         return;
-    link.Send(164, DAMAGE, FOE, OWN, -fraction);
+    link.Send(164, DAMAGE, FOE, by, -fraction);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });
     if ((visit.foeHealth -= fraction) > 0)

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Practice/ServerAgents.h"
 
 class ServerLink;
 
@@ -8,4 +8,4 @@ class ServerLink;
 
 void ServerFightEnter(ServerLink& link);
 void ServerFightFoe(ServerLink& link);                      // the player stands beside it
-void ServerHurtFoe(ServerLink& link, f32 fraction);         // it gets up again after a while
+void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by = SERVER_OWN_AGENT);       // it gets up again after a while

@@ -6,6 +6,7 @@
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
 #include "Net/Conn/PyMsg.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSocial.h"
@@ -64,6 +65,7 @@ void EnterWorld(ServerLink& link) {
     ServerItemsEnter(link);
     ServerQuestEnter(link);
     ServerSocialEnter(link, name);
+    ServerHeroEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
     Tick(link);
@@ -101,10 +103,8 @@ void ServerGameGreet(ServerLink& link) {
 }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
-    if (ServerItemsAnswer(link, record))
-        return;
-    if (ServerAgentsAnswer(link, record) || ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) ||
-        ServerSocialAnswer(link, record))
+    if (ServerItemsAnswer(link, record) || ServerHeroAnswer(link, record) || ServerAgentsAnswer(link, record) ||
+        ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) || ServerSocialAnswer(link, record))
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();

@@ -9,6 +9,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerKits.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -123,9 +124,11 @@ void ServerItemsEnter(ServerLink& link) {
         ServerSendItem(link, id, item);
     for (const ServerBag& bag : ServerGetBags())
         link.Send(322, SERVER_INVENTORY, bag.type, bag.id - 1, bag.id, bag.size, bag.container);
+    link.Send(322, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     for (const auto& [id, item] : own.items) {
         if (item.bag)
-            link.Send(321, SERVER_INVENTORY, id, item.bag, item.slot);
+            link.Send(321, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id, item.bag,
+                      item.slot);
     }
     link.Send(323, SERVER_INVENTORY, own.gold);
     link.Send(336, SERVER_INVENTORY, own.storedGold);

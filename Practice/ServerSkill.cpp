@@ -18,8 +18,12 @@ constexpr u32 ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 { TRACK_NAME = 31500, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
 enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
+constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
-ServerBuild& Build(ServerLink& link) { return link.world.Build(); }
+// Of the player, or of the hero.
+ServerBuild& Build(ServerLink& link, u32 agent = OWN) {
+    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(u"'s hero")];
+}
 
 template <typename Test>
 std::vector<u32> Skills(Test isWanted) {
@@ -38,9 +42,9 @@ void SendBits(ServerLink& link, u32 code, const std::set<u32>& skills) {
 
 // Attributes
 
-void SendProfessions(ServerLink& link) {
-    link.Send(184, OWN, Build(link).primary, Build(link).secondary, 0);
-    link.Send(167, OWN, Build(link).primary, Build(link).secondary);
+void SendProfessions(ServerLink& link, u32 agent) {
+    link.Send(184, agent, Build(link, agent).primary, Build(link, agent).secondary, 0);
+    link.Send(167, agent, Build(link, agent).primary, Build(link, agent).secondary);
 }
 u32 SpentPoints(const ServerBuild& build) {
     u32 points = 0;
@@ -56,8 +60,8 @@ void SetRank(ServerBuild& build, u32 attribute, u32 rank) {
     if (SpentPoints(build) > ATTRIBUTE_POINTS)
         build.ranks[attribute] = old;
 }
-void SendRanks(ServerLink& link) {
-    ServerBuild& build = Build(link);
+void SendRanks(ServerLink& link, u32 agent) {
+    ServerBuild& build = Build(link, agent);
     std::erase_if(build.ranks, [&](const auto& entry) {
         if (!entry.second)                          // also of what is no attribute
             return true;
@@ -68,29 +72,37 @@ void SendRanks(ServerLink& link) {
     for (u32 column = 0; column < 3; ++column)
         for (const auto& [attribute, rank] : build.ranks)
             columns.push_back(column ? rank : attribute);
-    link.Send(59, OWN, columns.size(), columns.data());
-    link.Send(57, OWN, ATTRIBUTE_POINTS - SpentPoints(build));
+    link.Send(59, agent, columns.size(), columns.data());
+    link.Send(57, agent, ATTRIBUTE_POINTS - SpentPoints(build));
 }
 void StepRank(ServerLink& link, const u32* record, s32 step) {
     const auto [agent, change, attribute] = CharMsgSend15.Take(record);
-    ServerBuild& build = Build(link);
+    ServerBuild& build = Build(link, agent);
     SetRank(build, attribute, build.ranks[attribute] + u32(step));
-    link.Send(55, OWN, change);
-    link.Send(60, OWN, attribute, build.ranks[attribute], build.ranks[attribute]);
-    link.Send(57, OWN, ATTRIBUTE_POINTS - SpentPoints(build));
+    link.Send(55, agent, change);
+    link.Send(60, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
+    link.Send(57, agent, ATTRIBUTE_POINTS - SpentPoints(build));
 }
 
 // Skills
 
-void SendBar(ServerLink& link, bool isNew) {
-    ServerBuild& build = Build(link);
+void SendBar(ServerLink& link, u32 agent, bool isNew) {
+    ServerBuild& build = Build(link, agent);
     for (u32& skill : build.bar) {
         const u32 profession = build.learnt.contains(skill) ? ConstSkillGet(skill).profession : ~0u;
         if (profession && profession != build.primary && profession != build.secondary)
             skill = 0;
     }
     constexpr u32 copies[8] = {};
-    link.Send(219, OWN, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
+    link.Send(219, agent, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
+}
+
+void SendBuild(ServerLink& link, u32 agent) {
+    link.Send(56, agent, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
+    SendProfessions(link, agent);
+    link.Send(183, agent, SECONDARY_BITS);
+    SendRanks(link, agent);
+    SendBar(link, agent, true);
 }
 
 // A skill's number serves as that of its effect.
@@ -254,20 +266,25 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = Build(link);
     if (build.primary != profession)
         Begin(build = {}, profession, level);
-    link.Send(56, OWN, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
-    SendProfessions(link);
-    link.Send(183, OWN, SECONDARY_BITS);
-    SendRanks(link);
     SendBits(link, 30, build.unlocked);
     SendBits(link, 220, build.learnt);
-    SendBar(link, true);
+    SendBuild(link, OWN);
     SendStandings(link);
     if (link.visit.IsOutpost())
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
+void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession) {
+    ServerBuild& build = Build(link, agent);
+    if (build.primary != profession)
+        Begin(build = {}, profession, 1);
+    SendBuild(link, agent);
+}
+
 bool ServerSkillAnswer(ServerLink& link, const u32* record) {
-    ServerBuild& build = Build(link);
+    const bool isOfHero = std::ranges::count(ABOUT_BUILDS, record[0]) && record[1] != OWN;
+    const u32 agent = isOfHero ? record[1] : OWN;
+    ServerBuild& build = Build(link, agent);
     const auto slotOf = [&](u32 skill) { return u32(std::ranges::find(build.bar, skill) - build.bar.begin()); };
     const auto swapSlots = [&](u32 a, u32 b) {
         if (std::max(a, b) < build.bar.size())
@@ -277,30 +294,30 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend14.MsgCode: StepRank(link, record, -1); break;
     case CharMsgSend15.MsgCode: StepRank(link, record, 1); break;
     case CharMsgSend16.MsgCode: {
-        const auto [agent, attributes, ranks] = CharMsgSend16.Take(record);
+        const auto [_, attributes, ranks] = CharMsgSend16.Take(record);
         build.ranks.clear();
         for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
             SetRank(build, attributes[i], ranks[i]);
-        SendRanks(link);
+        SendRanks(link, agent);
         break;
     }
     case CharMsgSend71.MsgCode:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
-        SendProfessions(link);
-        SendRanks(link);
-        SendBar(link, false);
+        SendProfessions(link, agent);
+        SendRanks(link, agent);
+        SendBar(link, agent, false);
         break;
     case CharMsgSend45.MsgCode: UseSkill(link, record[2], record[3], record[1]); break;
     case CharMsgSend76.MsgCode: UseSkill(link, record[1], record[2], record[3]); break;
     case CharMsgSend47.MsgCode: EndEffect(link, record[1]); break;
     case CharMsgSend97.MsgCode:
-        if (const auto [agent, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
+        if (const auto [_, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
             build.bar[slot] = skill;
         break;
     case CharMsgSend98.MsgCode:
         build.bar = {};
         std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
-        SendBar(link, false);
+        SendBar(link, agent, false);
         break;
     case CharMsgSend99.MsgCode: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
     case CharMsgSend100.MsgCode: swapSlots(slotOf(record[2]), record[4]); break;

@@ -19,6 +19,7 @@ struct ServerBuild {
     std::set<u32> learnt, unlocked;
     u32 skillPoints = 3, rewardPoints = 4000;
     u32 experience = 0;
+    bool hasHero = false;                                   // along
     u32 titleTrack = 0;                                     // that it wears
 };
 
@@ -26,4 +27,5 @@ void ServerTutorOffers(ServerLink& link);
 void ServerGainExperience(ServerLink& link, u32 amount);
 bool ServerLearnSkill(ServerLink& link, u32 skill);         // false: it knows it
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
+void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession);
 bool ServerSkillAnswer(ServerLink& link, const u32* record);        // false: it is about something else

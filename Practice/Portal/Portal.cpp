@@ -1,7 +1,7 @@
 // The login library of the practice world. It asks nobody: every name and password is good. Names that begin with one
 // of these words take another way:
 //
-//   fail       the portal refuses
+//   fail       the portal doesn't know the name or the password
 //   code       a second step is needed first
 //   none, many no game account, or more than one
 //   thread     the answers come from a thread of its own
@@ -17,7 +17,7 @@
 namespace {
 
 constexpr const char16_t* ACCOUNTS[] = {u"Practice", u"Practice 2"};
-constexpr u16 REFUSED = 5;
+constexpr u16 WRONG_PASSWORD = 6;
 constexpr u32 CODE_BY_MAIL = 4;
 
 PortalCallback s_notify;
@@ -52,7 +52,7 @@ u32 PortalLogin(const char16_t* account, const char16_t*, const char16_t*) {
     std::copy_n(s_account.begin(), std::min(s_account.size(), sizeof s_userId), s_userId);
     PortalRecord record = {};
     if (Begins(u"fail"))
-        record.status[0] = REFUSED;
+        record.status[0] = WRONG_PASSWORD;
     if (Begins(u"code"))
         record.value = CODE_BY_MAIL;
     Notify(Begins(u"code") ? PortalNote::SecondaryAuth : PortalNote::Login, record);

@@ -1,0 +1,113 @@
+#include "Practice/ServerHero.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Net/Conn/CharMsg.h"
+#include "Practice/FigureFiles.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerFight.h"
+#include "Practice/ServerSkill.h"
+#include "Practice/ServerSocial.h"
+
+namespace {
+
+constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 9144, LEVEL = 12, PROFESSION = 2;
+constexpr f32 BESIDE = 80, TOO_FAR = 130;
+
+void Strike(ServerLink& link) {
+    enum Property : u32 { HIT = 1, ATTACK = 4 };
+    constexpr u32 hitMs = 600;
+    constexpr f32 damage = 0.08f;
+    link.Send(161, ATTACK, AGENT, SERVER_FOE, 0);
+    link.Later(hitMs, [&link] {
+        link.Send(160, HIT, AGENT, 0);
+        ServerHurtFoe(link, damage, AGENT);
+    });
+}
+
+// He is where he was sent, or beside the foe while there is a fight, or else beside the player.
+void Follow(ServerLink& link) {
+    constexpr u32 everyMs = 1300;
+    ServerVisit& visit = link.visit;
+    const auto found = visit.places.find(AGENT);
+    if (found == visit.places.end())
+        return;
+    const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && visit.hero.mode != HERO_AVOID &&
+                        (visit.isFoeAngry || visit.hero.target == SERVER_FOE);
+    Vec2& place = found->second;
+    const Vec2 goal = visit.hero.flag ? *visit.hero.flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
+    if (Vec2Length(goal - place) > TOO_FAR) {
+        place = goal + Vec2Normalize(place - goal) * (visit.hero.flag ? 0 : BESIDE);
+        link.Send(42, AGENT, place.x, place.y, 0, 0);
+    } else if (fights) {
+        Strike(link);
+    }
+    link.Later(everyMs, [&link] { Follow(link); });
+}
+
+void Join(ServerLink& link) {
+    const Vec2 place = ServerGetPlayerPlace(link.visit) + Vec2{-BESIDE, 0};
+    ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
+    link.Send(54, AGENT, 1.3f, 1.0f);
+    link.Send(114, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
+    ServerSkillEnterHero(link, AGENT, PROFESSION);
+    link.Send(451, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
+    for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
+        link.Send(111, AGENT, slot, ServerClerk(link).At(SERVER_HERO_WORN, slot));
+    link.visit.hero = {.mode = HERO_GUARD};
+    Follow(link);
+}
+
+void Leave(ServerLink& link) {
+    link.visit.places.erase(AGENT);
+    link.Send(452, SERVER_PARTY, SERVER_PLAYER, AGENT);
+    link.Send(117, AGENT);
+    link.Send(34, AGENT);
+}
+
+std::optional<Vec2> PlaceOf(const MapPoint& point) {
+    return std::isfinite(point.x) && std::isfinite(point.y) ? std::optional(point.Flat()) : std::nullopt;
+}
+
+}  // namespace
+
+void ServerHeroEnter(ServerLink& link) {
+    constexpr u32 isEnabled = 0;
+    link.Send(115, HERO, LEVEL, PROFESSION, 0, FIGURE_GUARD_FILE, 0, 0, isEnabled);
+    if (link.world.Build().hasHero)
+        Join(link);
+}
+
+bool ServerHeroAnswer(ServerLink& link, const u32* record) {
+    bool& isAlong = link.world.Build().hasHero;
+    const u32 agent = record[1];
+    switch (record[0]) {
+    case CharMsgSend35.MsgCode:
+        if (agent == HERO && !std::exchange(isAlong, true))
+            Join(link);
+        return true;
+    case CharMsgSend36.MsgCode:
+        if (std::exchange(isAlong, false))
+            Leave(link);
+        return true;
+    case CharMsgSend23.MsgCode: link.Send(98, agent, link.visit.hero.mode = record[2]); return true;
+    case CharMsgSend24.MsgCode: link.Send(99, agent, link.visit.hero.target = record[2]); return true;
+    case CharMsgSend25.MsgCode: link.Send(99, agent, link.visit.hero.target = 0); return true;
+    case CharMsgSend30.MsgCode: {
+        const MapPoint flag = std::get<1>(CharMsgSend30.Take(record));
+        link.visit.hero.flag = PlaceOf(flag);
+        link.Send(102, agent, flag.x, flag.y, flag.plane);
+        return true;
+    }
+    case CharMsgSend31.MsgCode: {                       // for all who are along
+        const MapPoint flag = std::get<0>(CharMsgSend31.Take(record));
+        link.visit.hero.flag = PlaceOf(flag);
+        link.Send(103, flag.x, flag.y, flag.plane);
+        return true;
+    }
+    case CharMsgSend55.MsgCode: ServerClerk(link).EquipHero(record[2]); return true;
+    case CharMsgSend86.MsgCode:
+        ServerClerk(link).Move(ServerClerk(link).At(SERVER_HERO_WORN, record[2]), record[3], record[4]);
+        return true;
+    default: return false;
+    }
+}
