@@ -158,6 +158,21 @@ void AddTags(std::vector<ContentFile>& files) {
         }
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     })});
+    // A mission's ground, the glow while it is still to be done, and its two goals
+    constexpr u32 mission = 7, glow = 8, goal = 9, bonus = 10;
+    files.push_back({{LocationTagGetImage(mission).file}, Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+        Disc(canvas, ArtRgb(INK), at, 21);
+        Disc(canvas, ArtRgb(isLit ? 0xE8D3A6 : 0xB4946A), at, 19);
+        Disc(canvas, ArtRgb(0x4A2420), at, 16);
+    })});
+    files.push_back({{LocationTagGetImage(glow).file}, Single(128, [](ArtCanvas& canvas, ArtPoint at) {
+        canvas.Fill(ArtRgb(0), [](f32, f32) { return -1.f; });
+        Ring(canvas, ArtRgb(0x907030), at, 23, 5);
+    })});
+    for (const auto& [image, color, size] : {std::tuple(goal, 0xD8503Cu, 14.f), {bonus, 0xF4DFA8u, 7.f}})
+        files.push_back({{LocationTagGetImage(image).file}, Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
+            Star(canvas, ArtRgb(color), at, 4, size / 2, size);
+        })});
     files.push_back({{LocationTagGetImage(pins).file}, Sheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
         Disc(canvas, ArtRgb(INK), {16, 12}, 7);

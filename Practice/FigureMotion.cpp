@@ -141,19 +141,20 @@ std::vector<ModelSequence> FigureMakeSequences() {
         Through(Name(0x3001EFF5), {{0, hurt}, {0.5f, lying}}),
         Through(Name(0x33D7112B), {{0, lying}, {0.4f, sitting}, {0.7f, crouching}, {1, stand}}),
         Through(Name(0x30213BC4), {{0, guard}, {0.25f, hurt}, {0.7f, sitting}, {1.1f, lying}}),
-        Through(0x31939CBB, {{0, stand}, {0.4f, waving(2.7f)}, {0.7f, waving(2.1f)}, {1, waving(2.7f)}, {1.6f, stand}}),
     };
     for (const auto& [begin, end] : {std::pair(0x300025FB, 0x370D243F), {0x31B7057B, 0x372F7CCE}}) {
         all.push_back(Through(Name(begin), {{0, stand}, {0.5f, crouching}, {1, sitting}}));
         all.push_back(Through(Name(end), {{0, sitting}, {0.4f, crouching}, {0.8f, stand}}));
     }
-    all.push_back(Cycle(0x43394F1D, 1.6f, [&](f32 angle) {         // a dance, which each profession has of its own
-        const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
-        return Body{{3 * side, 0, -2.5f * hop}, 0, 0.1f * hop, 0.5f * side, -0.1f * hop,
-                    {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
-                    {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
-                     {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
-    }));
+    // A dance, plain or as each profession has its own
+    for (u32 name : {0x31939CBBu, 0x43394F1Du})
+        all.push_back(Cycle(name, 1.6f, [&](f32 angle) {
+            const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
+            return Body{{3 * side, 0, -2.5f * hop}, 0, 0.1f * hop, 0.5f * side, -0.1f * hop,
+                        {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
+                        {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
+                         {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
+        }));
     // A cheer, for the gestures of all professions
     const Body cheering = {{0, 0, -3}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
     for (u32 name : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,

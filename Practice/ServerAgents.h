@@ -13,7 +13,8 @@ class ServerLink;
 
 // Who stands in the practice map, and where the player walks. The server knows no obstacles: all its ways are straight.
 
-constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799;       // a combat instance and an outpost, on the same ground
+// All on the same ground: a combat instance, an outpost, and one from which a mission begins.
+constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798;
 constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
 constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe only on the meadow
 constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
@@ -21,7 +22,8 @@ constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
 // Of one connection in one map
 struct ServerVisit {
     u32  map = SERVER_MEADOW;
-    bool IsOutpost() const { return map == SERVER_TOWN; }
+    bool isMission = false;
+    bool IsOutpost() const { return map != SERVER_MEADOW && !isMission; }
 
     std::map<u32, Vec2> places;                             // of the agents that stand still
     std::map<u32, ServerItem> ground;                       // what lies there, by its agents
@@ -34,6 +36,7 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
+    bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
 };
 
 inline std::u16string ServerCoded(u32 text) { return {char16_t(0x100 + text)}; }        // below 32,000

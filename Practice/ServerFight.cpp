@@ -3,6 +3,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerMission.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
 
@@ -109,5 +110,6 @@ void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);
+    ServerMissionFoeFell(link);
     link.Later(LYING_MS, [&link] { Raise(link, FOE, link.visit.foeHealth); });
 }

@@ -1,6 +1,8 @@
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/CharData.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/CommMsg.h"
@@ -8,6 +10,7 @@
 #include "Net/Conn/PyMsg.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerMission.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
@@ -22,9 +25,9 @@ constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 constexpr u32 LEAVE = 9;
 
-// A text as it stands, in the words of a coded one.
-std::u16string Literal(const char16_t* text) {
-    std::u16string coded = u"\x108\x107";
+// A text as it stands, in the words of a coded one; or in place of another text's first string.
+std::u16string Literal(const char16_t* text, u32 in = TextIdPlain) {
+    std::u16string coded = ServerCoded(in) + char16_t(0x100 + TextStr1);
     for (; *text; ++text) {
         if (*text == '[' || *text == ']' || *text == '\\')
             coded += '\\';
@@ -68,7 +71,31 @@ void EnterWorld(ServerLink& link) {
     ServerHeroEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
     link.Send(35, AGENT, isYou | isReady);
+    ServerMissionEnter(link);                               // that event ends the goals of the last one
     Tick(link);
+}
+
+// "/dance", with a line that says so. Some of them shine by rank: "/salute 5".
+bool Gesture(ServerLink& link, std::u16string_view command) {
+    enum Property : u32 { MOVEMENT = 22, HOW, STRENGTH = 25, RANK_IN_3, RANK };
+    enum How : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
+    static constexpr struct { std::u16string_view word; u32 movement, property, value, text; } gestures[] = {
+        {u"dance", 0x43394F1D, HOW, WITH_COMPANION | LOOPS, 9153},
+        {u"juggle", 0x3730E023, HOW, WITH_PROPS, 9154},
+        {u"cheer", 0x3730E013, STRENGTH, 1, 9155},
+        {u"salute", 0x3730E013, RANK_IN_3, 3, 9156},
+        {u"boast", 0x3730E023, RANK, 1, 9157},
+    };
+    const size_t end = std::min(command.find(u' '), command.size());
+    const auto found = std::ranges::find(gestures, command.substr(0, end), [](const auto& entry) { return entry.word; });
+    if (found == std::end(gestures))
+        return false;
+    const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';
+    link.Send(160, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
+    link.Send(160, u32(MOVEMENT), AGENT, found->movement);
+    link.Send(93, Literal(link.world.player.name, found->text).c_str());
+    link.Send(94, PLAYER, u32(CHAT_EMOTE));
+    return true;
 }
 
 // Everybody who can hear a line is the player himself.
@@ -77,6 +104,11 @@ void OnChat(ServerLink& link, const u32* record) {
                                                                           {'#', 11}, {'$', 12}, {'"', 14}};
     constexpr size_t longest = 121;
     const auto [text, target] = CommMsgSend105.Take(record);
+    if (*text == '/' && !Gesture(link, text + 1)) {
+        constexpr u32 unknownCommand = 9158;
+        link.Send(93, ServerCoded(unknownCommand).c_str());
+        link.Send(94, 0, u32(CHAT_NOTICE));
+    }
     const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
     if (channel == std::end(channels))
         return;
@@ -86,31 +118,29 @@ void OnChat(ServerLink& link, const u32* record) {
     link.Send(97, PLAYER, channel->channel);
 }
 
-// Whoever asks for any other place than the town comes to the meadow.
-void EnterMap(ServerLink& link, u32 wanted) {
+}  // namespace
+
+void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
     link.ForgetLater();
-    link.visit = {wanted == SERVER_TOWN ? SERVER_TOWN : SERVER_MEADOW};
+    link.visit = {map == SERVER_TOWN || map == SERVER_CAMP ? map : SERVER_MEADOW, isMission};
     link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
     link.Send(371, 0);
     link.Send(407, MAP_FILE, ENTRY_X, ENTRY_Y, 0, north, 0);
 }
 
-}  // namespace
-
-void ServerGameGreet(ServerLink& link) {
-    EnterMap(link, link.game.b);
-}
+void ServerGameGreet(ServerLink& link) { ServerEnterMap(link, link.game.b); }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
     if (ServerItemsAnswer(link, record) || ServerHeroAnswer(link, record) || ServerAgentsAnswer(link, record) ||
-        ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) || ServerSocialAnswer(link, record))
+        ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) || ServerMissionAnswer(link, record) ||
+        ServerSocialAnswer(link, record))
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();
     case MsMsgSend141.MsgCode: return EnterWorld(link);
     case CommMsgSend105.MsgCode: return OnChat(link, record);
-    case PyMsgSend183.MsgCode: return EnterMap(link, record[1]);
-    case PyMsgSend184.MsgCode: return EnterMap(link, SERVER_TOWN);
+    case PyMsgSend183.MsgCode: return ServerEnterMap(link, record[1]);
+    case PyMsgSend184.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

@@ -1,4 +1,6 @@
 #include "Practice/ServerSocial.h"
+#include "Engine/Agent/AgApi.h"
+#include "Game/Client/CharData.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
@@ -21,6 +23,57 @@ void Hire(ServerLink& link) {
     link.Send(448, SERVER_PARTY, SERVER_HIRELING, Coded(HIRELING_NAME).c_str(), HIRELING_PROFESSION, HIRELING_LEVEL);
 }
 
+// Finding a party: two others look for company here, and whoever is asked agrees after a moment.
+
+constexpr u32 OWN_LISTING = 1, FIRST_PLAYER = 20;           // the others' listings have the numbers of their players
+constexpr struct Seeker { u32 player; const char16_t *name, *wants; u32 profession, level; Vec2 place; } SEEKERS[] = {
+    {FIRST_PLAYER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-120, -160}},
+    {FIRST_PLAYER + 1, u"Corbin Vale", u"The Grey Reach, second goal too", 6, 18, {140, -180}},
+};
+
+void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, const char16_t* name, u32 profession,
+                 u32 level) {
+    constexpr u32 district = 1, english = 0, size = 1;
+    link.Send(478, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
+}
+
+const Seeker* FindSeeker(u32 listing) {
+    const auto found = std::ranges::find(SEEKERS, listing, &Seeker::player);
+    return found != std::end(SEEKERS) ? found : nullptr;
+}
+
+void JoinParty(ServerLink& link, const Seeker& who) {
+    constexpr u32 isPresent = 1;
+    const u32 agent = 100 + who.player;
+    const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
+    link.Send(479, who.player);
+    link.Send(88, who.player, who.name);
+    link.Send(89, who.player, agent, appearance, 0, 0, 0, who.name);
+    ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player, who.place, SERVER_OWN_GROUP);
+    link.Send(460, SERVER_PARTY, who.player, isPresent);
+}
+
+void Ask(ServerLink& link, u32 listing) {
+    constexpr u32 thinksMs = 2500;
+    const Seeker* who = FindSeeker(listing);
+    if (!who)
+        return;
+    link.Send(476, OWN_LISTING, listing);
+    link.Later(thinksMs, [&link, who] { JoinParty(link, *who); });
+}
+
+void Advertise(ServerLink& link, const u32* record) {
+    constexpr u32 noticedMs = 3000;
+    const auto [category, text, answered] = PyMsgSend176.Take(record);
+    const CharSummary player = link.world.Player();
+    SendListing(link, OWN_LISTING, category, text, link.world.player.name,
+                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level);
+    link.Send(480, OWN_LISTING);
+    if (answered)
+        return Ask(link, answered);
+    link.Later(noticedMs, [&link] { link.Send(476, SEEKERS[0].player, OWN_LISTING); });
+}
+
 void SendParty(ServerLink& link) {
     constexpr u32 isPresent = 1, isLeader = 1;
     link.Send(467, SERVER_PARTY);
@@ -31,6 +84,8 @@ void SendParty(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, {260, 300}, CHAR_RESIDENT,
                               SERVER_OWN_GROUP, HIRELING_LEVEL});
     link.Send(113, SERVER_HIRELING);
+    for (const Seeker& who : SEEKERS)
+        SendListing(link, who.player, 0, who.wants, who.name, who.profession, who.level);
 }
 
 void SendGuild(ServerLink& link, const char16_t* player) {
@@ -64,11 +119,36 @@ void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
 }
 
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
-    constexpr u32 notAvailable = 11;
+    constexpr u32 done = 0, notAvailable = 11;
     switch (record[0]) {
     case PyMsgSend165.MsgCode: return Hire(link), true;
     case PyMsgSend168.MsgCode:
     case PyMsgSend174.MsgCode: return link.Send(449, SERVER_PARTY, SERVER_HIRELING), true;
+    case PyMsgSend175.MsgCode:                          // somebody else's party
+        link.Send(461, SERVER_PARTY, record[1]);
+        return link.Send(34, 100 + record[1]), true;
+    case PyMsgSend176.MsgCode: return Advertise(link, record), true;
+    case PyMsgSend177.MsgCode:
+        link.Send(479, OWN_LISTING);
+        return link.Send(480, 0), true;
+    case PyMsgSend178.MsgCode: return Ask(link, record[1]), true;
+    case PyMsgSend179.MsgCode:
+        link.Send(477, record[1], OWN_LISTING);
+        return link.Send(477, OWN_LISTING, record[1]), true;
+    case PyMsgSend180.MsgCode: return link.Send(483, OWN_LISTING, record[1], 0), true;
+    case GuMsgSend187.MsgCode: {
+        const auto [serial, name, kind] = GuMsgSend187.Take(record);
+        if (kind == GUILD_INVITE_ALLIANCE)
+            return link.Send(309, serial, notAvailable), true;
+        link.Send(298, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE), 0,
+                  u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
+        return link.Send(309, serial, done), true;
+    }
+    case GuMsgSend192.MsgCode: {
+        const auto [serial, name] = GuMsgSend192.Take(record);
+        link.Send(299, name);
+        return link.Send(309, serial, done), true;
+    }
     case GuMsgSend196.MsgCode:
         return link.Send(306, std::get<1>(GuMsgSend196.Take(record)), link.world.player.name), true;
     default:

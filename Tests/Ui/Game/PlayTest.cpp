@@ -3,8 +3,11 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
 #include "Practice/ServerFight.h"
+#include "Practice/ServerHero.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 
@@ -66,4 +69,26 @@ TEST(Play, WhoFallsComesBack) {
     EXPECT_TRUE(player.Until([] { return !CharacterObject::Own(); })) << "it has killed the player";
     player.Picture("PlayDead");
     EXPECT_TRUE(player.Until([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_OWN_AGENT) == Vec2(); }));
+}
+
+TEST(Play, AMissionIsWonWithAHeroAlong) {
+    Player player;
+    player.EntersWorld(SERVER_CAMP);
+    player.net.Do([] { CharCliRequestHeroAdd(2); });
+    ASSERT_TRUE(player.Until([] { return !PyCliGetHeroes(PARTY_OWN).empty(); }));
+    player.Picture("PlayCamp");
+    player.Clicks("\"Begin the mission\"");
+    ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_HERO); }));
+
+    player.net.Do([] {
+        GmViewOpenWindow(GM_WINDOW_QUESTS);
+        CharCliSendAgentAction(SERVER_FOE, false);
+    });
+    player.Clicks("Goals of the mission");
+    EXPECT_TRUE(player.Sees("Quiet the wisp, too"));
+    player.Picture("PlayMission");
+    player.AtGameServer([](ServerLink& link) { link.visit.from = link.visit.to = {-200, -2000}; });
+    ASSERT_TRUE(player.Sees("You receive 800 experience"));
+    player.Picture("PlayWon");
+    EXPECT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
 }

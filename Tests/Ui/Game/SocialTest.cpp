@@ -283,7 +283,6 @@ TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
     player.Clicks("\"Yes\"");
     EXPECT_TRUE(player.HasSent("Ida Corrin"));
 
-    player.Clicks("\"OK\"");
     player.Clicks("Members (0 of 1");
     EXPECT_TRUE(Loses("\"Pell Harrow\""));
 }

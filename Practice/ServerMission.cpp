@@ -1,0 +1,65 @@
+#include "Practice/ServerMission.h"
+#include "Game/Client/ChCliMap.h"
+#include "Net/Conn/PyMsg.h"
+#include "Practice/ServerItems.h"
+#include "Practice/ServerLink.h"
+#include "Practice/ServerSkill.h"
+
+namespace {
+
+enum Text : u32 { BEGINS_SOON = 9150, MAIN_GOAL, BONUS_GOAL };
+enum Goal : u32 { MAIN = 1, BONUS = 2 };
+constexpr Vec2 ROAD_END = {-200, -2100};
+
+void Win(ServerLink& link) {
+    constexpr u32 before = 0, experience = 800, gold = 250, skillPoints = 1, shownMs = 9000;
+    const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
+    link.Send(189, u32(MAIN));
+    link.Send(151, goals, before, experience, skillPoints, gold);
+    link.Send(150, SERVER_CAMP, goals);
+    ServerGainExperience(link, experience);
+    ServerGainGold(link, gold);
+    link.Later(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
+}
+
+void Watch(ServerLink& link) {
+    constexpr u32 everyMs = 500;
+    constexpr f32 near = 250;
+    if (Vec2Length(ServerGetPlayerPlace(link.visit) - ROAD_END) < near)
+        return Win(link);
+    link.Later(everyMs, [&link] { Watch(link); });
+}
+
+}  // namespace
+
+void ServerMissionEnter(ServerLink& link) {
+    if (!link.visit.isMission)
+        return;
+    link.Send(188, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
+    link.Send(188, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
+    Watch(link);
+}
+
+void ServerMissionFoeFell(ServerLink& link) {
+    if (link.visit.isMission && !std::exchange(link.visit.hasBonus, true))
+        link.Send(189, u32(BONUS));
+}
+
+bool ServerMissionAnswer(ServerLink& link, const u32* record) {
+    constexpr u32 seconds = 5, canCancel = 1;
+    switch (record[0]) {
+    case PyMsgSend172.MsgCode:
+        link.Send(446, 0);
+        link.Send(474, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
+        link.visit.setsOut = true;
+        link.Later(seconds * 1000, [&link] {
+            if (link.visit.setsOut)
+                ServerEnterMap(link, SERVER_CAMP, true);
+        });
+        return true;
+    case PyMsgSend169.MsgCode:
+        link.visit.setsOut = false;
+        return link.Send(443), true;
+    default: return false;
+    }
+}
