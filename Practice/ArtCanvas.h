@@ -47,6 +47,15 @@ public:
         });
     }
 
+    // For a picture that lightens what it is laid over: there middle grey changes nothing. The rest stays clear, so that
+    // it looks right too where a picture is merely laid over.
+    ArtFile ToGlowTga() const {
+        ArtCanvas glow = *this;
+        for (ArtColor& p : glow.pixels)
+            for (f32* channel : {&p.r, &p.g, &p.b})
+                *channel = std::lerp(0.5f, *channel, p.a);
+        return glow.ToTga();
+    }
     ArtFile ToTga() const {
         ArtFile out(18);
         out[2] = 2;                               // true colour, not packed

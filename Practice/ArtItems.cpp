@@ -64,6 +64,12 @@ ArtFile Picture(u32 side, f32 units, const Painter& paint) {
     return pen.canvas.ToTga();
 }
 
+ArtFile Glow(u32 side, f32 units, const Painter& paint) {
+    Pen pen(units, side, side);
+    paint(pen);
+    return pen.canvas.ToGlowTga();
+}
+
 ArtFile Sheet(u32 width, u32 height, ArtPoint cell, f32 units, u32 count, const std::function<void(Pen&, u32)>& paint) {
     ArtCanvas sheet(width, height);
     const u32 columns = u32(f32(width) / cell.x + 0.01f);
@@ -367,7 +373,10 @@ void AddControls(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_BAG_FRAME, ITEM_FILE_TILE_FRAME}, border(0x6C5E48, 1.5f)});
     files.push_back({{ITEM_FILE_TILE_CHOSEN}, border(0xFFE098, 3)});
     files.push_back({{ITEM_FILE_BAG_BUTTON_LIT},
-                     Picture(32, 32, [](Pen& p) { p.Box(0xFFE098, {1, 1}, {31, 31}, 5, 2); })});
+                     Glow(32, 32, [](Pen& p) {
+        p.alpha = 0.25f;
+        p.Box(0xFFF0C0, {1, 1}, {31, 31}, 5);
+    })});
     files.push_back({{ITEM_FILE_SWATCH}, Sheet(128, 32, {32, 32}, 32, 4, [](Pen& p, u32 cell) {
         p.Box(cell == 3 ? RED : cell == 2 ? 0xFFE098 : 0x6C5E48, {1, 1}, {31, 31}, 4, cell == 3 ? 0 : 2);
     })});

@@ -29,16 +29,18 @@ void AddCompass(std::vector<ContentFile>& files) {
         const f32 out = Radius(u, v) / .8125f;
         return ArtRgb(INK, out > 1 ? 0 : .35f * std::pow(out, 6.f));
     })});
-    files.push_back({{COMPASS_FILE_ROSE}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
-        for (u32 i = 1; i < 8; ++i)
-            canvas.Line(ArtRgb(LIGHT), Around(middle, f32(i) / 8, i % 2 ? 112 : 108),
-                        Around(middle, f32(i) / 8, i % 2 ? 112 : 116), 3);
-        Disc(canvas, ArtRgb(INK), {128, 16}, 14);
-        Disc(canvas, ArtRgb(0xA03828), {128, 16}, 12);
-        const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
-        for (u32 i = 0; i < 3; ++i)
-            canvas.Line(ArtRgb(0xFFF2CF), letter[i], letter[i + 1], 2.6f);
-    })});
+    // It lightens and darkens what is below.
+    ArtCanvas rose(256, 256);
+    const ArtPoint centre = {128, 128};
+    for (u32 i = 1; i < 8; ++i)
+        rose.Line(ArtRgb(LIGHT), Around(centre, f32(i) / 8, i % 2 ? 112 : 108),
+                    Around(centre, f32(i) / 8, i % 2 ? 112 : 116), 3);
+    Disc(rose, ArtRgb(INK), {128, 16}, 14);
+    Disc(rose, ArtRgb(0xA03828), {128, 16}, 12);
+    const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
+    for (u32 i = 0; i < 3; ++i)
+        rose.Line(ArtRgb(0xFFF2CF), letter[i], letter[i + 1], 2.6f);
+    files.push_back({{COMPASS_FILE_ROSE}, rose.ToGlowTga()});
     files.push_back({{COMPASS_FILE_BUTTON_RING}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
         for (const auto& [color, width] : {std::pair{INK, 34.f}, {EDGE, 31.f}, {0x241A14u, 28.f}})
             canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
@@ -119,8 +121,8 @@ void AddSigns(std::vector<ContentFile>& files) {
 
     files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
     files.push_back({{MAP_CURSOR_DRAG}, Single(32, [](ArtCanvas& canvas, ArtPoint) {
-        Star(canvas, ArtRgb(INK), {10, 10}, 4, 6, 11);
-        Star(canvas, ArtRgb(LIGHT), {10, 10}, 4, 3.5f, 8);
+        Star(canvas, ArtRgb(INK), {6, 6}, 4, 4, 8);          // around its hot spot
+        Star(canvas, ArtRgb(LIGHT), {6, 6}, 4, 2.5f, 6);
     })});
     for (u32 file : {MAP_CURSOR_ZOOM_IN, MAP_CURSOR_ZOOM_OUT})
         files.push_back({{file}, Single(32, [&](ArtCanvas& canvas, ArtPoint) {

@@ -102,7 +102,10 @@ void AddGrounds(std::vector<ContentFile>& files) {
     });
     add(STORE_FILE_BANNER_FILLER, 64, [](f32, f32) { return ArtRgb(INK); });
     add(STORE_FILE_RULE, 32, [](f32, f32 v) { return v < 0.03f ? ArtRgb(BRASS) : ArtRgb(INK, 0.7f - 0.6f * v); });
-    add(STORE_FILE_STRIP, 64, [](f32 u, f32) { return ArtRgb(INK, 0.7f * u); });
+    files.push_back({{STORE_FILE_STRIP}, ArtCompute(256, 64, [](f32 u, f32) {          // light that is added
+        const f32 light = 0.6f * (1 - u);
+        return ArtColor{light, 0.8f * light, 0.45f * light, light};
+    }).ToTga()});
     add(STORE_FILE_PROMOTION_GROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
     add(STORE_FILE_HIGHLIGHT, 32, [](f32 u, f32 v) {
         return ArtRgb(GOLD, std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)) > 0.47f ? 0.7f : 0.07f);

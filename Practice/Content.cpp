@@ -2,6 +2,7 @@
 #include "Game/Const/ConstFont.h"
 #include "Practice/Art.h"
 #include "Practice/ArtAgents.h"
+#include "Practice/ArtCanvas.h"
 #include "Practice/ArtControls.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
@@ -44,9 +45,34 @@ std::vector<u8> ReadAll(const std::string& folder) {
     return all;
 }
 
+// It points with its finger at (8, 0).
+ArtFile DrawHand() {
+    ArtCanvas canvas(32, 32);
+    for (const auto& [color, more] : {std::pair{0x201810u, 2.f}, {0xE8D3A6u, 0.f}}) {
+        canvas.Line(ArtRgb(color), {8, 3}, {9, 16}, 3.4f + more);
+        canvas.Line(ArtRgb(color), {12, 15}, {18, 17}, 8 + more);
+        canvas.Line(ArtRgb(color), {4, 14}, {10, 20}, 3.4f + more);
+    }
+    return canvas.ToTga();
+}
+// Two heads around the middle
+ArtFile DrawSizing(ArtPoint way) {
+    ArtCanvas canvas(32, 32);
+    const auto at = [&](f32 along, f32 aside) {
+        return ArtPoint{16 + along * way.x - aside * way.y, 16 + along * way.y + aside * way.x};
+    };
+    for (const auto& [color, more] : {std::pair{0x201810u, 1.5f}, {0xE8D3A6u, 0.f}}) {
+        canvas.Line(ArtRgb(color), at(-7, 0), at(7, 0), 2.5f + 2 * more);
+        for (f32 side : {-1.f, 1.f})
+            canvas.Polygon(ArtRgb(color), {at(side * (13 + more), 0), at(side * (6 - more), side * (5 + more)),
+                                           at(side * (6 - more), -side * (5 + more))});
+    }
+    return canvas.ToTga();
+}
+
 void AddArt(std::vector<ContentFile>& out) {
     using S = ArtSign;
-    constexpr u32 hand = 0xE8D3A6, busy = 0x9FB8D0;
+    constexpr u32 hand = 0xE8D3A6;
     out.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
     out.push_back({{UI_FILE_MESSAGE_ICONS, UI_FILE_QUESTION_ICONS},
                    ArtDrawSheet(256, 64, 64, {{S::Info}, {S::Question}, {S::Warning, true}})});
@@ -54,9 +80,13 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
                                               {S::Minimise}, {S::Minimise, true}})});
     out.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross, true}})});
-    out.push_back({{UI_FILE_CURSOR_0, UI_FILE_CURSOR_1, UI_FILE_CURSOR_2, UI_FILE_CURSOR_3, UI_FILE_CURSOR_4},
-                   ArtDrawPointer(32, hand)});
-    out.push_back({{UI_FILE_CURSOR_5}, ArtDrawPointer(32, busy)});
+    // The arrow, a hand for what can be clicked in the news, and those for sizing: across, up and down, both diagonals
+    out.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, hand)});
+    out.push_back({{UI_FILE_CURSOR_1}, DrawHand()});
+    for (u32 i = 0; i < 4; ++i) {
+        constexpr ArtPoint ways[] = {{1, 0}, {0, 1}, {0.7f, 0.7f}, {0.7f, -0.7f}};
+        out.push_back({{UI_FILE_CURSOR_2 + i}, DrawSizing(ways[i])});
+    }
     out.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{S::Dot}})});
     out.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY, UI_FILE_DIALOG_SIZE_X,
                     UI_FILE_DIALOG_SIZE_Y, UI_FILE_DIALOG_HIGHLIGHT, UI_FILE_NEWS_PANEL},
