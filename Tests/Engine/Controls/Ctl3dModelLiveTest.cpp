@@ -19,6 +19,14 @@ constexpr u32 WIDTH = 320, HEIGHT = 240, FILE_ID = 1001, TEXTURE = 1000, BACKGRO
 std::vector<u32> s_pictures[2];
 f32 s_seconds;
 
+u32 DrawnPixels(const std::vector<u32>& picture, u32 left, u32 right) {
+    u32 count = 0;
+    for (u32 y = 0; y < HEIGHT; ++y)
+        for (u32 x = left; x < right; ++x)
+            count += (picture[y * WIDTH + x] & 0xFFFFFF) != (BACKGROUND & 0xFFFFFF);
+    return count;
+}
+
 intptr_t WatcherProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_DRAW) {
         GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);
@@ -31,6 +39,11 @@ intptr_t WatcherProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     picture.resize(WIDTH * HEIGHT);
     u8* level = reinterpret_cast<u8*>(picture.data());
     EXPECT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {WIDTH, HEIGHT}, &level));
+    constexpr f32 patience = 20;                // its files come from other threads
+    if (s_pictures[1].empty() && s_seconds < patience && DrawnPixels(picture, 0, WIDTH) == 0) {
+        picture.clear();
+        return 0;
+    }
     s_seconds = 0.5f;
     if (!s_pictures[1].empty())
         EvtRequestQuit();
@@ -63,14 +76,6 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     FrameSendMessage(view, CTL_3D_MODEL_SET_LIGHT, &light);
     FrameSendMessage(view, CTL_3D_MODEL_LOAD, FILE_ID);
     FrameSendMessage(view, CTL_3D_MODEL_PLAY, &run);
-}
-
-u32 DrawnPixels(const std::vector<u32>& picture, u32 left, u32 right) {
-    u32 count = 0;
-    for (u32 y = 0; y < HEIGHT; ++y)
-        for (u32 x = left; x < right; ++x)
-            count += (picture[y * WIDTH + x] & 0xFFFFFF) != (BACKGROUND & 0xFFFFFF);
-    return count;
 }
 
 }  // namespace
