@@ -259,6 +259,17 @@ bool HostKeySetNumber(HostKey* key, const char16_t* name, u32 value) {
     return SetLine(key, name, HostTextToUtf8(name) + "=" + std::to_string(value));
 }
 
+std::vector<std::u16string> HostKeyNames(HostKey* key) {
+    std::vector<std::string> lines;
+    std::vector<std::u16string> names;
+    ReadHive(key->hive, lines);
+    const Section section = FindKey(lines, key->path);
+    for (size_t i = section.first; i < section.end; ++i)
+        if (auto value = ValueOfLine(lines[i]))
+            names.push_back(std::move(value->name));
+    return names;
+}
+
 u32 HostKeyDeleteValue(HostKey* key, const char16_t* name) {
     return ChangeHive(key->hive, [&](std::vector<std::string>& lines) -> u32 {
         const Section section = FindKey(lines, key->path);

@@ -19,8 +19,8 @@ std::string PracticePublicKey() {
     return digits;
 }
 
-void PracticeSign(std::vector<u8>& image, const u32* build) {
+void PracticeSign(std::vector<u8>& image, const u32* build, u32 release) {
     u8 signature[CptSignatureSize];
-    CptSignImage(image.data(), u32(image.size()), build, Keys().secretKey, signature);
+    CptSignImage(image.data(), u32(image.size()), build, release, Keys().secretKey, signature);
     image.insert(image.end(), signature, signature + CptSignatureSize);
 }

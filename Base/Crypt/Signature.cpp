@@ -6,15 +6,16 @@
 #include <vector>
 
 static_assert(CptPublicKeySize == crypto_sign_PUBLICKEYBYTES && CptSecretKeySize == crypto_sign_SECRETKEYBYTES);
-static_assert(CptSignatureSize == crypto_sign_BYTES + 4);
+static_assert(CptSignatureSize == crypto_sign_BYTES + 8);
 
-static constexpr char Tag[4] = {'T', 'v', 'S', 'g'};
+static constexpr u32 Tag = 'T' | 'v' << 8 | 'S' << 16 | '2' << 24;
 
-static std::vector<u8> Message(const void* image, u32 size, const u32* build) {
+static std::vector<u8> Message(const void* image, u32 size, u32 release, const u32* build) {
     auto bytes = static_cast<const u8*>(image);
     std::vector<u8> message(bytes, bytes + size);
-    for (u32 i = 0; build && i < 4; ++i)
-        message.push_back(u8(*build >> 8 * i));
+    for (const u32 word : {release, build ? *build : 0, Tag})
+        for (u32 i = 0; i < 4; ++i)
+            message.push_back(u8(word >> 8 * i));
     return message;
 }
 
@@ -26,23 +27,29 @@ static bool ParseKey(const char16_t* text, u8 key[CptPublicKeySize]) {
         length == CptPublicKeySize;
 }
 
-u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t* publicKey) {
+u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t* publicKey, u32& release) {
     u8 key[CptPublicKeySize];
     if (!image || size <= CptSignatureSize || !ParseKey(publicKey, key))
         return 0;
     u32 imageSize = size - CptSignatureSize;
     const u8* signature = static_cast<const u8*>(image) + imageSize;
-    if (std::memcmp(signature + crypto_sign_BYTES, Tag, sizeof Tag) != 0)
+    u32 words[2];
+    std::memcpy(words, signature + crypto_sign_BYTES, sizeof words);
+    if (words[1] != Tag)
         return 0;
-    std::vector<u8> message = Message(image, imageSize, build);
-    return crypto_sign_verify_detached(signature, message.data(), message.size(), key) == 0 ? imageSize : 0;
+    std::vector<u8> message = Message(image, imageSize, words[0], build);
+    if (crypto_sign_verify_detached(signature, message.data(), message.size(), key) != 0)
+        return 0;
+    release = words[0];
+    return imageSize;
 }
 
-void CptSignImage(const void* image, u32 size, const u32* build, const u8 secretKey[CptSecretKeySize],
-                  u8 out[CptSignatureSize]) {
-    std::vector<u8> message = Message(image, size, build);
+void CptSignImage(const void* image, u32 size, const u32* build, u32 release,
+                  const u8 secretKey[CptSecretKeySize], u8 out[CptSignatureSize]) {
+    std::vector<u8> message = Message(image, size, release, build);
     ASSERT(crypto_sign_detached(out, nullptr, message.data(), message.size(), secretKey) == 0);
-    std::memcpy(out + crypto_sign_BYTES, Tag, sizeof Tag);
+    const u32 words[] = {release, Tag};
+    std::memcpy(out + crypto_sign_BYTES, words, sizeof words);
 }
 
 void CptSignKeyFromSeed(const u8 seed[32], u8 publicKey[CptPublicKeySize], u8 secretKey[CptSecretKeySize]) {

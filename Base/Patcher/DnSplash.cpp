@@ -1,3 +1,5 @@
+#include "Base/Archive/DnBloat.h"
+#include "Base/Archive/FcCache.h"
 #include "Base/Archive/FcRequest.h"
 #include "Base/Crypt/Signature.h"
 #include "Base/Patcher/DnDialog.h"
@@ -16,6 +18,9 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Model/MdlBloat.h"
 #include "Game/Const/ConstManifest.h"
 #include "Host/HostDialog.h"
 
@@ -183,34 +188,43 @@ bool CanReplaceProgram(const char16_t* program) {
     return OsPatchWriteFile(probe, nullptr, 0) && OsDeleteFile(probe);
 }
 
-// The program in the archive, without its signature. False when it can't be trusted.
-bool LoadProgram(u32 build, std::vector<u8>& image) {
+struct Program {
+    std::vector<u8> image;                          // without its signature; none when it can't be trusted
+    u32 release = 0;
+
+    bool IsOutdated() const { return release < InGetRelease(InSigned::Program); }
+};
+
+Program LoadProgram(u32 build) {
+    Program program;
     const HandlePtr<HFile> file(FileOpenId(build, ExeFileLoad));
     if (!file)
-        return false;
+        return program;
     u32 size;
     void* bytes = FileLoad(file.get(), &size);
-    image.resize(size ? CptVerifyImage(bytes, size, &build, DeployGet(Deploy::UpdateKey)) : 0);
-    MemCopy(image.data(), bytes, image.size());
+    program.image.resize(size ? CptVerifyImage(bytes, size, &build, DeployGet(Deploy::UpdateKey), program.release) : 0);
+    MemCopy(program.image.data(), bytes, program.image.size());
     FileFreeLoaded(file.get(), bytes);
-    return !image.empty();
+    return program;
 }
 
-// Fetched once more when what the archive has of it is of no use.
-bool FetchProgram(DnProgress& display, u32 build, std::vector<u8>& image) {
+// Fetched once more, and whole, when what the archive has of it is of no use.
+bool FetchProgram(DnProgress& display, u32 build, Program& program) {
     for (u32 tries = 0; tries < 2; ++tries) {
         const u32 request = FcRequestUpdateFile();
         if (!Await(display, [request] { return FcGetRequestState(request); }))
             return false;
-        if (LoadProgram(build, image))
+        program = LoadProgram(build);
+        if (!program.image.empty())
             return true;
         LogPrintf(LOG_ERROR, "The new program %u has no good signature", build);
         FileArchiveDelete(nullptr, build);
+        FileArchiveDelete(nullptr, FcUpdateFile);
     }
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// A program that was started as the newest one and still isn't would go on like that for ever.
+// True when the running one stays. One that was started as the newest and still isn't would go on like that for ever.
 bool ReplaceProgram(DnProgress& display, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
@@ -221,11 +235,17 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
     }
     if (!CanReplaceProgram(program))
         return Fail(TEXT_NOT_INSTALLED);
-    std::vector<u8> image;
-    if (!FetchProgram(display, build, image))
+    Program newest;
+    if (!FetchProgram(display, build, newest))
         return false;
+    if (newest.IsOutdated()) {
+        LogPrintf(LOG_ERROR, "Build %u belongs to release %u, and a later one was installed: it is not taken", build,
+                  newest.release);
+        return true;
+    }
     InSetTriedBuild(build);
-    OsPatchInstall(image.data(), u32(image.size()), nullptr, false);
+    InSetRelease(InSigned::Program, newest.release);
+    OsPatchInstall(newest.image.data(), u32(newest.image.size()), nullptr, false);
     return false;
 }
 
@@ -236,12 +256,15 @@ bool Install(DnProgress& display, u32 build) {
     InGetDefaultInstallFolder(OsPathMax, path);
     const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(OsPathMax, path)
                                                    : s_splash->AskFolder(path, OsPathMax);
-    std::vector<u8> image;
-    if (!isChosen || !FetchProgram(display, build, image))
+    Program newest;
+    if (!isChosen || !FetchProgram(display, build, newest))
         return false;
+    if (newest.IsOutdated())
+        return Fail(TEXT_NOT_CONNECTED);
     PathJoin(path, path, ProductGetShortName(), OsPathMax);
-    if (!InInstallAndLaunch(image.data(), u32(image.size()), path, false))
+    if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
         return Fail(TEXT_NOT_INSTALLED);
+    InSetRelease(InSigned::Program, newest.release);
     return false;
 }
 
@@ -255,9 +278,10 @@ bool BringUpToDate(const DnRunOptions& options) {
         return false;
     if (options.installs)
         return Install(display, build);
-    if (build != ConstManifestGetExeNumber())
-        return ReplaceProgram(display, build);
-    InSetTriedBuild(0);
+    if (build == ConstManifestGetExeNumber())
+        InSetTriedBuild(0);
+    else if (!ReplaceProgram(display, build))
+        return false;
     if (options.repairs) {
         s_splash.reset();
         if (!DnCdromInstall())
@@ -294,6 +318,7 @@ bool DnRun(const DnRunOptions& options) {
     ASSERT(PropIsInteractive() && PropGetThreadTable());
     if (!s_isEnabled)
         return true;
+    DnBloatSetConverters({GrImageBloat, MapBloatFile, MdlBloat});
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);

@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Host/HostSettings.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <string>
@@ -63,6 +64,10 @@ const char16_t* DeployGet(Deploy value) {
     ASSERT(value < Deploy::Count);
     static const std::array<std::u16string, COUNT> values = ReadAll();
     return values[u32(value)].c_str();
+}
+
+bool DeployHas(const char16_t* name) {
+    return std::ranges::any_of(VALUES, [=](const auto& value) { return StrCompareNIW(value.name, name) == 0; });
 }
 
 bool DeployGetBytes(Deploy value, void* out, u32 size) {

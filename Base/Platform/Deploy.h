@@ -22,4 +22,5 @@ enum class Deploy : u32 {
 
 // Read once.
 const char16_t* DeployGet(Deploy value);
+bool DeployHas(const char16_t* name);           // one of the values above; they stand beside the install record
 bool DeployGetBytes(Deploy value, void* out, u32 size);     // exactly so many, written in hexadecimal

@@ -1,4 +1,5 @@
 #include "Base/Platform/InInstall.h"
+#include "Base/Platform/Deploy.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsReg.h"
@@ -9,6 +10,7 @@
 #include "Host/HostFile.h"
 #include "Host/HostShell.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -66,6 +68,19 @@ void WriteRecords(Write write) {
         write(key);
         OsRegCloseKey(key);
     }
+}
+
+// The key goes with its last value.
+void DeleteValues(HostHive hive, const u16string& path, const std::function<bool(const u16string& name)>& isMeant) {
+    HostKey* key = OsRegOpenKey(hive, path.c_str(), true);
+    if (!key)
+        return;
+    for (const u16string& name : HostKeyNames(key))
+        if (isMeant(name))
+            OsRegDeleteValue(key, name.c_str());
+    if (HostKeyNames(key).empty())
+        OsRegDeleteKey(hive, path.c_str());
+    OsRegCloseKey(key);
 }
 
 // One step of an installation.
@@ -137,7 +152,9 @@ public:
             OsRegDeleteValue(key, m_name.c_str());
         OsRegCloseKey(key);
     }
-    void Remove() override { OsRegDeleteKey(*scope, m_key.c_str()); }
+    void Remove() override {
+        DeleteValues(*scope, m_key, [this](const u16string& name) { return name == m_name; });
+    }
 
 private:
     u16string m_key, m_name, m_text;
@@ -273,18 +290,25 @@ void InSetChapter(u32 chapter) {
     WriteRecords([&](HostKey* key) { OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1"); });
 }
 
-u32 InGetTriedBuild() {
-    u32 build;
+static u32 GetNumber(const char16_t* name) {
+    u32 number;
     HostKey* key = OpenRecord();
-    const bool isThere = OsRegGetInt(key, u"Tried build", build);
+    const bool isThere = OsRegGetInt(key, name, number);
     OsRegCloseKey(key);
-    return isThere ? build : 0;
+    return isThere ? number : 0;
 }
 
-void InSetTriedBuild(u32 build) {
-    if (build != InGetTriedBuild())
-        WriteRecords([&](HostKey* key) { OsRegSetInt(key, u"Tried build", build); });
+static void SetNumber(const char16_t* name, u32 number) {
+    if (number != GetNumber(name))
+        WriteRecords([&](HostKey* key) { OsRegSetInt(key, name, number); });
 }
+
+u32  InGetTriedBuild() { return GetNumber(u"Tried build"); }
+void InSetTriedBuild(u32 build) { SetNumber(u"Tried build", build); }
+
+static const char16_t* ReleaseName(InSigned of) { return of == InSigned::Program ? u"Release" : u"Login release"; }
+u32  InGetRelease(InSigned of) { return GetNumber(ReleaseName(of)); }
+void InSetRelease(InSigned of, u32 release) { SetNumber(ReleaseName(of), release); }
 
 void InGetCdValue(char16_t* out, u32 n) {
     HostKey* key = OpenRecord();
@@ -327,13 +351,13 @@ void InUninstall() {
     if (!hive || !InGetInstallPath(program, OsPathMax))
         return;
     PathGetDir(folder, program, OsPathMax);
-    for (const char16_t* extension : {u".dat", u".tmp"}) {
+    for (const char16_t* extension : {u".dat", u".dat.old", u".tmp"}) {
         char16_t file[OsPathMax];
         PathSetExt(file, program, extension, OsPathMax);
         OsDeleteFile(file);
     }
-    for (const char16_t* log : {u"Quillmark.log", u"NetworkDiag.log", u"MemLeak.log", u"MemErr.log"})
-        OsDeleteFile((folder + u16string(log)).c_str());
+    for (const char16_t* file : {u"Quillmark.log", u"NetworkDiag.log", u"MemLeak.log", u"MemErr.log", InLoginLibrary})
+        OsDeleteFile((folder + u16string(file)).c_str());
 
     const Plan plan = MakePlan(program, nullptr, 0);
     for (size_t i = plan.size(); i-- > 0;) {
@@ -341,7 +365,7 @@ void InUninstall() {
             plan[i]->Remove();
     }
     for (const HostHive each : {HostHive::User, HostHive::Machine})
-        OsRegDeleteKey(each, RecordKey().c_str());
+        DeleteValues(each, RecordKey(), [](const u16string& name) { return !DeployHas(name.c_str()); });
     HostMessageBox(TextW(removedText).c_str(), s_title, false, false);
 }
 

@@ -14,9 +14,18 @@ void InSetTerritory(u32 territory);
 void InSetChapter(u32 chapter);                         // of a set of discs: installed
 u32  InGetTriedBuild();                                 // that was installed last and hasn't proved itself; 0: none
 void InSetTriedBuild(u32 build);
+
+// The latest release that was taken of what comes signed from the servers; 0: none.
+enum class InSigned { Program, LoginLibrary };
+u32  InGetRelease(InSigned of);
+void InSetRelease(InSigned of, u32 release);
+
 void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
 void InGetDocumentsFolder(char16_t* out, u32 n);        // for what the player keeps: pictures, templates, logs
+
+// The file that the login library is loaded from, beside the program.
+constexpr char16_t InLoginLibrary[] = u"DeDuvevUvazuz.dll";
 
 // Writes the image to the target, registers it and starts it. False: it failed, and everything is as it was before.
 bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption);

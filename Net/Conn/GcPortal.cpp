@@ -24,7 +24,6 @@
 namespace {
 
 constexpr u32 LIBRARY_FILE = 376457;
-constexpr char16_t LIBRARY_NAME[] = u"DeDuvevUvazuz.dll";
 
 HostLibrary* s_library;
 PortalExports s_portal;
@@ -161,7 +160,7 @@ void OnNote(const EvtDispatchInfo& info, const void* data) {
     }
 }
 
-// The library as the archive holds it; empty when it is missing or not signed for this client.
+// The library as the archive holds it; empty when it is missing, not signed for this client or outdated.
 std::vector<u8> LoadImage() {
     HandlePtr<HFile> file;
     if (FileHasDefaultArchive())
@@ -172,10 +171,16 @@ std::vector<u8> LoadImage() {
     void* data = FileLoad(file.get(), &size);
     std::vector<u8> image(static_cast<u8*>(data), static_cast<u8*>(data) + size);
     FileFreeLoaded(file.get(), data);
-    if (!CptVerifyImage(image.data(), size, nullptr, DeployGet(Deploy::UpdateKey))) {
+    u32 release;
+    if (!CptVerifyImage(image.data(), size, nullptr, DeployGet(Deploy::UpdateKey), release)) {
         LogPrintf(LOG_ERROR, "The login library has no good signature");
         return {};
     }
+    if (release < InGetRelease(InSigned::LoginLibrary)) {
+        LogPrintf(LOG_ERROR, "The login library belongs to release %u, and a later one was used: it is not taken", release);
+        return {};
+    }
+    InSetRelease(InSigned::LoginLibrary, release);
     return image;
 }
 
@@ -209,7 +214,7 @@ bool Write(const char16_t* path, const std::vector<u8>& image) {
 std::u16string Place(const std::vector<u8>& image) {
     char16_t path[OsPathMax], folder[OsPathMax];
     OsGetExePath(path, OsPathMax);
-    const std::u16string beside = std::u16string(path, size_t(OsPathFindFileName(path) - path)) + LIBRARY_NAME;
+    const std::u16string beside = std::u16string(path, size_t(OsPathFindFileName(path) - path)) + InLoginLibrary;
     if (Holds(beside.c_str(), image) || Write(beside.c_str(), image))
         return beside;
     ExeGetDataFolder(folder, OsPathMax);
@@ -254,7 +259,7 @@ void Initialize(const char16_t* portalAddress) {
     constexpr u32 givenPort = 6600, usualPort = 6112;
     if (!*portalAddress)
         return s_portal.PortalInitialize(usualPort);
-    LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", LIBRARY_NAME, 1u, 0u, portalAddress);
+    LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", InLoginLibrary, 1u, 0u, portalAddress);
     HostAddress server = {};
     ExeAddrParse(server, portalAddress, givenPort);
     s_portal.PortalInitializeWithParams(1, 0, &server, givenPort, PortalGameCode);

@@ -103,12 +103,14 @@ TEST(Signature, OnlyTheSignedImageWithItsBuildAndKeyIsGood) {
     const std::string program = "a program that the server sends";
     const u32 build = 379663, older = 379662;
     u8 signature[CptSignatureSize];
-    CptSignImage(program.data(), u32(program.size()), &build, secretKey, signature);
+    CptSignImage(program.data(), u32(program.size()), &build, 7, secretKey, signature);
     const std::string image = program + std::string(reinterpret_cast<char*>(signature), sizeof signature);
-    auto verify = [](const std::string& bytes, const u32* number, const char16_t* withKey) {
-        return CptVerifyImage(bytes.data(), u32(bytes.size()), number, withKey);
+    u32 release = 0;
+    auto verify = [&](const std::string& bytes, const u32* number, const char16_t* withKey) {
+        return CptVerifyImage(bytes.data(), u32(bytes.size()), number, withKey, release);
     };
     EXPECT_EQ(verify(image, &build, key.c_str()), program.size());
+    EXPECT_EQ(release, 7u);
 
     EXPECT_EQ(verify(image, &older, key.c_str()), 0u);
     EXPECT_EQ(verify(image, nullptr, key.c_str()), 0u);

@@ -19,9 +19,9 @@ TEST(DnPatcher, SaysThatNoServerCanBeReached) {
 // Programs of the tests are scripts that leave their options behind.
 static const std::string SCRIPT = "#!/bin/sh\necho \"$*\" >\"${0%/*}/started\"\n";
 
-static std::vector<u8> MakeProgram(u32 signedFor) {
+static std::vector<u8> MakeProgram(u32 signedFor, u32 release = 1) {
     std::vector<u8> image(SCRIPT.begin(), SCRIPT.end());
-    PracticeSign(image, &signedFor);
+    PracticeSign(image, &signedFor, release);
     return image;
 }
 
@@ -66,6 +66,27 @@ TEST(DnPatcher, InstallsTheNewestProgram) {
     EXPECT_NE(AwaitStart(folder, "games/"), "");
     EXPECT_EQ(folder.Read("games/Tv"), SCRIPT);
     EXPECT_NE(folder.Read("Tolvane/settings").find("UninstallString"), std::string::npos);
+}
+
+// Whoever sits on the line could announce an old program that has a good signature. The file servers themselves may go
+// back to an older build; it is released anew.
+TEST(DnPatcher, NoProgramOfAnEarlierReleaseIsTaken) {
+    constexpr u32 build = 379'600;
+    for (const u32 release : {6, 7, 8}) {
+        const Server server({.files = {{0x1006, build, MakeProgram(build, release)}}, .build = build});
+        ClientProcess client({"-noui", "-nosound"}, {ClientProcess::WithServers, &server, "Release=7\n"});
+        if (release < 7) {
+            for (u32 ms = 0; ms < 10'000 && !client.folder.Has("output"); ++ms)
+                HostSleep(1);
+            for (u32 ms = 0; ms < 10'000 && client.folder.Read("output").find("not taken") == std::string::npos; ++ms)
+                HostSleep(1);
+            client.Signal(SIGTERM);
+        }
+        EXPECT_EQ(client.Wait(), 0);
+        EXPECT_EQ(client.folder.Read("Tv") == SCRIPT, release >= 7) << client.folder.Read("output");
+        EXPECT_NE(client.folder.Read("Tolvane/settings").find("Release=" + std::to_string(std::max(release, 7u))),
+                  std::string::npos);
+    }
 }
 
 TEST(DnPatcher, ANewProgramRunsWhenItIsSignedForItsBuild) {

@@ -78,15 +78,17 @@ TEST(InInstall, InstallsStartsAndRemoves) {
     ASSERT_EQ(stat((folder.native + "/games/Tv/Tv").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0022, 0u);
 
-    folder.Write("games/Tv/Tv.dat", "");
-    folder.Write("games/Tv/NetworkDiag.log", "");
+    for (const char* file : {"Tv.dat", "Tv.dat.old", "DeDuvevUvazuz.dll", "NetworkDiag.log"})
+        folder.Write(std::string("games/Tv/") + file, "");
+    const size_t record = settings.find("Path=");           // beside the settings of whoever deployed the program
+    folder.Write("Tolvane/settings", std::string(settings).insert(record, "ServerDomain=\"ours\"\nChapter 2=\"1\"\n"));
     std::filesystem::remove(folder.native + "/games/Tv/Tv.started");
     EXPECT_EQ(RunTask("Uninstall", u""), 1u);
     const std::string lock = FilesBelow(folder).back();       // between processes
     EXPECT_TRUE(lock.starts_with("tolvane/"));
     EXPECT_EQ(FilesBelow(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
     EXPECT_FALSE(folder.Has("games/Tv"));
-    EXPECT_EQ(folder.Read("Tolvane/settings").find("Quillmark"), std::string::npos);
+    EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
 TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
