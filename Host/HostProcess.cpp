@@ -33,28 +33,44 @@ std::string ReadWhole(const char* path) {
     char part[4096];
     for (ssize_t count; fd >= 0 && (count = read(fd, part, sizeof part)) > 0;)
         text.append(part, size_t(count));
+    explicit_bzero(part, sizeof part);
     if (fd >= 0)
         close(fd);
     return text;
+}
+
+template <typename Text>
+void Wipe(Text& text) {
+    text.resize(text.capacity());
+    explicit_bzero(text.data(), text.size() * sizeof text[0]);
 }
 
 std::u16string MakeCommandLine() {
     char16_t program[1024];
     if (!HostPathGetProgram(program, u32(std::size(program))))
         program[0] = 0;
-    std::u16string line = u"\"" + std::u16string(program) + u"\"";
-    const std::string arguments = ReadWhole("/proc/self/cmdline");
+    std::string arguments = ReadWhole("/proc/self/cmdline");
+    std::u16string line;
+    line.reserve(std::size(program) + 4 * arguments.size());      // never moved: it may hold a password
+    line += u'"';
+    line += program;
+    line += u'"';
     for (size_t at = arguments.find('\0') + 1; at != 0 && at < arguments.size(); at = arguments.find('\0', at) + 1) {
         std::u16string word = HostTextFromUtf8(arguments.c_str() + at);
         const bool quoted = word.empty() || word.find_first_of(SEPARATORS) != word.npos;
         std::erase(word, u'"');
-        line += quoted ? u" \"" + word + u"\"" : u" " + word;
+        line += quoted ? u" \"" : u" ";
+        line += word;
+        if (quoted)
+            line += u'"';
+        Wipe(word);
     }
+    Wipe(arguments);
     return line;
 }
 
-const std::u16string& CommandLine() {
-    static const std::u16string& line = *new std::u16string(MakeCommandLine());
+std::u16string& CommandLine() {
+    static std::u16string& line = *new std::u16string(MakeCommandLine());
     return line;
 }
 
@@ -164,6 +180,12 @@ void HostCommandLineHide() {
     begin += std::strlen(begin) + 1;                  // the program's name stays
     if (begin < end)
         explicit_bzero(begin, size_t(end - begin));
+}
+
+void HostCommandLineForget() {
+    std::u16string& line = CommandLine();
+    const size_t end = line.find(u'"', 1) + 1;
+    explicit_bzero(&line[end], (line.size() - end) * sizeof line[0]);
 }
 
 std::string HostToolFind(const char* name) {
@@ -311,15 +333,14 @@ void HostPipeClose(HostPipe* pipe) {
 }
 
 std::string HostRunFolder() {
-    const auto variable = [](const char* name) { const char* text = getenv(name); return std::string(text ? text : ""); };
-    std::string folder = variable("XDG_RUNTIME_DIR");
-    if (!folder.empty()) {
-        folder += "/tolvane";
-    } else {
-        folder = variable("TMPDIR");
-        folder = (folder.empty() ? "/tmp" : folder) + "/tolvane-" + std::to_string(geteuid());
+    // Not in the shared temporary folder: whoever made one of this name there could keep others from playing.
+    const char* runtime = getenv("XDG_RUNTIME_DIR");
+    std::string folder = runtime ? runtime : "";
+    if (folder.empty()) {
+        folder = HostHomeFolder("XDG_CACHE_HOME", ".cache");
+        mkdir(folder.c_str(), 0700);
     }
-    // Another user may have made a folder of this name in the shared temporary one.
+    folder += "/tolvane";
     struct stat info;
     mkdir(folder.c_str(), 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))

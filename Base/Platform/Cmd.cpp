@@ -16,13 +16,22 @@ static constexpr u32 parserKey = HandleKey("\0cmd");
 static constexpr u16string_view groupSeparators = u" \"\t\r\n\x1A-/=:+";
 static constexpr u32 maxNestedFiles = 8;
 
+// One of the words may be a password, so none of them is left behind in memory.
+struct CmdText : u16string {
+    using u16string::u16string;
+    CmdText() = default;
+    CmdText(const CmdText&) = default;
+    CmdText& operator=(const CmdText&) = default;
+    ~CmdText() { explicit_bzero(data(), size() * sizeof(char16_t)); }
+};
+
 class CCmdParser : public CRefObject {
 public:
     struct Option {
         u32 type, id;
         u16string word;
         u32 number;             // a switch, an integer or the bits of a float
-        u16string text;
+        CmdText text;
 
         u32 Kind() const { return type & 0xFF; }
         u32 ValueType() const { return type & 0xFF00; }
@@ -76,10 +85,15 @@ private:
 
     bool ParseText(const char16_t* text) {
         for (;;) {
+            constexpr size_t longestPassword = 512;         // is never moved while it grows
             TArray<char16_t> token;
-            if (!StrTokenArrayW(&text, token, OsCmdSeparators))
+            token.Reserve(longestPassword);
+            const bool isThere = StrTokenArrayW(&text, token, OsCmdSeparators);
+            const CmdText word(token.Data());
+            explicit_bzero(token.Data(), token.Count() * sizeof(char16_t));
+            if (!isThere)
                 return true;
-            if (!ParseToken(token.Data()))
+            if (!ParseToken(word))
                 return false;
         }
     }
@@ -174,7 +188,7 @@ private:
     }
 
     void SetValue(Option& option, u16string_view value) {
-        const u16string text(value);
+        const CmdText text(value);
         const char16_t* end = text.c_str();
         switch (option.ValueType()) {
         case CmdSwitch:

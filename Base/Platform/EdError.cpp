@@ -8,6 +8,8 @@
 #include "Host/HostProcess.h"
 #include "Host/HostWindow.h"
 
+#include <atomic>
+
 namespace {
 
 constexpr char CRASH[] = "*--> Crash <--*\r\n";
@@ -15,6 +17,8 @@ constexpr char THIS_MODULE[] = "EdError";
 constexpr s32 EXCEPTION_LINE = 1084;    // what the mailed reports of exceptions have always been filed under
 
 thread_local bool t_reporting = false;
+
+std::atomic<void (*)()> s_wipes[8];
 
 // A failure inside the report has nobody left to report it.
 void BeginReport() {
@@ -46,6 +50,9 @@ void ShowTrace(const EdReport& report, u32 count) {
         ShowTrace(report, state->frameCount);
     }
     EdReportWrite(report);
+    for (const auto& wipe : s_wipes)
+        if (wipe)
+            wipe.load()();
     EdWriteMiniDump(fault);
     EdReportAppendErrorLogs(report);
     EdReportAppendNotes(report);
@@ -63,6 +70,15 @@ s32 EdUnhandledExceptionFilter(HostFault& fault) {
 [[maybe_unused]] const bool g_installed = (EdInstallExceptionFilter(), true);
 
 } // namespace
+
+void EdErrorAddWipe(void (*wipe)()) {
+    for (auto& place : s_wipes) {
+        void (*present)() = nullptr;
+        if (place.compare_exchange_strong(present, wipe) || present == wipe)
+            return;
+    }
+    FATAL("Too many secrets to wipe");
+}
 
 void EdInstallExceptionFilter() {
     EdReportPrepare();

@@ -7,6 +7,9 @@
 // Base/rtl/Types.h.
 
 void EdErrorAddNote(const char* title, const char* text);       // carried at the end of every later report
+// Called before the memory of a crashed process is written down, to overwrite what nobody else may read: passwords, tokens.
+// May neither lock nor allocate.
+void EdErrorAddWipe(void (*wipe)());
 void EdLowerTopmostWindow();                                    // so that message boxes can be seen
 
 void EdInstallExceptionFilter();

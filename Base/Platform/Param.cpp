@@ -1,7 +1,9 @@
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Cmd.h"
+#include "Base/Platform/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
+#include "Host/HostProcess.h"
 
 #include <cstring>
 
@@ -55,6 +57,7 @@ void ParamInit() {
     if (s_isParsed)
         return;
     s_isParsed = true;
+    EdErrorAddWipe(ParamWipePassword);
     ParamParse(nullptr);
 }
 
@@ -99,4 +102,5 @@ u32 ParamGetInt(u32 index) {
 
 void ParamWipePassword() {
     explicit_bzero(s_strings[ParamPassword - ParamStringFirst], sizeof s_strings[0]);
+    HostCommandLineForget();
 }

@@ -1,7 +1,9 @@
 #include "Engine/Controls/CtlEdit.h"
 
+#include "Base/Platform/EdError.h"
 #include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/OsInput.h"
+#include "Base/rtl/List.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlCaption.h"
 #include "Engine/Controls/CtlDef.h"
@@ -54,8 +56,14 @@ class CtlEdit {
 public:
     explicit CtlEdit(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
         constexpr size_t longestSecret = 1024;      // the text does not move while it grows, and leaves no copies
-        if (Has(CTL_EDIT_MASKED))
-            m_text.reserve(longestSecret);
+        if (!Has(CTL_EDIT_MASKED))
+            return;
+        m_text.reserve(longestSecret);
+        s_masked.AddTail(this);
+        EdErrorAddWipe([] {
+            for (CtlEdit& edit : s_masked)
+                explicit_bzero(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
+        });
     }
     ~CtlEdit() { Forget(m_text); }
     CtlEdit(const CtlEdit&) = delete;
@@ -120,6 +128,9 @@ private:
 
     static constexpr f32 LINE_GAP = 2;
 
+    TLink      m_maskedLink;
+    static TList<CtlEdit, &CtlEdit::m_maskedLink> s_masked;
+
     HFrame     m_frame;
     u32        m_style;
     u16string  m_text;
@@ -136,6 +147,8 @@ private:
     std::vector<u32>       m_marks;
     std::vector<u16string> m_completions;
 };
+
+constinit TList<CtlEdit, &CtlEdit::m_maskedLink> CtlEdit::s_masked;
 
 intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (m_initial.OnMessage(msg, a))

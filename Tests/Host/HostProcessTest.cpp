@@ -122,6 +122,23 @@ TEST(HostProcess, HiddenArgumentsLeaveTheProcessListOnly) {
     EXPECT_EQ(listed().substr(0, program), before.substr(0, program));
     EXPECT_EQ(HostCommandLine(), line);
     EXPECT_EQ(line[0], u'"');
+    HostCommandLineForget();
+    EXPECT_EQ(HostCommandLine(), line.substr(0, line.find(u'"', 1) + 1));
+}
+
+// Without a folder of the session's own.
+TEST(HostProcess, NoOtherUserCanKeepALock) {
+    const TestFolder folder;
+    unsetenv("XDG_RUNTIME_DIR");
+    setenv("XDG_CACHE_HOME", (folder.native + "/cache").c_str(), 1);
+    const std::string taken = folder.native + "/tolvane-" + std::to_string(geteuid());      // in the temporary folder
+    std::filesystem::create_directory(taken);
+    std::filesystem::permissions(taken, std::filesystem::perms::all);
+    HostLockState state;
+    HostNamedLock* lock = HostNamedLockOpen("test", state);
+    EXPECT_EQ(state, HostLockState::Owned);
+    HostNamedLockClose(lock, true);
+    unsetenv("XDG_CACHE_HOME");
 }
 
 TEST(HostProcess, ANamedLockTellsHowItsHolderLeftIt) {

@@ -26,6 +26,22 @@ u32 FailAssertion(const void* path, u32) {
     return 0;
 }
 
+// Two texts that the stack points to; one is a secret. The program itself holds them backwards.
+std::string Reversed(std::string text) {
+    std::ranges::reverse(text);
+    return text;
+}
+const char SECRET[] = "mottob eht ta nevig reven", OTHER[] = "ti sdaer ydobyreve taht txet a";
+std::string* s_secret;
+u32 FailWithASecret(const void* path, u32) {
+    UseFolder(path);
+    std::string secret = Reversed(SECRET), other = Reversed(OTHER);
+    s_secret = &secret;
+    EdErrorAddWipe([] { explicit_bzero(s_secret->data(), s_secret->size()); });
+    FailDeepInside(12);
+    return u32(secret.size() + other.size());
+}
+
 u32 FailInsideTheLog(const void* path, u32) {
     UseFolder(path);
     LogReaderCreate(false);
@@ -63,7 +79,7 @@ u32 ReportDeadlock(const void* path, u32) {
     return 7;
 }
 
-const HostTask TASKS[] = {{"FailAssertion", FailAssertion}, {"FailInsideTheLog", FailInsideTheLog},
+const HostTask TASKS[] = {{"FailAssertion", FailAssertion}, {"FailWithASecret", FailWithASecret}, {"FailInsideTheLog", FailInsideTheLog},
                           {"WriteToNowhere", WriteToNowhere}, {"OverflowStack", OverflowStack},
                           {"ReportDeadlock", ReportDeadlock}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
@@ -103,6 +119,13 @@ TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
         EXPECT_EQ(info.st_mode & 0777, 0600u) << name;
     }
     EXPECT_EQ(Count(LogOf("FailAssertion", HostTaskFailed, folder), "*--> Crash <--*"), 2u);      // one behind the other
+}
+
+TEST(EdError, ADumpHoldsNoSecrets) {
+    TestFolder folder;
+    LogOf("FailWithASecret", HostTaskFailed, folder);
+    EXPECT_EQ(Count(folder.Read("Crash.dmp"), Reversed(SECRET)), 0u);
+    EXPECT_GE(Count(folder.Read("Crash.dmp"), Reversed(OTHER)), 1u);
 }
 
 TEST(EdError, AFailureInsideTheLogStillEnds) {

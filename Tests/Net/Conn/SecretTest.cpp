@@ -1,3 +1,4 @@
+#include "Base/Platform/Param.h"
 #include "Host/HostMemory.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
@@ -149,6 +150,23 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     EXPECT_EQ(card.CountInMemory(), 0u);
     password.Use([&](const char16_t* text) { net.Do([&] { GcChangePassword(text, text); }); });
     EXPECT_EQ(net.AwaitResult<GcTextResult>(GcEventPassword).result, 0u);
+    EXPECT_EQ(password.CountInMemory(), 0u);
+}
+
+TEST(Secrets, TheOptionsForgetThePassword) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+#endif
+    const Secret password = Text("\x90\x9E\x94\x88\x90\x90\x9B\xC8\xC7\xC6");       // "oakwood789"
+    password.Use([&](const char16_t* text) {
+        char16_t line[64] = u"-password ";
+        StrAppendW(line, text, std::size(line));
+        ParamParse(line);
+        explicit_bzero(line, sizeof line);
+        EXPECT_EQ(std::u16string_view(ParamGetString(ParamPassword)), text);
+    });
+    EXPECT_EQ(password.CountInMemory(), 1u);
+    ParamWipePassword();
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 
