@@ -115,6 +115,10 @@ private:
         s64 table = Follow(countAt + 4);
         if (count == 0 || !Holds(table, s64(count) * 4))
             return;
+        m_copied += s64(count * sizeof(Record) / 4);
+        Require(m_copied <= MOST_COPIES * m_size);
+        if (!m_isGood)
+            return;
         out.resize(count);
         for (u32 i = 0; i < count && m_isGood; ++i)
             read(Follow(table + 4 * i), out[i]);

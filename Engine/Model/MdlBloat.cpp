@@ -191,7 +191,8 @@ bool MdlBloat(u32 fileId, u32 size, const void* data) {
     if ((version != 2 && version != CONTAINER_WITH_IMAGES) || !FileHasDefaultArchive())
         return true;                              // nothing to expand, or no place for it
     const std::lock_guard lock(s_lock);
-    if (std::ranges::find(s_underWay, fileId) != s_underWay.end())
+    constexpr size_t mostNested = 8;
+    if (std::ranges::find(s_underWay, fileId) != s_underWay.end() || s_underWay.size() >= mostNested)
         return false;                             // it wants animations from a file that wants its own
     s_underWay.push_back(fileId);
     const HandlePtr<HRiff> packed(RiffOpen(RiffInPlace, size, data));

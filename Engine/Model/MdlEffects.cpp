@@ -65,6 +65,13 @@ public:
     }
     template <typename T>
     std::vector<T> Many(u64 offset, u64 count) {
+        // Pieces may lie over each other, but not so often that a small file fills the memory.
+        constexpr u64 mostCopies = 64;
+        m_copied += count * sizeof(T);
+        if (m_copied > mostCopies * m_bytes.size())
+            Fail();
+        if (!m_isGood)
+            return {};
         MdlReader in = At(offset);
         std::vector<T> values = in.GetMany<T>(count);
         m_isGood = m_isGood && !in.HasFailed();
@@ -90,6 +97,7 @@ public:
 
 private:
     std::span<const u8> m_bytes;
+    u64  m_copied = 0;
     bool m_isGood = true;
 };
 

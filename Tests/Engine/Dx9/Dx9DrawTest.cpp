@@ -12,6 +12,8 @@
 #include "Tests/Host/Direct3D/TestCache.h"
 
 #include <cmath>
+#include <cstring>
+#include <sys/resource.h>
 
 // What the back end draws, against colours that are worked out by hand. Channels may differ by 6 of 255.
 
@@ -551,6 +553,51 @@ TEST_P(Dx9Draw, DamagedShaderDataDoesNoHarm) {
     Draw({model.get()});
     Take("Damaged");
     EXPECT_TRUE(Near(At(0, 0), WHITE));
+}
+
+// Thousands of techniques that are all the same one, with thousands of passes that are all the same one.
+TEST_P(Dx9Draw, ASmallMaterialDoesNotFillTheMemory) {
+    constexpr u32 many = 2'500, techniqueWords = 7, countAt = 4, passesAt = 5, nameAt = 2;
+    GrMatWriteDesc desc;
+    desc.layers = {{}};
+    GrMatWritePass pass;
+    pass.pixel = {"ps_1_1\n mov r0, v0", {}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> good = GrMaterialWriteData(desc);
+    const char tag[] = {'D', 'X', '9', 'S'};
+    const size_t start = size_t(std::search(good.begin(), good.end(), tag, tag + 4) - good.begin());
+    std::vector<u32> chunk((good.size() - start) / 4);
+    std::memcpy(chunk.data(), &good[start], chunk.size() * 4);
+    ASSERT_EQ(chunk[1] + 8, good.size() - start) << "the last chunk";
+
+    const auto follow = [&](u32 at) { return at + u32(s32(chunk[at]) / 4); };
+    const auto point = [&](u32 from, u32 to) { chunk[from] = (to - from) * 4; };
+    const u32 oldTechnique = follow(follow(7)), oldPass = follow(follow(oldTechnique + passesAt)), name = follow(oldTechnique + nameAt);
+    const u32 technique = u32(chunk.size()), passes = technique + techniqueWords, techniques = passes + many;
+    chunk.resize(techniques + many);
+    std::copy_n(&chunk[oldTechnique], techniqueWords, &chunk[technique]);
+    chunk[6] = chunk[technique + countAt] = many;
+    point(7, techniques);
+    point(technique + nameAt, name);
+    point(technique + passesAt, passes);
+    for (u32 i = 0; i < many; ++i) {
+        point(passes + i, oldPass);
+        point(techniques + i, technique);
+    }
+    chunk[1] = u32(chunk.size() * 4 - 8);
+    std::vector<u8> data(start + chunk.size() * 4);
+    std::memcpy(data.data(), good.data(), start);
+    std::memcpy(&data[start], chunk.data(), chunk.size() * 4);
+
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
+    auto quad = Quad(-1, -1, 1, 1);
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromData(u32(data.size()), data.data(), 0, nullptr, 0, nullptr, 0));
+    auto model = Model(quad.get(), material.get());
+    Draw({model.get()});
+    getrusage(RUSAGE_SELF, &after);
+    constexpr long mostKilobytes = 65'536;
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, mostKilobytes);
 }
 
 TEST_P(Dx9Draw, PerformanceGraphsLieOverTheFrame) {

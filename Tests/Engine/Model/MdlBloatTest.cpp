@@ -1,12 +1,14 @@
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlDecomp.h"
+#include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Figure.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -111,6 +113,45 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
         found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
     EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
     EXPECT_EQ(loaded.definition->animations.size(), 2u);
+}
+
+// Each wants the animations of the next one.
+TEST_F(MdlBloatArchive, AChainOfFilesEnds) {
+    constexpr u32 first = 10'000, count = 3'000;
+    std::vector<ContentFile> files;
+    for (u32 i = 0; i < count; ++i) {
+        ModelFile model = MakeMover({{7, 1}});
+        model.animations = {first + i + 1};
+        files.push_back({{first + i}, ModelWritePacked(model)});
+    }
+    Open(files);
+    EXPECT_TRUE(MdlLoadModelFile(FileIdToName(first), MDL_WANT_DEFINITION).definition);
+}
+
+// Effects whose layers are all the same bytes: 50 KB, which would become some hundred million.
+TEST(MdlEffects, ASmallFileDoesNotFillTheMemory) {
+    constexpr u32 effects = 3'000, layers = 4'000, header = 19;
+    std::vector<u32> words = {0x54454D41, 1, 0, 1, effects};
+    words.resize(header + 2 * effects + 7 + layers, 2);
+    std::fill(&words[5], &words[header], 0);
+    const u32 keys = header, lists = keys + effects, effect = lists + effects, data = effect + 7;
+    const auto point = [&](u32 from, u32 to) { words[from] = (to - from) * 4; };
+    point(5, keys);
+    point(7, lists);
+    for (u32 i = 0; i < effects; ++i)
+        point(lists + i, effect);
+    words[effect] = 0;
+    words[effect + 1] = layers;
+    for (u32 field = 2; field < 7; ++field)
+        point(effect + field, data);
+    const TestFolder folder;
+    folder.Write("effects", std::string(reinterpret_cast<const char*>(words.data()), words.size() * 4));
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
+    ModelEffectsLoadDefault(0, folder.Path(u"effects").c_str());
+    getrusage(RUSAGE_SELF, &after);
+    constexpr long mostKilobytes = 32'768;
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, mostKilobytes);
 }
 
 TEST_F(MdlBloatArchive, ADamagedPartCostsOnlyItself) {
