@@ -2,10 +2,15 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
-#include "Engine/Graphics/GrImage.h"
-#include "Engine/Model/MdlBloat.h"
 
 #include <cstring>
+
+static DnBloatConverters s_converters = {
+    [](size_t, const void*, TArray<u8>&, AtexBloatState**) { return true; },
+    [](u32, u32, const void*) { return true; },
+    [](u32, u32, const void*) { return true; },
+};
+void DnBloatSetConverters(const DnBloatConverters& converters) { s_converters = converters; }
 
 static bool StartsWith(u32 size, const void* data, const char* magic) {
     return size >= 4 && std::memcmp(data, magic, 4) == 0;
@@ -35,15 +40,15 @@ bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& out, 
     const DnBloatType type = DnBloatGetType(size, data);
     switch (type) {
     case DnBloatImage:
-        if (!GrImageBloat(size, data, out, reinterpret_cast<AtexBloatState**>(state)))
+        if (!s_converters.image(size, data, out, reinterpret_cast<AtexBloatState**>(state)))
             return false;
         break;
     case DnBloatModel:
     case DnBloatModel5:
-        return MdlBloat(versionId, size, data);
-    // Maps and terrain textures are expanded by whoever loads them first.
+        return s_converters.model(versionId, size, data);
     case DnBloatMap:
-    case DnBloatTable:
+        return s_converters.map(versionId, size, data);
+    case DnBloatTable:                              // of the terrain, which expands it when it loads it
     case DnBloatPlain:
     case DnBloatSound:
         return true;

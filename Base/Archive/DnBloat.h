@@ -3,7 +3,18 @@
 
 template <typename T> class TArray;
 
-// Files arrive in a compact form; images, maps and models are expanded once, before they are stored.
+// Files arrive in a compact form; images, maps and models are expanded once, before they are stored. How that is done is
+// their own business: the start hands over what does it.
+
+struct AtexBloatState;
+struct DnBloatConverters {
+    // Works in steps when there is a state.
+    bool (*image)(size_t size, const void* data, TArray<u8>& out, AtexBloatState** state);
+    // These write their results into streams of their own.
+    bool (*map)(u32 versionId, u32 size, const void* data);
+    bool (*model)(u32 versionId, u32 size, const void* data);
+};
+void DnBloatSetConverters(const DnBloatConverters& converters);         // until then files are stored as they come
 
 enum DnBloatType : u32 {
     DnBloatPlain = 0,

@@ -1,7 +1,6 @@
 #include "Base/Platform/OsInput.h"
 
 #include "Base/rtl/Mem.h"
-#include "Engine/Controls/ImeInput.h"
 #include "Host/HostInput.h"
 
 #include <string>
@@ -60,6 +59,21 @@ struct Captured {
 
 constexpr size_t kNoClose = size_t(-1);
 
+OsInputMethod s_method = {
+    .filterMessage = [](const HostMessage&) { return false; },
+    .translateMessage = [](const HostMessage&, OsInputRecord*) { return false; },
+    .translatePosted = [](const HostMessage&, OsInputRecord*) { return false; },
+    .onSetFocus = [] {},
+    .onKillFocus = [] {},
+    .peekMessage = HostMessagePeek,
+    .getMessage = [](HostMessage& message, bool&) { return HostMessageGet(message); },
+    .sendPageDown = [] {},
+    .sendPageUp = [] {},
+    .setText = [](const char16_t*, u32) {},
+    .setCursorState = [](u32, u32, u32) { return 0u; },
+    .setCompositionRect = [](u32, u32, u32, u32) { return 0u; },
+};
+
 struct State {
     std::vector<Captured> queue;
     size_t read = 0;
@@ -115,8 +129,10 @@ void Hold(HostWindow* window, u32 button, bool down) {
 
 }  // namespace
 
+void OsInputSetMethod(const OsInputMethod& method) { s_method = method; }
+
 bool OsInputOnWindowMessage(const HostMessage& message) {
-    if (ImeFilterMessage(message))
+    if (s_method.filterMessage(message))
         return true;
     if (message.kind == HostMsgClose)
         S().close = S().queue.size();
@@ -168,10 +184,10 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     case HostMsgActivate: return state(OsInputActivate);
     case HostMsgActivateApp: return state(OsInputActivateApp);
     case HostMsgFocusIn:
-        ImeOnSetFocus();
+        s_method.onSetFocus();
         return state(OsInputFocusIn);
     case HostMsgFocusOut:
-        ImeOnKillFocus();
+        s_method.onKillFocus();
         return state(OsInputFocusOut);
     case HostMsgClose:
         HostWindowDestroy(message.window);
@@ -205,11 +221,11 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     case HostMsgImeText:
     case HostMsgImeEnd:
     case OsInputMsgImeState:
-        return ImeTranslateMessage(message, record);
+        return s_method.translateMessage(message, record);
     case OsInputMsgNotice0: return state(OsInputNotice0);
     case OsInputMsgNotice1: return state(OsInputNotice1);
     }
-    return message.kind >= OsInputMsgImeFirst && message.kind <= OsInputMsgImeLast && ImeTranslatePosted(message, record);
+    return message.kind >= OsInputMsgImeFirst && message.kind <= OsInputMsgImeLast && s_method.translatePosted(message, record);
 }
 
 void OsInputCompactQueue(HostWindow* window) {
@@ -232,11 +248,11 @@ void OsInputCompactQueue(HostWindow* window) {
 }
 
 bool OsInputPumpMessage(bool& quit) {
-    if (!ImePeekMessage())
+    if (!s_method.peekMessage())
         return false;
     HostMessage message = {};
     bool consumed = false;
-    if (!ImeGetMessage(message, consumed))
+    if (!s_method.getMessage(message, consumed))
         quit = true;
     else if (!consumed)
         HostMessageDispatch(message);
@@ -273,21 +289,21 @@ void OsInputEndRelativeMouse() {
 }
 
 void OsInputSendPageDown() {
-    ImeSendPageDown();
+    s_method.sendPageDown();
 }
 
 void OsInputSendPageUp() {
-    ImeSendPageUp();
+    s_method.sendPageUp();
 }
 
 void OsInputSetEditText(const char16_t* text, u32 count) {
-    ImeSetText(text, count);
+    s_method.setText(text, count);
 }
 
 u32 OsInputSetCursorState(u32 a, u32 b, u32 c) {
-    return ImeSetCursorState(a, b, c);
+    return s_method.setCursorState(a, b, c);
 }
 
 u32 OsInputSetCompositionRect(u32 left, u32 top, u32 right, u32 bottom) {
-    return ImeSetCompositionRect(left, top, right, bottom);
+    return s_method.setCompositionRect(left, top, right, bottom);
 }

@@ -44,6 +44,23 @@ enum : u32 {
     OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
 };
 
+// The input method, which hands itself over before there is a device window. Until then nothing is composed.
+struct OsInputMethod {
+    bool (*filterMessage)(const HostMessage& message);              // true: taken, and posted again in another form
+    bool (*translateMessage)(const HostMessage& message, OsInputRecord* record);
+    bool (*translatePosted)(const HostMessage& message, OsInputRecord* record);
+    void (*onSetFocus)();
+    void (*onKillFocus)();
+    bool (*peekMessage)();
+    bool (*getMessage)(HostMessage& message, bool& consumed);       // false: quit
+    void (*sendPageDown)();
+    void (*sendPageUp)();
+    void (*setText)(const char16_t* text, u32 count);
+    u32  (*setCursorState)(u32 a, u32 b, u32 c);
+    u32  (*setCompositionRect)(u32 left, u32 top, u32 right, u32 bottom);
+};
+void OsInputSetMethod(const OsInputMethod& method);
+
 // From the window procedure, for every message. True: the input-method layer took it, there is no default handling.
 bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);

@@ -29,6 +29,9 @@ void FillComposition(OsInputRecord* record, std::u16string_view text, s32 caret,
 
 void ImeInputInit() {
     s_state = {};
+    OsInputSetMethod({ImeFilterMessage, ImeTranslateMessage, ImeTranslatePosted, ImeOnSetFocus, ImeOnKillFocus,
+                      ImePeekMessage, ImeGetMessage, ImeSendPageDown, ImeSendPageUp, ImeSetText, ImeSetCursorState,
+                      ImeSetCompositionRect});
 }
 
 void ImeInputAttachWindow(HostWindow* window) {

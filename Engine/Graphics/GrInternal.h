@@ -41,4 +41,3 @@ u32  GrLightGetBatchWord();
 void FntColorAgeTables(bool freeAll);
 
 // Counters
-void GrPerfEndFrame();

@@ -14,6 +14,7 @@ struct Device {
     HostWindow* window = nullptr;
 
     Device() {
+        ImeInputInit();
         HostWindowProc proc = [](const HostMessage& message, void*) { return OsInputOnWindowMessage(message) || message.kind == HostMsgClose; };
         window = HostWindowCreate({"Device", u"", {0, 0, 320, 240}, HostStyleFrame | HostStyleClose, proc, nullptr});
         HostWindowShow(window, HostShow::Show);
