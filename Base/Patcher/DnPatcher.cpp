@@ -86,6 +86,8 @@ void DnShutdown() {
     DnSplashClose();
     DnEnable(false);
     FcShutdown();
+    if (s_archive)
+        DnArchiveSetAutoFlush(true);                // off while downloads are followed
     HandleCloseSafe(std::exchange(s_archive, nullptr));
 }
 

@@ -3,4 +3,4 @@
 
 // What the client sends for the cinematics: each message by its code, called with its fields.
 
-inline constexpr GameOut<104> CiMsgSend104;
+inline constexpr GameOut<104> CiMsgSend104;                         // skip the cinematic

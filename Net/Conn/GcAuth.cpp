@@ -58,10 +58,11 @@ bool GcAuthCmdOnEncrypted(void* user, u32 result) {
 bool GcAuthCmdOpen(const GcLinkEvent& event, void*& connection) {
     if (s_current)
         return false;
-    auto* opened = new AuthConn{event.linkId, nullptr};
-    connection = opened;
+    MsgConn* channel = MsgConnCreate(event.socket, MsgProtocolAuth, GcAuthCmdOnEncrypted, event.secret);
+    if (!channel)
+        return false;
+    connection = new AuthConn{event.linkId, channel};
     ++s_connectingCount;
-    opened->channel = MsgConnCreate(event.socket, MsgProtocolAuth, GcAuthCmdOnEncrypted, event.secret);
     GcRememberAuthAddress(event.address);
     return true;
 }

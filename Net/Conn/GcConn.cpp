@@ -1,5 +1,6 @@
 #include "Net/Conn/GcConn.h"
 
+#include "Base/Platform/EdError.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/ExeSocket.h"
@@ -8,7 +9,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Frame/Evt.h"
-#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcCrypt.h"
 #include "Net/Conn/GcGame.h"
@@ -442,6 +443,7 @@ s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 void GcNetStart(u32 port) {
     ASSERT(!s_isStarted);
     s_isStarted = true;
+    EdErrorAddWipe([] { explicit_bzero(g_account.gameToken, sizeof g_account.gameToken); });
     GcRequestStart();
     LogPrintf(LOG_PERF, "Portal initialized = %u", u32(GcPortalLoad(ParamGetString(ParamPortal))));
     ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));

@@ -1,9 +1,10 @@
 #include "Net/Conn/GcGame.h"
 
+#include "Base/Platform/GrPerfCounter.h"
 #include "Engine/Frame/Evt.h"
-#include "Engine/Graphics/GrPerf.h"
 #include "Net/Conn/GameMsg.h"
 #include "Net/Conn/GcAccountState.h"
+#include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcRequest.h"
 
 namespace {
@@ -132,7 +133,11 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
         if (s_status || s_connection)
             return false;
         s_connection = MsgConnCreate(event.socket, MsgProtocolGame, GcGameCmdOnEncrypted, event.secret);
-        return true;
+        if (!s_connection) {
+            SetStatus(GcResultNoGameServer);
+            s_pendingSerial = 0;
+        }
+        return s_connection != nullptr;
     case GcLinkEvent::Data:
         return s_connection && MsgConnReceive(s_connection, event.data, event.size, nullptr);
     case GcLinkEvent::Closed:
@@ -180,7 +185,11 @@ void GcFlushOutput() {
         MsgSendBatchFlush(s_batch);
 }
 
-void GcFlushAllOutput() { MsgSendBatchFlush(s_batch); }
+void GcFlushAllOutput() {
+    for (MsgConn* connection : {GcAuthConnection(), s_connection})
+        if (connection)
+            MsgConnFlush(connection);
+}
 
 void GcAddToBatch(MsgConn* connection) {
     constexpr u32 windowMs = 3000, flushes = 12;

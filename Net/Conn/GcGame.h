@@ -16,5 +16,5 @@ u32  GcGetGameStatus();                                 // why it ended, 0 while
 MsgConn* GcGetGameConnection();                         // or null
 
 void GcFlushOutput();                                   // once for each frame: sends what both connections have queued
-void GcFlushAllOutput();                                // before the network stops
+void GcFlushAllOutput();                                // before the network stops, however much went out before
 void GcAddToBatch(MsgConn* connection);

@@ -65,6 +65,11 @@ void GcRequest::Finish(u32 outcome) {
     result = outcome;
 }
 
+void GcRequest::SendAtOnce() {
+    if (!result && state < State::Sent && !GcGetServerStatus(server, &linkId))
+        Send();
+}
+
 void GcPumpRequests() {
     while (GcRequest* head = s_queue.Head()) {
         if (!head->Step())
@@ -103,6 +108,9 @@ void GcRequestStart() {
 }
 
 void GcRequestStop() {
+    for (GcRequest& request : s_queue)
+        if (u16(request.id) == GcTypePreferences)
+            request.SendAtOnce();
     s_queue.DeleteAll();
     s_context = nullptr;
 }

@@ -45,6 +45,7 @@ public:
     void Finish(u32 outcome);               // the answer is there
     void Cancel() { result = GcResultCancelled; }
     bool IsCancelled() const { return result == GcResultCancelled; }
+    void SendAtOnce();                      // out of turn, when its server can be reached; nobody waits for the answer
     bool Waits() const { return state == State::Sent; }
 
     virtual void OnText(const char16_t* text) {}
@@ -70,7 +71,7 @@ private:
 };
 
 void GcRequestStart();                                  // results go to the calling event context
-void GcRequestStop();                                   // deletes the requests without an answer
+void GcRequestStop();                                   // deletes the requests without an answer; settings still go out
 void GcPumpRequests();                                  // as far as they go now
 void GcCancelRequestsMatching(u32 mask);                // by their bits or their type; they end at the next pump
 void GcCancelRequest(u16 type);

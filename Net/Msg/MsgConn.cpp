@@ -3,6 +3,7 @@
 #include "Base/Platform/ExeSocket.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Net/Msg/MsgCipher.h"
 #include "Net/Msg/MsgPerf.h"
@@ -88,6 +89,11 @@ struct MsgSendBatch {
 };
 
 MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady ready, const u8 (&secret)[MsgKeySize]) {
+    const MsgExchange* exchange = MsgGetKeyExchangeParams();
+    if (!exchange) {
+        LogPrintf(LOG_ERROR, "The setting ExchangeBlock holds no key exchange: nothing is sent without a cipher");
+        return nullptr;
+    }
     u32 largestRecord;
     MsgProtocol* protocol = MsgProtocolAcquire(protocolId, 0, &largestRecord);
     if (!protocol)
@@ -95,8 +101,7 @@ MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady rea
     auto* connection = new MsgConn(socket, protocol, largestRecord, ready);
 
     BigNum shared, own;
-    if (const MsgExchange* exchange = MsgGetKeyExchangeParams())
-        MsgDhCompute(*exchange, secret, shared, own);
+    MsgDhCompute(*exchange, secret, shared, own);
     u32 size;
     const u8* bytes = shared.GetBytes(&size);
     std::copy_n(bytes, std::min(size, MsgKeySize), connection->key);

@@ -23,8 +23,11 @@ protected:
         EXPECT_TRUE(DnRun({}));
         server.Requests();
     }
-    ~DnRequest() {
-        PropTableDestroy(context);
+    ~DnRequest() { End(); }
+    void End() {
+        if (!context)
+            return;
+        PropTableDestroy(std::exchange(context, nullptr));
         DnShutdown();
     }
 
@@ -112,6 +115,26 @@ TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
     DnCancelPending();
     DnSetMode(DnMode::Start);
     EXPECT_FALSE(Has(20'003));                              // not urgent: as it came
+}
+
+// While downloads are followed what is written stays in memory for a while.
+TEST_F(DnRequest, TheEndOfTheProgramWritesEverythingDown) {
+    DnTrackStart(true, true);
+    {
+        const HandlePtr<HFile> file(FileOpenInArchive(nullptr, 77, 0, ExeFileWrite));
+        FileWrite(file.get(), "kept", 4);
+    }
+    End();
+    const auto isWritten = [&] {                            // in a copy: the file itself may still be open
+        std::filesystem::copy_file(folder.native + "/Tv.dat", folder.native + "/Copy.dat",
+                                   std::filesystem::copy_options::overwrite_existing);
+        const HandlePtr<HArchive> copy(FileOpenArchive(folder.Path(u"Copy.dat").c_str(), ExeFileLoad));
+        return copy && FileArchiveHasStream(copy.get(), 77, 0);
+    };
+    bool isThere = false;
+    for (u32 ms = 0; ms < 2'000 && !(isThere = isWritten()); ms += 20)
+        HostSleep(20);
+    EXPECT_TRUE(isThere);
 }
 
 TEST_F(DnRequest, TellsHowFarItIs) {

@@ -1,5 +1,6 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
 
@@ -246,6 +247,25 @@ TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
         EXPECT_TRUE(copy.empty());
     });
     EXPECT_FALSE(upload());
+}
+
+// Whatever they stand behind, and however much was sent just before.
+TEST_F(Request, TheLastPreferencesGoOutWhenTheProgramEnds) {
+    constexpr u32 details = 34, flushes = 13;
+    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
+    net.Do([] {
+        for (u32 i = 0; i < flushes; ++i) {
+            GcSetOnlineStatus(1);
+            GcFlushOutput();
+        }
+        GcGetAccountDetails();
+        EXPECT_TRUE(GcUploadPreferences(3, "new"));
+    });
+    net.Window().End();
+    for (u32 ms = 0; ms < 5'000 && net.Log().find("<3 bytes>") == std::string::npos; ++ms)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_NE(net.Log().find("preferences size"), std::string::npos);
+    EXPECT_NE(net.Log().find("<3 bytes>"), std::string::npos) << net.Log();
 }
 
 TEST_F(Request, TheServerMaySpeakUnasked) {
