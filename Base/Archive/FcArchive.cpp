@@ -230,7 +230,7 @@ void Publish(const File& file) {
 enum class Step { Kept, Waits, Corrupt, Finished };
 
 Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
-    if (!isUrgent) {
+    if (!isUrgent && !file.conversion) {                // what has begun is finished
         Keep(file);
         return Step::Kept;
     }
@@ -254,9 +254,9 @@ Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
 File* FindWork(bool isInContext) {
     for (const auto& [place, file] : s.queue) {
         const bool isUrgent = PriorityOf(*file) >= s.mode.lowestPriority;
-        if (!isUrgent && file->data.empty())
+        if (file->isBusy || (!isUrgent && file->data.empty()))
             continue;
-        if (!file->isBusy && file->needsContext == isInContext && !(file->isHeavy && s.mode.isThrottled))
+        if (file->needsContext == isInContext && !(file->isHeavy && s.mode.isThrottled))
             return file;
     }
     return nullptr;

@@ -62,6 +62,7 @@ struct Servers {
     u32  portCountdown = 0;                     // ticks until it is saved
     ExeTimer* tick = nullptr;
 
+    bool hasFound = false;                      // a server has answered since the start
     u32  found = 0, lookups = 0;                // a bit for each server number
     u32  resolvedMs = 0;
 
@@ -233,7 +234,7 @@ bool OnVersions(Node& node, const u8* message, u32 size) {
         return false;
     if (!std::exchange(node.hasAnswered, true))
         node.latencyMs = ExeTimeGetMs() - node.changedMs;
-    node.isGood = true;
+    node.isGood = s.hasFound = true;
     node.failures = 0;
     Choose();
     return true;
@@ -471,6 +472,7 @@ void FcSrvShutdown() {
     });
     s.nodes.clear();
     s.tick = nullptr;
+    s.hasFound = false;
     s.found = s.portCountdown = 0;
     s.received = 0;
 }
@@ -478,7 +480,10 @@ void FcSrvShutdown() {
 FcState FcSrvGetState() {
     if (s.current)
         return FcState::Connected;
-    const auto isHopeless = [](const auto& node) { return IsIdle(*node) && node->failures >= TRIES_ON_EACH_PORT; };
+    // A line that breaks later may come back, and nobody gives up a long download for that.
+    const auto isHopeless = [](const auto& node) {
+        return !s.hasFound && IsIdle(*node) && node->failures >= TRIES_ON_EACH_PORT;
+    };
     if (!s.lookups && std::ranges::all_of(s.nodes, isHopeless))
         return FcState::Failed;
     return s.nodes.empty() ? FcState::Searching : FcState::Connecting;

@@ -1,6 +1,11 @@
+#include "Base/Archive/DnBloat.h"
 #include "Base/Archive/FcPort.h"
 #include "Base/Archive/FcProtocol.h"
 #include "Base/Archive/FcRequest.h"
+#include "Engine/Graphics/GrImage.h"
+#include "Engine/Image/ImgAtex.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Host/HostTest.h"
 #include "Host/HostThread.h"
@@ -44,6 +49,7 @@ public:
         m_archive = FileOpenArchive(m_folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite);
         FileSetDefaultArchive(m_archive);
         FcStoreClientPort(m_server->Port());
+        DnBloatSetConverters({GrImageBloat, MapBloatFile, MdlBloat});
         FcInit(m_archive, false);
         FcSetMode({1});
     }
@@ -161,6 +167,33 @@ TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
     EXPECT_FALSE(canFinish(true));
     EXPECT_TRUE(canFinish(false));
     EXPECT_EQ(cache.Read(file), map);
+}
+
+// Pictures are prepared in steps while one plays. The program may end, or nobody want them any more, in the middle of one.
+TEST(FcRequest, WhatIsHalfPreparedDoesNotKeepTheProgram) {
+    constexpr u32 count = 40, enough = 12, side = 1'024;
+    std::vector<u8> pixels(size_t(side) * side * 4);
+    for (size_t i = 0; i < pixels.size(); ++i)
+        pixels[i] = u8(i * 2'654'435'761u >> 24);
+    const u8* levels[] = {pixels.data()};
+    TArray<u8> atex;
+    ASSERT_TRUE(ImgAtexWrite(levels, nullptr, IMG_DXT1, {side, side}, 1, atex));
+    const std::vector<u8> picture(atex.begin(), atex.end());
+    std::vector<ServerFile> files;
+    std::vector<u32> wanted;
+    for (u32 i = 0; i < count; ++i) {
+        files.push_back({20'000 + i, 30'000 + i, picture});
+        wanted.push_back(20'000 + i);
+    }
+    Cache cache({.files = files, .listVersion = NEW_LIST});
+    FcSetMode({2, true, true});
+    const u32 request = FcRequestFiles(wanted, 2);
+    FcProgress progress = {};
+    for (u32 ms = 0; ms < 20'000 && progress.finished < enough; ++ms, HostSleep(1))
+        FcGetProgress(progress);
+    FcCancelRequest(request);
+    HostSleep(100);
+    cache.Stop();
 }
 
 TEST(FcRequest, ANewVersionTakesTheOldOnesPlace) {
