@@ -122,9 +122,13 @@ bool ServerLink::TakeHeader() {
 }
 
 bool ServerLink::TakeKeyRecord() {
-    if (m_received.size() < 2 || m_received.size() < u8(m_received[1]))
+    if (m_received.size() < 2)
         return false;
     const u8 size = u8(m_received[1]);
+    if (size < 2)
+        Close();
+    if (size < 2 || m_received.size() < size)
+        return false;
     const MsgExchange& exchange = *MsgGetKeyExchangeParams();
     BigNum shared;
     const BigNum client(size - 2u, &m_received[2]), prime(sizeof exchange.prime, exchange.prime);
@@ -187,6 +191,12 @@ void ServerLink::SendArgs(std::span<const MsgArg> words) {
     const u32 code = u32(words[0]);
     std::vector<u8> bytes = {u8(code), u8(code >> 8)};
     MsgEncodeArgs(MsgProtocolGetSendEntry(*m_protocol, code).format, words, bytes);
+    SendEncoded(std::move(bytes));
+}
+
+void ServerLink::SendEncoded(std::vector<u8> bytes) {
+    if (!m_isEnciphered)
+        return;
     ASSERT(m_echo->Decode(bytes, this));
     m_toClient.Apply(bytes.data(), bytes.data(), bytes.size());
     SendRaw(bytes.data(), u32(bytes.size()));

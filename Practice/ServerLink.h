@@ -34,6 +34,7 @@ public:
         SendArgs(words);
     }
     void SendArgs(std::span<const MsgArg> words);
+    void SendEncoded(std::vector<u8> bytes);            // its code, and the fields as they travel; lost before the key exchange
     void Later(u32 ms, std::function<void()> what);     // unless the connection has ended by then
     void ForgetLater() { m_later.clear(); }
     int  MsToNext() const;                              // as poll takes it: -1 when nothing waits

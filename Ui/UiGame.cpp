@@ -1,5 +1,6 @@
 #include "Ui/UiGame.h"
 #include "Base/Patcher/DnRequest.h"
+#include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
@@ -433,6 +434,7 @@ private:
         GcGetStoredPreferences(preferences);
         PrLoadAccountRecord(u32(preferences.size()), preferences.data());
         MsCliSetAccount(login.accountName);
+        EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
         if (const s32 region = GcGetLoginRegion(); region != -1) {
             InSetTerritory(u32(region));

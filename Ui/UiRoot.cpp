@@ -1,5 +1,6 @@
 #include "Ui/UiRoot.h"
 #include "Base/Patcher/DnRequest.h"
+#include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
@@ -183,6 +184,8 @@ void OnUrlAnswer(const FrameNotify& notify) {
 }
 
 void SetUp(HFrame root) {
+    constexpr u32 markFile = 4;                     // only some copies of the content have it; crash reports tell
+    ExeSetAppInfo(StrToUtf8(ProductGetName()).c_str(), FileArchiveHasStream(nullptr, markFile, 0));
     EvtSetHandler(EvtTypeWindowMove, OnWindowMoved, 0);
     constexpr FrameHotspot hotspots[] = {{0, 0}, {8, 0}, {16, 16}, {16, 16}, {16, 16}, {16, 16}};
     for (u32 slot = 0; slot < std::size(hotspots); ++slot)

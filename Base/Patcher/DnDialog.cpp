@@ -2,6 +2,7 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsStr.h"
 #include "Base/rtl/Char.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/EvtOs.h"
 #include "Game/Const/ConstTxtEmb.h"
@@ -331,8 +332,13 @@ void DnErrorDialog(const char16_t* text) {
 }
 
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t*) {
-    if (!HostDialogMayShow())
-        return DnChoice::Reinstall;
+    if (!HostDialogMayShow()) {
+        if (uninstall)
+            return DnChoice::Uninstall;
+        LogPrintfW(LOG_ERROR, u"The program is installed as %s, and nobody is there to say what shall be done with this copy",
+                   OsPathToShow(installedPath).c_str());
+        return DnChoice::Closed;
+    }
     ChoiceDialog dialog(installedPath, uninstall);
     dialog.RunModal(dialog.isDone);
     return dialog.choice;

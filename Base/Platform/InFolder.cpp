@@ -15,8 +15,8 @@ namespace {
 // All content, in millions of bytes.
 constexpr u32 neededSpace = 3'600;
 
-// A program of this name installs the game; any other lies where it belongs.
-constexpr char16_t setupName[] = u"TvSetup";
+// A program of these names installs the game; any other lies where it belongs.
+constexpr const char16_t* setupNames[] = {u"TvSetup", u"TvSetupFull"};
 
 enum Text : u32 { pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notMadeText = 5, okText = 6, cancelText = 7,
                   noSpaceText = 13 };
@@ -120,7 +120,7 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
     if (!isInstalled)
         OsGetExePath(program, OsPathMax);
     PathGetName(name, program, OsPathMax);
-    if (isInstalled || StrCompareNW(name, setupName) != 0) {
+    if (isInstalled || std::ranges::none_of(setupNames, [&](auto setup) { return StrCompareNW(name, setup) == 0; })) {
         PathGetDir(out, program, n);
         return;
     }

@@ -6,6 +6,7 @@
 #include "Base/Platform/ExeThread.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/MainServices.h"
+#include "Base/Platform/OsInput.h"
 #include "Base/Platform/OsLocale.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsUrl.h"
@@ -20,6 +21,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Frame/EvtOs.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
@@ -28,7 +30,6 @@
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
 #include "Host/HostError.h"
-#include "Host/HostInput.h"
 #include "Host/HostMain.h"
 #include "Net/Conn/Diag.h"
 #include "Net/Conn/GcConn.h"
@@ -58,8 +59,7 @@ static void CopyOption(char16_t* out, size_t n, u32 option, const char16_t* pref
 }
 
 static bool AreModifiersHeld() {
-    constexpr u32 shift = 0x10, control = 0x11, alt = 0x12;
-    return HostKeyIsDown(alt) && HostKeyIsDown(control) && HostKeyIsDown(shift);
+    return OsInputIsKeyDown(EvtKeyAlt) && OsInputIsKeyDown(EvtKeyControl) && OsInputIsKeyDown(EvtKeyShift);
 }
 
 void MainCliFillStartRecord(MainCliStartRecord& out) {
@@ -258,6 +258,9 @@ void MainCliStart() {
     PrLoad();
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
+    MainCliStartRecord kept = record;
+    WipePassword(kept);
+    PrSetStartRecord(&kept);
     EvtRunThread(MainCliStartProc, sizeof record, &record, nullptr);
     WipePassword(record);
 }

@@ -1,6 +1,7 @@
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsCmd.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/Platform/Param.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Host/HostError.h"
@@ -50,6 +51,8 @@ bool OsPatchLaunch(const char16_t* program, bool imageOption) {
     std::u16string line = u"\"" + std::u16string(program) + u"\"";
     if (const char16_t* options = OsCmdGetOptions(); *options)
         line += u" " + std::u16string(options);
+    if (ParamGetFlag(ParamUninstall))
+        line += u" -uninstall-";                // the player has chosen to have the program after all
     if (imageOption)
         line += u" -image";
     HostWaitable* process = HostProcessStart(line.c_str(), nullptr);

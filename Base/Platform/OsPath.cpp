@@ -209,7 +209,7 @@ bool OsDeleteFile(const char16_t* path) {
 bool OsWriteFile(const char16_t* path, const void* data, u32 size) {
     ASSERT(path && (data || !size));
     const u16string beside = u16string(path) + u".new";
-    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace);
+    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
     const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
     HostFileClose(file);
     if (isWritten && HostPathMove(beside.c_str(), path, true))
@@ -285,17 +285,22 @@ u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
         return flags & OsPathSystemErrors ? HostErrorGet() : u32(OsPathFailed);
 
     bool done = false;
+    std::vector<u16string> made;
     for (size_t end = flags & OsPathWhole ? 0 : folder.size() - 1; end < folder.size();) {
         end = FindSeparator(folder, end + 1);
         done = HostPathMakeFolder(folder.substr(0, end).c_str());
-        count += done;
+        if (done)
+            made.push_back(folder.substr(0, end));
     }
+    const u32 error = HostErrorGet();
+    for (; !done && !made.empty(); made.pop_back())
+        HostPathRemoveFolder(made.back().c_str());
+    count = u32(made.size());
     if (created)
         *created = count;
     if (done)
         return OsPathOk;
 
-    const u32 error = HostErrorGet();
     HostFileInfo info;
     const bool isThere = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
     const bool isFolder = isThere && (info.attributes & attributeFolder);

@@ -217,7 +217,8 @@ bool PrStoreFlag(u32 index, u32 value) {
 bool PrStoreInt(u32 index, s32 value) {
     ASSERT(index < PrIntCount);
     PrIntToExternal(PR_INTS[index], value);    // it has one
-    return std::exchange(s_state.ints[index], PR_INTS[index].clamp(value)) != s_state.ints[index];
+    const s32 before = std::exchange(s_state.ints[index], PR_INTS[index].clamp(value));
+    return before != s_state.ints[index];
 }
 
 bool PrStoreSelection(u32 index, u32 selection) {

@@ -154,7 +154,7 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out);
 bool PrIsDistrictRegionValid(s32 region);
 bool PrIsDistrictLanguageValid(s32 language, s32 region);
 
-const MainCliStartRecord* PrGetStartRecord();
+const MainCliStartRecord* PrGetStartRecord();       // without the password
 void PrSetStartRecord(const MainCliStartRecord* record);
 
 void PrLoad();                                              // once, at start-up: what this machine keeps

@@ -114,16 +114,15 @@ private:
     }
 
     // A value that would read back as something else stands in quotation marks; it cannot hold any itself.
-    static void WriteValue(std::u16string& text, const std::u16string& value) {
+    static void WriteValue(std::u16string& text, std::u16string value) {
+        std::erase(value, u'"');
         bool quoted = !value.empty() && (IsWhite(value.front()) || IsWhite(value.back()) ||
                                          value.find_first_of(u",\r\n") != value.npos);
         for (size_t i = 1; i < value.size(); ++i)
             quoted |= value[i] == ';' && IsWhite(value[i - 1]);
         if (quoted)
             text += u'"';
-        for (char16_t c : value)
-            if (c != '"')
-                text += c;
+        text += value;
         if (quoted)
             text += u'"';
     }

@@ -20,6 +20,15 @@ TEST(PracticeServer, TheFileServerHasNothingNewer) {
     EXPECT_EQ(Hex(line.Receive(8)), Hex(Bytes("F3 0F 0800 00000000")));
 }
 
+TEST(PracticeServer, AKeyRecordWithoutAKeyEndsTheLink) {
+    const Server server;
+    for (const char* record : {"00 00", "00 01"}) {
+        const TestPeer line = Connect(server);
+        line.Send(Bytes("00 04 0C00 00000000 01000000 04000000") + Bytes(record));
+        EXPECT_EQ(line.Receive(1), "");
+    }
+}
+
 TEST(PracticeServer, EachRunHasAPortOfItsOwn) {
     const Server one, other, same({.port = one.Port()});
     EXPECT_NE(one.Port(), 0);

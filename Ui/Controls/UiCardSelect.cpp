@@ -119,7 +119,8 @@ public:
             card.scale.Step(seconds);
             if (IsOnPath(i))
                 Place(i);
-            if (std::exchange(card.isHovered, under == s32(i)) == card.isHovered)
+            const bool wasHovered = std::exchange(card.isHovered, under == s32(i));
+            if (wasHovered == card.isHovered)
                 continue;
             if (card.isHovered)
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);

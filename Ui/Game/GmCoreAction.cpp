@@ -65,7 +65,8 @@ public:
     }
 
     void SetAgent(FrameArg a) {
-        if (std::exchange(m_agent, a.U32()) != m_agent && m_agent)
+        const u32 before = std::exchange(m_agent, a.U32());
+        if (before != m_agent && m_agent)
             FrameSendMessage(m_menu, UI_MENU_REFILL);
     }
     static constexpr UiMessage<CActionMenu> MESSAGES[] = {{GM_CORE_ACTION_SET_AGENT, &CActionMenu::SetAgent}};

@@ -43,6 +43,12 @@ TEST(DnDialog, BarsFillTheirShare) {
     }
 }
 
+TEST(DnDialog, WithNobodyThereNothingIsInstalledUnasked) {
+    setenv("HOST_BATCH", "1", 1);
+    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", true, nullptr), DnChoice::Uninstall);
+    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", false, nullptr), DnChoice::Closed);
+}
+
 TEST(DnDialog, PressesAreOverWhereTheyBegan) {
     Seen dialog;
     dialog.AddControls({{DnControl::Button, {0, 0, 40, 20}, DN_FACE, u"A", 0, 1},

@@ -86,6 +86,10 @@ TEST(OsPath, CreatesFoldersAndTakesBackOnlyThose) {
     folder.Write("in/the-way", "");
     EXPECT_EQ(OsCreateDirectoryPath(folder.Path(u"in\\the-way").c_str(), OsPathWhole), OsPathFileInTheWay);
     EXPECT_EQ(OsCreateDirectoryPath(folder.Path(u"no\\way").c_str(), 0), OsPathFailed);
+    const std::u16string tooLong = u"fresh\\" + std::u16string(100, u'\uAC00');
+    EXPECT_EQ(OsCreateDirectoryPath(folder.Path(tooLong).c_str(), OsPathWhole, &created), OsPathFailed);
+    EXPECT_EQ(created, 0u);
+    EXPECT_FALSE(folder.Has("fresh"));
 }
 
 TEST(OsPath, TheTemporaryFolderHasAFallback) {

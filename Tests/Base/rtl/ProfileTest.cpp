@@ -61,6 +61,16 @@ TEST(Profile, ValuesReadBackAsTheyWereStored) {
         EXPECT_EQ(ProfileGetString(copy.get(), u"s", u"K", u"missing", i), values[i]);
 }
 
+TEST(Profile, ValuesLoseOnlyTheirQuotationMarks) {
+    const struct { const char16_t *stored, *read; } cases[] = {{u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
+    for (const auto& c : cases) {
+        HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
+        ProfileSetString(profile.get(), u"S", u"k", c.stored, 0);
+        AddText(copy.get(), Saved(profile.get()));
+        EXPECT_EQ(ProfileGetString(copy.get(), u"S", u"k", u"missing", 0), std::u16string(c.read));
+    }
+}
+
 TEST(Profile, LaterFilesReplaceValueByValue) {
     HandlePtr<HProfile> profile(ProfileCreate());
     AddText(profile.get(), u"\uFEFF[S]\na=1,2,3\n[T]\nb=1");

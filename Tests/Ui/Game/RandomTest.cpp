@@ -1,5 +1,6 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ClientTell.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
@@ -142,6 +143,22 @@ protected:
         return goesOn;
     }
 
+    void HearsOfTheAccount() {
+        constexpr u32 address = 8, gameServer = 9;              // would call any address in the world
+        const auto all = AuthMsgAllTables();
+        const MsgTables& tables = *all[Any(all.size())];
+        const std::vector<u8> bytes = GameWire::Anything(tables, m_random, 2 << Any(6));
+        if (bytes[0] == address || bytes[0] == gameServer)
+            return;
+        Tell("auth message " + std::to_string(bytes[0]) + " " + Hex(std::span(bytes).subspan(2)));
+        m_player->net.server.Do([&] {
+            m_player->net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.SendEncoded(bytes);
+            });
+        });
+    }
+
     // False when the client has ended, or has come to the login screen, from where the network's diagnosis is started.
     bool DoesAnything() {
         Stage& window = Window();
@@ -255,6 +272,14 @@ TEST_F(AtRandom, AServerSends) {
         if (!Any(10))
             TogglesAWindow();
         return (Any(4) ? Runs() : DoesAnything()) && IsInWorld();
+    });
+}
+
+TEST_F(AtRandom, AnAuthServerSends) {
+    Repeat(300, [&] { m_player->LogsIn(); }, [&] {
+        for (u32 i = 0; i < 8; ++i)
+            HearsOfTheAccount();
+        return (Any(4) ? Runs() : DoesAnything()) && !IsInWorld();
     });
 }
 
