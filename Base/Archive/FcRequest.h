@@ -5,6 +5,9 @@
 
 // The file cache: makes content files available in the archive. Callers name what they need by file id. What the archive
 // lacks of that, and of the files it depends on, is fetched from the file servers, most urgent requests first.
+//
+// FcRequest knows who wants what, FcDep what depends on what. FcServer finds the servers and gets the files, FcArchive
+// unpacks them, has them converted (DnBloat) and writes them into the archive (ExeFile, and Archive below it).
 
 void FcInit(HArchive archive, bool fullNames);      // fullNames: no search domain is tried for the servers' names
 void FcShutdown();                                  // when no event context is left; what has arrived is kept

@@ -311,7 +311,9 @@ std::u16string DnGetText(u32 id) {
 void DnAddGround(std::vector<DnControl>& out) {
     out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
     constexpr DnColor wood = {18, 23, 34};
-    constexpr s32 left = 28, right = 484, top = 46, bottom = 138, middle = (top + bottom) / 2, line = 44;
+    constexpr s32 line = 44;
+    const auto [left, top, right, bottom] = DN_LOGO;
+    const s32 middle = (top + bottom) / 2;
     out.push_back({DnControl::Fill, {left, top, right, bottom}, wood});
     for (const s32 x : {left + 20, right - 20 - line})
         out.push_back({DnControl::Fill, {x, middle, x + line, middle + 1}, DN_GOLD});

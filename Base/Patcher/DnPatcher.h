@@ -2,6 +2,8 @@
 #include "Base/rtl/File.h"
 
 // The program's start until the game takes over: one running copy, its archive, and the newest program and content.
+// Files come through the file cache (Base/Archive/FcRequest.h). DnSplash shows how far that is, DnDialog draws it, and
+// DnRequest and DnTrack do the same for what is fetched while the game runs.
 
 bool DnStartup();                           // on the main thread, before any event context; false: there is nothing to run
 void DnShutdown();                          // on the main thread, when no event context is left

@@ -30,7 +30,7 @@ namespace {
 
 enum : u32 {
     TEXT_NOT_CONNECTED = 8, TEXT_NOT_INSTALLED = 9, TEXT_CHANGE = 12, TEXT_OK = 13, TEXT_CONNECTING = 14,
-    TEXT_MEGABYTES = 17, TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
+    TEXT_INSTALLER_CONNECTING = 15, TEXT_INSTALLER_DOWNLOADING = 16, TEXT_MEGABYTES = 17, TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
     TEXT_FILES_LEFT = 23, TEXT_TITLE = 27,
 };
 constexpr u32 POLL_MS = 10;
@@ -51,9 +51,63 @@ std::u16string Describe(const DnLoad& load) {
     return {};
 }
 
+// Nobody knows how long a connection takes: the bar fills ever more slowly.
+u32 FillByTime(u32 ms) {
+    u32 left = ms, step = 4'000, filled = 0;            // 4,096 steps make the bar
+    while (u64(left) * DnProgress::FULL / step && filled < DnProgress::FULL) {
+        left -= step / DnProgress::FULL;
+        step += step / 1'024;
+        ++filled;
+    }
+    return filled;
+}
+
 class Splash final : public DnDialog {
 public:
-    Splash() : DnDialog(DnGetText(TEXT_TITLE).c_str()) { ShowProgress(); }
+    explicit Splash(bool installs) : DnDialog(DnGetText(TEXT_TITLE).c_str()), m_installs(installs) {
+        if (installs)
+            ShowInstaller(TEXT_INSTALLER_CONNECTING);
+        else
+            ShowProgress();
+    }
+
+    void ShowInstaller(u32 textId) {
+        ClearControls();
+        std::vector<DnControl> list;
+        DnAddGround(list);
+        list.push_back({DnControl::Text, {28, 226, 484, 254}, DN_WHITE, DnGetText(textId), DN_TEXT_22});
+        list.push_back({DnControl::FractionBar, {28, 258, 484, 262}, DN_WHITE, u"", 0, BAR});
+        list.push_back({DnControl::Fill, {0, 0, 0, 0}, {255, 255, 255, 48}, u"", 0, LIGHT});
+        AddControls(std::move(list));
+        BeginDraw();
+        m_isConnecting = textId == TEXT_INSTALLER_CONNECTING;
+        m_beganMs = ExeTimeGetMs();
+    }
+
+    // The connection is there: a light goes over the name. False when the player has closed the window.
+    bool Welcome() {
+        constexpr u32 leastMs = 750, sweepMs = 500;
+        constexpr s32 width = 40;
+        while (ExeTimeGetMs() - m_beganMs < leastMs) {
+            SetValue(BAR, FillByTime(ExeTimeGetMs() - m_beganMs));
+            if (!Pump())
+                return false;
+            ExeSleep(POLL_MS);
+        }
+        SetValue(BAR, DnProgress::FULL);
+        const u32 startMs = ExeTimeGetMs();
+        for (u32 ms = 0; ms < sweepMs; ms = ExeTimeGetMs() - startMs) {
+            const s32 left = DN_LOGO.left + s32(ms / 2);
+            for (DnControl& control : controls)
+                if (control.id == LIGHT)
+                    control.rect = {left, DN_LOGO.top, left + width, DN_LOGO.bottom};
+            Redraw();
+            if (!Pump())
+                return false;
+            ExeSleep(POLL_MS);
+        }
+        return true;
+    }
 
     void ShowProgress() {
         ClearControls();
@@ -69,6 +123,8 @@ public:
     void Show(const DnLoad& load) {
         constexpr u32 pauseMs = 200;
         const u32 nowMs = ExeTimeGetMs();
+        if (m_installs)
+            return SetValue(BAR, m_isConnecting ? FillByTime(nowMs - m_beganMs) : load.fraction);
         if (load == m_shown || (load.percent != 100 && nowMs - m_shownMs < pauseMs))
             return;
         m_shown = load;
@@ -111,7 +167,6 @@ public:
             case OK:
                 if (!InCheckInstallFolder(n, folder))
                     break;
-                ShowProgress();
                 return true;
             default: return false;
             }
@@ -130,7 +185,7 @@ public:
     void Activate(u32 id) override { m_answer = id; }
 
 private:
-    enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK, CHANGE };
+    enum : u32 { STATUS = 1, BAR, FILES_LEFT, OK, CHANGE, LIGHT };
 
     // The button that was pressed, 0 when the window was closed.
     u32 AwaitAnswer() {
@@ -140,6 +195,9 @@ private:
         return m_answer;
     }
 
+    const bool m_installs;
+    bool m_isConnecting = false;                        // of the installer
+    u32 m_beganMs = 0;
     DnLoad m_shown;
     u32 m_shownMs = 0;
     u32 m_answer = 0;
@@ -148,9 +206,9 @@ private:
 std::unique_ptr<Splash> s_splash;
 bool s_isEnabled = false, s_isRunning = false;
 
-void ShowSplash() {
+void ShowSplash(bool installs) {
     if (HostDialogMayShow())
-        s_splash = std::make_unique<Splash>();
+        s_splash = std::make_unique<Splash>(installs);
 }
 
 bool Fail(u32 textId) {
@@ -251,13 +309,19 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
 
 // The newest program goes into a folder of the player's choice and is started there.
 bool Install(DnProgress& display, u32 build) {
+    if (s_splash && !s_splash->Welcome())
+        return false;
     char16_t path[OsPathMax];
     const bool isInstalled = InGetInstallPath(path, OsPathMax);
     InGetDefaultInstallFolder(OsPathMax, path);
     const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(OsPathMax, path)
                                                    : s_splash->AskFolder(path, OsPathMax);
+    if (!isChosen)
+        return false;
+    if (s_splash)
+        s_splash->ShowInstaller(TEXT_INSTALLER_DOWNLOADING);
     Program newest;
-    if (!isChosen || !FetchProgram(display, build, newest))
+    if (!FetchProgram(display, build, newest))
         return false;
     if (newest.IsOutdated())
         return Fail(TEXT_NOT_CONNECTED);
@@ -286,7 +350,7 @@ bool BringUpToDate(const DnRunOptions& options) {
         s_splash.reset();
         if (!DnCdromInstall())
             return false;
-        ShowSplash();
+        ShowSplash(false);
     }
     constexpr u32 priority = FcPriorities - 1;
     const u32 request = FcRequestFiles(ConstManifestGet(0), priority, options.onlyDownloads ? u32(FcEverything) : 0);
@@ -322,7 +386,7 @@ bool DnRun(const DnRunOptions& options) {
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);
-    ShowSplash();
+    ShowSplash(options.installs);
     const bool goesOn = BringUpToDate(options);
     if (!goesOn)
         DnSplashClose();

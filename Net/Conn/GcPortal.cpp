@@ -196,30 +196,16 @@ bool Holds(const char16_t* path, const std::vector<u8>& image) {
     return present == image;
 }
 
-// Written beside its place first, so that there is never half a library.
-bool Write(const char16_t* path, const std::vector<u8>& image) {
-    const std::u16string beside = StrFormatW(u"%s.%08x", path, GcRandomWord());
-    HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
-    const bool isWritten = file && HostFileWriteAt(file, 0, image.data(), u32(image.size())) == image.size() &&
-        HostFileFlush(file);
-    HostFileClose(file);
-    if (isWritten && HostPathMove(beside.c_str(), path, true))
-        return true;
-    if (file)
-        HostPathDelete(beside.c_str());
-    return false;
-}
-
 // Where the library can be loaded from; empty when it cannot be written anywhere.
 std::u16string Place(const std::vector<u8>& image) {
     char16_t path[OsPathMax], folder[OsPathMax];
     OsGetExePath(path, OsPathMax);
     const std::u16string beside = std::u16string(path, size_t(OsPathFindFileName(path) - path)) + InLoginLibrary;
-    if (Holds(beside.c_str(), image) || Write(beside.c_str(), image))
+    if (Holds(beside.c_str(), image) || OsWriteFile(beside.c_str(), image.data(), u32(image.size())))
         return beside;
     ExeGetDataFolder(folder, OsPathMax);
     const std::u16string elsewhere = StrFormatW(u"%s\\TvA%08x.dll", folder, GcRandomWord());
-    if (!Write(elsewhere.c_str(), image))
+    if (!OsWriteFile(elsewhere.c_str(), image.data(), u32(image.size())))
         return {};
     return s_temporaryPath = elsewhere;
 }

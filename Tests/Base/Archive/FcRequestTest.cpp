@@ -53,6 +53,7 @@ public:
         FcInit(m_archive, false);
         FcSetMode({1});
     }
+    void LoseServer() { m_server.reset(); }
     void Stop() {
         if (!m_archive)
             return;
@@ -256,6 +257,17 @@ TEST(FcRequest, GoesOnAfterAFault) {
 }
 
 // A file that is always damaged holds up nobody for ever, and a client can't work without the list.
+// However long the line is broken: whoever waits for a long download is not told that there is no server.
+TEST(FcRequest, AServerThatHasAnsweredIsSearchedForEver) {
+    constexpr u32 longerThanTwoAttemptsMs = 23'000;
+    Cache cache({.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(100)}}, .listVersion = NEW_LIST});
+    ASSERT_TRUE(cache.Fetch({20'001}));
+    cache.LoseServer();
+    const u32 file = 20'002, request = FcRequestFiles({&file, 1}, 2);
+    for (u32 ms = 0; ms < longerThanTwoAttemptsMs; ms += 100, HostSleep(100))
+        ASSERT_NE(FcGetRequestState(request), FcState::Failed) << ms;
+}
+
 TEST(FcRequest, GivesUpWhatIsDamagedEverywhere) {
     for (const u32 damaged : {30'001u, NEW_LIST}) {
         ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}}, .listVersion = NEW_LIST};

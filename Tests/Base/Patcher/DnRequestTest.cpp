@@ -4,6 +4,7 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
 #include "Host/HostThread.h"
+#include "Practice/World.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Practice/TestFileServer.h"
 
@@ -36,6 +37,7 @@ protected:
         for (u32 i = 1; i <= 5; ++i)
             files.push_back({20'000 + i, 30'000 + i, {u8(i)}});
         files[1].dependencies = {20'005};
+        files.push_back({20'006, 30'006, WorldWriteShipped()});
         return files;
     }
 
@@ -135,6 +137,14 @@ TEST_F(DnRequest, TheEndOfTheProgramWritesEverythingDown) {
     for (u32 ms = 0; ms < 2'000 && !(isThere = isWritten()); ms += 20)
         HostSleep(20);
     EXPECT_TRUE(isThere);
+}
+
+TEST_F(DnRequest, AMapIsPreparedWhenItArrives) {
+    constexpr u8 prepared = 1;
+    DnSetMode(DnMode::Loading);
+    Request({20'006}, 0);
+    EXPECT_TRUE(Until([] { return Has(20'006); }));
+    EXPECT_TRUE(FileArchiveHasStream(nullptr, 20'006, prepared));
 }
 
 TEST_F(DnRequest, TellsHowFarItIs) {

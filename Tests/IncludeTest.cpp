@@ -1,0 +1,75 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+namespace {
+
+// Who may include what. A row is for the files whose path begins with its first column and with that of no earlier row.
+struct Room { std::string files; std::vector<std::string> mayInclude; };
+const std::string EVENTS = "Engine/Frame/Evt", EVERYTHING = "";
+const std::vector<std::string> SHOWS_STATE = {"Host/", "Base/", "Engine/", "Net/", "Game/", "Item/"};
+const std::vector<Room> ROOMS = {
+    {"Host/", {"Host/", "Base/rtl/Types.h"}},
+
+    // What starts the program, and brings it up to date.
+    {"Base/Patcher/", {EVERYTHING}},
+    {"Base/Platform/Main", {EVERYTHING}},
+    {"Base/Platform/Pr.", {EVERYTHING}},
+    {"Base/Platform/PrDef.", {EVERYTHING}},
+    {"Base/Platform/PrRecord.", {EVERYTHING}},
+    {"Base/Platform/PrState.", {EVERYTHING}},
+    {"Base/", {"Host/", "Base/", EVENTS}},
+
+    {"Net/", {"Host/", "Base/", "Net/", EVENTS}},
+
+    // Figures show what the client knows of them.
+    {"Engine/Agent", SHOWS_STATE},
+    {"Engine/Model/Cps", SHOWS_STATE},
+    {"Engine/", {"Host/", "Base/", "Engine/"}},
+
+    {"Game/", SHOWS_STATE},
+    {"Item/", SHOWS_STATE},
+    {"Ui/", {EVERYTHING}},
+};
+
+// A table of messages names what handles them.
+bool IsHandler(const std::string& file, const std::string& included) {
+    static const std::regex table("Net/Conn/[A-Za-z]+Msg\\.cpp"), handlers("(Game/Client|Item|Engine/Agent)/[A-Za-z]+\\.h");
+    return std::regex_match(file, table) && std::regex_match(included, handlers);
+}
+
+bool MayInclude(const std::string& file, const std::string& included) {
+    const auto room = std::ranges::find_if(ROOMS, [&](const Room& r) { return file.starts_with(r.files); });
+    return room != ROOMS.end() && (std::ranges::any_of(room->mayInclude, [&](auto& start) { return included.starts_with(start); }) ||
+                                   IsHandler(file, included));
+}
+
+}  // namespace
+
+TEST(Includes, NoRoomReachesWhereItHasNoBusiness) {
+    EXPECT_FALSE(MayInclude("Base/rtl/Str.cpp", "Ui/UiApi.h"));
+    EXPECT_FALSE(MayInclude("Net/Conn/GcGame.cpp", "Game/Client/GdCli.h"));
+    const std::filesystem::path root = SOURCE_FOLDER;
+    std::vector<std::string> culprits;
+    u32 files = 0;
+    for (const char* top : {"Host", "Base", "Net", "Engine", "Game", "Item", "Ui"})
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(root / top)) {
+            const std::string name = entry.path().lexically_relative(root).string();
+            if (!name.ends_with(".h") && !name.ends_with(".cpp"))
+                continue;
+            ++files;
+            std::ifstream text(entry.path());
+            for (std::string line; std::getline(text, line);) {
+                constexpr std::string_view start = "#include \"";
+                if (!line.starts_with(start))
+                    continue;
+                const std::string included = line.substr(start.size(), line.find('"', start.size()) - start.size());
+                if (!MayInclude(name, included))
+                    culprits.push_back(name + " includes " + included);
+            }
+        }
+    EXPECT_GT(files, 1000u);
+    EXPECT_THAT(culprits, testing::IsEmpty());
+}
