@@ -139,12 +139,13 @@ TEST_F(DnRequest, TheEndOfTheProgramWritesEverythingDown) {
     EXPECT_TRUE(isThere);
 }
 
-TEST_F(DnRequest, AMapIsPreparedWhenItArrives) {
+// It is prepared again when it is loaded, for by then its models will have come.
+TEST_F(DnRequest, AMapMayArriveBeforeItsModels) {
     constexpr u8 prepared = 1;
     DnSetMode(DnMode::Loading);
     Request({20'006}, 0);
     EXPECT_TRUE(Until([] { return Has(20'006); }));
-    EXPECT_TRUE(FileArchiveHasStream(nullptr, 20'006, prepared));
+    EXPECT_FALSE(FileArchiveHasStream(nullptr, 20'006, prepared));
 }
 
 TEST_F(DnRequest, TellsHowFarItIs) {

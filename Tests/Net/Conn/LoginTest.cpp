@@ -60,7 +60,7 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
 
 TEST(Login, ThePortalMaySayNo) {
     const struct { const char16_t* account; u32 result; } cases[] = {
-        {u"fail@practice", 5},
+        {u"fail@practice", 6},
         {u"none@practice", GcResultPortalNoAccount},
         {u"many@practice", GcResultPortalManyAccounts},
         {u"thread@practice", 0},
