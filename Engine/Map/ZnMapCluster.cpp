@@ -67,14 +67,14 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
     constexpr u16 TRANSLUCENT = 0x80;
     constexpr u32 FLAGS = 0x80;
-    const auto stage = [](u32 texture) {
-        return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP},
+    const auto stage = [](u32 texture, u32 address) {
+        return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
     static const std::vector<u8> data = [&] {
         GrMatWritePass pass;
-        pass.stages = {stage(0), stage(1)};
+        pass.stages = {stage(0, D3DTADDRESS_WRAP), stage(1, D3DTADDRESS_CLAMP)};
         pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
                              {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}, {D3DRS_ALPHATESTENABLE, 1},
                              {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};

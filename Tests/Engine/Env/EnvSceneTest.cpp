@@ -6,34 +6,37 @@
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
-static ArtFile Plain(u32 color) {
-    ArtCanvas canvas(16, 16);
-    canvas.Fill(ArtRgb(color), [](f32, f32) { return -1.f; });
-    return canvas.ToTga();
-}
+namespace {
 
-// Half-way into a local environment its sky is mixed with the other one.
-TEST_F(GrScene, TwoSkiesAreMixed) {
-    constexpr u32 RED = 1000, BLUE = 1001;
-    TestFolder folder;
-    const std::u16string path = folder.Path(u"Sky.dat");
-    const std::vector<ContentFile> files = {{{RED}, Plain(0xFF0000)}, {{BLUE}, Plain(0x0000FF)}};
-    ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
-    const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
-    FileSetDefaultArchive(archive.get());
-
-    EnvPtr env(new EnvManager);
-    env->everywhere.settings.sky.layers[0] = FileIdToName(RED).text;
-    EnvRecord& local = *env->local.emplace_back(std::make_unique<EnvRecord>());
-    local.outerSquared = 1000 * 1000;
-    local.settings.sky.layers[0] = FileIdToName(BLUE).text;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
-
-    const auto look = [&](f32 x) {
+class SkyScene : public GrScene {
+protected:
+    enum : u32 { RED = 1000, BLUE, VEIL };
+    void SetUp() override {
+        GrScene::SetUp();
+        const auto plain = [](u32 color, f32 alpha = 1) {
+            ArtCanvas canvas(16, 16);
+            canvas.Fill(ArtRgb(color, alpha), [](f32, f32) { return -1.f; });
+            return canvas.ToTga();
+        };
+        const std::u16string path = folder.Path(u"Sky.dat");
+        const std::vector<ContentFile> files = {
+            {{RED}, plain(0xFF0000)}, {{BLUE}, plain(0x0000FF)}, {{VEIL}, plain(0xFFFFFF, 0.5f)}};
+        ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
+        archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+        FileSetDefaultArchive(archive.get());
+        env.reset(new EnvManager);
+        env->everywhere.settings.sky.layers[0] = FileIdToName(RED).text;
+        local = env->local.emplace_back(std::make_unique<EnvRecord>()).get();
+        local->outerSquared = 1000 * 1000;
+        local->settings.sky = env->everywhere.settings.sky;
+    }
+    // From as far from the middle of the local environment, high up in the sky; or towards the sun
+    Color32 Look(f32 x, bool atSun = false) {
         for (u32 i = 0; i < 40; ++i) {            // until the textures have come from the disk
             EnvUpdate(*env, 0.1f, {x, 0, 0}, {0, 1, 0});
             GrTransIdentity(GR_TRANS_VIEW);
-            GrTransLookAt(GR_TRANS_VIEW, {0, 0, -10}, {0, 100, -80}, {0, 0, -1});
+            GrTransLookAt(GR_TRANS_VIEW, {0, 0, -10},
+                          atSun ? Vec3{0, 0, -10} - EnvGetSunDirection(*env) * 100 : Vec3{0, 100, -80}, {0, 0, -1});
             GrTransIdentity(GR_TRANS_PROJECTION);
             GrTransPerspective(GR_TRANS_PROJECTION, 1, 1, 48'000);
             std::vector<HGrModel> models;
@@ -44,15 +47,57 @@ TEST_F(GrScene, TwoSkiesAreMixed) {
             HostSleep(1);
         }
         Take("Env-Skies");
-        return At(0, 0);
-    };
-    const u32 outside = look(2000), inside = look(0), between = look(std::sqrt(0.5f) * 1000);
-    const auto red = [](u32 color) { return int(color >> 16 & 0xFF); };
-    const auto blue = [](u32 color) { return int(color & 0xFF); };
-    EXPECT_GT(red(outside), 150);
-    EXPECT_LT(blue(outside), 30);
-    EXPECT_GT(blue(inside), 150);
-    EXPECT_LT(red(inside), 30);
-    EXPECT_NEAR(red(between), red(outside) / 2, 12);
-    EXPECT_NEAR(blue(between), blue(inside) / 2, 12);
+        return Color32::FromArgb(At(0, 0));
+    }
+    static constexpr f32 OUTSIDE = 2000, INSIDE = 0, HALFWAY = 707.1f;
+
+    TestFolder folder;
+    HandlePtr<HArchive> archive;
+    EnvPtr env;
+    EnvRecord* local = nullptr;
+};
+
+} // namespace
+
+TEST_F(SkyScene, TwoAreMixed) {
+    local->settings.sky.layers[0] = FileIdToName(BLUE).text;
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    const Color32 outside = Look(OUTSIDE), inside = Look(INSIDE), between = Look(HALFWAY);
+    EXPECT_GT(outside.r, 150);
+    EXPECT_LT(outside.b, 30);
+    EXPECT_GT(inside.b, 150);
+    EXPECT_LT(inside.r, 30);
+    EXPECT_NEAR(between.r, outside.r / 2, 12);
+    EXPECT_NEAR(between.b, inside.b / 2, 12);
+}
+
+TEST_F(SkyScene, CloudsThinOutTowardsAClearOne) {
+    local->settings.sky.layers[1] = FileIdToName(VEIL).text;
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    const Color32 outside = Look(OUTSIDE), inside = Look(INSIDE), between = Look(HALFWAY);
+    EXPECT_GT(inside.b, outside.b + 80);
+    EXPECT_NEAR(between.b, (inside.b + outside.b) / 2, 6);
+    EXPECT_NEAR(between.r, (inside.r + outside.r) / 2, 6);
+}
+
+TEST_F(SkyScene, HazeLeavesTheSkyOverheadAlone) {
+    env->everywhere.settings.sky.hazeHeight = local->settings.sky.hazeHeight = 0.3f;
+    local->settings.sky.hazeBias = 0.5f;
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    const Color32 without = Look(OUTSIDE), with = Look(INSIDE);
+    EXPECT_NEAR(with.r, without.r, 3);
+    EXPECT_NEAR(with.g, without.g, 3);
+}
+
+TEST_F(SkyScene, UpperCloudsDriftBeforeTheSun) {
+    for (EnvSettings* settings : {&env->everywhere.settings, &local->settings}) {
+        settings->sky.sunTexture = FileIdToName(BLUE).text;
+        settings->sky.sunSize = 0.2f;
+    }
+    local->settings.sky.layers[2] = FileIdToName(VEIL).text;
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    EXPECT_LT(Look(OUTSIDE, true).r, 30);
+    const Color32 veiled = Look(INSIDE, true);
+    EXPECT_GT(veiled.r, 80);
+    EXPECT_GT(veiled.b, veiled.r + 40);
 }

@@ -92,6 +92,19 @@ TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
     EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
 }
 
+TEST_F(MapScene, GrassSwaysInTheWind) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    const Vec3 eye = {-250, -420, -140}, target = {-200, -300, -100};
+    Show(eye, target, "Grass");
+    const std::vector<u32> before = pixels;
+    DrawFrame(eye, target, 1.5f);
+    Take("Map-Grass-Later");
+    size_t changed = 0;
+    for (size_t i = pixels.size() / 2; i < pixels.size(); ++i)  // below the horizon
+        changed += !Near(pixels[i], before[i]);
+    EXPECT_GT(changed, pixels.size() / 100);
+}
+
 TEST_F(MapScene, DevelopersSeeWhatItIsMadeOf) {
     MapLoad(FileIdToName(WORLD_MAP));
     const auto look = [&](const std::string& name) {

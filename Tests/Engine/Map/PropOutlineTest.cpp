@@ -1,0 +1,47 @@
+#include "Base/rtl/Riff.h"
+#include "Engine/Map/PrInt.h"
+#include "Engine/Model/MdlCollide.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Engine/Services/MsChunk.h"
+#include "Practice/ContentArchive.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+
+// Points that fall together in a small copy of a model are left out, but its outline still ends, and no way begins at its
+// last point.
+TEST(PropOutlines, EndWithTheirProp) {
+    constexpr u32 FILE = 1000;
+    constexpr u8 END = 2;
+    const std::vector<ModelCollisionPoint> outline = {
+        {0, 0, 0, 0, {0, 0, 0}}, {0, 0, 1, 1, {60, 0, 0}}, {0, END, 0, 0, {60, 60, 0}}};
+    const HandlePtr<HRiff> riff(RiffCreate(2));
+    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_OUTLINES);
+    MsWrite(chunk, u32(2));
+    MsWrite(chunk, u32(outline.size()));
+    for (const ModelCollisionPoint& point : outline)
+        MsWrite(chunk, point);
+    RiffEndChunkWrite(riff.get(), MDL_OUTLINES);
+    TArray<u8> bytes;
+    RiffWrite(riff.get(), bytes);
+    TestFolder folder;
+    const std::u16string path = folder.Path(u"Props.dat");
+    ASSERT_TRUE(ContentWriteArchive(
+        path.c_str(), {{{FILE}, {bytes.Data(), bytes.Data() + bytes.Count()}, MDL_STREAM_COLLISION}}, nullptr));
+    const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+    FileSetDefaultArchive(archive.get());
+
+    for (const f32 scale : {1.0f, 0.0078f}) {     // the second one is a point
+        std::vector<PropPlacement> props(2, {0, {500, 500, 0}, {0, 1}, scale, 0, {}});
+        MsProgress  progress;
+        PropPathData out;
+        bool isComplete = true;
+        ASSERT_TRUE(PrCollisionBuild(props, {FileIdToName(FILE).text}, progress, out, isComplete));
+        EXPECT_TRUE(isComplete);
+        const auto ends = std::ranges::count_if(out.points, [](const PropPathPoint& p) {
+            return p.flags & PROP_PATH_END && !(p.flags & PROP_PATH_LINK);
+        });
+        EXPECT_EQ(ends, 2) << scale;
+        EXPECT_EQ(out.linkPoints.size(), scale == 1 ? 4u : 0u) << scale;
+    }
+}
