@@ -15,11 +15,10 @@ Vec3 CModel::FromModelSpace(const Vec3& place) const {
 }
 
 void CModel::StartSound(const MdlSoundEvent& event, bool isLasting) {
-    const u32 sound = SND_EFFECT | SND_MOVES | (isLasting                        ? u32(SND_LOOP)
-                                                : flags & MODEL_PRIVATE_SOUNDS ? u32(SND_CLASS2)
-                                                                                 : 0);
+    const u32 kind = isLasting ? u32(SND_LOOP) : flags & MODEL_PRIVATE_SOUNDS ? u32(SND_CLASS2) : 0;
     const std::u16string name = MdlResolveName(definition->name, definition->file->soundNames[event.sound].c_str());
-    HandlePtr<HSound> handle(SndPlayAt(name.c_str(), sound, FromModelSpace(event.position), f32(event.range)));
+    HandlePtr<HSound> handle(SndPlayAt(name.c_str(), SND_EFFECT | SND_MOVES | kind, FromModelSpace(event.position),
+                                       f32(event.range)));
     for (const SoundVariable& variable : soundVariables)
         SndSetScriptVariable(handle.get(), variable.key, u32(variable.value));
     sounds.push_back({std::move(handle), event.position, isLasting});
