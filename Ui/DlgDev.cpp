@@ -154,5 +154,5 @@ intptr_t DlgDevTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlTipProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CDevSound>(msg, a, b);
+    return UiCtlInstanceOn<CDevSound>(UiCtlTipProc, msg, a, b, FRAME_STYLE_WINDOW);
 }

@@ -2,14 +2,14 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
 
-class CTimeout : public CUiCtl {
+class CTimeout : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
@@ -33,12 +33,7 @@ private:
 }  // namespace
 
 intptr_t DlgTimeoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = UiDlgFrameProc;
-        *a.Ref<FrameProcQuery>().style |= DLG_MSG_HAS_NO | DLG_MSG_HAS_YES;
-        return 0;
-    }
-    return UiCtlInstance<CTimeout>(msg, a, b);
+    return UiCtlInstanceOn<CTimeout>(UiDlgFrameProc, msg, a, b, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES);
 }
 
 void DlgTimeoutStart(HFrame dialog, u32 seconds) { FrameSetTimer(dialog, seconds, 0); }

@@ -4,6 +4,7 @@
 #include "Engine/Model/MdlSeq.h"
 #include "Engine/Model/MdlTex.h"
 #include "Item/ItCli.h"
+#include "Ui/UiPalette.h"
 
 #include <string_view>
 
@@ -82,7 +83,7 @@ void UiCharModelAcquireLights() {
         return;
     static constexpr struct { GrColor color; f32 intensity; Vec3 direction; GrColor ambient; } lights[] = {
         {0xFFD1A486, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF626270},
-        {0xFF7DCDFF, 0.323232f, {0, -1, 0}, 0xFF000000},
+        {0xFF7DCDFF, 0.323232f, {0, -1, 0}, UI_BLACK},
     };
     constexpr u32 onlyOwnLights = 1;
     const f32 scale = ModelGetAltMaterials() ? 0.5f : 1;

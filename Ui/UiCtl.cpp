@@ -16,12 +16,12 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
+#include "Ui/UiPalette.h"
 #include "Ui/UiSkin.h"
 
 namespace {
 
-constexpr GrColor WHITE = 0xFFFFFFFF, TEXT = 0xFFF0F0F0, GREY = 0xFFA0A0A0, CHOSEN = 0xFFFFEAB8,
-                  DARK = 0xFF241A14;      // on the light ground of a selection
+constexpr GrColor DARK = 0xFF241A14;      // on the light ground of a selection
 constexpr s32 PART_BACKGROUND = 0;
 constexpr FrameSize SMALL = {32, 32};
 
@@ -147,7 +147,7 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                                                                      : 0.f);
         return result;
     }
-    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE, FONT_SHADOW_SOFT); return 0;
+    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE, FONT_SHADOW_SOFT); return 0;
     case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {18, 18, 4}; return 0;
     }
     return FrameDefaultProc(msg, a, b);
@@ -274,7 +274,7 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         DrawBox(msg.frame, part.rect, typing ? UI_FILE_EDIT_FOCUS : UI_FILE_EDIT, part.layer, {32, 16});
         break;
     }
-    case CTL_EDIT_PART_SELECTION: fill(0xFFF0F0F0); break;
+    case CTL_EDIT_PART_SELECTION: fill(UI_COLOR_TEXT); break;
     case CTL_EDIT_PART_MARK: fill(0x60DC96A0); break;
     case CTL_EDIT_PART_MODE: {
         // The upper half of the mode tells the language's own kind of conversion.
@@ -299,7 +299,9 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_FOCUS: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {6, 3, 6, 3}; return 0;
-    case CTL_EDIT_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : IsSelectedLabel(a) ? DARK : TEXT); return 0;
+    case CTL_EDIT_LABEL:
+        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? DARK : UI_COLOR_TEXT);
+        return 0;
     case CTL_EDIT_QUERY_CAPS_TIP: {
         constexpr u32 capsLockIsOn = 42;
         a.Ref<CtlEditCapsTip>() = {capsLockIsOn, UiCtlTipProc};
@@ -384,7 +386,7 @@ intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows, UiCtlTipProc};
         return 0;
     }
-    case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE); return 0;
+    case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -401,9 +403,9 @@ intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     }
     case CTL_LIST_QUERY_METRICS: a.Ref<CtlListMetrics>() = {20, 6, 6}; return 0;
-    case CTL_LIST_LABEL: DrawLabel(msg, a, TEXT); return 0;
-    case CTL_LIST_LABEL_GREY: DrawLabel(msg, a, GREY); return 0;
-    case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, CHOSEN); return 0;
+    case CTL_LIST_LABEL: DrawLabel(msg, a, UI_COLOR_TEXT); return 0;
+    case CTL_LIST_LABEL_GREY: DrawLabel(msg, a, UI_COLOR_GREY); return 0;
+    case CTL_LIST_LABEL_SELECTED: DrawLabel(msg, a, UI_COLOR_CHOSEN); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -414,7 +416,7 @@ intptr_t UiSelectableTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {1, 0, 1, 2}; return 0;
     case CTL_SELECTABLE_LABEL:
     case CTL_SELECTABLE_LABEL_CENTRED: {
-        DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : IsSelectedLabel(a) ? CHOSEN : TEXT);
+        DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
         return 0;
     }
     case CTL_SELECTABLE_BACKGROUND: {
@@ -454,7 +456,7 @@ static intptr_t UiTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_GET_INSETS:
         b.Ref<FrameRect>() = IsChecked(msg.frame) ? FrameRect{16, 4, 16, 12} : FrameRect{16, 2, 16, 14};
         return 0;
-    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? GREY : WHITE, FONT_SHADOW_SOFT); return 0;
+    case CTL_BTN_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE, FONT_SHADOW_SOFT); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -477,7 +479,7 @@ intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const intptr_t result = FrameDefaultProc(msg, a, b);
         constexpr u32 header = 8;
         FrameSetFont(msg.frame, header);
-        FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &WHITE);
+        FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &UI_WHITE);
         return result;
     }
     case FRAME_MSG_CONTENT_BUILT: {

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Controls/CtlInstance.h"
-#include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrInput.h"
 
 // Windows and pages are objects behind their frame: made with it, destroyed with it.
 //

@@ -1,7 +1,6 @@
 #include "Ui/UiError.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/rtl/Str.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCli.h"
@@ -9,6 +8,7 @@
 #include "Ui/Pregame/ActDlgAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -17,7 +17,6 @@
 namespace {
 
 enum : u32 {
-    TEXT_OK = 23, TEXT_CANCEL = 24,
     TEXT_WITH_CODE = 1240, TEXT_WITH_ADDRESS = 1241, TEXT_WITH_TWO_ADDRESSES = 38864,
     TEXT_SERVICE_FAULT = 1262, TEXT_UNEXPLAINED = 1272,
 };
@@ -180,13 +179,6 @@ UiErrorText StoreText(const void* record) {
     }
 }
 
-// The message box of a page, in its middle.
-HFrame CreateBox(const FrameMsg& msg, u32 style, const char16_t* text) {
-    HFrame box = FrameCreate(msg.frame, style, 0, UiDlgFrameProc, text);
-    FrameAddProc(box, UiCtlDlgProc);
-    return box;
-}
-
 void Close(HFrame page, u32 code) {
     FrameNotifyParent(page, code);
     FrameDestroy(page);
@@ -203,9 +195,8 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: {
         const u32 icon = msg.style & PAGE_PLAIN ? 0 : u32(DLG_MSG_ICON_2);
         const u32 alignment = msg.style & PAGE_ALIGN_LEFT ? u32(DLG_MSG_ALIGN_LEFT) : 0;
-        HFrame box = CreateBox(msg, DLG_MSG_HAS_OK | DLG_MSG_STAYS | icon | alignment,
-                               a.Ref<FrameArg>().Ptr<const char16_t>());
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(TEXT_OK));
+        UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
+              DLG_MSG_HAS_OK | DLG_MSG_STAYS | icon | alignment);
         break;
     }
     case FRAME_MSG_ACTIVATE:
@@ -224,13 +215,10 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_CREATE: {
-        HFrame box = CreateBox(msg, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_1,
-                               a.Ref<FrameArg>().Ptr<const char16_t>());
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(TEXT_OK));
-        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(TEXT_CANCEL));
+    case FRAME_MSG_CREATE:
+        UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
+              DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_1);
         break;
-    }
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {
         case DLG_MSG_NOTIFY_OK: Close(msg.frame, UI_ERROR_NOTIFY_AGREED); break;

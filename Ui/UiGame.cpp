@@ -6,7 +6,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvEvent.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/CiCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/PyCli.h"
@@ -120,18 +119,12 @@ public:
     void Resume() { MsCliResume(); }
 
     void ShowText(FrameArg a) {
-        constexpr u32 ok = 23;
         if (a)
-            FrameSendMessage(CreateQuestion(CHILD_TEXT, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, a), DLG_MSG_LABEL_OK,
-                             TextEncodeId(ok));
+            UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_TELL);
     }
     void AskRetry(FrameArg a) {
-        constexpr u32 yes = 25, no = 26;
-        if (!a)
-            return;
-        HFrame box = CreateQuestion(CHILD_RETRY, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2, a);
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(no));
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yes));
+        if (a)
+            UiAsk(frame, CHILD_RETRY, a.Ptr<const char16_t>(), DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
 
     // The way into a map: a game server takes the player, names the map, and at last tells who is there.
@@ -319,12 +312,6 @@ private:
         for (u32 screen : {CHILD_CHARACTER_CREATION, CHILD_PREGAME, CHILD_VIEW})
             if (Has(screen))
                 Enable(screen, enable);
-    }
-    HFrame CreateQuestion(u32 id, u32 style, FrameArg text) {
-        Close(id);
-        HFrame box = FrameCreate(frame, style, id, UiDlgFrameProc, text);
-        FrameAddProc(box, UiCtlDlgProc);
-        return box;
     }
     void SetDownloadMode(DnMode mode) {
         m_downloadMode = mode;

@@ -143,7 +143,8 @@ HFrame CUiPage::Ask(u32 id, const char16_t* question) const { return UiAsk(frame
 
 void CUiPage::Await(u32 id, u32 requestType) {
     FrameEnable(frame, false);
-    FrameCreate(frame, 0, id, DlgNetCancelProc, requestType);
+    if (!Child(id))
+        FrameCreate(frame, 0, id, DlgNetCancelProc, requestType);
     Hears({FRAME_MSG_APP_EVENT});
 }
 

@@ -82,9 +82,9 @@ protected:
 
     HFrame Ask(u32 id, const char16_t* question) const;           // UiAsk in this page
 
-    // Asks a server: the page is disabled and hears the answer in OnEvent, which closes this child. It is a box that
-    // shows itself when the answer takes long, and cancels requests of this type.
-    void Await(u32 id, u32 requestType);
+    // After a question to a server: the page is disabled and hears the answer in OnEvent, which closes this child. It is
+    // a box that shows itself when the answer takes long, and cancels requests of this type if there is one.
+    void Await(u32 id, u32 requestType = 0);
 };
 
 // The procedure of a page in which Enter, Escape and Tab work as in a dialog.

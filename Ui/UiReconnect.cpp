@@ -9,17 +9,16 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
 
 enum : u32 { CHILD_ICON, CHILD_MESSAGE, CHILD_TIMER, CHILD_YES, CHILD_NO };
-enum : u32 { TEXT_YES = 25, TEXT_NO = 26 };
 
 HandlePtr<HFrameImageList> s_icons;
 
-class CReconnect : public CUiCtl {
+class CReconnect : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         ASSERT(param);
@@ -30,16 +29,13 @@ public:
         FrameCreate(frame, 0, CHILD_ICON, CtlImageListProc, &icon, u"ImgIcon");
         const CtlContent message = {0, CtlTextMlProc, question.text};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_MESSAGE, UiViewProc, &message, u"TxtMessage");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_YES, UiCtlBtnProc, TextEncodeId(TEXT_YES),
-                    u"BtnYes");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncodeId(TEXT_NO),
-                    u"BtnNo");
+        AddButton(CHILD_YES, UI_TEXT_YES, CTL_BTN_DEFAULT, u"BtnYes");
+        AddButton(CHILD_NO, UI_TEXT_NO, CTL_BTN_CANCEL, u"BtnNo");
         if (question.hasCountdown) {
             constexpr f32 seconds = 3;
             m_countdown.Start(seconds);
-            FrameEnable(FrameGetChild(frame, CHILD_YES), false);
-            FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, CHILD_TIMER, CtlTextProc, m_countdown.GetText(),
-                        u"TxtTimer");
+            Enable(CHILD_YES, false);
+            AddText(CHILD_TIMER, m_countdown.GetText(), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtTimer");
             FrameRegisterMessage(frame, FRAME_MSG_TICK);
         }
         FrameApplyForm(frame, u"DlgReconnect");
@@ -47,10 +43,10 @@ public:
 
     void OnTimeTick(const FrameTickMsg& tick) override {
         const bool changed = m_countdown.Advance(tick.smoothed);
-        HFrame timer = FrameGetChild(frame, CHILD_TIMER);
+        HFrame timer = Child(CHILD_TIMER);
         if (m_countdown.IsOver()) {
             FrameDestroy(timer);
-            FrameEnable(FrameGetChild(frame, CHILD_YES), true);
+            Enable(CHILD_YES, true);
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         } else if (changed) {
             CtlTextSetText(timer, m_countdown.GetText());

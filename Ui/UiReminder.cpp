@@ -1,7 +1,6 @@
 #include "Ui/UiReminder.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/MsCli.h"
@@ -21,7 +20,7 @@ namespace {
 
 constexpr f32 FADE_SECONDS = 0.25f;
 
-class CRatingNotice final : public CUiCtl {
+class CRatingNotice final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, 0, ~0u);
@@ -37,11 +36,8 @@ private:
     static constexpr u32 LAYER = 4;
 };
 
-class CReminder final : public CUiCtl {
+class CReminder final : public CUiPage {
 public:
-    void OnCreate(FrameArg) override {
-    }
-
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_RATING)
             ShowRating();
@@ -81,7 +77,7 @@ private:
         constexpr s32 korea = 1;
         constexpr u32 wantsRating = 18;           // a flag preference
         FrameSetTimer(frame, TIMER_RATING, 3600);
-        if (GcGetLoginRegion() != korea || !PrGetFlag(wantsRating) || FrameGetChild(frame, UI_ROOT_RATING))
+        if (GcGetLoginRegion() != korea || !PrGetFlag(wantsRating) || Child(UI_ROOT_RATING))
             return;
         HFrame notice =
             FrameCreate(frame, FRAME_STYLE_WINDOW, UI_ROOT_RATING, UiCtlInstance<CRatingNotice>, {}, u"RatingKorea");
@@ -103,16 +99,10 @@ private:
     }
 
     void AskOffer(bool ask) {
-        enum : u32 { OK = 23, CANCEL = 24, QUESTION = 87737 };
+        constexpr u32 goToStore = 87737;
         m_isOfferAsked = ask;
-        if (!ask)
-            return;
-        FrameDestroy(FrameGetChild(frame, UI_ROOT_DISTRICT_QUESTION));
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2, UI_ROOT_DISTRICT_QUESTION,
-                                 UiDlgFrameProc, TextEncodeId(QUESTION));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
-        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(CANCEL));
+        if (ask)
+            UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStore), UI_ASK_OK_CANCEL);
     }
 
     bool m_isOfferAsked = false;

@@ -6,7 +6,6 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -19,13 +18,14 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Msg/MsgPerf.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiChatKeeper.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
-#include "Ui/UiOptions.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiReminder.h"
 #include "Ui/UiScreen.h"
 #include "Ui/UiSkin.h"
@@ -158,18 +158,13 @@ PrFlag UrlWarning(const char* address) {
 void OnUrlRequest(HFrame root, const char* address) {
     if (!PrGetFlag(UrlWarning(address)))
         return OpenUrl(address);
-    enum : u32 { OK = 23, CANCEL = 24, QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
-    if (HFrame old = FrameGetChild(root, UI_ROOT_URL_QUESTION))
-        FrameDestroy(old);
+    enum : u32 { QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
     s_root.askedUrl = address;
     const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, StrFromUtf8(address).c_str()}});
-    HFrame box = FrameCreate(root, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_CHECK | DLG_MSG_ICON_0,
-                             UI_ROOT_URL_QUESTION, UiDlgFrameProc,
-                             UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text);
-    FrameAddProc(box, UiCtlDlgProc);
+    const HFrame box = UiAsk(root, UI_ROOT_URL_QUESTION,
+                             UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text,
+                             DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_CHECK | DLG_MSG_ICON_0);
     FrameSendMessage(box, DLG_MSG_LABEL_CHECK, TextEncodeId(NEVER_AGAIN));
-    FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
-    FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(CANCEL));
 }
 
 void OnUrlAnswer(const FrameNotify& notify) {

@@ -3,7 +3,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
-#include "Ui/UiOptions.h"
+#include "Ui/Options/UiOptions.h"
 
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Ui/UiPalette.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,7 @@ constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 struct Vertex {
     Vec3    position;
-    GrColor color = 0xFFFFFFFF;
+    GrColor color = UI_WHITE;
     f32     u = 0.5f, v = 0.5f;
 };
 

@@ -380,13 +380,12 @@ private:
             for (size_t i = text.size() - 1; i > 0; --i)
                 text.insert(i, 1, u'\n');
         constexpr f32 margin = 0.9375f;
-        constexpr GrColor white = 0xFFFFFFFF, grey = 0xFFA0A0A0;
         const bool isTurned = card.isVertical && !IsStacked(card);
         const Vec2 half = (isTurned ? Vec2{m_half.y, m_half.x} : m_half) * (margin / m_pixel);
         std::vector<HGrModel> lines;
         FrameLayoutText(frame, {.text = text.c_str(), .rect = {0, 0, 2 * half.x, 2 * half.y},
                                 .flags = FRAME_TEXT_BOTTOM | (isTurned ? 0 : u32(FRAME_TEXT_CENTRE)),
-                                .color = card.isEnabled ? white : grey, .models = &lines});
+                                .color = card.isEnabled ? UI_WHITE : UI_COLOR_GREY, .models = &lines});
         for (HGrModel line : lines)
             if (line)
                 card.captionModels.emplace_back(line);

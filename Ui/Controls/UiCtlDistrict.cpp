@@ -255,7 +255,7 @@ private:
         DistrictCountsRequest(KeyOf(m_current));
     }
     void OnChosen(UiLocation place) {
-        constexpr u32 dialog = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, really = 1144, yes = 25, no = 26;
+        constexpr u32 dialog = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, really = 1144;
         if (IsSame(place, OTHERS)) {
             Enter(State::Asking);
             Show(m_selected);
@@ -269,11 +269,7 @@ private:
         if (IsSame(place, UiDistrictGetCurrent()))
             return;
         Enter(State::Asking);
-        FrameAddProc(FrameCreate(frame, dialog | DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, DIALOG_QUESTION,
-                                 UiDlgFrameProc, TextEncodeId(really)),
-                     UiCtlDlgProc);
-        Send(DIALOG_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(yes));
-        Send(DIALOG_QUESTION, DLG_MSG_LABEL_NO, TextEncodeId(no));
+        Ask(DIALOG_QUESTION, TextEncodeId(really));
     }
     void Take() {
         const UiLocation place = m_selected;

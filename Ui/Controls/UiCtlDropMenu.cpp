@@ -4,6 +4,7 @@
 #include "Engine/Controls/Margins.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtlInstance.h"
+#include "Ui/UiPalette.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -246,7 +247,7 @@ private:
 
     bool IsLit() const { return FrameIsEnabled(frame) && FrameIsMouseOver(frame); }
     void ShowState() {
-        const GrColor color = !FrameIsEnabled(frame) ? 0xFFA0A0A0 : IsLit() ? 0xFFFFEAB8 : 0xFFF0F0F0;
+        const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY : IsLit() ? UI_COLOR_CHOSEN : UI_COLOR_TEXT;
         FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON))
             FrameSendMessage(icon, UI_MENU_ICON_LIT, IsLit());

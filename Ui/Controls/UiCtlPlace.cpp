@@ -52,7 +52,7 @@ public:
             return;
         const FrameGeometry own = FrameGetGeometry(frame), target = FrameGetGeometry(Target());
         if (UiIsBuilding(content, outlineLayer)) {
-            const GrColor color = FrameHasFocus(frame) ? yellow : content.hover ? 0xFFFFFFFF : 0xFFC8C8C8;
+            const GrColor color = FrameHasFocus(frame) ? yellow : content.hover ? UI_WHITE : 0xFFC8C8C8;
             const FramePoint corner = target.position - own.position;
             const FrameRect covered = {corner.x, corner.y, corner.x + target.size.width, corner.y + target.size.height};
             FrameAddOutline(frame, covered, color, FrameOutlineSolid, outlineLayer);

@@ -9,6 +9,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtlInstance.h"
+#include "Ui/UiPalette.h"
 
 #include <algorithm>
 #include <cmath>
@@ -124,7 +125,7 @@ protected:
         text.rect = {bar.left - aside, bar.bottom + 1, bar.right + aside, bar.top - 1};
         text.flags = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
         text.effects = 1;
-        text.color = 0xFFF0F0F0;
+        text.color = UI_COLOR_TEXT;
         text.out = &out;
         FrameAddText(frame, text, layer);
         return bounds.Width();
@@ -399,9 +400,9 @@ public:
         FrameRect inner = {draw.rect.left + pixel, draw.rect.bottom + pixel, draw.rect.right - pixel,
                            draw.rect.top - pixel};
         if (draw.layers & 1)
-            CtlFillRect(frame, draw.rect, 0xFF000000, 0);
+            CtlFillRect(frame, draw.rect, UI_BLACK, 0);
         inner.right = inner.left + std::round(Part(draw.value, draw.maximum) * inner.Width() / pixel) * pixel;
-        GrColor color = 0xFF000000;
+        GrColor color = UI_BLACK;
         for (u32 shift : {0, 8, 16}) {
             const f32 channel = f32(m_color >> shift & 0xFF);
             color |= u32(std::lround(std::lerp(channel, 255.0f, m_flash.current))) << shift;
@@ -435,7 +436,7 @@ public:
 
 private:
     SmoothedValue<f32> m_flash;
-    GrColor m_color = 0xFFFFFFFF;
+    GrColor m_color = UI_WHITE;
 };
 
 class CDualBar : public CBar {
@@ -484,7 +485,7 @@ private:
     enum : u32 { LAYER_MARKS = 6, LAYER_BORDER = 8 };
     struct Tinted {
         static constexpr f32 SECONDS = 0.5f;
-        GrColor from = 0xFFFFFFFF, to = 0xFFFFFFFF;
+        GrColor from = UI_WHITE, to = UI_WHITE;
         f32 left = 0;
         std::vector<HandlePtr<HGrModel>> models;
 
@@ -528,11 +529,7 @@ private:
 
 template <typename Bar>
 intptr_t Instance(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlProgressProc;
-        return 0;
-    }
-    return UiCtlInstance<Bar>(msg, a, b);
+    return UiCtlInstanceOn<Bar>(CtlProgressProc, msg, a, b);
 }
 
 }  // namespace

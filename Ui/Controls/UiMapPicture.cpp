@@ -18,7 +18,7 @@ void SetMap(HFrame frame, u32 map) {
         const u32 file = map ? ConstMissionGet(map).pictureFile : UI_FILE_ANY_MAP;
         if (file)
             DnRequestFiles(1, &file, DN_HIGH);
-        material = file ? UiMaterialFromFile(file) : UiMaterialFromColor(0xFFFFFFFF);
+        material = file ? UiMaterialFromFile(file) : UiMaterialFromColor(UI_WHITE);
         image.material = material.get();
     }
     FrameSendMessage(FrameGetChild(frame, CHILD_IMAGE), CTL_IMG_SET, &image);

@@ -1,8 +1,32 @@
 #include "Ui/Controls/UiRowList.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiCtlHelpers.h"
 
 #include <map>
+
+namespace {
+
+constexpr u32 GROUP_ROW = 0x10000;                // + the group: the id of its title
+
+intptr_t TitleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    // A select list would take this for a click.
+    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED)
+        return b.Ref<intptr_t>() = true;
+    if (!UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc))
+        return FrameDefaultProc(msg, a, b);
+    a.Ref<FrameProcQuery>().baseParam = {};       // its text comes later, when this procedure hears of it
+    return 0;
+}
+
+void ColorRow(HFrame row, bool isSelected) {
+    if (HFrame text = FrameGetChild(row, UI_ROW_TEXT))
+        FrameSendMessage(text, FrameHasProc(text, CtlTextMlProc) ? u32(CTL_TEXT_ML_SET_COLOR) : u32(CTL_TEXT_SET_COLOR),
+                         isSelected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT);
+}
+
+}  // namespace
 
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     std::multimap<u32, HFrame> old;
@@ -23,7 +47,12 @@ void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
         const HFrame item =
             kept[place] ? kept[place] : CtlFrameListAddItem(list, row.style, row.id, row.procedure, param);
         FrameSetUserData(item, place);
-        FrameShow(item, row.isShown);
+        if (row.procedure == TitleProc) {
+            FrameSendMessage(item, UI_GROUP_HEADER_SET_TEXT, row.param);
+            FrameSendMessage(item, UI_GROUP_HEADER_SET_OPEN, row.isShown);
+        } else {
+            FrameShow(item, row.isShown);
+        }
     }
     CtlFrameListSetSortFunc(list,
                             [](HFrame a, HFrame b) { return FrameGetUserData(a).U32() > FrameGetUserData(b).U32(); });
@@ -40,37 +69,70 @@ HFrame UiListFindRow(HFrame list, FrameProc procedure, u32 id) {
 
 u32 UiListGetSelected(HFrame list) {
     u32 id = 0;
-    return CtlFrameListGetSelection(list, &id) && id < UI_GROUP_ROW ? id : 0;
+    return CtlFrameListGetSelection(list, &id) && id < GROUP_ROW ? id : 0;
 }
 
-intptr_t UiGroupRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc)) {
-        a.Ref<FrameProcQuery>().baseParam = {};
-        return 0;
-    }
-    // A select list would take this for a click.
-    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED)
-        return b.Ref<intptr_t>() = true;
-    return FrameDefaultProc(msg, a, b);
+UiRow UiGroupTitle(u32 group, const char16_t* title, bool isOpen) {
+    return {TitleProc, GROUP_ROW + group, isOpen, 0, title};
 }
 
-void UiListSetGroup(HFrame list, u32 group, const char16_t* title, bool isOpen) {
-    if (const HFrame row = UiListFindRow(list, UiGroupRowProc, UI_GROUP_ROW + group)) {
-        FrameSendMessage(row, UI_GROUP_HEADER_SET_TEXT, title);
-        FrameSendMessage(row, UI_GROUP_HEADER_SET_OPEN, isOpen);
-    }
+bool UiListIsGroupTitle(HFrame row) { return FrameHasProc(row, TitleProc); }
+
+bool UiListIsGroupOpen(HFrame list, u32 group, bool otherwise) {
+    const HFrame title = UiListFindRow(list, TitleProc, GROUP_ROW + group);
+    return title ? FrameSendMessage(title, UI_GROUP_HEADER_IS_OPEN) != 0 : otherwise;
 }
 
 bool UiListIsGroupToggled(const FrameNotify& notify, u32& group, bool& isOpen) {
     if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
         return false;
     const auto& item = notify.a.Ref<const CtlItemNotify>();
-    group = item.id - UI_GROUP_ROW;
+    group = item.id - GROUP_ROW;
     isOpen = bool(item.a);
-    return item.code == UI_GROUP_HEADER_NOTIFY_OPEN && FrameHasProc(item.item, UiGroupRowProc);
+    return item.code == UI_GROUP_HEADER_NOTIFY_OPEN && UiListIsGroupTitle(item.item);
 }
 
 bool UiListIsDoubleClick(const FrameNotify& notify) {
     return notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
            notify.a.Ref<const CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK;
+}
+
+intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    switch (msg.message) {
+    case FRAME_MSG_CREATE: FrameSetPriority(FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, GmCtlSelectionProc), -1); break;
+    case FRAME_MSG_MOUSE_OVER: ListRowSetMouseOver(msg.frame, bool(a)); break;
+    case FRAME_MSG_MOUSE_DOWN: FrameClickNotify(msg.frame, a.Ref<FrameMouseMsg>()); return 0;
+    case CTL_ITEM_SELECTED:
+    case CTL_ITEM_DESELECTED:
+        FrameSendMessage(FrameGetChild(msg.frame, 0), SELECTION_SET_SELECTED, msg.message == CTL_ITEM_SELECTED);
+        ColorRow(msg.frame, msg.message == CTL_ITEM_SELECTED);
+        return 0;
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+void UiListSelect(HFrame list, u32& selected, u32 row) {
+    HFrame before = 0, now = 0;
+    CtlForEachChild(list, [&](HFrame item) {
+        if (UiListIsGroupTitle(item))
+            return;
+        before = FrameGetChildId(item) == selected ? item : before;
+        now = FrameGetChildId(item) == row ? item : now;
+    });
+    if (before)
+        FrameSendMessage(before, CTL_ITEM_DESELECTED);
+    selected = now ? row : UI_NO_ROW;
+    if (now)
+        FrameSendMessage(now, CTL_ITEM_SELECTED);
+}
+
+bool UiListIsChosen(const FrameNotify& notify, u32& selected) {
+    if (notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        return false;
+    const auto& item = notify.a.Ref<const CtlItemNotify>();
+    if (UiListIsGroupTitle(item.item) || item.id == selected ||
+        (item.code != CTL_ITEM_NOTIFY_CLICK && item.code != UI_ITEM_NOTIFY_DOUBLE_CLICK))
+        return false;
+    UiListSelect(FrameGetParent(item.item), selected, item.id);
+    return true;
 }

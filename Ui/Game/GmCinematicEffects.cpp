@@ -17,7 +17,6 @@ f32 GmCinematicBarHeight(FrameSize screen) {
 
 namespace {
 
-constexpr GrColor BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
 constexpr u32 KEY_BARS = 'B';                   // with Control and Shift, for developers
 
 void Paint(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
@@ -77,7 +76,7 @@ public:
         if (!hasScript) {                       // the others watch one that this player has come too late for
             FadeTo({0});
             GmLabelShow(frame, CHILD_WAITING,
-                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, WHITE});
+                        {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, UI_WHITE});
         }
     }
     intptr_t End(FrameArg, FrameArg) {
@@ -112,7 +111,7 @@ public:
     }
     void ShowTitle(FrameArg a) {
         const auto& title = a.Ref<const CinematicTitleMsg>();
-        GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, WHITE});
+        GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, UI_WHITE});
     }
     intptr_t FadeIn(FrameArg a, FrameArg) {
         if (Child(CHILD_VEIL))
@@ -151,7 +150,7 @@ private:
             if (on) {
                 const HFrame bar = FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlImgProc);
                 FrameSetPriority(bar, 1);
-                Paint(bar, BLACK);
+                Paint(bar, UI_BLACK);
             }
         }
     }

@@ -5,7 +5,6 @@
 #include "Base/rtl/Random.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/PostProc.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrModel.h"
@@ -24,6 +23,7 @@
 #include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiIcon.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <map>
@@ -294,12 +294,7 @@ intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
 }
 
 void GmViewAsk(u32 child, const char16_t* question) {
-    constexpr u32 yes = 25, no = 26;
-    const HFrame box =
-        GmViewReplaceChild(child, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, UiDlgFrameProc, question);
-    FrameAddProc(box, UiCtlDlgProc);
-    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yes));
-    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(no));
+    UiLabelAnswers(GmViewReplaceChild(child, UI_ASK_YES_NO, UiDlgFrameProc, question));
 }
 
 void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {

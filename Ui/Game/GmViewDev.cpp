@@ -31,7 +31,6 @@ constexpr u32 DEV_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY
 constexpr u32 FLIP_KEY = 'D', HELD_KEY = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY;
 constexpr u32 F(u32 number) { return EvtKeyF1 + number - 1; }
 
-
 void GoToSpawnPoint(s32 step) {
     constexpr u32 players = 1;
     static u32 index = 0;

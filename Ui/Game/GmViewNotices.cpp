@@ -45,10 +45,9 @@ void Queue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEU
 
 void ShowError(const char16_t* text) {
     constexpr u32 sound = 230194, outlined = 8;
-    constexpr GrColor red = 0xFFFC423B;
     const HFrame popup = GmViewReplaceChild(GM_CHILD_ERROR, u32(FRAME_STYLE_WINDOW) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
                                             CtlTextProc, text, u"TxtError");
-    UiStyleText(popup, UI_FONT_HEADING, red, outlined);
+    UiStyleText(popup, UI_FONT_HEADING, UI_COLOR_WARNING, outlined);
     FrameSetPriority(popup, 1);
     FrameApplyForm(g_view.frame, u"GmView-Popup");
     FrameKillTimer(g_view.frame, GM_TIMER_ERROR);

@@ -47,7 +47,7 @@ public:
         UiStyleText(AddText(CHILD_ADDRESS, nullptr, FRAME_STYLE_HIDDEN, u"ServerIp"), UI_FONT_FAINT, 0xFF7F7F7F);
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
         UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER,
-                    0xFFFFFFFF);
+                    UI_WHITE);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
@@ -68,7 +68,7 @@ public:
         constexpr f32 bandShare = 100.0f / 768, pictureAspect = 4.0f / 3;
         if (!UiIsBuilding(content, 0))
             return;
-        CtlFillRect(frame, content.client, 0xFF000000, 0);
+        CtlFillRect(frame, content.client, UI_BLACK, 0);
         // The picture covers the screen; of a wider or a taller one the middle is seen.
         const f32 stretch = content.width / content.height / pictureAspect;
         const Vec2 half = Vec2{std::min(stretch, 1.0f), std::min(1 / stretch, 1.0f)} * 0.499f;

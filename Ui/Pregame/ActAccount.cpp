@@ -4,9 +4,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/GcAccount.h"
-#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Pregame/ActCtlLogin.h"
 #include "Ui/Pregame/ActPage.h"
@@ -16,8 +14,6 @@
 #include "Ui/UiSkin.h"
 
 namespace {
-
-enum : u32 { TEXT_CANCEL = 24, TEXT_BACK = 27, TEXT_NEXT = 28 };
 
 HFrame AddChoice(HFrame parent, u32 id, u32 text, const char16_t* name) {
     return FrameCreate(parent, CTL_BTN_RADIO, id, UiCtlBtnProc, TextEncodeId(text), name);
@@ -53,14 +49,13 @@ public:
         FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcome>, {}, u"Login");
         FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_ADDRESS, ActCrAddressProc, {}, u"Address");
         FrameCreate(frame, FRAME_STYLE_HIDDEN, PAGE_EMAIL, ActCrEmailProc, {}, u"Email");
-        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         AddButton(CHILD_CREATE, create, CTL_BTN_DEFAULT, u"BtnCreate");
-        AddButton(CHILD_NEXT, TEXT_NEXT, CTL_BTN_DEFAULT, u"BtnNext");
-        AddButton(CHILD_BACK, TEXT_BACK, CTL_BTN_CANCEL, u"BtnPrev");
+        AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"BtnNext");
+        AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"BtnPrev");
         Show(PAGE_WELCOME);
         FrameApplyForm(frame, u"ActCreate-Base");
         TakeDialogKeys();
-        Hears({FRAME_MSG_APP_EVENT});
     }
     void OnEnable(bool enabled) override {
         EnableChildren(enabled);
@@ -73,8 +68,6 @@ public:
             m_isComplete[notify.childId] = notify.code == ACT_PAGE_NOTIFY_COMPLETE;
             return Show(m_page);
         }
-        if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL)
-            return GcCancelRequest(0);
         if (notify.childId == CHILD_ERROR && notify.code >= FRAME_NOTIFY_USER)
             return FrameEnable(frame, true);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -128,8 +121,7 @@ private:
         SetTitle(CHILD_TITLE, titles[page]);
     }
     void Create() {
-        FrameEnable(frame, false);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        Await(CHILD_WAIT);
         LoginCredentials credentials;
         Send(PAGE_EMAIL, ACT_PAGE_GET, &credentials);
         GcCreateAccount(credentials.account, credentials.password);
@@ -140,7 +132,7 @@ private:
 class CEdit : public CActWindow {
 public:
     void OnCreate(FrameArg) override {
-        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         TakeDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
@@ -192,7 +184,7 @@ private:
         AddChoice(frame, CHILD_PASSWORD, PASSWORD, u"TypePasswordBtn");
         AddChoice(frame, CHILD_ADDRESS, ADDRESS, u"TypeAddressBtn");
         FrameCreate(frame, 0, CHILD_EXPLANATION, CtlTextMlProc, TextEncodeId(EXPLANATION), u"VentaroExplain");
-        AddButton(CHILD_NEXT, TEXT_NEXT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnNext");
+        AddButton(CHILD_NEXT, UI_TEXT_NEXT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnNext");
         SetTitle(CHILD_TITLE, title);
         FrameApplyForm(frame, form);
     }

@@ -1,16 +1,13 @@
 #include "Ui/Pregame/ActCtlChangeEmail.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlText.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/GmName.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
 #include "Ui/UiPage.h"
@@ -20,18 +17,16 @@ namespace {
 class CCtlChangeEmail : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CANCEL = 24, SUBMIT = 33, PASSWORD = 172, TITLE = 310, EMAIL = 312, AGAIN = 313 };
+        enum : u32 { SUBMIT = 33, PASSWORD = 172, TITLE = 310, EMAIL = 312, AGAIN = 313 };
         char16_t account[GcAccountNameSize];
         GcGetAccountName(account, std::size(account));
-        FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeIdArgs(TITLE, {{TextStr1, account}}), u"TxtTitle");
+        AddText(CHILD_TITLE, TextEncodeIdArgs(TITLE, {{TextStr1, account}}), 0, u"TxtTitle");
         CreateField(CHILD_EMAIL, u"EditEmail1", CHILD_EMAIL_LABEL, EMAIL, u"TxtEmail1", EMAIL_SIZE);
         CreateField(CHILD_AGAIN, u"EditEmail2", CHILD_AGAIN_LABEL, AGAIN, u"TxtEmail2", EMAIL_SIZE);
         CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPass", PASSWORD_SIZE,
                     CTL_EDIT_MASKED);
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SUBMIT, UiCtlBtnProc,
-                    TextEncodeId(SUBMIT), u"BtnSubmit");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
-                    u"BtnCancel");
+        AddButton(CHILD_SUBMIT, SUBMIT, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnSubmit");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActCtlChangeEmail");
         FrameSetFocus(Child(CHILD_EMAIL));
     }
@@ -52,12 +47,6 @@ public:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameNotifyParent(frame, ACT_EMAIL_NOTIFY_CANCELLED);
             break;
-        case CHILD_WAIT:
-            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
-                Enable(CHILD_WAIT, false);
-                GcCancelRequest(GcTypeAccountName);
-            }
-            break;
         case CHILD_MESSAGE:
             if (notify.code == UI_ERROR_NOTIFY_AGREED)
                 Submit();
@@ -70,7 +59,7 @@ public:
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code != GcEventAccountName)
             return;
-        FrameDestroy(Child(CHILD_WAIT));
+        Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         switch (static_cast<const GcAccountNameResult*>(event.data)->result) {
         case GcResultOk: FrameNotifyParent(frame, ACT_EMAIL_NOTIFY_CHANGED, event.data); break;
@@ -88,9 +77,8 @@ private:
 
     void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size,
                      u32 style = 0) {
-        constexpr GrColor color = 0xFFB8EAFF;
-        HFrame text = FrameCreate(frame, 0, labelId, CtlTextProc, TextEncodeId(label), labelName);
-        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &color);
+        HFrame text = AddText(labelId, TextEncodeId(label), 0, labelName);
+        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_COLOR_LINK);
         FrameSendMessage(FrameCreate(frame, style, id, UiEditBoxClass, {}, name), CTL_EDIT_SET_MAX_LENGTH, size);
     }
     void UpdateButton() {
@@ -115,9 +103,7 @@ private:
 
         char16_t password[PASSWORD_SIZE];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_SIZE, password);
-        FrameEnable(frame, false);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
-        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        Await(CHILD_WAIT, GcTypeAccountName);
         GcChangeAccountName(email, password);
         explicit_bzero(password, sizeof password);
     }
@@ -134,9 +120,5 @@ private:
 }  // namespace
 
 intptr_t ActCtlChangeEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CCtlChangeEmail>(msg, a, b);
+    return UiDialog<CCtlChangeEmail>(msg, a, b);
 }

@@ -229,7 +229,7 @@ private:
     void NotifyComplete() { FrameNotifyParent(frame, ACT_LOGIN_NOTIFY_COMPLETE, IsComplete({}, {})); }
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
         constexpr u32 header = 8;
-        FrameSetFont(FrameCreate(frame, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name), header);
+        FrameSetFont(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), header);
     }
     void EnableFields(bool enable) {
         Enable(CHILD_ACCOUNT, enable && !FrameTestStyle(frame, ACT_LOGIN_FIXED_ACCOUNT));

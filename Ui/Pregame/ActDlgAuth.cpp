@@ -4,13 +4,11 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlText.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/ActCtlLogin.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
@@ -23,7 +21,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TITLE = 343, LOG_IN = 344, CANCEL = 345 };
         constexpr u32 titleFont = 1;
-        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), titleFont);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), titleFont);
 
         char16_t account[GcAccountNameSize], character[GcNameSize];
         GcGetAccountName(account, std::size(account));
@@ -33,10 +31,8 @@ public:
         FrameCreate(frame,
                     ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
                     CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_LOG_IN, UiCtlBtnProc,
-                    TextEncodeId(LOG_IN), u"BtnLogin");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
-                    u"BtnCancel");
+        AddButton(CHILD_LOG_IN, LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
+        AddButton(CHILD_CANCEL, CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActDlgAuth");
     }
 
@@ -53,12 +49,6 @@ public:
         case CHILD_CANCEL:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_CANCELLED);
-            break;
-        case CHILD_WAIT:
-            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
-                GcCancelRequest(GcTypeLogin);
-                Enable(CHILD_WAIT, false);
-            }
             break;
         case CHILD_ERROR:
             if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
@@ -83,15 +73,12 @@ private:
     void LogIn() {
         LoginCredentials credentials;
         Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
-        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
-        FrameEnable(frame, false);
+        Await(CHILD_WAIT, GcTypeLogin);
         GcLoginPortal(credentials.account, credentials.password, nullptr, credentials.character);
     }
 
     void OnResult(const GcLoginResult& login) {
-        if (HFrame wait = Child(CHILD_WAIT))
-            FrameDestroy(wait);
+        Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         if (login.result == GcResultOk) {
             MsCliResetInstance();
@@ -120,10 +107,5 @@ private:
 }  // namespace
 
 intptr_t ActFrReloginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
-        return 0;
-    }
-    return UiCtlInstance<CDlgAuth>(msg, a, b);
+    return UiCtlInstanceOn<CDlgAuth>(CtlDefProc, msg, a, b, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
 }

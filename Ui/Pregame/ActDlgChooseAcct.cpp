@@ -10,26 +10,24 @@
 #include "Net/Conn/GcPortal.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
 
 namespace {
 
-class CDlgChooseAcct : public CUiCtl {
+class CDlgChooseAcct : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CANCEL = 24, CHOOSE = 173, HINT = 88097 };
+        enum : u32 { CHOOSE = 173, HINT = 88097 };
         FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT), u"TxtHint");
         const CtlContent content = {
             CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
         HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content, u"List");
         FrameAddProc(view, UiWindowFrameProc);
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
-                    u"BtnCancel");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_CHOOSE, UiCtlBtnProc, TextEncodeId(CHOOSE),
-                    u"BtnChoose");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_CHOOSE, CHOOSE, CTL_BTN_DEFAULT, u"BtnChoose");
 
         PortalAccounts accounts;
         GcPortalGetGameAccounts(&accounts);
@@ -38,7 +36,7 @@ public:
         for (u32 i = 0; i < m_names.size(); ++i)
             CtlFrameListAddItem(CtlViewGetContent(view), 0, i, UiSelectableTextProc,
                                 TextEncodePlain(m_names[i].c_str()));
-        FrameEnable(FrameGetChild(frame, CHILD_CHOOSE), !m_names.empty());
+        Enable(CHILD_CHOOSE, !m_names.empty());
         FrameApplyForm(frame, u"ActDlgChooseAcct");
     }
 
@@ -48,7 +46,7 @@ public:
             return UiApiOpenUrl(accountPage);
         if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM
             && notify.a.Ref<CtlItemNotify>().code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK)
-            FrameSendMessage(FrameGetChild(frame, CHILD_CHOOSE), CTL_BTN_CLICK);
+            Send(CHILD_CHOOSE, CTL_BTN_CLICK);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         if (notify.childId == CHILD_CANCEL)
@@ -62,9 +60,9 @@ private:
 
     void Choose() {
         u32 index;
-        if (!CtlFrameListGetSelection(CtlViewGetContent(FrameGetChild(frame, CHILD_LIST)), &index))
+        if (!CtlFrameListGetSelection(CtlViewGetContent(Child(CHILD_LIST)), &index))
             return;
-        FrameEnable(FrameGetChild(frame, CHILD_CHOOSE), false);
+        Enable(CHILD_CHOOSE, false);
         FrameNotifyParent(frame, ACT_CHOOSE_NOTIFY_CHOSEN, m_names[index].c_str());
     }
 
@@ -74,9 +72,5 @@ private:
 }  // namespace
 
 intptr_t ActDlgChooseAcctProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CDlgChooseAcct>(msg, a, b);
+    return UiDialog<CDlgChooseAcct>(msg, a, b);
 }

@@ -8,12 +8,12 @@
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstEula.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
 // One line of the text; a whole licence would be too much for one picture.
-class CEulaLine : public CUiCtl {
+class CEulaLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& line = param.Ref<const FrameTextLine>();
@@ -40,20 +40,18 @@ private:
 };
 intptr_t EulaLineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEulaLine>(msg, a, b); }
 
-class CDlgEula : public CUiCtl {
+class CDlgEula : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TITLE = 82, ACCEPT = 83, DECLINE = 84 };
         m_territory = param.U32();
         ASSERT(m_territory < ConstEulaCount);
         constexpr u32 header = 8;
-        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), header);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), header);
         const CtlContent list = {0, CtlFrameListProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_TEXT, UiViewProc, &list, u"TxtEula");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_ACCEPT, UiCtlBtnProc, TextEncodeId(ACCEPT),
-                    u"BtnAccept");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_DECLINE, UiCtlBtnProc, TextEncodeId(DECLINE),
-                    u"BtnDecline");
+        AddButton(CHILD_ACCEPT, ACCEPT, CTL_BTN_DEFAULT, u"BtnAccept");
+        AddButton(CHILD_DECLINE, DECLINE, CTL_BTN_CANCEL, u"BtnDecline");
         FrameApplyForm(frame, u"ActDlgEula");
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Load();
@@ -68,7 +66,7 @@ public:
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         for (u32 button : {CHILD_ACCEPT, CHILD_DECLINE})
-            FrameEnable(FrameGetChild(frame, button), false);
+            Enable(button, false);
         if (notify.childId == CHILD_ACCEPT)
             FrameNotifyParent(frame, ACT_EULA_NOTIFY_ACCEPTED, ConstEulaGet(m_territory).version);
         else
@@ -80,7 +78,7 @@ public:
         if (client.width <= scrollBar || client.width == m_width)
             return;
         m_width = client.width;
-        HFrame list = CtlViewGetContent(FrameGetChild(frame, CHILD_TEXT));
+        HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
         std::vector<FrameTextLine> lines;
         FrameTextOut out;
@@ -111,7 +109,7 @@ private:
                     m_text.erase(0, 1);
             }
         }
-        FrameEnable(FrameGetChild(frame, CHILD_ACCEPT), !m_text.empty());
+        Enable(CHILD_ACCEPT, !m_text.empty());
     }
 
     u32 m_territory = 0;
@@ -121,10 +119,4 @@ private:
 
 }  // namespace
 
-intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CDlgEula>(msg, a, b);
-}
+intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDlgEula>(msg, a, b); }

@@ -6,10 +6,8 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlText.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/FriendCli.h"
@@ -21,7 +19,6 @@
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
 #include "Ui/Controls/UiCtlUrl.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/ActCtlLogin.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
@@ -42,8 +39,7 @@ public:
         const ActLoginPrefill prefill = {account.c_str(), character.c_str()};
         FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
 
-        HFrame logIn = FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_LOG_IN,
-                                   UiCtlBtnProc, TextEncodeId(LOG_IN), u"BtnLogin");
+        HFrame logIn = AddButton(CHILD_LOG_IN, LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
         constexpr u32 buttonFont = 1;
         FrameSetFont(logIn, buttonFont);
         CreateLink(CHILD_CREATE, CREATE, u"BtnCreate");
@@ -58,8 +54,7 @@ public:
         constexpr f32 listWidth = 100;
         FrameSendMessage(operators, CTL_DROP_LIST_SET_WIDTH, &listWidth);
         FrameSetPriority(operators, 1);
-        FrameSetPriority(FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_OPERATOR_LABEL, CtlTextProc, TextEncodeId(TERRITORY),
-                                     u"TxtTerritory"), 1);
+        FrameSetPriority(AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TERRITORY), CTL_TEXT_MIDDLE, u"TxtTerritory"), 1);
 
         FrameApplyForm(frame, u"ActDlgLogin");
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
@@ -89,12 +84,6 @@ public:
             if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
                 SendToFields(ACT_LOGIN_SET_OPERATOR, CtlDropListGetValue(Child(CHILD_OPERATOR)));
             break;
-        case CHILD_WAIT:
-            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
-                GcCancelRequest(GcTypeLogin);
-                Enable(CHILD_WAIT, false);
-            }
-            break;
         case CHILD_ERROR:
             if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
                 TryAgain();
@@ -121,10 +110,7 @@ public:
     }
     intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
     intptr_t Wait(FrameArg = {}, FrameArg = {}) {
-        FrameEnable(frame, false);
-        if (!Child(CHILD_WAIT))
-            FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
-        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        Await(CHILD_WAIT, GcTypeLogin);
         return 0;
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
@@ -149,11 +135,10 @@ private:
     }
 
     void CreateLink(u32 id, u32 text, const char16_t* name) {
-        constexpr GrColor color = 0xFFB8EAFF, hover = 0xFFDFF5FF;
         HFrame link = FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name);
         FrameAddProc(link, UiArtIconProc);
-        FrameSendMessage(link, CTL_TEXT_BTN_SET_COLOR, &color);
-        FrameSendMessage(link, CTL_TEXT_BTN_SET_HOVER_COLOR, &hover);
+        FrameSendMessage(link, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LINK);
+        FrameSendMessage(link, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_LINK_LIT);
     }
 
     // In China two operators have accounts of their own.
@@ -215,8 +200,7 @@ private:
 
     void OnResult(const GcLoginResult& login) {
         constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;
-        if (HFrame wait = Child(CHILD_WAIT))
-            FrameDestroy(wait);
+        Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         LogPrintf(LOG_DEBUG, "OnAccountLogin err=%u", login.result);
         switch (login.result) {
@@ -249,10 +233,4 @@ private:
 
 }  // namespace
 
-intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CDlgLogin>(msg, a, b);
-}
+intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDlgLogin>(msg, a, b); }

@@ -21,7 +21,7 @@ constexpr u32 ACCOUNT_PAGE = 10;                  // where the player chooses ho
 class CDlgSecondaryAuth : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { SEND = 173, CANCEL = 24, FROM_DEVICE = 88922, BY_MAIL = 99707, CODE = 100276, REMEMBER = 100277,
+        enum : u32 { SEND = 173, FROM_DEVICE = 88922, BY_MAIL = 99707, CODE = 100276, REMEMBER = 100277,
                      SETTINGS = 100278 };
         constexpr u32 byMail = 4;
         char address[256];
@@ -31,13 +31,13 @@ public:
         FrameCreate(frame, 0, CHILD_MESSAGE, CtlTextMlProc,
                     TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
         FrameCreate(frame, 0, CHILD_SETTINGS, CtlTextMlProc, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
-        FrameCreate(frame, 0, CHILD_LABEL, CtlTextProc, TextEncodeId(CODE));
+        AddText(CHILD_LABEL, TextEncodeId(CODE));
         constexpr u32 codeSize = 9;
         HFrame code = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS, CHILD_CODE, UiEditBoxClass);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeSize);
         FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_REMEMBER, UiCtlBtnProc, TextEncodeId(REMEMBER));
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT, CHILD_SEND, UiCtlBtnProc, TextEncodeId(SEND));
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL));
+        AddButton(CHILD_SEND, SEND, CTL_BTN_DEFAULT);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         FrameSetFocus(code);
     }

@@ -1,6 +1,5 @@
 #include "Ui/Pregame/ActDlgValidationError.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/DlgMsg.h"
@@ -8,29 +7,26 @@
 #include "Engine/Text/Text.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
 #include "Ui/UiError.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
-class CDlgValidationError : public CUiCtl {
+class CDlgValidationError : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CANCEL = 24, NOT_CONFIRMED = 334, CHANGE = 335, SEND_AGAIN = 336, CONTINUE = 337 };
+        enum : u32 { NOT_CONFIRMED = 334, CHANGE = 335, SEND_AGAIN = 336, CONTINUE = 337 };
         const auto& login = param.Ref<const GcLoginResult>();
-        FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc,
-                    TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
+        AddText(CHILD_TITLE, TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
         for (const auto& [child, text] : {std::pair{CHILD_CHANGE, CHANGE}, {CHILD_SEND_AGAIN, SEND_AGAIN},
                                           {CHILD_CONTINUE, CONTINUE}}) {
-            constexpr GrColor color = 0xFFF0F0F0, link = 0xFFB8EAFF, hover = 0xFFDFF5FF;
             HFrame line = FrameCreate(frame, 0, child, CtlTextMlProc, TextEncodeId(text));
-            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
-            FrameSendMessage(line, CTL_TEXT_ML_SET_LINK_COLOR, &link);
-            FrameSendMessage(line, CTL_TEXT_ML_SET_HOVER_COLOR, &hover);
+            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+            FrameSendMessage(line, CTL_TEXT_ML_SET_LINK_COLOR, &UI_COLOR_LINK);
+            FrameSendMessage(line, CTL_TEXT_ML_SET_HOVER_COLOR, &UI_COLOR_LINK_LIT);
         }
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL));
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -58,12 +54,6 @@ public:
             else if (notify.code == UI_ERROR_NOTIFY_AGREED)
                 SendAgain();
             break;
-        case CHILD_WAIT:
-            if (notify.code == DLG_MSG_NOTIFY_CANCEL) {
-                FrameEnable(FrameGetChild(frame, CHILD_WAIT), false);
-                GcCancelRequest(GcTypeValidation);
-            }
-            break;
         }
     }
 
@@ -71,7 +61,7 @@ public:
         if (event.code != GcEventValidation)
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        FrameDestroy(FrameGetChild(frame, CHILD_WAIT));
+        Close(CHILD_WAIT);
         switch (*static_cast<const u32*>(event.data)) {
         case GcResultOk: FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_SENT); break;
         case GcResultCancelled: FrameEnable(frame, true); break;
@@ -80,20 +70,20 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 gap = FrameGetFontHeight(frame);
+        const f32 gap = FontHeight();
         FrameRect left = {0, 0, client.width, client.height};
         for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
-            MarginsPlaceFrame(FrameGetChild(frame, child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+            MarginsPlaceFrame(Child(child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                               left);
             MarginsShrink(MARGINS_TOP, left, gap);
         }
         MarginsSize button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
-        MarginsPlaceFrame(FrameGetChild(frame, CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left, &button);
+        MarginsPlaceFrame(Child(CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left, &button);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        f32 height = 4 * FrameGetFontHeight(frame);
+        f32 height = 4 * FontHeight();
         for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL})
-            height += FrameGetDesiredSize(FrameGetChild(frame, child), measure.Available()).height;
+            height += FrameGetDesiredSize(Child(child), measure.Available()).height;
         *measure.size = {measure.width, height};
     }
 
@@ -101,9 +91,7 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL, CHILD_ERROR, CHILD_WAIT };
 
     void SendAgain() {
-        FrameEnable(frame, false);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
-        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
+        Await(CHILD_WAIT, GcTypeValidation);
         GcValidationRequest();
     }
 };
@@ -111,9 +99,5 @@ private:
 }  // namespace
 
 intptr_t ActDlgValidationErrorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CDlgValidationError>(msg, a, b);
+    return UiDialog<CDlgValidationError>(msg, a, b);
 }

@@ -67,7 +67,7 @@ public:
         if (PrGetFlag(PrFlagAutoHideUi))
             FrameSendMessage(hide, CTL_BTN_SET_CHECKED, 1);
         ShowDialog(DIALOG_LOGIN);
-        FrameCreate(frame, CTL_BTN_BACKGROUND, CHILD_OPTIONS, UiCtlBtnProc, TextEncodeId(OPTIONS), u"OptionsBtn");
+        AddButton(CHILD_OPTIONS, OPTIONS, 0, u"OptionsBtn");
         FrameSetPriority(FrameCreate(frame, 0, CHILD_BOTTOM_BAR, BottomBarProc, {}, u"BottomBar"), -1);
         FrameCreate(frame, 0, CHILD_NEWS, ActMotdProc, {}, u"Motd");
 
@@ -350,8 +350,7 @@ private:
             material.get(), {reasonWidth / f32(texture.width), 1}, {0, 0}, reasonWidth, reasonHeight};
         FrameAddProc(FrameCreate(frame, 0, CHILD_RATING_REASON, CtlImgProc, &reason, u"RatingKoreaReason"),
                      RatingBorderProc);
-        HFrame text = FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_RATING_TEXT, CtlTextProc, TextEncodeId(rating),
-                                  u"RatingKoreaTxt");
+        HFrame text = AddText(CHILD_RATING_TEXT, TextEncodeId(rating), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
         constexpr u32 font = 7;
         FrameSetFont(text, font);
         FrameApplyForm(frame, u"ActFrLogin");

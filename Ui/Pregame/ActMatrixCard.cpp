@@ -20,7 +20,7 @@ const char16_t* Plain(char16_t c) {
 }
 
 // The empty card: columns A to I, rows 1 to 9, and in the cells that are asked for the order in which to type them.
-class CCard : public CUiCtl {
+class CCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         for (u32 i = 1; i < SIDE; ++i) {
@@ -70,13 +70,13 @@ intptr_t CardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 enum : u32 { KEYPAD_NOTIFY_DIGIT = 6, KEYPAD_NOTIFY_CLEAR = 7 };
 
 // Keys in another order each time, so that no program learns the digits from where the pointer clicks.
-class CKeypad : public CUiCtl {
+class CKeypad : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 digit = 0; digit < DIGITS; ++digit)
             FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit)));
         constexpr u32 clear = 61655;
-        FrameCreate(frame, CTL_BTN_BACKGROUND, DIGITS, UiCtlBtnProc, TextEncodeId(clear));
+        AddButton(DIGITS, clear);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -88,11 +88,11 @@ public:
         std::iota(std::begin(order), std::end(order), 0);
         for (u32& slot : order)
             std::swap(slot, order[RandomRange(0, DIGITS - 1)]);
-        const f32 step = KEY + FrameGetFontHeight(frame) / 2;
+        const f32 step = KEY + FontHeight() / 2;
         for (u32 digit = 0; digit < DIGITS; ++digit)
-            FrameSetRect(FrameGetChild(frame, digit), {step * f32(order[digit] % 3),
+            FrameSetRect(Child(digit), {step * f32(order[digit] % 3),
                                                        client.height - step * f32(order[digit] / 3 + 1)}, {KEY, KEY});
-        FrameSetRect(FrameGetChild(frame, DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
+        FrameSetRect(Child(DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
     }
 
 private:
@@ -104,17 +104,15 @@ intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlI
 class CMatrixCard : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CANCEL = 24, SEND = 31, TITLE = 58760, HINT = 58761 };
+        enum : u32 { SEND = 31, TITLE = 58760, HINT = 58761 };
         constexpr u32 titleFont = 7;
-        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(TITLE), u"TxtTitle"), titleFont);
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncodeId(CANCEL),
-                    u"BtnCancel");
-        FrameCreate(frame, CTL_BTN_BACKGROUND | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SEND, UiCtlBtnProc,
-                    TextEncodeId(SEND), u"BtnSend");
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), titleFont);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_SEND, SEND, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnSend");
         HFrame code = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_CODE, UiEditBoxClass, {}, u"EditCode");
         FrameSendMessage(code, CTL_EDIT_SET_READ_ONLY, 1);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_SIZE);
-        FrameCreate(frame, 0, CHILD_HINT, CtlTextProc, TextEncodeId(HINT), u"TxtHint");
+        AddText(CHILD_HINT, TextEncodeId(HINT), 0, u"TxtHint");
         FrameCreate(frame, 0, CHILD_CARD, CardProc, param, u"Card");
         FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc, {}, u"Keypad");
         FrameApplyForm(frame, u"ActMatrixCard");
@@ -157,10 +155,4 @@ private:
 
 }  // namespace
 
-intptr_t ActMatrixCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
-    }
-    return UiCtlInstance<CMatrixCard>(msg, a, b);
-}
+intptr_t ActMatrixCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CMatrixCard>(msg, a, b); }

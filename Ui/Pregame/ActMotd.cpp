@@ -74,13 +74,12 @@ class CNewsEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& entry = param.Ref<const Entry>();
-        constexpr GrColor headerColor = 0xFFF0F0F0, white = 0xFFFFFFFF;
         constexpr u32 headerFont = 7, chineseFont = 1, pointer = 1;
         const bool isChinese = TextGetLanguage() == TextChineseTraditional;
         FrameCreate(frame, 0, CHILD_BUTTON, UiCtlBtnExpandProc);
         HFrame header = FrameCreate(frame, 0, CHILD_HEADER, CtlTextMlProc, entry.header);
         FrameSetFont(header, isChinese ? chineseFont : headerFont);
-        FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &white : &headerColor);
+        FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER})
@@ -138,11 +137,11 @@ private:
 };
 intptr_t NewsEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNewsEntry>(msg, a, b); }
 
-class CMotd : public CUiCtl {
+class CMotd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 news = 33250, header = 8;
-        FrameSetFont(FrameCreate(frame, 0, CHILD_TITLE, CtlTextProc, TextEncodeId(news), u"Announce"), header);
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(news), 0, u"Announce"), header);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, {}, u"List");
         FrameSetAlpha(frame, 0);
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
@@ -179,7 +178,7 @@ private:
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         if (!isUp || u32(territory) >= TERRITORIES)
             territory = 0;
-        m_list = CtlViewCreateContent(FrameGetChild(frame, CHILD_LIST), 0, CtlFrameListProc);
+        m_list = CtlViewCreateContent(Child(CHILD_LIST), 0, CtlFrameListProc);
         m_count = 0;
         AddServerNews(1u << TextGetLanguage() | FIRST_TERRITORY_BIT << territory);
         for (u32 row = 0; row < std::size(s_events); ++row)

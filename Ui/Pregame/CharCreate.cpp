@@ -103,21 +103,19 @@ constexpr struct { const char16_t* form; u32 title; } s_steps[CR_STEPS] = {
 class CCreate : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { BACK = 27, NEXT, CREATE = 447 };
+        enum : u32 { CREATE = 447 };
         const auto& options = param.Ref<const CharCreateOptions>();
         m_context.emplace(options.pregame, options.isPvp);
-        for (const auto& message : MESSAGES)
-            Hears({message.message});
         Hears({FRAME_MSG_PRE_DRAW, FRAME_MSG_APP_EVENT});
         TakeDialogKeys();
 
         const auto button = [&](u32 id, u32 text, u32 style) {
             FrameSetPriority(AddButton(id, text, style, s_children[id].name), 2);
         };
-        button(CHILD_CANCEL, BACK, CTL_BTN_CANCEL);
+        button(CHILD_CANCEL, UI_TEXT_BACK, CTL_BTN_CANCEL);
         button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT);
-        button(CHILD_NEXT, NEXT, CTL_BTN_DEFAULT);
-        button(CHILD_PREVIOUS, BACK, CTL_BTN_CANCEL);
+        button(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);
+        button(CHILD_PREVIOUS, UI_TEXT_BACK, CTL_BTN_CANCEL);
         FrameSetPriority(FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, {},
                                      s_children[CHILD_TITLE].name), 1);
         AddPage(CHILD_DOLL);
@@ -136,8 +134,6 @@ public:
             FrameSetFocus(Child(CHILD_NAME));
         } else if (notify.childId == CHILD_ERROR && isAnswer) {
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
-        } else if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL) {
-            GcCancelRequest(GcTypePlay);
         } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnClick(notify.childId);
         }
@@ -204,7 +200,7 @@ public:
 
         SetAsking(true);
         m_context->SetBusy();
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
         FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
         GcPlayCharacter(record.name);
     }

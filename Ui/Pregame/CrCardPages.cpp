@@ -32,9 +32,9 @@ void CreateCards(HFrame page, const UiCardLayout& layout) {
 class CKind : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { BACK = 27, NEXT, TITLE = 379, ROLEPLAY, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
-        AddButton(CHILD_BACK, BACK, CTL_BTN_CANCEL, u"Back");
-        AddButton(CHILD_NEXT, NEXT, CTL_BTN_DEFAULT, u"Next");
+        enum : u32 { TITLE = 379, ROLEPLAY, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
+        AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"Back");
+        AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"Next");
         constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         FrameCreate(frame, centred, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE), u"Title");
         CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
@@ -105,11 +105,11 @@ protected:
 class CAdvertisement : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { OK = 23, NOT_YOURS = 181, LINK_SHOP = 11 };
+        enum : u32 { NOT_YOURS = 181, LINK_SHOP = 11 };
         m_picture = UI_FILES_CAMPAIGN_POSTER[param.U32()];
-        AddButton(CHILD_OK, OK, CTL_BTN_DEFAULT | CTL_BTN_CANCEL, u"Ok");
+        AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT | CTL_BTN_CANCEL, u"Ok");
         UiStyleText(AddText(CHILD_TEXT, TextEncodeId(NOT_YOURS), CTL_TEXT_CENTRE, u"ComingSoon"), UI_FONT_HEADING,
-                    0xFFFFFFFF);
+                    UI_WHITE);
         FrameSetFont(FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_URL, UiCtlUrlProc, LINK_SHOP, u"Url"), UI_FONT_HEADING);
         FrameApplyForm(frame, u"CharCreate-AdVarnhold");
         TakeDialogKeys();

@@ -1,11 +1,9 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/GmName.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/Controls/UiNameCreator.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSelect.h"
 #include "Ui/UiCtl.h"
@@ -46,7 +44,6 @@ public:
         FrameCreate(frame, SIZES, CHILD_NEW, UiNameCreatorProc, GM_NAME_CHARACTER);
         FrameSetFocus(Child(isPaid ? CHILD_OLD : CHILD_NEW));
         Validate();
-        Hears({FRAME_MSG_APP_EVENT});
     }
     void OnEnable(bool enabled) override {
         EnableChildren(enabled);
@@ -54,13 +51,18 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        constexpr u32 REALLY_PAY = 87755;
         if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
             return Request();
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
         case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
-        case CHILD_RENAME: return isPaid ? Ask() : Request();
+        case CHILD_RENAME:
+            if (!isPaid)
+                return Request();
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(REALLY_PAY), UI_ASK_YES_NO);
+            return;
         case CHILD_OLD:
         case CHILD_NEW: return Validate();
         }
@@ -107,19 +109,8 @@ private:
         Enable(CHILD_RENAME, isPossible);
     }
 
-    void Ask() {
-        enum : u32 { YES = 25, NO, QUESTION = 87755 };
-        Close(CHILD_QUESTION);
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1, CHILD_QUESTION,
-                                 UiDlgFrameProc, TextEncodeId(QUESTION));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(NO));
-    }
-
     void Request() {
-        FrameEnable(frame, false);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        Await(CHILD_WAIT);
         (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), NewName().c_str());
     }
 
@@ -141,14 +132,14 @@ private:
 class CDelete : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CANCEL = 24, DELETE = 448, QUESTION = 469 };
+        enum : u32 { DELETE = 448, QUESTION = 469 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
         FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
                      UI_FONT_LABEL);
         FrameSetFocus(AddEdit(CHILD_NAME, 0, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER)

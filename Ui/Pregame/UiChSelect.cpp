@@ -3,14 +3,12 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlDropList.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstChapter.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Pregame/ActPage.h"
 #include "Ui/Pregame/UiChModel.h"
 #include "Ui/Pregame/UiChOrder.h"
@@ -125,10 +123,6 @@ public:
             return;
         case CHILD_DELETE_DIALOG:
         case CHILD_RENAME_DIALOG: return OnDialog(notify);
-        case CHILD_WAIT:
-            if (notify.code == DLG_MSG_NOTIFY_CANCEL)
-                GcCancelRequest(m_request);
-            return;
         case CHILD_TITLE:
         case CHILD_ACCOUNT_RESTRICTION:
         case CHILD_RESTRICTION:
@@ -373,8 +367,7 @@ private:
 
     void Wait(u16 request) {
         m_request = request;
-        FrameEnable(frame, false);
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc);
+        Await(CHILD_WAIT, request);
     }
     // True: it was this screen's request, and it has succeeded.
     bool EndWait(u16 request, const FrameAppEventMsg& answer) {

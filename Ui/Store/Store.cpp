@@ -332,15 +332,10 @@ private:
                                TextEncodeIdArgs(notInStore, {{TextCoded1, TextEncodeId(LangGetNameTextId(language))}}));
     }
     void AskToLeave() {
-        enum : u32 { YES = 25, NO = 26, QUESTION = 38537 };
+        constexpr u32 reallyLeave = 38537;
         if (m_cart.Lines().empty())
             return Leave();
-        constexpr u32 style = u32(DLG_MSG_ICON_1) | FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
-        HFrame box = FrameCreate(frame, style | DLG_MSG_HAS_YES | DLG_MSG_HAS_NO, CHILD_LEAVE_QUESTION, UiDlgFrameProc,
-                                 TextEncodeId(QUESTION));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(NO));
+        Ask(CHILD_LEAVE_QUESTION, TextEncodeId(reallyLeave));
     }
     void TellIdle() {
         constexpr u32 tooLong = 41252;

@@ -267,7 +267,6 @@ void StoreFilePrefetch(u32 category) {
 
 void StoreFileClear() { s_requestedFiles.clear(); }
 
-
 const char16_t* StoreAmountText(u32 currency, f32 amount) {
     enum : u32 { EURO = 2, POUND = 3, TEXT_DOLLAR = 33142, TEXT_EURO = 34889, TEXT_POUND = 34891 };
     std::u16string number = StrFromUtf8(StrFormat("%.2f", f64(amount)).c_str());

@@ -1,6 +1,6 @@
-#include "Ui/Controls/UiCtlDropMenu.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
 
 namespace {
 

@@ -239,9 +239,9 @@ private:
     void UpdateLook() const {
         const bool highlights = HasStyle(GM_STATUS_HIGHLIGHT);
         const GrColor color = !m_isAvailable                                     ? 0xFF808080
-                              : m_isDead                                         ? 0xFFA0A0A0
+                              : m_isDead                                         ? UI_COLOR_GREY
                               : !m_isInSight && HasStyle(GM_STATUS_DIM_ABSENT)   ? 0xFFC0C0C0
-                              : m_isSelected && highlights                       ? 0xFFFFEB46 : 0xFFFFFFFF;
+                              : m_isSelected && highlights                       ? 0xFFFFEB46 : UI_WHITE;
         Send(NAME, GM_NAME_LABEL_SET_COLOR, &color);
         for (u32 bar : {HEALTH, ENERGY}) {
             Send(bar, UI_BAR_SET_LIT_0, highlights && FrameIsMouseOver(frame));

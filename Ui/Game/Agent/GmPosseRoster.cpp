@@ -50,13 +50,13 @@ public:
 
 private:
     static constexpr size_t LEAST_DOLLS = 8;
-    static constexpr GrColor CHOSEN = 0xFFF0D050, MEMBER = 0xFF100060, NOBODY = 0xFF000000;
+    static constexpr GrColor CHOSEN = 0xFFF0D050, MEMBER = 0xFF100060;
 
     // A doll's id is its agent, 0 for an empty place.
     HFrame AddDoll(u32 agent) {
         constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
-        const DollGlow glow = {!agent ? NOBODY : agent == m_selected ? CHOSEN : MEMBER, true};
+        const DollGlow glow = {!agent ? UI_BLACK : agent == m_selected ? CHOSEN : MEMBER, true};
         const HFrame doll =
             Add(agent, GmAgentDollProc, GM_AGENT_DOLL_BACKDROP | GM_AGENT_DOLL_FRAMED | GM_AGENT_DOLL_NAME_TIP);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_AGENT, agent);

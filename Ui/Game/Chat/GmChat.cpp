@@ -28,12 +28,11 @@ namespace {
 constexpr u32 PR_FLAG_FIRST_CHAT = 47;              // the player has never said anything
 constexpr u32 COMMAND_ANNOUNCE = 148, COMMAND_TYPE_COMMAND = 192;
 constexpr u32 LONGEST_LINE = 122;                   // with its channel and the name in front
-constexpr GrColor WHITE = 0xFFFFFFFF;
 
 enum Tab : u32 { TAB_ALL, TAB_ALLIANCE, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_WHISPER, TAB_COUNT };
 constexpr u32 KEY_APOSTROPHE = 3;
 constexpr struct { char16_t prefix; u32 key; u32 text, observerText; GrColor color; } s_tabs[TAB_COUNT] = {
-    {u'!', '1', 722, 722, WHITE},      {u'%', '5', 16194, 16194, 0xFFFFC060},
+    {u'!', '1', 722, 722, UI_WHITE},   {u'%', '5', 16194, 16194, 0xFFFFC060},
     {u'@', '2', 723, 723, 0xFF00FF60}, {u'#', '3', 725, 724, 0xFF80C0FF},
     {u'$', '4', 726, 726, 0xFFFFC0C4}, {u'"', KEY_APOSTROPHE, 727, 727, 0xFFE0E0E0},
 };
@@ -333,7 +332,7 @@ private:
             marks.push_back(message[i] != checked[i]);
         const CtlEditMarks marked = {u32(marks.size()), marks.data()};
         Send(MESSAGE, CTL_EDIT_SET_MARKS, &marked);
-        FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? WHITE : s_tabs[m_tab].color);
+        FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? UI_WHITE : s_tabs[m_tab].color);
         ShowWarning(m_state == COLLAPSED ? 0 : faults);
     }
 

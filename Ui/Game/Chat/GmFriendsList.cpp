@@ -254,7 +254,8 @@ private:
         for (u32 section = 0; section < SECTIONS; ++section) {
             const bool takesNames = FriendCount(s_sections[section].type) < s_sections[section].most;
             if (takesNames || !people[section].empty())
-                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + section});
+                rows.push_back(
+                    UiGroupTitle(section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]));
             if (takesNames)
                 rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
@@ -264,8 +265,6 @@ private:
                 rows.push_back({PersonProc, person->id, !s_isCollapsed[section]});
         }
         UiListSetRows(ListIn(LIST), rows);
-        for (u32 section = 0; section < SECTIONS; ++section)
-            UiListSetGroup(ListIn(LIST), section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]);
     }
 
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST) ? Child(LIST) : Child(LOG_IN), FILL); }

@@ -20,7 +20,7 @@ constexpr u32 REASONS = std::size(s_reasons);
 class CVote : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_CANCEL = 24, TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
+        enum : u32 { TEXT_REPORT = 77606, TEXT_HEADING = 77607, TEXT_NOT_HERE = 77612 };
         const auto& report = param.Ref<const ReportPlayerMsg>();
         m_name = report.name;
         AddIcon(SIGN, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
@@ -33,7 +33,7 @@ public:
             FrameSetTooltipPlacement(last, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, {0, 0});
         }
         AddMarkup(DESCRIPTION, nullptr);
-        AddButton(CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(REPORT, TEXT_REPORT, SIZES);
 
         const u32 last = u32(std::ranges::find(s_reasons, u32(PrGetInt(PrIntVote)), &Reason::value) - s_reasons);

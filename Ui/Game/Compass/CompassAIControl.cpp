@@ -5,6 +5,7 @@
 #include "Game/Client/PyCli.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapMarks.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -81,9 +82,9 @@ void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 ho
 }
 
 const char16_t* CompassGetButtonTip(u32 button) {
-    enum : u32 { CANCEL = 24, SEND_HEROES = 50495, SEND_HERO = 50496, PLACED_ALREADY = 51741, SEND_PARTY = 51766 };
+    enum : u32 { SEND_HEROES = 50495, SEND_HERO = 50496, PLACED_ALREADY = 51741, SEND_PARTY = 51766 };
     if (button == COMPASS_BUTTON_CLEAR)
-        return TextEncodeId(CANCEL);
+        return TextEncodeId(UI_TEXT_CANCEL);
     if (button == COMPASS_NO_BUTTON || !CompassIsFlagAvailable(button))
         return nullptr;
     if (CompassIsFlagPlaced(button))

@@ -22,7 +22,7 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
     constexpr f32 across = 2 * CompassView::RANGE / MAP_UNITS_PER_PIXEL;
     const Rect near = MapRectAround(MapWorldToContinent(OWN_CORNER, view.centre), {across, across});
     UiMesh ground = view.MeshInDisc();
-    ground.AddRect(view.square, UI_WHOLE_TEXTURE, 0xFF000000);
+    ground.AddRect(view.square, UI_WHOLE_TEXTURE, UI_BLACK);
     ground.Draw(frame, m_materials.White(), COMPASS_LAYER);
     DrawPiece(frame, view, m_materials.File(MAP_FILE_BEYOND, UI_BLEND_OVER, UI_REPEAT), near,
               Rect::FromPosSize({}, PATTERN_SIZE));

@@ -113,7 +113,10 @@ private:
             const bool takesNames = kind == GUILD_ALLY_INVITED && !MsCliIsObserving();
             if (byKind[kind].empty() && !(takesNames && GuCliIsAllianceLeader()))
                 continue;
-            rows.push_back({UiGroupRowProc, UI_GROUP_ROW + kind});
+            const u32 count = u32(byKind[kind].size());
+            const char16_t* counted =
+                TextEncodeIdArgs(GUILD_TEXT_COUNTED, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
+            rows.push_back(UiGroupTitle(kind, count > 1 ? counted : TextEncodeId(title), isOpen(kind)));
             if (takesNames)
                 rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isOpen(kind)});
             std::ranges::stable_sort(byKind[kind], {},
@@ -123,14 +126,9 @@ private:
         }
         const HFrame list = ListIn(LIST);
         UiListSetRows(list, rows);
-        for (const auto& [kind, title] : groups) {
-            const u32 count = u32(byKind[kind].size());
-            const char16_t* counted =
-                TextEncodeIdArgs(GUILD_TEXT_COUNTED, {{TextCoded1, TextEncodeId(title)}, {TextNum1, count}});
-            UiListSetGroup(list, kind, count > 1 ? counted : TextEncodeId(title), isOpen(kind));
-            for (const GuildAllianceEntry& entry : byKind[kind])
+        for (const auto& [kind, entries] : byKind)
+            for (const GuildAllianceEntry& entry : entries)
                 FrameSendMessage(UiListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
-        }
 
         if (!GuCliGetInvitationCount(GUILD_INVITE_ALLIANCE))
             Close(INVITATIONS);

@@ -292,7 +292,7 @@ private:
             const bool takesNames = group.invites != GUILD_INVITE_KINDS;
             if (members.empty() && !(takesNames && mayInvite))
                 continue;
-            rows.push_back({UiGroupRowProc, UI_GROUP_ROW + group.rank});
+            rows.push_back(UiGroupTitle(group.rank, GroupTitle(group, members), IsOpen(group)));
             if (takesNames && !MsCliIsObserving())
                 rows.push_back({GuildInviteRowProc, group.invites, IsOpen(group)});
             std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return PlaceInGroup(*member); });
@@ -301,8 +301,6 @@ private:
         }
         const HFrame list = ListIn(LIST);
         UiListSetRows(list, rows);
-        for (const Group& group : s_groups)
-            UiListSetGroup(list, group.rank, GroupTitle(group, byRank[group.rank]), IsOpen(group));
         CtlForEachChild(list, [](HFrame row) {
             if (FrameHasProc(row, MemberProc))
                 FrameSendMessage(row, ROW_REFRESH);

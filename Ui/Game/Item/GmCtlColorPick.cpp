@@ -78,9 +78,7 @@ private:
 };
 
 intptr_t SwatchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL))
-        return 0;
-    return UiCtlInstance<CSwatch>(msg, a, b);
+    return UiCtlInstanceOn<CSwatch>(CtlBtnProc, msg, a, b, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL);
 }
 
 class CColorPick : public CUiPage {

@@ -176,7 +176,7 @@ private:
         const u32 flags = GetLook().flags;
         if (flags & ITEM_UNIQUE)
             return flags & ITEM_PVP ? 0xFFED1C24 : 0xFF00FF00;
-        return flags & ITEM_UNCOMMON ? 0xFFAF78FF : flags & ITEM_RARE ? 0xFFFFD232 : 0xFFFFFFFF;
+        return flags & ITEM_UNCOMMON ? 0xFFAF78FF : flags & ITEM_RARE ? 0xFFFFD232 : UI_WHITE;
     }
 
     UiMaterial CreateIcon() const {
@@ -194,7 +194,7 @@ private:
         // Places are given in the 52 x 64 texels of a cell.
         const auto add = [&, scale = content.height / ITEM_CELL_SIZE.height](
                              const UiMaterial& material, const FrameRect& at, const Rect& uv, u32 layer,
-                             GrColor color = 0xFFFFFFFF) {
+                             GrColor color = UI_WHITE) {
             if (!material || !UiIsBuilding(content, layer))
                 return;
             UiMesh mesh;
@@ -206,7 +206,7 @@ private:
         const u32 cell = m_flags & ITEM_IMAGE_LIFTED ? 2 : m_flags & ITEM_IMAGE_GREY ? 3 : 0;
         const bool showsRarity = !IsEmpty() && cell == 0 && PrGetFlag(PREFERENCE_SHOW_RARITY);
         if (!(m_flags & (ITEM_IMAGE_ON_PICTURE | ITEM_IMAGE_BARE)))
-            add(s_art->cells, whole, CELLS.Uv(cell), LAYER_BACKGROUND, showsRarity ? RarityColor() : 0xFFFFFFFF);
+            add(s_art->cells, whole, CELLS.Uv(cell), LAYER_BACKGROUND, showsRarity ? RarityColor() : UI_WHITE);
         const u32 border = m_flags & ITEM_IMAGE_GREY     ? 3
                            : m_flags & ITEM_IMAGE_GHOST  ? 2
                            : m_flags & ITEM_IMAGE_TARGET ? 1
@@ -215,7 +215,7 @@ private:
         if (IsEmpty())
             return;
 
-        add(CreateIcon(), whole, ICON.Uv(0), LAYER_ICON, m_flags & ITEM_IMAGE_GHOST ? 0xC0FFFFFF : 0xFFFFFFFF);
+        add(CreateIcon(), whole, ICON.Uv(0), LAYER_ICON, m_flags & ITEM_IMAGE_GHOST ? 0xC0FFFFFF : UI_WHITE);
         if (m_flags & ITEM_IMAGE_PROTECTED)
             add(s_art->guarded, {20, 0, 52, 32}, UI_WHOLE_TEXTURE, LAYER_MARKS);
         else if (m_flags & ITEM_IMAGE_IN_USE)

@@ -80,7 +80,7 @@ private:
 };
 
 intptr_t DyeSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, GmCtlItemImageProc) ? 0 : UiCtlInstance<CDyeSlot>(msg, a, b);
+    return UiCtlInstanceOn<CDyeSlot>(GmCtlItemImageProc, msg, a, b);
 }
 
 // Added to the preview: what is to be dyed is dropped on it.
@@ -105,13 +105,13 @@ public:
             m_target = request->target;
         }
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, 0, u"Cancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             FrameCreate(frame, 0, CHILD_DYES + slot, DyeSlotProc, {}, names[slot]);
         HFrame preview = StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_BODY);
         FrameAddProc(preview, TargetProc);
         FrameSetMouseFlags(preview, FRAME_MOUSE_DROP, 0);
-        UiStyleText(AddText(CHILD_WARNING, nullptr, CTL_TEXT_CENTRE, u"MixWarning"), UI_FONT_BODY, ITEM_COLOR_SHORT);
+        UiStyleText(AddText(CHILD_WARNING, nullptr, CTL_TEXT_CENTRE, u"MixWarning"), UI_FONT_BODY, UI_COLOR_WARNING);
         FrameApplyForm(frame, u"GmView-Dye");
         FrameSetMaxSize(frame, {400, 600});
         Refresh();
@@ -186,7 +186,7 @@ private:
     void Refresh() {
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             ShowDye(Child(CHILD_DYES + slot), m_dyes[slot]);
-        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(Warning() ? Warning() : ITEM_TEXT_EMPTY));
+        CtlTextSetText(Child(CHILD_WARNING), TextEncodeId(Warning() ? Warning() : UI_TEXT_EMPTY));
         Enable(CHILD_APPLY, !Warning());
 
         constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,

@@ -134,7 +134,7 @@ public:
         const bool isTooMuch = Has(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && owned < m_amount;
         for (u32 id : {CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL}) {
             if (Child(id))
-                Send(id, CTL_TEXT_SET_COLOR, isTooMuch ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
+                Send(id, CTL_TEXT_SET_COLOR, isTooMuch ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
         }
         Rearrange();
         return 0;
@@ -291,10 +291,10 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& texts = param.Ref<GoldSplitRecord>();
         AddText(CHILD_PROMPT, texts.prompt, 0, u"TxtPrompt");
-        AddButton(CHILD_MAXIMUM, ITEM_TEXT_EMPTY, 0, u"BtnMax");
-        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"),
+        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
+        CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnOk"),
                       texts.ok);
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW);
         FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");
         FrameApplyForm(frame, u"GmGoldSplit");
@@ -335,5 +335,5 @@ private:
 intptr_t GmGoldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGold>(msg, a, b); }
 intptr_t GmGoldEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGoldEdit>(msg, a, b); }
 intptr_t GmGoldSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CGoldSplit>(msg, a, b);
+    return UiCtlInstanceOn<CGoldSplit>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
 }

@@ -1,7 +1,6 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharData.h"
@@ -11,6 +10,7 @@
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -80,7 +80,7 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(otherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, 0, u"Cancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_RANDOM, random, 0, u"Random");
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK),
@@ -156,10 +156,9 @@ private:
             return Change(m_word);
         case CHILD_APPLY:
             if (!AcctCliGetFeatureAvailable(PayingFeature()))
-                ItemTell(frame, CHILD_QUESTION, TextEncodeId(noUseLeft));
+                UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_TELL | FRAME_STYLE_MODAL);
             else
-                ItemAsk(frame, CHILD_QUESTION,
-                        TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
+                Ask(CHILD_QUESTION, TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
         }
     }
 

@@ -15,9 +15,9 @@ public:
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
         AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue");
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
-        CtlBtnSetText(AddButton(CHILD_OK, ITEM_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
-        AddButton(CHILD_MAXIMUM, ITEM_TEXT_EMPTY, 0, u"BtnMax");
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
+        AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         for (u32 id : {CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL})
             FrameSetProcFlags(Child(id), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         FrameApplyForm(frame, u"GmItemSplit");
@@ -92,5 +92,5 @@ private:
 }  // namespace
 
 intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CItemSplit>(msg, a, b);
+    return UiCtlInstanceOn<CItemSplit>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
 }

@@ -56,7 +56,7 @@ public:
         AddText(CHILD_TEXT, TextEncodeIdArgs(typeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
         FrameSetFocus(AddEdit(CHILD_EDIT, room, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_CONFIRM, dismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
@@ -85,7 +85,7 @@ private:
 };
 
 intptr_t NameConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CNameConfirm>(msg, a, b);
+    return UiCtlInstanceOn<CNameConfirm>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
 }
 
 class CMercenaryRoster : public CUiPage {
@@ -94,7 +94,7 @@ public:
         constexpr u32 enlist = 93650, dismiss = 93651;
         m_slots = CountSlots();
         AddButton(CHILD_DISMISS, dismiss, 0, u"Apply");
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, 0, u"Cancel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_ENLIST, enlist, 0, u"Random");
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_BODY);
         ItemAddSpinner(frame, CHILD_SPINNER, u"SpinnerChatter");
@@ -136,7 +136,7 @@ public:
         Send(CHILD_PICKER, STYLIST_OPTIONS_MARK, m_selected);
         CtlTextMlSetText(Child(CHILD_INFO), mercenary ? TextEncodePlain(mercenary->name)
                                             : m_slots ? TextEncodeId(canEnlist ? isFree : alreadyEnlisted)
-                                                      : TextEncodeId(ITEM_TEXT_EMPTY));
+                                                      : TextEncodeId(UI_TEXT_EMPTY));
         FrameShow(Child(CHILD_SPINNER), canEnlist);
         FrameShow(Child(CHILD_VOICE), canEnlist);
         Enable(CHILD_ENLIST, canEnlist);

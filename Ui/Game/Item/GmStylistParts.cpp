@@ -52,7 +52,7 @@ private:
 };
 
 intptr_t PortraitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, GmDollProc, DOLL_GLOW) ? 0 : UiCtlInstance<CPortrait>(msg, a, b);
+    return UiCtlInstanceOn<CPortrait>(GmDollProc, msg, a, b, DOLL_GLOW);
 }
 
 class COptions : public CUiPage {

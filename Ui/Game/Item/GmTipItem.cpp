@@ -35,7 +35,7 @@ protected:
     void SetText(u32 id, const char16_t* text) {
         if (!Child(id))
             FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc), 0, ~0u);
-        CtlTextMlSetText(Child(id), text ? text : TextEncodeId(ITEM_TEXT_EMPTY));
+        CtlTextMlSetText(Child(id), text ? text : TextEncodeId(UI_TEXT_EMPTY));
         FrameShow(Child(id), text);
     }
     void SetBlock(ItemTexts texts, u32 body = CHILD_BODY) {

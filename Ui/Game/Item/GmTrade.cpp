@@ -90,7 +90,7 @@ public:
                 Retract();
         } else if (is(CHILD_ACCEPT)) {
             if (const char16_t* warning = WarningAbout(TrdCliGetPartnerOffer()))
-                ItemAsk(frame, CHILD_WARNING, warning);
+                Ask(CHILD_WARNING, warning);
             else
                 Accept();
         } else if (is(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
@@ -207,8 +207,8 @@ private:
             Close(id);
         m_state = State::Editing;
         TrdCliSetPartnerName(m_plainName.c_str());
-        AddButton(CHILD_MODIFY, ITEM_TEXT_EMPTY, SIZES, u"BtnModify");
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES, u"BtnCancel");
+        AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
         AddButton(CHILD_ACCEPT, accept, SIZES, u"BtnAccept");
         AddText(CHILD_PARTNER_LABEL, WithName(partnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
         FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
@@ -217,7 +217,7 @@ private:
                                      u"TxtWarnModified");
         FrameAddProc(changed, UiCtlTipProc);
         FrameSetPriority(changed, 1);
-        UiStyleText(changed, UI_FONT_HEADING, ITEM_COLOR_SHORT);
+        UiStyleText(changed, UI_FONT_HEADING, UI_COLOR_WARNING);
         AddText(CHILD_LABEL, TextEncodeId(youOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
         FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");
@@ -340,5 +340,5 @@ private:
 }  // namespace
 
 intptr_t GmTradeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc) ? 0 : UiCtlInstance<CTrade>(msg, a, b);
+    return UiCtlInstanceOn<CTrade>(CtlDefProc, msg, a, b);
 }

@@ -73,7 +73,7 @@ private:
 };
 
 intptr_t CartSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, GmCtlItemImageProc) ? 0 : UiCtlInstance<CCartSlot>(msg, a, b);
+    return UiCtlInstanceOn<CCartSlot>(GmCtlItemImageProc, msg, a, b);
 }
 
 // The child of each slot has the slot's number.
@@ -111,7 +111,7 @@ public:
     }
     intptr_t Summarize(FrameArg, FrameArg) {
         constexpr u32 one = 75295;
-        const char16_t* summary = TextEncodeId(ITEM_TEXT_EMPTY);
+        const char16_t* summary = TextEncodeId(UI_TEXT_EMPTY);
         for (const TradeEntry& entry : m_entries) {
             const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
             if (&entry != m_entries.data())

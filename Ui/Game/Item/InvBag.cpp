@@ -103,7 +103,7 @@ public:
         FrameSetTitle(frame, ItCliBuildItemName(ItCliGetBagItemId(m_bag), ITEM_NAME_QUANTITY));
         u32 iterator = 0, key;
         const bool hasKey = m_bag < INV_KEY_BAGS && FrameKeyMapFind(INV_KEY_FIRST_BAG + m_bag, &iterator, &key);
-        FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(ITEM_TEXT_EMPTY));
+        FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
     }
     void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }
 

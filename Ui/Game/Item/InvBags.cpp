@@ -1,10 +1,10 @@
-#include "Engine/Controls/DlgMsg.h"
 #include "Item/ItCliRequest.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/InvBag.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -34,13 +34,9 @@ public:
     intptr_t OnDrop(FrameArg a, FrameArg) {
         constexpr u32 reallyDestroy = 793;
         m_item = GmItemOfDrag(a.Ref<FrameDragMsg>());
-        Close(CHILD_QUESTION);
-        HFrame box = FrameCreate(frame, ITEM_STYLE_PROMPT | DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2,
-                                 CHILD_QUESTION, UiDlgFrameProc,
-                                 ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(ITEM_TEXT_OK));
-        return FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(ITEM_TEXT_CANCEL));
+        UiAsk(frame, CHILD_QUESTION, ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
+              UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
+        return 0;
     }
     template <typename Event>
     void OnItemLeft(FrameArg a) {

@@ -33,7 +33,7 @@ public:
         if (!UiIsBuilding(content, layer))
             return;
         const FrameRect square = {content.width - content.height, 0, content.width, content.height};
-        const GrColor shade = m_isLit ? 0xFFFFFFFF : m_item ? 0xFFE0E0E0 : 0xA0909090;
+        const GrColor shade = m_isLit ? UI_WHITE : m_item ? 0xFFE0E0E0 : 0xA0909090;
         UiMesh ground, icon;
         ground.AddRect(square);
         ground.Draw(frame, m_ground.get(), layer, shade);
@@ -82,7 +82,7 @@ private:
     static constexpr u32 CHILD_COUNT = 1;
 
     void Update() {
-        const GrColor color = m_isLit ? 0xFFFFFFFF : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
+        const GrColor color = m_isLit ? UI_WHITE : m_item ? UI_COLOR_LABEL : UI_COLOR_GREY;
         CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
         Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
         FrameInvalidate(frame);

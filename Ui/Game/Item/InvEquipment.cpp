@@ -176,5 +176,5 @@ private:
 
 intptr_t InvEquipmentProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEquipment>(msg, a, b); }
 intptr_t InvEquipSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc) ? 0 : UiCtlInstance<CEquipSet>(msg, a, b);
+    return UiCtlInstanceOn<CEquipSet>(CtlDefProc, msg, a, b);
 }

@@ -110,7 +110,7 @@ public:
         const u32 target = m_offer.target, worn = ItCliGetItemEquipSlot(target);
         const bool isHeroArmor = worn != EQUIP_NONE && worn >= EQUIP_CHEST && !ItCliIsItemPlaced(target);
         FrameShow(UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, nullptr)), !isHeroArmor);      // which can't be destroyed
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_SALVAGE, salvage, FRAME_STYLE_DISABLED);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PICTURE, UiCtlInstance<CPicture>, &warning);
         HFrame list = FrameCreate(frame, SIZES | CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CHILD_ROWS,
@@ -201,7 +201,7 @@ private:
             return FrameDestroy(frame);
         }
         if (HasComponents()) {
-            ItemAsk(frame, CHILD_QUESTION, TextEncodeId(partsWillBeLost));
+            Ask(CHILD_QUESTION, TextEncodeId(partsWillBeLost));
             return;
         }
         ItCliSalvageMaterials();
@@ -228,7 +228,7 @@ public:
         FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image);
         FrameSetFont(UiIgnoreMouse(AddMarkup(CHILD_NAME, ItCliBuildItemName(record.result, nameFlags))), UI_FONT_LABEL);
         UiIgnoreMouse(AddMarkup(CHILD_DESCRIPTION, ItCliGetItemName(record.result, descriptionFlags)));
-        AddButton(CHILD_CANCEL, ITEM_TEXT_CANCEL, SIZES);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(CHILD_UPGRADE, upgrade, SIZES);
     }
     void OnQueryClose(u32&) override { ItCliCancelUpgrade(); }

@@ -288,5 +288,5 @@ private:
 }  // namespace
 
 intptr_t InvSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, GmCtlItemImageProc) ? 0 : UiCtlInstance<CSlot>(msg, a, b);
+    return UiCtlInstanceOn<CSlot>(GmCtlItemImageProc, msg, a, b);
 }

@@ -4,7 +4,6 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlScroll.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/UiApi.h"
@@ -12,13 +11,6 @@
 #include "Ui/UiSkin.h"
 
 namespace {
-
-HFrame CreateBox(HFrame parent, u32 childId, const char16_t* text, u32 style) {
-    FrameDestroy(FrameGetChild(parent, childId));
-    HFrame box = FrameCreate(parent, ITEM_STYLE_PROMPT | style, childId, UiDlgFrameProc, text);
-    FrameAddProc(box, UiCtlDlgProc);
-    return box;
-}
 
 FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
     UiPlacer placer(room, onlyMeasures);
@@ -31,19 +23,6 @@ FrameSize MeasureRow(HFrame list, FrameSize available) { return ArrangeRow(list,
 }  // namespace
 
 void ItemPlaySound(u32 file) { UiPlaySound(FileIdToName(file), false); }
-
-HFrame ItemAsk(HFrame parent, u32 childId, const char16_t* text, u32 yesText) {
-    HFrame box = CreateBox(parent, childId, text, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1);
-    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(yesText));
-    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(ITEM_TEXT_NO));
-    return box;
-}
-
-HFrame ItemTell(HFrame parent, u32 childId, const char16_t* text) {
-    HFrame box = CreateBox(parent, childId, text, DLG_MSG_HAS_OK | DLG_MSG_ICON_2);
-    FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(ITEM_TEXT_OK));
-    return box;
-}
 
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name) {
     HFrame spinner = FrameCreate(parent, CTL_SCROLL_SPINNER, childId, UiScrollProc, {}, name);

@@ -10,8 +10,6 @@
 
 // Small pieces that the item and vendor windows are made of.
 
-enum : u32 { ITEM_TEXT_EMPTY = 1, ITEM_TEXT_OK = 23, ITEM_TEXT_CANCEL = 24, ITEM_TEXT_YES = 25, ITEM_TEXT_NO = 26 };
-constexpr GrColor ITEM_COLOR_SHORT = 0xFFFC423B;    // of what the player hasn't enough of
 constexpr u32 ITEM_TEXT_SHADOW = 0x10;              // font effect
 constexpr u32 ITEM_STYLE_PROMPT = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
 
@@ -19,10 +17,6 @@ inline const char16_t* ItemTextWith(u32 text, const char16_t* coded) {
     return TextEncodeIdArgs(text, {{TextCoded1, coded}});
 }
 void ItemPlaySound(u32 file);
-
-// Boxes in the place of the parent's child of that id. The question answers DLG_MSG_NOTIFY_YES or _NO.
-HFrame ItemAsk(HFrame parent, u32 childId, const char16_t* text, u32 yesText = ITEM_TEXT_YES);
-HFrame ItemTell(HFrame parent, u32 childId, const char16_t* text);
 
 // An edit box for a number has two arrows beside it.
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name);

@@ -16,7 +16,7 @@ public:
         ASSERT(record.kind < std::size(questions) && questions[record.kind] != TextIdNone);
         m_item = record.item;
         for (HFrame button : {AddButton(CHILD_CONFIRM, goOn, SIZES | CTL_BTN_DEFAULT),
-                              AddButton(CHILD_DECLINE, ITEM_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
+                              AddButton(CHILD_DECLINE, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
                     ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, nameFlags)));
@@ -58,5 +58,5 @@ private:
 }  // namespace
 
 intptr_t MarpConfirmRemovalProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, CtlDefProc, ITEM_STYLE_PROMPT) ? 0 : UiCtlInstance<CConfirmRemoval>(msg, a, b);
+    return UiCtlInstanceOn<CConfirmRemoval>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
 }

@@ -1,7 +1,6 @@
 #include "Ui/Game/Item/PvpItemCreate.h"
 
 #include "Engine/Controls/CtlPage.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctTemplate.h"
 #include "Game/Client/ChCliHero.h"
@@ -13,6 +12,7 @@
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Item/PvpItemList.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -261,9 +261,10 @@ private:
         const bool equips = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
         const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = WornBy(m_agent, slot);
         if (worn && !isConfirmed && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) {
-            ItemAsk(frame, CHILD_QUESTION, TextEncodeId(replacesOwnItem), TEXT_CREATE);
+            Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
+            Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
         } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
-            ItemTell(frame, CHILD_NOTICE, TextEncodeId(cannotReplace));
+            UiAsk(frame, CHILD_NOTICE, TextEncodeId(cannotReplace), UI_TELL | FRAME_STYLE_MODAL);
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  equips ? 0 : PVP_ITEM_NOT_EQUIPPED);

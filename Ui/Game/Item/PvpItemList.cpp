@@ -168,5 +168,5 @@ private:
 }  // namespace
 
 intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiArtPanelProc) ? 0 : UiCtlInstance<CList>(msg, a, b);
+    return UiCtlInstanceOn<CList>(UiArtPanelProc, msg, a, b);
 }

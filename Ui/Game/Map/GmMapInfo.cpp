@@ -51,11 +51,11 @@ const char16_t* Describe(const MapRecord& map, const GuildHallRecord* holder) {
 class CMapInfo : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { CANCEL = 24, TRAVEL = 687 };
+        enum : u32 { TRAVEL = 687 };
         const auto& place = param.Ref<const MapInfoPlace>();
         const MapRecord& record = ConstMissionGet(place.map);
         m_icon = place.icon;
-        AddButton(CHILD_CANCEL, CANCEL, CTL_BTN_CANCEL | SIZES);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES);
         AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES);
         if (record.kind != MAP_TYPE_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc);
@@ -161,7 +161,5 @@ private:
 }  // namespace
 
 intptr_t MapInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (UiCtlAnswerBase(msg, a, UiCtlDlgProc, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP))
-        return 0;
-    return UiCtlInstance<CMapInfo>(msg, a, b);
+    return UiCtlInstanceOn<CMapInfo>(UiCtlDlgProc, msg, a, b, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP);
 }

@@ -67,13 +67,13 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored) {
 
 void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& viewport, const Rect& limits,
                      f32 width) {
-    constexpr GrColor dark = 0xFF000000, clear = 0;
+    constexpr GrColor clear = 0;
     const Rect& seen = viewport.visible;
     width = std::min({width, limits.GetSize().x / 2, limits.GetSize().y / 2});
     const struct { Rect rect; GrColor color; } rings[] = {
         {{std::min(seen.left, limits.left), std::min(seen.top, limits.top), std::max(seen.right, limits.right),
-          std::max(seen.bottom, limits.bottom)}, dark},
-        {limits, dark},
+          std::max(seen.bottom, limits.bottom)}, UI_BLACK},
+        {limits, UI_BLACK},
         {{limits.left + width, limits.top + width, limits.right - width, limits.bottom - width}, clear},
     };
     auto corner = [&](u32 ring, u32 i) {
@@ -184,7 +184,7 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
 // Neighbours share a row of texels, so that no seam shows between them.
 void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
     UiMesh ground;
-    ground.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, 0xFF000000);
+    ground.AddRect({0, 0, viewport.size.width, viewport.size.height}, UI_WHOLE_TEXTURE, UI_BLACK);
     ground.Draw(frame, m_materials.White(), MAP_LAYER);
     const WorldRecord& world = ConstWorldGet(m_world);
     const f32 texels = f32(world.tileSize), half = 0.5f / texels;

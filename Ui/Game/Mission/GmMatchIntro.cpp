@@ -62,9 +62,8 @@ private:
 
     void AddDoll(u32 team) {
         constexpr u32 allButTheCape = ~0x80u;
-        constexpr GrColor white = 0xFFFFFFFF;
         const u32 color = MsCliGetTeamColorIndex(team);
-        const DollGlow glow = {color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : white, true};
+        const DollGlow glow = {color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : UI_WHITE, true};
         const DollFocus focus = {DOLL_VIEW_BUST_FRONT, true};
         const HFrame doll =
             FrameCreate(frame, DOLL_GLOW | DOLL_MODEL_FLAG | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, DOLL, GmDollProc);

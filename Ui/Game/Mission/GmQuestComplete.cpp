@@ -98,7 +98,6 @@ private:
     // A file that hasn't been fetched is no reason to wait: the texts tell all.
     void Play(const Celebration& celebration) {
         constexpr u32 modelFlags = 18, sequenceFlags = 4, onlyOwnLights = 1;
-        constexpr GrColor white = 0xFFFFFFFF;
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
         if (celebration.file && UiIsFileThere(celebration.file))
@@ -114,9 +113,9 @@ private:
         if (m_light)
             return;
         m_zone.reset(GrLightZoneCreate(onlyOwnLights));
-        m_light.reset(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, white, 1));
+        m_light.reset(GrLightCreateInZone(m_zone.get(), GR_LIGHT_DIRECTIONAL, UI_WHITE, 1));
         GrLightSetDirection(m_light.get(), {1, -1, 1}, false);
-        GrLightSetAmbient(m_light.get(), white, 0.5f);
+        GrLightSetAmbient(m_light.get(), UI_WHITE, 0.5f);
         GrLightEnable(m_light.get());
     }
 

@@ -88,5 +88,5 @@ private:
 }  // namespace
 
 intptr_t GmHintProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlHintProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CHint>(msg, a, b);
+    return UiCtlInstanceOn<CHint>(UiCtlHintProc, msg, a, b, FRAME_STYLE_WINDOW);
 }

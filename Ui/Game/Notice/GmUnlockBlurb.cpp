@@ -76,7 +76,7 @@ private:
         HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, PICTURE, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
         const HandlePtr<HComposite> figure(CompositeCreate(unlocked.look[0], unlocked.look[1], {}, nullptr, nullptr));
-        const DollGlow glow = {0xFFFFFFFF, true};
+        const DollGlow glow = {UI_WHITE, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};
         Send(PICTURE, DOLL_SET_COMPOSITE, figure.get());
@@ -144,5 +144,5 @@ private:
 }  // namespace
 
 intptr_t GmUnlockBlurbProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlTipProc, FRAME_STYLE_WINDOW) ? 0 : UiCtlInstance<CUnlockBlurb>(msg, a, b);
+    return UiCtlInstanceOn<CUnlockBlurb>(UiCtlTipProc, msg, a, b, FRAME_STYLE_WINDOW);
 }

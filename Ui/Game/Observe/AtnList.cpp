@@ -1,12 +1,13 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Const/ConstTime.h"
 #include "Game/Const/ConstTournament.h"
-#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Observe/AtnPages.h"
 #include "Ui/UiCtlHelpers.h"
 
 #include <chrono>
 #include <cmath>
+#include <set>
 
 namespace {
 
@@ -101,12 +102,12 @@ private:
     u32 m_id = 0;
 };
 
-// Create parameter and user data: the tournament.
+// Create parameter: the tournament.
 class CTournamentRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
         constexpr u32 entered = 65453, line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
-        FrameSetUserData(frame, id);
+        m_id = id.U32();
         AddText(UI_ROW_TEXT, nullptr, line);
         FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(entered), line | FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
         Refresh();
@@ -114,7 +115,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
 
     void Refresh() {
-        if (const MsCliTournamentRecord* tournament = MsCliGetTournament(FrameGetUserData(frame).U32())) {
+        if (const MsCliTournamentRecord* tournament = MsCliGetTournament(m_id)) {
             CtlTextSetText(Child(UI_ROW_TEXT), AtnGetTitle(*tournament));
             FrameShow(Child(CHILD_ENTERED), MsCliGetTournamentEntryRound(tournament->id));
             FrameInvalidateLayout(frame);
@@ -130,18 +131,11 @@ private:
         placer.Place(Child(CHILD_ENTERED), MARGINS_RIGHT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH);
         placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
     }
+
+    u32 m_id = 0;
 };
 intptr_t AtnTournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CTournamentRow>(msg, a, b);
-}
-
-bool IsRowBehind(HFrame a, HFrame b) {
-    const auto order = [](HFrame row) {
-        const u32 id = FrameGetUserData(row).U32();
-        const MsCliTournamentRecord* tournament = MsCliGetTournament(id);
-        return std::pair(tournament ? tournament->start : 0, id);
-    };
-    return order(a) > order(b);
+    return UiCtlInstanceOn<CTournamentRow>(UiCtlRowProc, msg, a, b);
 }
 
 class CListPage : public CUiPage {
@@ -151,30 +145,32 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_OPEN, OPEN);
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc, CtlFromFunction(IsRowBehind));
+        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected))
+            ShowSelected();
         if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
-        else if (is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) || is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_DOUBLE_CLICK))
-            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, UiGroupedListGetSelection(List()));
-        else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_SELECTED))
-            ShowSelected();
+        else if (is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) || (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify)))
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_selected);
     }
 
     void Refresh() {
-        const std::vector<UiListRow> before = UiGroupedListGetRows(List());
-        for (const UiListRow& row : before)
-            if (!MsCliGetTournament(row.id))
-                UiGroupedListRemove(List(), row.id);
+        std::set<std::pair<u32, u32>> tournaments;                    // by their start
         for (u32 cursor = 0; const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor);)
             if (tournament->id && tournament->id != UI_NO_ROW)
-                UiGroupedListAdd(List(), {}, tournament->id, AtnTournamentRowProc, tournament->id);
-        if (const std::vector<UiListRow> rows = UiGroupedListGetRows(List()); before.empty() && !rows.empty())
-            UiGroupedListSelect(List(), rows[0].id);
+                tournaments.emplace(tournament->start, tournament->id);
+        std::vector<UiRow> rows;
+        for (const auto& [start, id] : tournaments)
+            rows.push_back({AtnTournamentRowProc, id});
+        const HFrame list = ListIn(CHILD_LIST);
+        const bool isFirst = CtlFrameListIsEmpty(list);
+        UiListSetRows(list, rows);
+        UiListSelect(list, m_selected, isFirst && !rows.empty() ? rows[0].id : m_selected);
         ShowSelected();
     }
     static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
@@ -182,11 +178,9 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };
 
-    HFrame List() const { return Child(CHILD_LIST); }
     void ShowSelected() {
-        const u32 selected = UiGroupedListGetSelection(List());
-        Enable(CHILD_OPEN, selected != UI_NO_ROW);
-        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, selected == UI_NO_ROW ? 0 : selected);
+        Enable(CHILD_OPEN, m_selected != UI_NO_ROW);
+        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, m_selected == UI_NO_ROW ? 0 : m_selected);
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
@@ -200,8 +194,10 @@ private:
             FrameShow(detail, FrameGetDesiredSize(detail, room).height <= room.height / 2);
         if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
             placer.Gap(MARGINS_BOTTOM, gap);
-        placer.Place(List(), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
     }
+
+    u32 m_selected = UI_NO_ROW;
 };
 
 }  // namespace

@@ -6,8 +6,8 @@
 #include "Engine/Frame/FrTip.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
-#include "Ui/Controls/UiCtlGroupedList.h"
 #include "Ui/Controls/UiMenuFace.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Observe/AtnPages.h"
 #include "Ui/Game/Observe/ObArt.h"
@@ -17,6 +17,7 @@
 #include "Ui/UiMesh.h"
 
 #include <cmath>
+#include <deque>
 
 namespace {
 
@@ -165,19 +166,21 @@ constexpr struct { u32 sign, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 640
 class CViewParties : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { BACK = 27, CLOSE = 40 };
+        enum : u32 { CLOSE = 40 };
         static constexpr UiDropMenuButton orderButton = {UiMenuFaceProc<ORDER_FACE>, {}};
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         FrameSetFont(AddText(CHILD_TITLE, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_HEADING);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_ROUNDS, UiDropListProc);
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
-        AddButton(CHILD_BACK, BACK);
+        AddButton(CHILD_BACK, UI_TEXT_BACK);
         AddButton(CHILD_CLOSE, CLOSE);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
+        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
         UiCtlCreateListView(frame, CHILD_WAITING, CTL_TEXT_CENTRE, CtlTextProc);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        u32 group;
+        bool isOpen;
         if (is(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, 0);
         } else if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
@@ -193,9 +196,9 @@ public:
         } else if (is(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
             Refresh({}, {});
-        } else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_TOGGLED)) {
-            const auto& group = notify.a.Ref<const UiListGroup>();
-            PrSetFlag(group.id - 1, !group.isOpen);
+        } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
+            PrSetFlag(group - 1, !isOpen);
+            Fill();
         }
     }
 
@@ -217,13 +220,13 @@ public:
         const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
         if (!tournament)
             return 0;
-        const Order order = PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS;
+        const Order order = ChosenOrder();
         Send(CHILD_ORDER, UI_MENU_SET_STATE, ORDERS[order].sign);
         UiTipSetText(Child(CHILD_ORDER), TextEncodeId(ORDERS[order].tip));
         FrameShow(Child(CHILD_ORDER), StageOf(*tournament) != STAGE_ENTRIES && tournament->roundCount);
         ShowTitle(*tournament);
         ShowRounds(*tournament);
-        ShowParties(*tournament, order);
+        ShowParties(*tournament);
         FrameInvalidateLayout(frame);
         return 0;
     }
@@ -261,26 +264,37 @@ private:
         FrameShow(Child(CHILD_ROUNDS), count);
     }
 
-    void ShowParties(const MsCliTournamentRecord& tournament, Order order) {
-        enum : u32 { NO_ENTRIES_YET = 61758, NO_RESULTS_YET = 61759, ACTIVE = 73507, ALL = 73508, EARLIER = 73509 };
+    static Order ChosenOrder() { return PrGetInt(PrIntAutoTournPartySort) ? ORDER_PLAIN : ORDER_PAIRS; }
+
+    void ShowParties(const MsCliTournamentRecord& tournament) {
+        enum : u32 { NO_ENTRIES_YET = 61758, NO_RESULTS_YET = 61759 };
         const MsCliTournamentParties* parties = MsCliGetTournamentRoundParties(m_id, m_round);
         const Stage stage = StageOf(tournament);
         HFrame list = Child(CHILD_LIST);
         FrameShow(list, parties);
         FrameShow(Child(CHILD_WAITING), !parties);
         CtlTextSetText(Child(CHILD_WAITING), TextEncodeId(stage == STAGE_ENTRIES ? NO_ENTRIES_YET : NO_RESULTS_YET));
-        UiGroupedListClear(list);
+        UiListSetRows(ListIn(CHILD_LIST), {});    // what the rows say may have changed
         if (!parties)
             return;
         FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
-
-        u32 rows = 0;
+        Fill();
+    }
+    void Fill() {
+        enum : u32 { ACTIVE = 73507, ALL = 73508, EARLIER = 73509 };
+        const MsCliTournamentParties& parties = *MsCliGetTournamentRoundParties(m_id, m_round);
+        const Stage stage = StageOf(*MsCliGetTournament(m_id));
+        const Order order = ChosenOrder();
+        std::deque<PartyRow> records;
+        std::vector<UiRow> rows;
         const auto add = [&](Group group, u32 title, bool inPairs) {
-            const UiListGroup header = {group, group, title ? TextEncodeId(title) : nullptr,
-                                        !title || !PrGetFlag(group - 1)};
-            for (const AtnPlace& place : AtnPlaceParties(*parties, group == GROUP_ACTIVE, inPairs)) {
-                const PartyRow row = {(*parties)[place.party], place, group, stage};
-                UiGroupedListAdd(list, header, rows++, AtnPartyRowProc, &row);
+            const bool isOpen = !title || !PrGetFlag(group - 1);
+            const std::vector<AtnPlace> places = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
+            if (title && !places.empty())
+                rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));
+            for (const AtnPlace& place : places) {
+                records.push_back({parties[place.party], place, group, stage});
+                rows.push_back({AtnPartyRowProc, u32(records.size()), isOpen, 0, &records.back()});
             }
         };
         if (stage == STAGE_ENTRIES)
@@ -291,6 +305,7 @@ private:
             add(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
         if (stage == STAGE_PLAYING)
             add(GROUP_ALL, EARLIER, false);
+        UiListSetRows(ListIn(CHILD_LIST), rows);
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -7,6 +7,7 @@
 #include "Game/Const/ConstObserve.h"
 #include "Game/Const/ConstTime.h"
 #include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Observe/ObArt.h"
 #include "Ui/UiCtlHelpers.h"
@@ -49,12 +50,10 @@ std::optional<u32> IconOf(const ObservableMatch& match) {
     return map.value ? std::optional(map.value >= LATE_STAGE ? 2u : 1u) : std::nullopt;
 }
 
-// Its user data is the game.
 class CGameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& match = param.Ref<const ObservableMatch>();
-        FrameSetUserData(frame, match.game);
         m_icon = IconOf(match);
         if (IsSpecialEvent(match.event))
             UiStyleText(AddText(CHILD_EVENT, EventName(match.event), CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
@@ -175,30 +174,22 @@ private:
 
 }  // namespace
 
-UiListGroup ObMatchGetGroup(const ObservableMatch& match) {
+ObGroup ObMatchGetGroup(const ObservableMatch& match) {
     if (match.type == 0 && !IsSpecialEvent(match.event)) {
         const u32 group = match.event ? GROUP_OTHER_EVENTS : GROUP_NO_EVENT;
-        return {group, group, EventName(match.event)};
+        return {group, EventName(match.event)};
     }
     const u32 group = GROUP_OF_TYPE[match.type];
-    return {group, group, TextEncodeId(ConstObserveGetCategory(match.type)),
+    return {group, TextEncodeId(ConstObserveGetCategory(match.type)),
             group >= GROUPS_REMEMBERED || !PrGetFlag(PREF_FIRST_GROUP_CLOSED + group)};
 }
 
-void ObMatchRememberGroup(const UiListGroup& group) {
-    if (group.id < GROUPS_REMEMBERED)
-        PrSetFlag(PREF_FIRST_GROUP_CLOSED + group.id, !group.isOpen);
-}
-
-bool ObGameEntryIsBehind(HFrame a, HFrame b) {
-    const auto minutes = [](HFrame entry) {
-        const ObservableMatch* match = MsCliFindObservable(FrameGetUserData(entry).U32());
-        return match ? match->minutes : 0;
-    };
-    return minutes(a) > minutes(b);
+void ObMatchRememberGroup(u32 group, bool isOpen) {
+    if (group < GROUPS_REMEMBERED)
+        PrSetFlag(PREF_FIRST_GROUP_CLOSED + group, !isOpen);
 }
 
 intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CGameEntry>(msg, a, b);
+    return UiCtlInstanceOn<CGameEntry>(UiCtlRowProc, msg, a, b);
 }
 intptr_t ObGameCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGameCard>(msg, a, b); }

@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Game/Client/MsCliMatch.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Observe/ObMatch.h"
 #include "Ui/Game/Observe/ObPicker.h"
 #include "Ui/Game/Observe/Observe.h"
@@ -79,8 +80,7 @@ public:
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION));
         UiCtlCreateListView(frame, CHILD_NO_MATCHES, CTL_TEXT_CENTRE, CtlTextProc, TextEncodeId(NO_MATCHES));
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_AUTO, AutoObserveProc);
-        const FrameArg order = CtlFromFunction(ObGameEntryIsBehind);
-        FrameShow(UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc, order), false);
+        FrameShow(UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc), false);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);
@@ -93,41 +93,29 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_SELECTED))
-            Select(notify.a.U32());
-        else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_DOUBLE_CLICK))
-            Send(CHILD_WATCH, CTL_BTN_CLICK);
-        else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_TOGGLED))
-            ObMatchRememberGroup(notify.a.Ref<const UiListGroup>());
+        if (notify.childId == CHILD_LIST)
+            OnList(notify);
         else if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameClose(frame);
         else if (is(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
-            Watch(UiGroupedListGetSelection(List()));
+            Watch(m_selected);
         else if (is(CHILD_AUTO, AUTO_NOTIFY_DUE) && !Watch(s_picker.Pick(GamesOfGroups(false))))
             Send(CHILD_AUTO, AUTO_RESTART);
     }
 
     void OnArrived() {
-        for (const UiListRow& row : UiGroupedListGetRows(List()))
-            if (!MsCliFindObservable(row.id))
-                UiGroupedListRemove(List(), row.id);
-        for (u32 index = 0; const ObservableMatch* match = MsCliGetObservable(index); ++index)
-            if (match->game && match->game != UI_NO_ROW)
-                UiGroupedListAdd(List(), ObMatchGetGroup(*match), match->game, ObGameEntryProc, match);
+        Fill();
         s_picker.SetOffered(GamesOfGroups(true));
-
-        const std::vector<UiListRow> rows = UiGroupedListGetRows(List());
-        const auto first = std::ranges::find_if(rows, &UiListRow::isInOpenGroup);
-        const u32 selected = UiGroupedListGetSelection(List());
-        Select(selected == UI_NO_ROW && first != rows.end() ? first->id : selected);
-        FrameShow(List(), !rows.empty());
-        FrameShow(Child(CHILD_NO_MATCHES), rows.empty());
+        const auto first = std::ranges::find_if(m_games, &Game::isInOpenGroup);
+        Select(m_selected == UI_NO_ROW && first != m_games.end() ? first->id : m_selected);
+        FrameShow(Child(CHILD_LIST), !m_games.empty());
+        FrameShow(Child(CHILD_NO_MATCHES), m_games.empty());
         FrameInvalidateLayout(frame);
     }
     void OnWatchEnded() {
         if (std::exchange(m_isWaiting, false))
             Send(CHILD_AUTO, AUTO_RESTART);       // the server has refused
-        Select(UiGroupedListGetSelection(List()));
+        Select(m_selected);
     }
     static constexpr UiMessage<CGameSelect> MESSAGES[] = {{UI_MSG_OBSERVABLES_ARRIVED, &CGameSelect::OnArrived},
                                                           {UI_MSG_WATCH_ENDED, &CGameSelect::OnWatchEnded}};
@@ -135,17 +123,52 @@ public:
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };
 
-    HFrame List() const { return Child(CHILD_LIST); }
+    struct Game { u32 id; bool isInOpenGroup; };
+
     std::set<u32> GamesOfGroups(bool open) const {
         std::set<u32> games;
-        for (const UiListRow& row : UiGroupedListGetRows(List()))
-            if (row.isInOpenGroup == open)
-                games.insert(row.id);
+        for (const Game& game : m_games)
+            if (game.isInOpenGroup == open)
+                games.insert(game.id);
         return games;
     }
 
+    // In each group the youngest match comes first.
+    void Fill() {
+        std::vector<std::pair<ObGroup, const ObservableMatch*>> matches;
+        for (u32 index = 0; const ObservableMatch* match = MsCliGetObservable(index); ++index)
+            if (match->game && match->game != UI_NO_ROW)
+                matches.push_back({ObMatchGetGroup(*match), match});
+        std::ranges::stable_sort(matches, {},
+                                 [](const auto& one) { return std::pair(one.first.id, one.second->minutes); });
+        const HFrame list = ListIn(CHILD_LIST);
+        std::vector<UiRow> rows;
+        m_games.clear();
+        for (u32 last = UI_NO_ROW; const auto& [group, match] : matches) {
+            const bool isOpen = UiListIsGroupOpen(list, group.id, group.isOpen);
+            if (std::exchange(last, group.id) != group.id)
+                rows.push_back(UiGroupTitle(group.id, group.title, isOpen));
+            rows.push_back({ObGameEntryProc, match->game, isOpen, 0, match});
+            m_games.push_back({match->game, isOpen});
+        }
+        UiListSetRows(list, rows);
+        UiListSelect(list, m_selected, m_selected);
+    }
+    void OnList(const FrameNotify& notify) {
+        u32 group;
+        bool isOpen;
+        if (UiListIsChosen(notify, m_selected))
+            Select(m_selected);
+        if (UiListIsDoubleClick(notify)) {
+            Send(CHILD_WATCH, CTL_BTN_CLICK);
+        } else if (UiListIsGroupToggled(notify, group, isOpen)) {
+            ObMatchRememberGroup(group, isOpen);
+            Fill();
+        }
+    }
+
     void Select(u32 game) {
-        UiGroupedListSelect(List(), game);
+        UiListSelect(ListIn(CHILD_LIST), m_selected, game);
         Send(CHILD_CARD, OB_CARD_SET, game == UI_NO_ROW ? 0 : game);
         Enable(CHILD_WATCH, game != UI_NO_ROW && !m_isWaiting);
     }
@@ -169,13 +192,15 @@ private:
         HFrame card = Child(CHILD_CARD);
         const FrameSize room = {placer.left.Width(), placer.left.Height()};
         if (!placer.measures)
-            FrameShow(card, FrameIsShown(List()) && FrameGetDesiredSize(card, room).height <= room.height / 2);
+            FrameShow(card, IsShown(CHILD_LIST) && FrameGetDesiredSize(card, room).height <= room.height / 2);
         if (placer.Place(card, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
             placer.Gap(MARGINS_BOTTOM, gap);
-        placer.Place(List(), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
         placer.Place(Child(CHILD_NO_MATCHES), UI_PLACE_FILL);
     }
 
+    std::vector<Game> m_games;                    // from the top
+    u32  m_selected = UI_NO_ROW;
     bool m_isWaiting = false;                     // for the server to take the player to a match
 };
 

@@ -2,11 +2,10 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Const/ConstMission.h"
-#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Observe/AtnPages.h"
@@ -14,6 +13,7 @@
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 #include <cmath>
@@ -112,33 +112,35 @@ private:
     const BattleKind* m_kind = nullptr;
 };
 intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CBattleEntry>(msg, a, b);
+    return UiCtlInstanceOn<CBattleEntry>(UiCtlRowProc, msg, a, b);
 }
 
 class CBattleGuide : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { CANCEL = 24, PASSWORD = 59813, TITLE = 61770, INFORMATION = 63141 };
+        enum : u32 { PASSWORD = 59813, TITLE = 61770, INFORMATION = 63141 };
         constexpr u32 passwordCapacity[] = {32, 20};
         m_town = Town();
         FrameSetTitle(frame, TextEncodeId(TITLE + m_town));
         AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_SIZE_PARENT);
-        AddButton(CHILD_CANCEL, CANCEL);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_INFORMATION, INFORMATION);
         AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_town), FRAME_STYLE_SIZE_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacity[m_town], CTL_EDIT_INPUT_METHODS), Password().c_str());
-        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc);
+        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
 
         const u32 remembered = GmContextGet().guideBattleType;
         Fill();
-        for (const UiListRow& row : UiGroupedListGetRows(List()))
-            if (!Selected() && PyCliFindParty(row.id)->battleType == remembered)
-                UiGroupedListSelect(List(), row.id);
+        for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
+            if (!Selected() && KindOf(party) && party->battleType == remembered)
+                UiListSelect(ListIn(CHILD_LIST), m_selected, party->id);
         Update();
     }
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
+        if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected))
+            Update();
         if (is(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK) && Selected()) {
             if (Selected()->battleType == BATTLE_TOURNAMENT_MATCH)
                 Ask(Selected()->tournament);
@@ -154,17 +156,14 @@ public:
         } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
             Password() = CtlEditGetText(Child(CHILD_PASSWORD));
             Update();
-        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) || is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_DOUBLE_CLICK)) {
+        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER)
+                   || (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
             Send(CHILD_JOIN, CTL_BTN_CLICK);
-        } else if (is(CHILD_LIST, UI_GROUPED_LIST_NOTIFY_SELECTED)) {
-            Update();
         }
     }
 
     void OnPartiesChanged() {
-        const u32 selected = UiGroupedListGetSelection(List());
         Fill();
-        UiGroupedListSelect(List(), selected);
         Update();
         if (!FindTournamentMatch(m_asked))
             Close(CHILD_QUESTION);
@@ -178,19 +177,25 @@ private:
     };
     static constexpr u32 TEXT_CHOOSE = 59780;
 
-    HFrame List() const { return Child(CHILD_LIST); }
     std::u16string& Password() const { return GmContextGet().guideTexts[m_town]; }
     const MapParty* Selected() const {
-        const u32 row = UiGroupedListGetSelection(List());
-        const MapParty* party = row == UI_NO_ROW ? nullptr : PyCliFindParty(row);
+        const MapParty* party = m_selected == UI_NO_ROW ? nullptr : PyCliFindParty(m_selected);
         return KindOf(party) ? party : nullptr;
     }
 
     void Fill() {
-        UiGroupedListClear(List());
+        std::vector<const MapParty*> parties;
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
-            if (const BattleKind* kind = KindOf(party); kind && party->id != UI_NO_ROW)
-                UiGroupedListAdd(List(), {kind->rank, kind->rank, nullptr}, party->id, PtBattleGuideEntryProc, party);
+            if (KindOf(party) && party->id != UI_NO_ROW)
+                parties.push_back(party);
+        std::ranges::stable_sort(parties, {}, [](const MapParty* party) { return KindOf(party)->rank; });
+        std::vector<UiRow> rows;
+        for (const MapParty* party : parties)
+            rows.push_back({PtBattleGuideEntryProc, party->id, true, 0, party});
+        const HFrame list = ListIn(CHILD_LIST);
+        UiListSetRows(list, {});                  // what the entries say may have changed
+        UiListSetRows(list, rows);
+        UiListSelect(list, m_selected, m_selected);
     }
 
     bool CanJoin(const MapParty& party) const {
@@ -219,15 +224,11 @@ private:
             FrameDestroy(frame);
     }
     void Ask(u32 tournament) {
-        enum : u32 { YES = 25, NO = 26, QUESTION = 63142 };
-        Close(CHILD_QUESTION);
+        constexpr u32 question = 63142;
         m_asked = tournament;
         const char16_t* name = TextEncodeId(MsCliGetTournament(tournament)->nameText);
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2, CHILD_QUESTION,
-                                 UiDlgFrameProc, TextEncodeIdArgs(QUESTION + m_town, {{TextCoded1, name}}));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(NO));
+        UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_town, {{TextCoded1, name}}),
+              DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -243,10 +244,10 @@ private:
             row.Gap(MARGINS_LEFT, gap);
             row.Place(Child(CHILD_PASSWORD), UI_PLACE_FILL);
         }
-        placer.Place(List(), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
     }
 
-    u32 m_town = 0;
+    u32 m_town = 0, m_selected = UI_NO_ROW;
     u32 m_asked = 0;                              // the tournament that the question is about
 };
 

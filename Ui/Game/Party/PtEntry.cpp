@@ -46,7 +46,7 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     }
     case CTL_BTN_LABEL:
-        CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? 0xFFFFFF00 : 0xFFFFFFFF);
+        CtlDrawLabel(msg, a.Ref<FrameDrawMsg>(), FrameIsMouseOver(msg.frame) ? 0xFFFFFF00 : UI_WHITE);
         return 0;
     }
     return FrameDefaultProc(msg, a, b);
@@ -81,7 +81,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameDrawMsg label = a.Ref<FrameDrawMsg>();
         label.rect = cell & ASSIST_AT_RIGHT ? FrameRect{12, 0, 32, 16} : FrameRect{0, 0, 20, 16};
         if (cell & ASSIST_NEWEST && StrLenW(label.text) <= 2)
-            CtlDrawLabel(msg, label, 0xFFFFFFFF);
+            CtlDrawLabel(msg, label, UI_WHITE);
         return 0;
     }
     }

@@ -3,7 +3,6 @@
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlView.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"

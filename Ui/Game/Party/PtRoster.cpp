@@ -108,7 +108,7 @@ private:
             groups[GroupOf(agent)].push_back(agent);
         for (u32 group = 0; group < GROUPS; ++group) {
             if (!groups[group].empty())
-                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + group});
+                rows.push_back(UiGroupTitle(group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]));
             for (u32 agent : groups[group])
                 rows.push_back({PtTeamAgentProc, agent, !m_isCollapsed[group], style});
         }
@@ -121,8 +121,6 @@ private:
     // Of invitations that wait for an answer one is always selected: when it goes, that which takes its place.
     void Take(std::span<const UiRow> rows, std::vector<PtSelection> choices) {
         UiListSetRows(Child(LIST), rows);
-        for (u32 group = 0; group < GROUPS; ++group)
-            UiListSetGroup(Child(LIST), group, TextEncodeId(GROUP_TITLES[group]), !m_isCollapsed[group]);
         const size_t place = size_t(std::ranges::find(m_choices, m_selection) - m_choices.begin());
         m_choices = std::move(choices);
         if (std::ranges::count(m_choices, m_selection))
@@ -135,7 +133,7 @@ private:
         if (std::exchange(m_selection, selection) == selection)
             return;
         CtlForEachChild(Child(LIST), [this](HFrame row) {
-            if (!FrameHasProc(row, UiGroupRowProc))
+            if (!UiListIsGroupTitle(row))
                 FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
         });
         FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);

@@ -252,7 +252,7 @@ protected:
     ~CList() = default;
     void RefreshRows() const {
         CtlForEachChild(ListIn(LIST), [](HFrame row) {
-            if (!FrameHasProc(row, UiGroupRowProc))
+            if (!UiListIsGroupTitle(row))
                 FrameSendMessage(row, CRow::REFRESH);
         });
     }
@@ -355,22 +355,19 @@ private:
             std::ranges::stable_sort(shown[category], {}, [](const PartySearchRecord* listing) {
                 return std::pair(BOTH - RequestOf(listing->id), listing->orderKey);
             });
-            if (!shown[category].empty())
-                rows.push_back({UiGroupRowProc, UI_GROUP_ROW + category});
+            const u32 count = u32(shown[category].size());
+            const TextArg name = {TextCoded1, TextEncodeId(PtUtilSearchCategoryText(category))};
+            if (count)
+                rows.push_back(UiGroupTitle(category,
+                                            TextEncodeIdArgs(count < totals[category] ? SOME_SHOWN : ALL_SHOWN,
+                                                             {name, {TextNum1, count}, {TextNum2, totals[category]}}),
+                                            isOpen));
             for (const PartySearchRecord* listing : shown[category]) {
                 rows.push_back({ListingRowProc, listing->id, isOpen});
                 first = first || !isOpen ? first : listing->id;
             }
         }
         UiListSetRows(ListIn(LIST), rows);
-        for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
-            const u32 count = u32(shown[category].size());
-            const TextArg name = {TextCoded1, TextEncodeId(PtUtilSearchCategoryText(category))};
-            UiListSetGroup(ListIn(LIST), category,
-                           TextEncodeIdArgs(count < totals[category] ? SOME_SHOWN : ALL_SHOWN,
-                                            {name, {TextNum1, count}, {TextNum2, totals[category]}}),
-                           !PrGetFlag(COLLAPSED_FLAGS[category]));
-        }
         return first;
     }
 

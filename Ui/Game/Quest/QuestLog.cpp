@@ -2,20 +2,21 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/MsCli.h"
-#include "Ui/Controls/UiCtlGroupedList.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/Game/Quest/QuestPages.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
+#include <map>
 #include <set>
 
 namespace {
@@ -30,41 +31,39 @@ enum QuestLogFlag : u32 {
 };
 u32 FlagsOf(u32 row) { return IsQuest(row) ? CharCliGetQuestInfo(row).flags : u32(QUEST_OF_THIS_MAP); }
 
-// The coded titles of the groups that the player has closed, for as long as the program runs.
-std::set<std::u16string> s_closedGroups;
+struct Group {
+    u32 rank;
+    const char16_t* title;                        // coded
+    u32 Id() const { return StrHashW(title); }
+};
+std::set<u32> s_closedGroups;                     // by the player, for as long as the program runs
 
-UiListGroup GroupOf(u32 row) {
+Group GroupOf(u32 row) {
     enum : u32 { THIS_MAP = 1123, PRIMARY = 1124, CATEGORY = 1125, CHAPTER = 71288 };
     const u32 flags = FlagsOf(row);
-    UiListGroup group;
     if (flags & QUEST_OF_THIS_MAP) {
         const u32 name = MapGetCurrentRecord().name;
-        group = {
-            0, 0,
-            TextEncodeIdArgs(THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
-    } else if (flags & QUEST_PRIMARY) {
-        group = {1, 1, TextEncodeId(PRIMARY)};
-    } else {
-        const char16_t* category = CharCliGetQuestInfo(row).category;
-        const bool isChapter = flags & QUEST_OF_CHAPTER;
-        group = {StrHashW(category), isChapter ? 2u : 3u,
-                 TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
+        return {0, TextEncodeIdArgs(
+                       THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
     }
-    group.isOpen = !s_closedGroups.contains(group.title);
-    return group;
+    if (flags & QUEST_PRIMARY)
+        return {1, TextEncodeId(PRIMARY)};
+    const bool isChapter = flags & QUEST_OF_CHAPTER;
+    return {isChapter ? 2u : 3u, TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY,
+                                                  {{TextCoded1, CharCliGetQuestInfo(row).category}})};
 }
 
-// Its user data tells whether it is listed first.
+const char16_t* NameOf(u32 row) {
+    constexpr u32 mission = 1122;
+    return IsQuest(row) ? CharCliGetQuestInfo(row).name : TextEncodeId(mission);
+}
+
 class CQuestEntry : public CUiPage {
 public:
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
         FrameSetMouseFlags(FrameCreate(frame, CTL_TEXT_ML_SINGLE_LINE, UI_ROW_TEXT, CtlTextMlProc), 0, ~0u);
         Refresh();
-    }
-    void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == UI_ROW_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            FrameNotifyParent(frame, UI_ROW_NOTIFY_RESORT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
 
@@ -73,16 +72,15 @@ public:
             Refresh();
     }
     static constexpr UiMessage<CQuestEntry> MESSAGES[] = {{UI_MSG_QUEST_MARKER_MOVED, &CQuestEntry::OnChanged},
+                                                          {UI_MSG_QUEST_UPDATED, &CQuestEntry::OnChanged},
                                                           {UI_MSG_QUEST_ADDED, &CQuestEntry::OnChanged}};
 
 private:
     void Refresh() {
-        enum : u32 { MARKED = 1121, MISSION = 1122 };
-        const u32 flags = FlagsOf(m_row);
-        const char16_t* name = IsQuest(m_row) ? CharCliGetQuestInfo(m_row).name : TextEncodeId(MISSION);
-        FrameSetUserData(frame, bool(flags & QUEST_LISTED_FIRST));
-        CtlTextMlSetText(Child(UI_ROW_TEXT),
-                         flags & QUEST_NAME_MARKED ? TextEncodeIdArgs(MARKED, {{TextCoded1, name}}) : name);
+        constexpr u32 marked = 1121;
+        const char16_t* name = NameOf(m_row);
+        CtlTextMlSetText(Child(UI_ROW_TEXT), FlagsOf(m_row) & QUEST_NAME_MARKED
+                                                 ? TextEncodeIdArgs(marked, {{TextCoded1, name}}) : name);
     }
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_LEFT, 20);
@@ -92,16 +90,7 @@ private:
     u32 m_row = 0;
 };
 intptr_t QuestEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlAnswerBase(msg, a, UiCtlRowProc) ? 0 : UiCtlInstance<CQuestEntry>(msg, a, b);
-}
-
-bool IsEntryBehind(HFrame a, HFrame b) {
-    auto order = [](HFrame entry) {
-        TArray<char16_t> name;
-        CtlTextMlGetLiteral(FrameGetChild(entry, UI_ROW_TEXT), name);
-        return std::pair(!FrameGetUserData(entry), std::u16string(name.begin(), name.end()));
-    };
-    return order(a) > order(b);
+    return UiCtlInstanceOn<CQuestEntry>(UiCtlRowProc, msg, a, b);
 }
 
 class CQuestLog : public CUiPage {
@@ -109,7 +98,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { ABANDON = 1117, QUESTS = 1120, SUMMARY = 1128 };
         FrameSetProcFlags(AddButton(CHILD_ABANDON, ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, UiCtlGroupedListProc, CtlFromFunction(IsEntryBehind));
+        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
         for (const auto& [id, text] : {std::pair{CHILD_LIST_TITLE, QUESTS}, {CHILD_DETAILS_TITLE, SUMMARY}})
             UiStyleText(AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DETAILS, UiViewProc);
@@ -121,24 +110,37 @@ public:
         if (hasMission)
             Add(ROW_MISSION);
         const CurrentQuest active = CharCliGetCurrentQuest();
+        Hears({FRAME_MSG_LANGUAGE});
         Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest
                : hasMission                                          ? ROW_MISSION
                                                                      : UI_NO_ROW);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        u32 group;
+        bool isOpen;
         if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK) {
             AskAbandon();
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());
-        } else if (notify.childId == CHILD_LIST && notify.code == UI_GROUPED_LIST_NOTIFY_SELECTED) {
-            Select(notify.a.U32());
-        } else if (notify.childId == CHILD_LIST && notify.code == UI_GROUPED_LIST_NOTIFY_TOGGLED) {
-            const auto& group = notify.a.Ref<const UiListGroup>();
-            if (group.isOpen)
-                s_closedGroups.erase(group.title);
+        } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected)) {
+            Select(m_selected);
+        } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
+            if (isOpen)
+                s_closedGroups.erase(group);
             else
-                s_closedGroups.insert(group.title);
+                s_closedGroups.insert(group);
+            Fill();
+        }
+    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override {
+        for (const auto& [row, place] : m_places)
+            Add(row);
+    }
+    void OnTextReady(const FrameTextMsg& place) override {
+        if (const auto row = m_places.find(u32(place.key)); row != m_places.end()) {
+            row->second = place.text;
+            Fill();
         }
     }
 
@@ -151,7 +153,8 @@ public:
     void OnRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))
             return;
-        UiGroupedListRemove(Child(CHILD_LIST), quest.U32());
+        m_places.erase(quest.U32());
+        Fill();
         if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest.U32())
             Close(CHILD_QUESTION);
         if (quest.U32() == m_shown)
@@ -170,11 +173,32 @@ public:
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    void Add(u32 row) { UiGroupedListAdd(Child(CHILD_LIST), GroupOf(row), row, QuestEntryProc, row); }
+    // Rows are in the order of their groups and names, which are texts and may come later.
+    void Add(u32 row) {
+        const char16_t* isFirst = TextEncodePlain(FlagsOf(row) & QUEST_LISTED_FIRST ? u" 0" : u" 1");
+        m_places.try_emplace(row);
+        FrameTextSetKeyed(frame, TextConcat(GroupOf(row).title, TextConcat(isFirst, NameOf(row))), row);
+        Fill();
+    }
+    void Fill() {
+        std::vector<std::tuple<u32, std::u16string_view, u32, u32>> order;
+        for (const auto& [row, place] : m_places)
+            order.emplace_back(GroupOf(row).rank, place, GroupOf(row).Id(), row);
+        std::ranges::sort(order);
+        std::vector<UiRow> rows;
+        for (u32 last = 0; const auto& [rank, place, group, row] : order) {
+            const bool isOpen = !s_closedGroups.contains(group);
+            if (std::exchange(last, group) != group)
+                rows.push_back(UiGroupTitle(group, GroupOf(row).title, isOpen));
+            rows.push_back({QuestEntryProc, row, isOpen});
+        }
+        UiListSetRows(ListIn(CHILD_LIST), rows);
+        UiListSelect(ListIn(CHILD_LIST), m_selected, m_selected);
+    }
 
     // What is selected is what the compass leads to.
     void Select(u32 row) {
-        UiGroupedListSelect(Child(CHILD_LIST), row);
+        UiListSelect(ListIn(CHILD_LIST), m_selected, row);
         const bool isNew = std::exchange(m_shown, row) != row;
         UpdateAbandon();
         if (!isNew)
@@ -204,14 +228,8 @@ private:
     }
 
     void AskAbandon() {
-        enum : u32 { OK = 23, CANCEL = 24, QUESTION = 1118 };
-        Close(CHILD_QUESTION);
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2, CHILD_QUESTION,
-                                 UiDlgFrameProc, TextEncodeId(QUESTION));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSetUserData(box, m_shown);
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
-        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(CANCEL));
+        constexpr u32 reallyAbandon = 1118;
+        FrameSetUserData(UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL), m_shown);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -230,7 +248,8 @@ private:
         placer.Place(Child(CHILD_DETAILS), UI_PLACE_FILL);
     }
 
-    u32 m_shown = UI_NO_ROW;
+    std::map<u32, std::u16string> m_places;       // by row
+    u32 m_selected = UI_NO_ROW, m_shown = UI_NO_ROW;
 };
 
 }  // namespace

@@ -25,7 +25,7 @@ public:
         } else {
             Close(CHILD_SIDE);
             Close(CHILD_SIDE + 1);
-            UiStyleText(SetText(CHILD_LINE, CTL_TEXT_CENTRE, summary.textA), UI_FONT_HEADING, 0xFFFFFFFF, FONT_OUTLINE);
+            UiStyleText(SetText(CHILD_LINE, CTL_TEXT_CENTRE, summary.textA), UI_FONT_HEADING, UI_WHITE, FONT_OUTLINE);
         }
         m_texts[0] = summary.textA ? summary.textA : u"";
         m_texts[1] = summary.textB ? summary.textB : u"";

@@ -42,7 +42,7 @@ Border GetBorder(u32 skill, bool tellsType) {
     constexpr u32 professionWithOwnBlessings = 10;
     const SkillRecord& record = ConstSkillGet(skill);
     if (!skill || !tellsType)
-        return {0, skill ? 0xFFC3C1BB : 0xFFFFFFFF};
+        return {0, skill ? 0xFFC3C1BB : UI_WHITE};
     switch (record.type) {
     case SKILL_TYPE_CURSE: return {8, 0xFFE93DB5};
     case SKILL_TYPE_AILMENT: return {4, 0xFFDFB13E};
@@ -332,9 +332,7 @@ private:
 
 }  // namespace
 
-intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<SkImage>(msg, a, b);
-}
+intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SkImage>(msg, a, b); }
 
 HGrModel SkImageMakeQuadModel(const FrameRect& rect, HGrMaterial material, Vec2 origin, FrameSize extent) {
     const Vec2 end = {origin.x + extent.width, origin.y + extent.height};

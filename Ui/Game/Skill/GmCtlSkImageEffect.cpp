@@ -1,12 +1,12 @@
-#include "Base/rtl/File.h"
-#include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/GmClock.h"
+#include "Ui/Controls/GmKeyLabel.h"
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
@@ -296,9 +296,7 @@ intptr_t SkDurationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return Ui
 intptr_t SkRechargeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Recharge>(msg, a, b); }
 intptr_t SkIndicatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Indicator>(msg, a, b); }
 intptr_t GmCtlSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Capture>(msg, a, b); }
-intptr_t SkAdrenalineProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<Adrenaline>(msg, a, b);
-}
+intptr_t SkAdrenalineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Adrenaline>(msg, a, b); }
 
 void SkDrawKey(HFrame frame, const FrameRect& rect, u32 key, u32 layer) {
     if (const auto cell = GmKeyLabelCell(key))

@@ -222,9 +222,7 @@ private:
 }  // namespace
 
 intptr_t GmCtlSkListGroupProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Group>(msg, a, b); }
-intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<Entry>(msg, a, b);
-}
+intptr_t GmCtlSkListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Entry>(msg, a, b); }
 
 HFrame SkListGroupGetEntries(HFrame group) { return FrameGetChild(group, GROUP_ENTRIES); }
 

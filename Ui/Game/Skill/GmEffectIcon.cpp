@@ -395,12 +395,8 @@ private:
 
 bool GmEffectHasMorale(u32 agent) { return CharCliGetMorale(agent) && MoraleChange(agent); }
 
-intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<SkillIcon>(msg, a, b);
-}
-intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<ValueIcon>(msg, a, b);
-}
+intptr_t GmEffectSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SkillIcon>(msg, a, b); }
+intptr_t GmEffectValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<ValueIcon>(msg, a, b); }
 intptr_t GmEffectUpkeepProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<UpkeepIcon>(msg, a, b);
 }

@@ -273,7 +273,6 @@ const char16_t* GmSkProfessionText(u32 profession) {
     return TextEncodeId(profession < PROFESSION_COUNT ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN);
 }
 
-
 const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded) {
     const std::u16string tag = u"<c=" + std::u16string(color) + u">";
     return TextConcat(TextConcat(TextEncodePlain(tag.c_str()), coded), TextEncodePlain(u"</c>"));

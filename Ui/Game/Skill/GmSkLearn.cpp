@@ -25,7 +25,6 @@
 
 namespace {
 
-constexpr u32 TEXT_CANCEL = 24;
 constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
 
 bool IsInOwnCampaigns(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet(skill).chapter & 1; }
@@ -74,7 +73,7 @@ public:
     void OnCreate(FrameArg tome) override {
         constexpr u32 textLearn = 58763, textHelp = 58764, textEliteSkills = 58898, textSkills = 58899;
         m_tome = tome.Ref<SkTomeParams>();
-        Start(textLearn, TEXT_CANCEL, SK_LIST_TOME,
+        Start(textLearn, UI_TEXT_CANCEL, SK_LIST_TOME,
               TextEncodeIdArgs(m_tome.isElite ? textEliteSkills : textSkills,
                                {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
         AddMarkup(HELP, textHelp);
@@ -204,7 +203,7 @@ public:
                                                                u"SkillIcon4", u"SkillIcon5", u"SkillIcon6",
                                                                u"SkillIcon7", u"SkillIcon8"};
         struct Texts { u32 gained, noRoom, equip, cancel; };
-        constexpr Texts owned = {871, 872, 874, 875}, lent = {56176, 56177, 56175, TEXT_CANCEL};
+        constexpr Texts owned = {871, 872, 874, 875}, lent = {56176, 56177, 56175, UI_TEXT_CANCEL};
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
         const Texts& texts = offer.isUnlocked ? owned : lent;

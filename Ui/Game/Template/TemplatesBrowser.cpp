@@ -24,7 +24,7 @@
 namespace {
 
 enum : u32 {
-    TEXT_CANCEL = 24, TEXT_BACK = 27, TEXT_CLOSE = 40, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801,
+    TEXT_CLOSE = 40, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801,
     TEXT_DELETE = 54202, TEXT_REFRESH = 59046, TEXT_OPEN = 59775, TEXT_RENAME = 63266,
 };
 constexpr f32 BUTTON_WIDTH = 100;
@@ -72,7 +72,7 @@ protected:
         Enable(ACT, UpdateOwn());
         FrameShow(Child(ACT), selected.isTemplate);
         FrameShow(Child(OPEN), !selected.isTemplate);
-        CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? TEXT_OPEN : TEXT_BACK));
+        CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? TEXT_OPEN : UI_TEXT_BACK));
         FrameInvalidateLayout(frame);
     }
 
@@ -131,7 +131,7 @@ public:
         m_agentName = CharCliGetAgentName(m_agent);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
-        Start(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, TEXT_CANCEL);
+        Start(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
     }
     void OnHeroLeft(FrameArg a) {
         constexpr u32 heroLeft = 54099;
@@ -209,7 +209,7 @@ public:
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
         AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS);
-        Start(open.kind, 0, TEXT_SAVE, TEXT_CANCEL);
+        Start(open.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_isTyping && Selected().id)
@@ -303,7 +303,7 @@ public:
     void OnCreate(FrameArg name) override {
         constexpr u32 textNewName = 63267, textTitle = 63268;
         FrameSetTitle(frame, TextEncodeIdArgs(textTitle, {{TextStr1, name.Ptr<char16_t>()}}));
-        AddButton(CANCEL, TEXT_CANCEL, SIZES);
+        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(RENAME, TEXT_RENAME, SIZES | FRAME_STYLE_DISABLED);
         AddText(LABEL, TextEncodeId(textNewName), SIZES);
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS));
@@ -380,12 +380,8 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<LoadWindow>(msg, a, b);
-}
-intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<SaveWindow>(msg, a, b);
-}
+intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<LoadWindow>(msg, a, b); }
+intptr_t TemplatesSaveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SaveWindow>(msg, a, b); }
 
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 textEquipment = 54205, textSkills = 54206;

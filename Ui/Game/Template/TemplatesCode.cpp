@@ -13,7 +13,7 @@
 namespace {
 
 enum : u32 {
-    TEXT_CANCEL = 24, TEXT_SKILLS_OF = 44160, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801,
+    TEXT_SKILLS_OF = 44160, TEXT_LOAD = 50491, TEXT_SAVE = 50492, TEXT_NAME = 50801,
     TEXT_CHAT = 59954, TEXT_EQUIPMENT_OF = 59955, TEXT_CODE = 59956,
 };
 
@@ -24,7 +24,7 @@ public:
         const auto& open = param.Ref<TemplateCodeMsg>();
         m_agent = open.agent;
         m_kind = open.kind;
-        AddButton(CANCEL, TEXT_CANCEL, SIZES);
+        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
         AddButton(LOAD, TEXT_LOAD, SIZES);
         AddButton(SAVE, TEXT_SAVE, SIZES);
         AddButton(CHAT, TEXT_CHAT, SIZES);
@@ -134,6 +134,4 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CodeWindow>(msg, a, b);
-}
+intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CodeWindow>(msg, a, b); }

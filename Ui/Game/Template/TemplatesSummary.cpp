@@ -208,9 +208,7 @@ public:
 
 }  // namespace
 
-intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<Summary>(msg, a, b);
-}
+intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Summary>(msg, a, b); }
 
 intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {

@@ -23,7 +23,7 @@
 
 namespace {
 
-enum : u32 { TEXT_CANCEL = 24, TEXT_SET = 58766, TEXT_INTRODUCTION, TEXT_QUESTION, TEXT_DONE, TEXT_IN_USE = 63278 };
+enum : u32 { TEXT_SET = 58766, TEXT_INTRODUCTION, TEXT_QUESTION, TEXT_DONE, TEXT_IN_USE = 63278 };
 
 bool IsInUse(const std::u16string& name) {
     const NpcDialog* account = CharCliGetOpenDialog();
@@ -68,7 +68,7 @@ public:
                     TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}));
         FrameSetFocus(AddEdit(CHILD_NAME, GcNameSize, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_CONFIRM, TEXT_SET, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_QUESTION)

@@ -68,7 +68,7 @@ public:
         const bool isShort = cost.owned < needed;
         m_material = cost.material;
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
-        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &ITEM_COLOR_SHORT : &UI_COLOR_LABEL);
+        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
         const char16_t* name =
             m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
         const TextArg what = {TextCoded1, TextEncodeIdArgs(several, {{TextNum1, needed}, {TextCoded1, name}})};

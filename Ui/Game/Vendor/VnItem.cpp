@@ -91,7 +91,7 @@ void CVnItem::Refresh(bool) {
     CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_shownQuantity));
     if (IsDetail()) {
         const char16_t* description = ItCliGetItemName(m_item, flags);
-        CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(ITEM_TEXT_EMPTY));
+        CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(UI_TEXT_EMPTY));
     }
 }
 

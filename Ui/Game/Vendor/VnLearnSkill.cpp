@@ -102,6 +102,4 @@ public:
 
 }  // namespace
 
-intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<Trainer>(msg, a, b);
-}
+intptr_t VnLearnSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Trainer>(msg, a, b); }

@@ -129,7 +129,7 @@ private:
         const bool isDear = ItCliIsItemCustomized(item) || ItCliGetItemEquipSlot(item) != EQUIP_NONE ||
                             ItCliGetItemWeaponSets(item) || ItCliGetItemInfo(item).flags & (ITEM_RARE | ITEM_UNIQUE);
         if (isDear)
-            ItemAsk(frame, CHILD_QUESTION, ItemTextWith(reallySell, ItCliBuildItemName(item, ITEM_NAME_ALL)));
+            Ask(CHILD_QUESTION, ItemTextWith(reallySell, ItCliBuildItemName(item, ITEM_NAME_ALL)));
         else
             Sell();
     }
@@ -143,9 +143,7 @@ private:
 
 }  // namespace
 
-intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<TVnPlainPage<CBuy>>(msg, a, b);
-}
+intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<TVnPlainPage<CBuy>>(msg, a, b); }
 intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<TVnPlainPage<CSell>>(msg, a, b);
 }

@@ -59,7 +59,7 @@ private:
         if (HasStyle(VN_REWARD_BALANCE))
             return TextEncodeIdArgs(BALANCE, {{TextNum1, Balance()}});
         if (m_price.type == VN_UNLOCK_NONE)
-            return TextEncodeId(ITEM_TEXT_EMPTY);
+            return TextEncodeId(UI_TEXT_EMPTY);
         if (const u32 feature = PayingFeature(m_price.type); feature != UI_FEATURE_KIND_NONE)
             return UsesText(isItem ? ITEM_FREE : SKILL_FREE, 1, feature);
         return TextEncodeIdArgs(isItem ? ITEM_POINTS : SKILL_POINTS, {{TextNum1, m_price.points}});
@@ -69,7 +69,7 @@ private:
         if (!HasStyle(VN_REWARD_WARNS))
             return;
         const bool isEnough = HasStyle(VN_REWARD_BALANCE) ? Balance() > 0 : VnUnlockCanPay(m_price);
-        Send(TEXT, CTL_TEXT_SET_COLOR, isEnough ? &UI_COLOR_LABEL : &ITEM_COLOR_SHORT);
+        Send(TEXT, CTL_TEXT_SET_COLOR, isEnough ? &UI_COLOR_LABEL : &UI_COLOR_WARNING);
     }
 };
 
@@ -87,7 +87,7 @@ private:
                 texts.push_back(feature == PayingFeature(m_price.type) ? GmSkColorText(u"@Quest", text) : text);
             }
         }
-        const char16_t* list = texts.empty() ? TextEncodeId(ITEM_TEXT_EMPTY) : texts[0];
+        const char16_t* list = texts.empty() ? TextEncodeId(UI_TEXT_EMPTY) : texts[0];
         for (size_t i = 1; i < texts.size(); ++i) {
             const u32 joint = texts.size() == 2 ? ONLY_TWO : i == 1 ? LAST_TWO : ONE_MORE;
             list = TextEncodeIdArgs(joint, {{TextCoded1, texts[i]}, {TextCoded2, list}});
@@ -110,9 +110,7 @@ bool VnHasFreeUnlocks() {
     return false;
 }
 
-intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<Points>(msg, a, b);
-}
+intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Points>(msg, a, b); }
 intptr_t VnAccountFeaturesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<FreeUses>(msg, a, b);
 }

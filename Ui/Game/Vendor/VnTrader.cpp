@@ -73,7 +73,7 @@ private:
                     UI_FONT_BODY, UI_COLOR_GREY);
         add(CHILD_UNKNOWN, m_isOwn ? sellUnknown : buyUnknown, CTL_TEXT_RIGHT, u"TxtGoldUnknown");
         if (m_isOwn)
-            add(CHILD_BATCHES, ITEM_TEXT_EMPTY, 0, u"TxtQuantity");
+            add(CHILD_BATCHES, UI_TEXT_EMPTY, 0, u"TxtQuantity");
     }
     void ApplyForm() {
         const bool stacks = ItCliGetItemInfo(m_item).flags & ITEM_STACKS;
@@ -89,7 +89,7 @@ private:
             const u32 batches = ItCliGetItemQuantity(m_item) / m_batch;
             FrameShow(text, m_batch > 1 || batches > 1);
             CtlTextSetText(text, VnCountText(batches));
-            UiStyleText(text, UI_FONT_BODY, batches ? UI_COLOR_LABEL : ITEM_COLOR_SHORT, ITEM_TEXT_SHADOW);
+            UiStyleText(text, UI_FONT_BODY, batches ? UI_COLOR_LABEL : UI_COLOR_WARNING, ITEM_TEXT_SHADOW);
         }
     }
     void SetTooltip() override {

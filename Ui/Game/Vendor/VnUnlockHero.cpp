@@ -20,7 +20,7 @@ bool CanPay(const VendorHero& offer) { return CharCliGetCounter(COUNTER_REWARD) 
 const char16_t* NameOf(const VendorHero& offer) { return TextEncodeId(ConstHeroGet(offer.hero).name); }
 
 void ShowCost(HFrame label, const VendorHero& offer, const char16_t* locked, const char16_t* unlocked) {
-    const GrColor color = offer.isUnlocked ? UI_COLOR_GREY : CanPay(offer) ? UI_COLOR_TEXT : ITEM_COLOR_SHORT;
+    const GrColor color = offer.isUnlocked ? UI_COLOR_GREY : CanPay(offer) ? UI_COLOR_TEXT : UI_COLOR_WARNING;
     CtlTextSetText(label, offer.isUnlocked ? unlocked : locked);
     FrameSendMessage(label, CTL_TEXT_SET_COLOR, &color);
 }
@@ -174,6 +174,4 @@ public:
 
 }  // namespace
 
-intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<HeroPage>(msg, a, b);
-}
+intptr_t VnUnlockHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<HeroPage>(msg, a, b); }

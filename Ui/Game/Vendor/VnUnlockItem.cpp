@@ -211,6 +211,4 @@ private:
 
 }  // namespace
 
-intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<ItemPage>(msg, a, b);
-}
+intptr_t VnUnlockItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<ItemPage>(msg, a, b); }

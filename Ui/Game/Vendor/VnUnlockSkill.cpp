@@ -80,6 +80,4 @@ private:
 
 }  // namespace
 
-intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<SkillPage>(msg, a, b);
-}
+intptr_t VnUnlockSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<SkillPage>(msg, a, b); }

@@ -9,10 +9,10 @@
 #include "Game/Client/Lang.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/GmApi.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
 #include "Ui/UiLanguage.h"
-#include "Ui/UiOptions.h"
 #include "Ui/UiPage.h"
 
 // The page of languages and of how the game behaves. Each change counts at once.
@@ -69,12 +69,12 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { HEADER = 38702, TEXTS = 1377, VOICES = 56290, FILTER = 1378, FILTER_OFF = 1379 };
         constexpr u32 headerFont = 8, levels = 3;
-        FrameSetFont(FrameCreate(frame, 0, 0, CtlTextProc, TextEncodeId(HEADER), u"HeaderText"), headerFont);
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 1, CtlTextProc, TextEncodeId(TEXTS), u"LanguagesText");
+        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"HeaderText"), headerFont);
+        AddText(1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
         FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 3, CtlTextProc, TextEncodeId(VOICES), u"LanguagesAudioText");
+        AddText(3, TextEncodeId(VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
         FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 5, CtlTextProc, TextEncodeId(FILTER), u"FilterText");
+        AddText(5, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
         for (u32 level = 0; level < levels; ++level)
             CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);
@@ -90,8 +90,7 @@ public:
             FrameSendMessage(box, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
         }
         for (const Slider& slider : s_sliders) {
-            FrameCreate(frame, CTL_TEXT_MIDDLE, slider.id - 1, CtlTextProc, TextEncodeId(slider.text),
-                        slider.labelName);
+            AddText(slider.id - 1, TextEncodeId(slider.text), CTL_TEXT_MIDDLE, slider.labelName);
             HFrame bar = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
             FrameSendMessage(bar, CTL_SLIDER_SET_RANGE, &slider.range);
             FrameSendMessage(bar, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));

@@ -10,8 +10,8 @@
 #include "Engine/Frame/FrText.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstKey.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiOptions.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
@@ -67,24 +67,24 @@ public:
         constexpr u32 headerFont = 8;
         std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
         m_before = m_keys;
-        FrameSetFont(FrameCreate(frame, 0, CHILD_HEADER, CtlTextProc, TextEncodeId(HEADER)), headerFont);
-        FrameCreate(frame, 0, CHILD_COMMANDS_LABEL, CtlTextProc, TextEncodeId(COMMAND));
+        FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(HEADER)), headerFont);
+        AddText(CHILD_COMMANDS_LABEL, TextEncodeId(COMMAND));
         const CtlContent list = {0, CtlFrameListSelectProc, {}};
         HFrame commands = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_COMMANDS, UiViewProc, &list);
         FrameAddProc(commands, UiWindowFrameProc);
         for (u32 command = ConstKeyFirstCommand; command <= ConstKeyLastCommand; ++command)
             CtlFrameListAddItem(CtlViewGetContent(commands), 0, command, UiSelectableTextProc,
                                 ConstKeyGetCommandName(command));
-        FrameCreate(frame, CTL_TEXT_TOP, CHILD_COMMAND, CtlTextProc);
+        AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
         FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
-        FrameCreate(frame, 0, CHILD_CAPTURE_LABEL, CtlTextProc, TextEncodeId(PRESS));
-        FrameCreate(frame, CTL_TEXT_BOTTOM, CHILD_MEANING, CtlTextProc);
-        FrameCreate(frame, 0, CHILD_KEYS_LABEL, CtlTextProc, TextEncodeId(KEYS));
+        AddText(CHILD_CAPTURE_LABEL, TextEncodeId(PRESS));
+        AddText(CHILD_MEANING, nullptr, CTL_TEXT_BOTTOM);
+        AddText(CHILD_KEYS_LABEL, TextEncodeId(KEYS));
         FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
         constexpr struct { u32 id, text; } buttons[] = {
             {CHILD_ASSIGN, ASSIGN}, {CHILD_REMOVE, REMOVE}, {CHILD_DEFAULTS, DEFAULTS}, {CHILD_UNDO, UNDO}};
         for (const auto& button : buttons)
-            FrameCreate(frame, CTL_BTN_BACKGROUND, button.id, UiCtlBtnProc, TextEncodeId(button.text));
+            AddButton(button.id, button.text);
         CtlFrameListSelectItem(CtlViewGetContent(commands), m_command);
         ShowCommand(m_command);
         ShowButtons();

@@ -3,9 +3,9 @@
 #include "Ui/Controls/UiCtlPlace.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewEvent.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
-#include "Ui/UiOptions.h"
 
 namespace {
 

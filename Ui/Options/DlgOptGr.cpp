@@ -4,16 +4,15 @@
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlText.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstTxtEmb.h"
 #include "Ui/Alert.h"
-#include "Ui/DlgGraphics.h"
 #include "Ui/DlgTimeout.h"
+#include "Ui/Options/DlgGraphics.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiOptions.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
@@ -38,14 +37,14 @@ public:
         enum : u32 { HEADER = 1349, RESOLUTION, REFRESH = 1353, QUALITY = 1357, LOW, HIGH, SAMPLES = 1364, SCALE = 1395 };
         constexpr u32 headerFont = 8;
         constexpr CtlRange levels = {0, 3};
-        FrameSetFont(FrameCreate(frame, 0, 3, CtlTextProc, TextEncodeId(HEADER), u"TxtHeader"), headerFont);
+        FrameSetFont(AddText(3, TextEncodeId(HEADER), 0, u"TxtHeader"), headerFont);
         CreateList(CHILD_MODE, u"DropResolution", RESOLUTION, u"TxtResolution");
         CreateList(CHILD_RATE, u"DropRefresh", REFRESH, u"TxtRefresh");
         CreateList(CHILD_SAMPLES, u"DropMultiSample", SAMPLES, u"TxtMultiSample");
         CreateList(CHILD_SCALE, u"DropScale", SCALE, u"TxtScale");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 10, CtlTextProc, TextEncodeId(QUALITY), u"TxtQualityLabel");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, 11, CtlTextProc, TextEncodeId(LOW), u"TxtQualityLow");
-        FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, 12, CtlTextProc, TextEncodeId(HIGH), u"TxtQualityHigh");
+        AddText(10, TextEncodeId(QUALITY), CTL_TEXT_MIDDLE, u"TxtQualityLabel");
+        AddText(11, TextEncodeId(LOW), CTL_TEXT_MIDDLE, u"TxtQualityLow");
+        AddText(12, TextEncodeId(HIGH), CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, u"TxtQualityHigh");
         FrameSendMessage(FrameCreate(frame, 0, CHILD_QUALITY, UiSliderProc, {}, u"SliderQuality"), CTL_SLIDER_SET_RANGE,
                          &levels);
         FrameCreate(frame, 0, CHILD_ADVANCED, DlgGraphicsProc, {}, u"Advanced");
@@ -114,7 +113,7 @@ private:
     s32 Selected(u32 list) const { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 
     void CreateList(u32 id, const char16_t* name, u32 label, const char16_t* labelName) {
-        FrameCreate(frame, CTL_TEXT_MIDDLE, id - 1, CtlTextProc, TextEncodeId(label), labelName);
+        AddText(id - 1, TextEncodeId(label), CTL_TEXT_MIDDLE, labelName);
         FrameCreate(frame, 0, id, UiDropListProc, {}, name);
     }
 
@@ -259,13 +258,9 @@ private:
             m_good = GetShown();
     }
     void Fail() {
-        enum : u32 { OK = 23, CANNOT_SHOW = 1356 };
-        if (!Revert())
-            return;
-        HFrame box = FrameCreate(frame, DLG_MSG_HAS_OK | DLG_MSG_ICON_2, CHILD_FAILED, UiDlgFrameProc,
-                                 TextEncodeId(CANNOT_SHOW));
-        FrameAddProc(box, UiCtlDlgProc);
-        FrameSendMessage(box, DLG_MSG_LABEL_OK, TextEncodeId(OK));
+        constexpr u32 cannotShow = 1356;
+        if (Revert())
+            UiAsk(frame, CHILD_FAILED, TextEncodeId(cannotShow), UI_TELL);
     }
     void Ask() {
         enum : u32 { TAKE_BACK = 30, KEEP_IT = 1373, KEEP = 1374 };

@@ -1,4 +1,4 @@
-#include "Ui/DlgGraphics.h"
+#include "Ui/Options/DlgGraphics.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/PostProc.h"
@@ -121,7 +121,7 @@ public:
         enum : u32 { HEADER = 1366, DETECT, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
         constexpr u32 headerFont = 8;
         constexpr CtlRange gammas = {0, s32(GAMMA_STEPS)};
-        FrameSetFont(FrameCreate(frame, 0, 0, CtlTextProc, TextEncodeId(HEADER), u"TxtHeader"), headerFont);
+        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"TxtHeader"), headerFont);
         for (const List& list : s_lists) {
             CreateLabel(list.id - 1, list.label, list.labelName);
             HFrame drop = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
@@ -135,10 +135,10 @@ public:
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
         const bool isNine = GrDevGetDriverKind() == GR_DRIVER_DX9;
         Enable(POST_PROCESS, isNine);
-        FrameCreate(frame, CTL_BTN_BACKGROUND, CHILD_DETECT, UiCtlBtnProc, TextEncodeId(DETECT), u"BtnAutoDetect");
-        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_INTERFACE, CtlTextProc,
-                    TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isNine ? DIRECT3D_9 : DIRECT3D_8)}}),
-                    u"TxtInterface");
+        AddButton(CHILD_DETECT, DETECT, 0, u"BtnAutoDetect");
+        AddText(CHILD_INTERFACE,
+                TextEncodeIdArgs(INTERFACE, {{TextCoded1, TextEncodeId(isNine ? DIRECT3D_9 : DIRECT3D_8)}}),
+                CTL_TEXT_MIDDLE, u"TxtInterface");
         Refresh();
         FrameApplyForm(frame, u"DlgGraphics");
     }
@@ -156,7 +156,7 @@ public:
         for (const Check& check : s_checks)
             Send(check.id, CTL_BTN_SET_CHECKED, check.get());
         Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
-                         GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
+             GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
     }
     static constexpr UiMessage<CDlgGraphics> MESSAGES[] = {{DLG_GRAPHICS_REFRESH, &CDlgGraphics::Refresh}};
 
@@ -164,9 +164,7 @@ private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };
 
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
-        constexpr GrColor color = 0xFFB8EAFF;
-        FrameSendMessage(FrameCreate(frame, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name),
-                         CTL_TEXT_SET_COLOR, &color);
+        FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LINK);
     }
 
     bool Change(const FrameNotify& notify) {

@@ -1,8 +1,8 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Sound/Snd.h"
+#include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiOptions.h"
 #include "Ui/UiPage.h"
 
 // The page of volumes and of the sound's quality. Each change can be heard at once.

@@ -1,21 +1,20 @@
-#include "Game/Client/MsCliEvent.h"
-#include "Ui/Controls/UiCtlPlace.h"
-#include "Ui/UiOptions.h"
+#include "Ui/Options/UiOptions.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlView.h"
-#include "Engine/Controls/DlgMsg.h"
 #include "Engine/Controls/Margins.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstKey.h"
+#include "Ui/Controls/UiCtlPlace.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlInstance.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiSkin.h"
@@ -29,13 +28,13 @@ enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };            //
 enum : u32 { PAGE_GENERAL, PAGE_SOUND, PAGE_GRAPHICS, PAGE_KEYS, PAGE_CUSTOMISE, PAGE_COUNT };
 u32 s_page = PAGE_GENERAL;                        // that the player chose last
 
-class COptions : public CUiCtl {
+class COptions : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 version = 1346;
         const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
-        FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_VERSION, CtlTextProc,
-                    TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}));
+        AddText(CHILD_VERSION, TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
+                CTL_TEXT_MIDDLE);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
         static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame;
         } list[PAGE_COUNT] = {
@@ -45,7 +44,7 @@ public:
         };
         for (u32 key = 0; key < PAGE_COUNT; ++key) {
             const auto& page = list[key];
-            const bool isThere = !(page.inGame && FrameTestStyle(frame, OPTIONS_OUTSIDE));
+            const bool isThere = !(page.inGame && HasStyle(OPTIONS_OUTSIDE));
             const CtlContent items = {0, CtlFrameListProc, {}};
             HFrame made = CtlPageAdd(pages, TextEncodeId(page.title), page.scrolls ? u32(CTL_VIEW_VERTICAL) : 0, key,
                                      !isThere ? nullptr : page.scrolls ? UiViewProc : page.procedure,
@@ -53,7 +52,7 @@ public:
             if (isThere && page.scrolls)
                 CtlFrameListAddItem(CtlViewGetContent(made), 0, 0, page.procedure);
         }
-        const u32 first = FrameTestStyle(frame, OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
+        const u32 first = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
         if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, first))
             FrameSendMessage(pages, CTL_PAGE_SELECT, first);
 
@@ -67,7 +66,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
             return;
-        if (!FrameTestStyle(frame, OPTIONS_CUSTOMISE))
+        if (!HasStyle(OPTIONS_CUSTOMISE))
             s_page = notify.a.U32();
         FrameBroadcastMessage(UI_EVENT_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
@@ -77,9 +76,9 @@ public:
             return;
         FrameRect left = {0, 0, client.width, client.height};
         constexpr u32 below = MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
-        MarginsPlaceFrame(FrameGetChild(frame, CHILD_VERSION), below, left);
+        MarginsPlaceFrame(Child(CHILD_VERSION), below, left);
         MarginsShrink(MARGINS_BOTTOM, left, 4);
-        MarginsPlaceFrame(FrameGetChild(frame, CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
+        MarginsPlaceFrame(Child(CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
     }
 
     intptr_t OnMoved(FrameArg, FrameArg) {
@@ -99,7 +98,7 @@ private:
 
     u32 Placement() const {
         constexpr u32 inGame = 68, outside = 69;
-        return FrameTestStyle(frame, OPTIONS_OUTSIDE) ? outside : inGame;
+        return HasStyle(OPTIONS_OUTSIDE) ? outside : inGame;
     }
 };
 intptr_t OptionsWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptions>(msg, a, b); }
@@ -139,15 +138,14 @@ void AskToLeave(HFrame root) {
     if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING
         || screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
         return;
-    enum : u32 { NO = 26, YES = 25, ASK = 1145, TO_CHARACTERS = 58772 };
+    enum : u32 { REALLY_LEAVE = 1145, TO_CHARACTERS = 58772 };
     const bool inGame = screen == UI_SCREEN_GAME;
-    const u32 style = DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | DLG_MSG_ICON_1 | (inGame ? u32(DLG_MSG_HAS_CANCEL) : 0);
-    HFrame box = FrameCreate(root, style, CHILD_LEAVE, UiDlgFrameProc, TextEncodeId(ASK));
-    FrameAddProc(box, UiCtlDlgProc);
-    FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(YES));
-    FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(inGame ? TO_CHARACTERS : NO));
-    if (inGame)
-        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(NO));
+    const HFrame box = UiAsk(root, CHILD_LEAVE, TextEncodeId(REALLY_LEAVE),
+                             UI_ASK_YES_NO | (inGame ? u32(DLG_MSG_HAS_CANCEL) : 0));
+    if (inGame) {
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TO_CHARACTERS));
+        FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(UI_TEXT_NO));
+    }
 }
 
 void OnLeaveAnswer(HFrame root, u32 code) {
