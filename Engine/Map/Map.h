@@ -4,6 +4,10 @@
 
 #include <vector>
 
+// A map is made of layers, which MapData.h lists. Their files begin with Pr for props, Zn for zones and the plants in
+// them, St for what hides and muffles, Coll for walls; the ground, the environment and the ways have folders of their
+// own. Lengths are world units; heights are z, and a smaller z is higher.
+//
 // The current map of the calling thread's context. Each frame: update it for the camera, draw what the water mirrors,
 // then collect what is to be drawn.
 //

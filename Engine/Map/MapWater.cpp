@@ -97,7 +97,7 @@ struct Constants {
     u32 pattern = GrMatConstGetId("waterPattern");
     u32 sun = GrMatConstGetId("waterSun");        // where it is mirrored, seen from the eye
     u32 specular = GrMatConstGetId("waterSpecularColor");       // with its sharpness
-    u32 haze = GrMatConstGetId("waterHaze");      // as the device works it out at the water's height: most, then by depth
+    u32 haze = GrMatConstGetId("waterHaze");      // at the water's height: the most that is left clear, then by depth
 };
 const Constants& Ids() {
     static const Constants ids;

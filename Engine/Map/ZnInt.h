@@ -91,7 +91,8 @@ private:
     struct Edge {
         Vec2 from, way;
         u32  before = NONE, behind = NONE;
-        f32  Side(const Vec2& p) const { return (p.x - from.x) * way.y - (p.y - from.y) * way.x; }  // positive before it
+        // Positive before it
+        f32  Side(const Vec2& p) const { return (p.x - from.x) * way.y - (p.y - from.y) * way.x; }
     };
     struct Parts { bool isAnyInside = false, isAllInside = true; };
 

@@ -10,6 +10,10 @@
 #include <vector>
 
 // Where one can walk on a map: what the map asks of it. Plane 0 is the ground, the others are surfaces of props.
+//
+// PathBuild cuts the outlines of PathFlood and of the props into trapezoids, once for each map; PathDir walks over them
+// and PathFind searches through them. Both must choose as the servers do, even where another way is shorter: whoever
+// ends up elsewhere is pulled back.
 
 class PathContext;
 void PathDestroy(PathContext* context);

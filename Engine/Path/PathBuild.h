@@ -50,8 +50,8 @@ bool PathSplitSegments(std::vector<PathSegment>& segments);
 // How far each seam reaches on the planes that are built: by plane and number of the portal, its upper and lower end
 using PathSeams = std::map<std::pair<u32, u16>, std::pair<Point, Point>>;
 
-// Nothing when a seed isn't walled in or a portal is unsound; the log tells. A plane's portals are cut to what the planes
-// before it have of the same seam.
+// Nothing when a seed isn't walled in or a portal is unsound; the log tells. A plane's portals are cut to what the
+// planes before it have of the same seam.
 std::optional<PathFileMap> PathBuildMap(u32 plane, PathPlaneOutline outline, PathSeams& seams);
 
 } // namespace IPath

@@ -6,8 +6,8 @@ using namespace IPath;
 
 namespace {
 
-// Where the way from a point to the goal would cross an edge or, when it leads elsewhere, mostly the nearest place. A seam
-// between planes also counts when the goal lies the other way.
+// Where the way from a point to the goal would cross an edge or, when it leads elsewhere, mostly the nearest place. A
+// seam between planes also counts when the goal lies the other way.
 Vec2 EntryPoint(const Edge& edge, bool isSeam, const Vec2& from, const Vec2& goal) {
     constexpr f32 PULL = 0.1f;                    // of the goal
     const Vec2 along = edge.to - edge.from, way = goal - from, off = edge.from - from;
@@ -93,7 +93,7 @@ public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& out) : m_gates(gates), m_out(out) {}
 
     void Run() {
-        // From the apex one sees through a funnel between two legs. When they cross, the end of one of them is a corner.
+        // From the apex one sees through a funnel between two legs. When they cross, the end of one is a corner.
         struct Leg { Vec2 way; size_t gate = 0; };              // a new one has no way
         Leg legs[2];
         for (size_t i = 1; i < m_gates.size(); ++i) {
@@ -129,7 +129,8 @@ private:
             const Gate& seam = m_gates[i];
             if (seam.plane == m_gates[i - 1].plane)
                 continue;
-            if (const Vec2 at = PassingPoint({seam.ends[0], seam.ends[1]}, m_apex, corner); Vec2Length(at - corner) > SAME)
+            const Vec2 at = PassingPoint({seam.ends[0], seam.ends[1]}, m_apex, corner);
+            if (Vec2Length(at - corner) > SAME)
                 m_out.Add(at, seam.plane);
         }
         m_out.Add(corner, m_gates[gate].plane);
@@ -147,13 +148,14 @@ private:
 u32 PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& goal, f32 lengthLimit,
                   std::span<MapPoint> points) {
     ASSERT(!points.empty());
-    const Position from = context.Locate(start), to = context.Locate(goal);
+    Position from = context.Locate(start);
+    const Position to = context.Locate(goal);
+    from.point = start.Flat();                    // also when that lies a little beside its plane
     if (from.trapezoid == NONE || !std::isfinite(Vec2LengthSq(to.point)))
         return 0;
     const u32 last = Search(context, from, to, lengthLimit);
     if (last == NONE)
-        return PathWalk(context, start, Vec2Normalize(to.point - from.point),
-                        std::min(lengthLimit, Vec2Length(to.point - from.point)), true, points);
+        return PathWalk(context, start, Vec2Normalize(goal.Flat() - from.point), lengthLimit, true, points);
 
     std::vector<Gate> gates = {{{to.point, to.point}, context.trapezoids[last].plane}};
     for (u32 at = last; at != from.trapezoid; at = context.searched[at].parent) {

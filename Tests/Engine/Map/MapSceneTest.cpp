@@ -94,7 +94,7 @@ TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
 
 TEST_F(MapScene, GrassSwaysInTheWind) {
     MapLoad(FileIdToName(WORLD_MAP));
-    const Vec3 eye = {-250, -420, -140}, target = {-200, -300, -100};
+    const Vec3 eye = {-250, -420, -170}, target = {-200, -300, -120};
     Show(eye, target, "Grass");
     const std::vector<u32> before = pixels;
     DrawFrame(eye, target, 1.5f);
