@@ -47,8 +47,8 @@ public:
         });
     }
 
-    // For a picture that lightens what it is laid over: there middle grey changes nothing. The rest stays clear, so that
-    // it looks right too where a picture is merely laid over.
+    // For a picture that lightens what it is laid over: there middle grey changes nothing. The rest stays clear, so
+    // that it looks right too where a picture is merely laid over.
     ArtFile ToGlowTga() const {
         ArtCanvas glow = *this;
         for (ArtColor& p : glow.pixels)

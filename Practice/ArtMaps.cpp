@@ -162,7 +162,8 @@ void AddTags(std::vector<ContentFile>& files) {
     })});
     // A mission's ground, the glow while it is still to be done, and its two goals
     constexpr u32 mission = 7, glow = 8, goal = 9, bonus = 10;
-    files.push_back({{LocationTagGetImage(mission).file}, Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+    const u32 ground = LocationTagGetImage(mission).file;
+    files.push_back({{ground}, Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
         Disc(canvas, ArtRgb(INK), at, 21);
         Disc(canvas, ArtRgb(isLit ? 0xE8D3A6 : 0xB4946A), at, 19);
         Disc(canvas, ArtRgb(0x4A2420), at, 16);

@@ -95,8 +95,9 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4);
     });
     for (u32 file : {GM_FILE_HERO_MODES, GM_FILE_PET_MODES})
-        add(file, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
-            constexpr E modes[] = {E::Swords, E::Banner, E::Leaf};
+        add(file, {128, 64}, {32, 32}, 6, [file](Cell& cell, u32 index) {
+            const bool isPet = file == GM_FILE_PET_MODES;
+            const E modes[] = {isPet ? E::Daggers : E::Swords, E::Banner, isPet ? E::Moon : E::Leaf};
             cell.Plate(index % 2 ? GOLD : BRONZE, index % 2 ? 0x4A3826 : DARK);
             cell.Emblem(modes[index / 2], index % 2 ? GOLD : BRONZE);
         });

@@ -74,8 +74,9 @@ void AddArt(std::vector<ContentFile>& out) {
     using S = ArtSign;
     constexpr u32 hand = 0xE8D3A6;
     out.push_back({{UI_FILE_CONTROL_ART}, ArtDrawBox(16, 16, ArtBox::Highlight)});
-    out.push_back({{UI_FILE_MESSAGE_ICONS, UI_FILE_QUESTION_ICONS},
-                   ArtDrawSheet(256, 64, 64, {{S::Info}, {S::Question}, {S::Warning, true}})});
+    out.push_back({{UI_FILE_MESSAGE_ICONS}, ArtDrawSheet(256, 64, 64, {{S::Info}, {S::Question}, {S::Warning, true}})});
+    out.push_back({{UI_FILE_QUESTION_ICONS},
+                   ArtDrawSheet(256, 64, 64, {{S::Info, true}, {S::Question, true}, {S::Warning}})});
     out.push_back({{UI_FILE_CAPTION_BUTTONS},
                    ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
                                               {S::Minimise}, {S::Minimise, true}})});
@@ -101,10 +102,12 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawBox(32, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN},
                    ArtDrawBox(32, 32, ArtBox::Pressed)});
-    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_HINT_2,
-                    UI_FILE_HINT_3, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2,
-                    UI_FILE_WINDOW_FRAME_4, UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
+    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME,
+                    UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4,
+                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
                    ArtDrawBox(32, 32, ArtBox::Panel)});
+    out.push_back({{UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
     out.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
     out.push_back({{UI_FILE_TITLE_BANNER}, ArtDrawBox(512, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_EDIT}, ArtDrawBox(32, 16, ArtBox::Panel)});

@@ -159,7 +159,8 @@ std::vector<ModelSequence> FigureMakeSequences() {
     const Body cheering = {{0, 0, -3}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
     for (u32 name : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
                      0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})
-        all.push_back(Through(name, {{0, stand}, {0.3f, cheering}, {0.6f, waving(2.4f)}, {0.9f, cheering}, {1.5f, stand}}));
+        all.push_back(
+            Through(name, {{0, stand}, {0.3f, cheering}, {0.6f, waving(2.4f)}, {0.9f, cheering}, {1.5f, stand}}));
     std::ranges::sort(all, {}, &ModelSequence::id);
     return all;
 }

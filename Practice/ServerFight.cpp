@@ -18,10 +18,12 @@ enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, HEALED = 5
 constexpr f32 SWING_SECONDS = 1.3f;
 constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
 
+// Its health comes back when it stands.
 void Raise(ServerLink& link, u32 agent, f32& health) {
+    constexpr u32 risesMs = 500;
     health = 1;
     link.Send(242, agent, 0);
-    link.Send(160, REVIVED, agent, 0);
+    link.Later(risesMs, [&link, agent] { link.Send(160, REVIVED, agent, 0); });
 }
 
 // Who is killed comes to himself where he entered the map.

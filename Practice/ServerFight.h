@@ -3,8 +3,8 @@
 
 class ServerLink;
 
-// The wisp on the meadow: once it is hurt it follows the player for a while, strikes back and can kill. Where it falls it
-// leaves something.
+// The wisp on the meadow: once it is hurt it follows the player for a while, strikes back and can kill. It leaves
+// something where it falls.
 
 void ServerFightEnter(ServerLink& link);
 void ServerFightFoe(ServerLink& link);                      // the player stands beside it

@@ -87,7 +87,8 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
         {u"boast", 0x3730E023, RANK, 1, 9157},
     };
     const size_t end = std::min(command.find(u' '), command.size());
-    const auto found = std::ranges::find(gestures, command.substr(0, end), [](const auto& entry) { return entry.word; });
+    const std::u16string_view word = command.substr(0, end);
+    const auto found = std::ranges::find(gestures, word, [](const auto& entry) { return entry.word; });
     if (found == std::end(gestures))
         return false;
     const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';

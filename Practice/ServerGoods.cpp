@@ -34,11 +34,11 @@ ServerItem Kit(u32 name, u32 kind) {
             MODIFIER_KIT_KIND << 20 | kind << 8};
 }
 ServerItem Feathers(u32 quantity) {
-    constexpr u32 key = 1699;                           // of an album's page, as that of the gem
+    constexpr u32 key = 26;                             // of the album's first page; the gem has the second one's
     return {.name = FEATHER, .info = {ITEM_MODEL_FEATHER, TYPE_TROPHY, 0, 0, 7, ITEM_STACKS}, .quantity = quantity,
             .key = key};
 }
-const ServerItem A_GEM = {.name = GEM, .info = {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}, .key = 6134};
+const ServerItem A_GEM = {.name = GEM, .info = {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}, .key = 27};
 const ServerItem A_SWORD = {
     SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
 const ServerItem A_SHIELD = {
@@ -49,7 +49,7 @@ const ServerItem A_PRIMER = {SERVER_PRIMER, {ITEM_MODEL_BOOK, ITEM_TYPE_USABLE, 
 
 std::vector<ServerItem> ServerGetOffered() {
     return {Tonic(1), Dye(2), Dye(3), Dye(5), Material(TIMBER, ITEM_MODEL_TIMBER, 0, 1), A_SWORD, A_SHIELD,
-            Kit(SERVER_LENS, KIT_IDENTIFY), Kit(SERVER_HAMMER, KIT_SALVAGE), ServerGetEdge(), A_PRIMER,
+            Kit(SERVER_LOUPE, KIT_IDENTIFY), Kit(SERVER_HAMMER, KIT_SALVAGE), ServerGetEdge(), A_PRIMER,
             ServerGetAlbum()};
 }
 
@@ -58,6 +58,10 @@ ServerItem ServerGetIron(u32 quantity) { return Material(IRON, ITEM_MODEL_INGOT,
 ServerItem ServerGetEdge() {
     return {EDGE, {ITEM_MODEL_EDGE, ITEM_TYPE_UPGRADE, 0, 0, 40, ITEM_USABLE | ITEM_PREFIX}, 1,
             MODIFIER_UPGRADE_KIND << 20 | TYPE_SWORD << 8};
+}
+
+std::optional<ServerItem> ServerGetOfPage(u32 page) {
+    return page == 0 ? std::optional(Feathers(1)) : page == 1 ? std::optional(A_GEM) : std::nullopt;
 }
 
 ServerItem ServerGetLoot(u32 find) {

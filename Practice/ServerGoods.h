@@ -2,6 +2,8 @@
 #include "Game/Client/CharSummary.h"
 #include "Practice/ServerItems.h"
 
+#include <optional>
+
 // The things of the practice world.
 
 constexpr u32 ITEM_TYPE_GOLD = 20;                      // lies on the ground only; its quantity is the amount
@@ -13,7 +15,8 @@ ServerItem ServerGetLoot(u32 find);                     // counts from 0
 
 // For the kits
 enum ServerGood : u32 {
-    SERVER_TARNISHED_BLADE = 9632, SERVER_MOONLIT_BLADE, SERVER_LENS, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
+    SERVER_TARNISHED_BLADE = 9632, SERVER_MOONLIT_BLADE, SERVER_LOUPE, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
 };
 ServerItem ServerGetEdge();                             // improves swords
 ServerItem ServerGetIron(u32 quantity);
+std::optional<ServerItem> ServerGetOfPage(u32 page);    // what fills it in the album

@@ -34,7 +34,9 @@ void Follow(ServerLink& link) {
     const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && visit.hero.mode != HERO_AVOID &&
                         (visit.isFoeAngry || visit.hero.target == SERVER_FOE);
     Vec2& place = found->second;
-    const Vec2 goal = visit.hero.flag ? *visit.hero.flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
+    const Vec2 goal = visit.hero.flag ? *visit.hero.flag
+                      : fights        ? visit.places[SERVER_FOE]
+                                      : ServerGetPlayerPlace(visit);
     if (Vec2Length(goal - place) > TOO_FAR) {
         place = goal + Vec2Normalize(place - goal) * (visit.hero.flag ? 0 : BESIDE);
         link.Send(42, AGENT, place.x, place.y, 0, 0);

@@ -5,7 +5,6 @@
 #include "Item/ItCliContext.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/ItMsg.h"
-#include "Practice/ArtItems.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
@@ -173,11 +172,15 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
         if (field[0] && ServerPayGold(link, field[0]))
             LayDown(link, ServerGetGold(field[0]), ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
         break;
-    case CharMsgSend69.MsgCode: ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); }); break;
+    case CharMsgSend69.MsgCode:
+        ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });
+        break;
     case ItMsgSend138.MsgCode: link.Send(352, SERVER_INVENTORY, 0); break;      // nothing of it is for the arenas
     case CharMsgSend54.MsgCode: ServerClerk(link).Equip(field[0]); break;
     case CharMsgSend56.MsgCode: ServerClerk(link).ChooseWeapons(field[0]); break;
-    case CharMsgSend85.MsgCode: ServerClerk(link).Move(ServerClerk(link).At(SERVER_WORN, field[0]), field[1], field[2]); break;
+    case CharMsgSend85.MsgCode:
+        ServerClerk(link).Move(ServerClerk(link).At(SERVER_WORN, field[0]), field[1], field[2]);
+        break;
     case CharMsgSend92.MsgCode: ServerClerk(link).SetVisibility(field[0], field[1]); break;
     case CharMsgSend63.MsgCode:
         if (field[0] == SERVER_MERCHANT)

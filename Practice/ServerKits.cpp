@@ -14,7 +14,7 @@ void Use(ServerLink& link, u32 id) {
     if (item && item->info.type == ITEM_TYPE_BOOK)
         ServerOpenBook(link, id, *item);
     else if (item && item->name == SERVER_PRIMER)
-        link.Send(344, id, link.world.Build().primary, isElite);
+        link.Send(344, id, link.world.Build().secondary, isElite);
     else
         clerk.Consume(id, 1);
 }
@@ -97,6 +97,16 @@ void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
     clerk.Consume(filler, 1);
 }
 
+void EmptyPage(ServerLink& link, u32 id, u32 page) {
+    ServerClerk clerk(link);
+    ServerItem* book = clerk.Find(id);
+    const auto filler = ServerGetOfPage(page);
+    if (!book || !filler || !(book->pages >> page & 1) || !clerk.Carry(*filler))
+        return;
+    book->pages &= ~(1u << page);
+    clerk.Tell(id);
+}
+
 }  // namespace
 
 bool ServerKitsAnswer(ServerLink& link, const u32* record) {
@@ -119,6 +129,7 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     case ItMsgSend134.MsgCode: EndUpgrade(link, false); break;
     case ItMsgSend135.MsgCode: EndUpgrade(link, true); break;
     case ItMsgSend107.MsgCode: FillPage(link, field[0], field[1], field[2]); break;
+    case ItMsgSend108.MsgCode: EmptyPage(link, field[0], field[1]); break;
     default: return false;
     }
     return true;

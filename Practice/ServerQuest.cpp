@@ -39,7 +39,7 @@ constexpr u32 ENDS_TALK = 128;                          // an answer that the cl
 
 constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 9690;
 constexpr u32 NOTEBOOK_TEXTS = 98'840;            // each page's title and body, then the missing ones' title
-constexpr u32 ALBUM_KIND = 1, ALBUM_NAME = 9637, ALBUM_TEXTS = 98'850;
+constexpr u32 ALBUM_KIND = 0, ALBUM_NAME = 9637, ALBUM_TEXTS = 98'850;
 
 std::u16string Coded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),

@@ -9,8 +9,8 @@ class ServerLink;
 enum class ServerErrand : u8 { Taken, Done, Rewarded };
 using ServerErrands = std::map<u32, ServerErrand>;
 
-// What the game server tells of the land: where the player has been and what is marked there; and two quests, one of them
-// from the warden.
+// What the game server tells of the land: where the player has been and what is marked there; and two quests, one of
+// them from the warden.
 void ServerQuestEnter(ServerLink& link);
 void ServerQuestFoeFell(ServerLink& link);
 bool ServerQuestAnswer(ServerLink& link, const u32* record);      // false: the message is somebody else's

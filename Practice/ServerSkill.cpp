@@ -197,25 +197,30 @@ bool Teach(ServerLink& link, u32 answer) {
     return true;
 }
 
-// It knows the skills that need no profession, but the last, and the first of each profession.
+// It knows the skills that need no profession, but the last, and the first of each profession. Of its second
+// profession all are unlocked, for the primer.
 void Begin(ServerBuild& build, u32 profession, u32 level) {
     constexpr u32 firstCommon = 3201, lastCommon = 3206, earned = 120;
     build.experience = CharDataGetLevelStart(level) + earned;
     build.primary = profession;
     build.secondary = profession == 4 ? 1 : 4;
     std::set<u32> professions;
-    for (u32 skill : Skills([](u32) { return true; }))
-        if (const u32 of = ConstSkillGet(skill).profession; of ? professions.insert(of).second : skill != lastCommon)
+    for (u32 skill : Skills([](u32) { return true; })) {
+        const u32 of = ConstSkillGet(skill).profession;
+        const bool isLearnt = of ? professions.insert(of).second : skill != lastCommon;
+        if (isLearnt)
             build.learnt.insert(skill);
-    build.unlocked = build.learnt;
+        if (isLearnt || of == build.secondary)
+            build.unlocked.insert(skill);
+    }
     build.bar = {1, 100, firstCommon, firstCommon + 1, firstCommon + 2, firstCommon + 3, firstCommon + 4};
 }
 
 void SendStandings(ServerLink& link) {
     constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = Build(link);
-    link.Send(234, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale, build.rewardPoints,
-              ServerBuild().rewardPoints, build.skillPoints, ServerBuild().skillPoints);
+    link.Send(234, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale,
+              build.rewardPoints, ServerBuild().rewardPoints, build.skillPoints, ServerBuild().skillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
     link.Send(157, OWN, morale);

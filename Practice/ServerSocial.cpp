@@ -114,8 +114,10 @@ void SendGuild(ServerLink& link, const char16_t* player) {
 }  // namespace
 
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
+    constexpr u32 wearsItsCape = 65;
     SendParty(link);
     SendGuild(link, playerName);
+    link.Send(160, wearsItsCape, SERVER_OWN_AGENT, SERVER_GUILD);
 }
 
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {

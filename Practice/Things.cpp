@@ -158,7 +158,10 @@ Thing Staff(f32 length, Paint head) {
                Thing::AHEAD);
 }
 Thing Hafted(f32 length, const Vec3& low, const Vec3& high) {
-    return Thing(24, 10).Rod(WOOD, -length, 8, 0.9f, Thing::AHEAD).Box(STEEL, low, high).Streaks({0, 8, 0}, {0, length, 0});
+    return Thing(24, 10)
+        .Rod(WOOD, -length, 8, 0.9f, Thing::AHEAD)
+        .Box(STEEL, low, high)
+        .Streaks({0, 8, 0}, {0, length, 0});
 }
 
 Thing Hoop(Paint paint, f32 radius, f32 width) {
@@ -323,7 +326,8 @@ void ContentAddThings(std::vector<ContentFile>& files) {
             add(row[rank], Rising(color, 1 + 0.15f * f32(rank), 50 + 12 * f32(rank), 4));
 
     // Dust of soil, sand, mud and snow
-    for (const auto& [file, color] : {std::pair(9167u, 0x604830u), {51367, 0x907850}, {74041, 0x382818}, {153614, 0xC0C8D0}})
+    constexpr std::pair<u32, u32> dust[] = {{9167, 0x604830}, {51367, 0x907850}, {74041, 0x382818}, {153614, 0xC0C8D0}};
+    for (const auto& [file, color] : dust)
         add(file, Particles(0.15f, {.lifetime = 0.5f, .size = 7, .radius = 3, .scatter = 16, .color = color}, UP * 2));
     // Splashes and wakes of water and mud, and one more wake
     for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})

@@ -3,6 +3,8 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmGold.h"
@@ -211,6 +213,43 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     player.Picture("Upgrade");
     player.Clicks("\"Cancel\"");
     EXPECT_EQ(Sent(134) + Sent(135), "-");
+}
+
+// All of it with the practice server's answers.
+TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
+    enum : u32 { FIND = 7, LOUPE, HAMMER, PRIMER, ALBUM };          // slots
+    player.AtGameServer([](ServerLink& link) {
+        const std::vector<ServerItem> offered = ServerGetOffered();
+        ServerClerk clerk(link);
+        clerk.Carry(ServerGetLoot(0));
+        for (u32 i : {7, 8, 10, 11})
+            clerk.Carry(offered[i]);
+    });
+    Settle();
+    Click(Slot(LOUPE), true);
+    Click(Slot(FIND));
+    PointAt(Slot(FIND));
+    EXPECT_TRUE(player.Sees("Moonlit Blade"));
+
+    Click(Slot(HAMMER), true);
+    Click(Slot(FIND));
+    player.Clicks("Keen Edge");
+    Click(In(GM_WINDOW_SALVAGE, {2}));
+    const auto edge = [] { return ItCliGetUpgradeKind(ItCliGetBagItems(0)[LOUPE]) != ITEM_TYPE_NONE; };
+    ASSERT_TRUE(player.Until(edge)) << "in the first free slot";
+    Settle();
+    Click(Slot(LOUPE), true);
+    Click(Worn(EQUIP_MAIN_HAND));
+    ASSERT_TRUE(player.Sees("This is what"));
+    player.Clicks("\"Upgrade\"");
+    EXPECT_TRUE(player.Until([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
+
+    Click(Slot(PRIMER), true);
+    player.Picture("Primer");
+    player.Clicks("\"Cancel\"");
+    Click(Slot(ALBUM), true);
+    EXPECT_TRUE(player.Sees("A Feather"));
+    player.Picture("Album");
 }
 
 TEST_F(Inventory, DyesArmour) {

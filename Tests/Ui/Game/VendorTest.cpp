@@ -83,7 +83,7 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
 
 TEST_F(Vendor, ACollectorCountsAllStacks) {
     const ServerItem feathers = {
-        .name = 9609, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 5, .key = 1699};
+        .name = 9609, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 5, .key = 26};
     ServerItem more = feathers;
     more.bag = FIRST_BAG_ID;
     more.slot = 10;
