@@ -240,8 +240,8 @@ static void Direct3DSmallDraws(benchmark::State& state) {
         state.SetIterationTime(ours.back());
         ++frame;
     }
-    state.counters["Direct3D ms"] = Median(ours) * 1000;
-    state.counters["OpenGL ms"] = Median(theirs) * 1000;
+    state.counters["ms"] = Median(ours) * 1000;
+    state.counters["theirs ms"] = Median(theirs) * 1000;
     state.counters["ratio"] = Median(ours) / Median(theirs);
 }
 BENCHMARK(Direct3DSmallDraws)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(5);

@@ -11,9 +11,14 @@
 #include "Engine/Dx9/Dx9Tex.h"
 #include "Engine/Dx9/Dx9Window.h"
 
-// The back end's side of one of the renderer's devices. The Direct3D device is made by the first settings and lives
-// until the end; new settings and a lost device only reset it. A device of Direct3D 8 answers to the same calls
-// (Engine/Dx8).
+// The back end: it runs the renderer's packets (Dx9Ddi.cpp) on Direct3D. Batches are drawn by Dx9Draw, which takes
+// geometry from Dx9Buffer, passes from Dx9Shader, vertex shaders from Dx9ShaderCache and textures from Dx9Tex. All of
+// it is made when something is first drawn, kept by the object's id, and goes when the renderer tells that the object
+// has gone.
+//
+// DdiDeviceContext is its side of one of the renderer's devices. The Direct3D device is made by the first settings
+// and lives until the end; new settings and a lost device only reset it. A device of Direct3D 8 answers to the same
+// calls (Engine/Dx8).
 
 // What changed since settings were applied last. The renderer sets these with a setting (GrDev.cpp).
 enum Dx9Changes : u32 {

@@ -5,7 +5,17 @@
 
 struct HostWindow;
 
-// Devices, their settings, and drawing into them. A null device is the current one.
+// The renderer's front door: devices, their settings, and drawing into them. A null device is the current one.
+//
+// Pixels (GrTex.h) and ways to combine them make materials (GrMat.h); materials and geometry (GrGeo.h, GrDyn.h,
+// GrCloth.h) make models (GrModel.h). Stacks of matrices (GrTrans.h) place models and the view, lamps and suns
+// (GrLight.h) light them. Each frame a list of models goes to GrDevRenderModels, which leaves out what can't be seen,
+// sorts the rest and writes packets (DdiPackets.h) for a back end (Engine/Dx9); that one asks back for what they name
+// (GrServices.h).
+//
+// Whatever has a handle is shared where it is equal, belongs to the thread that made the device, and goes with its
+// last handle. World units are those of the map, up is -z; in the view x leads right, y up and z away from the eye.
+// Angles are radians, colours 0xAARRGGBB.
 
 enum GrSetting : u32 {
     GR_SETTING_COLOR_DEPTH = 0,

@@ -21,7 +21,7 @@ public:
     const std::vector<CGrLight*>& FindLamps(const Rect& square);
 
     const u32 flags;                              // GrLightZoneFlags
-    std::vector<CGrLight*> lights;                // the enabled ones outside of the partition, directional lights first
+    std::vector<CGrLight*> lights;                // the enabled ones beside the partition, directional lights first
     std::unique_ptr<IPartition::CPartition> partition;
     Rect bounds;                                  // of the partition
     u32  cellFactor = 0;

@@ -64,27 +64,32 @@ u32 CGrModel::FindEntry(const CGrGeometry& geometry) {
             m_entries[i].geometry->matrixIndices == geometry.matrixIndices)
             return i;
     }
-    TransformEntry entry{&geometry, {}};
-    entry.matrices.reserve(geometry.groupMatrixCounts.size());
-    const u32* indices = geometry.matrixIndices.data();
-    for (u32 count : geometry.groupMatrixCounts) {
-        entry.matrices.push_back(Mean(transforms, indices, count));
-        indices += count;
-    }
-    m_entries.push_back(std::move(entry));
+    m_entries.push_back({&geometry, {}});
     return u32(m_entries.size() - 1);
 }
 
 void CGrModel::UpdateEntries() {
-    if (!dirty)
+    if (!hasNewGeometry && !hasMoved)
         return;
-    dirty = m_isDynamic = m_hasBounds = false;
-    m_entries.clear();
-    for (Part& part : parts) {
-        if (!part.geometry)
-            continue;
-        part.transform = FindEntry(*part.geometry);
-        m_isDynamic |= part.geometry->Type() == GR_ID_DYNAMIC;
+    if (hasNewGeometry) {
+        m_isDynamic = false;
+        m_entries.clear();
+        for (Part& part : parts) {
+            if (!part.geometry)
+                continue;
+            part.transform = FindEntry(*part.geometry);
+            m_isDynamic |= part.geometry->Type() == GR_ID_DYNAMIC;
+        }
+    }
+    hasNewGeometry = hasMoved = m_hasBounds = false;
+    for (TransformEntry& entry : m_entries) {
+        const u32* indices = entry.geometry->matrixIndices.data();
+        entry.matrices.clear();
+        entry.matrices.reserve(entry.geometry->groupMatrixCounts.size());
+        for (u32 count : entry.geometry->groupMatrixCounts) {
+            entry.matrices.push_back(Mean(transforms, indices, count));
+            indices += count;
+        }
     }
 }
 
@@ -236,7 +241,7 @@ void GrModelSetPartGeoset(HGrModel handle, u32 part, HGrGeometry geometry) {
     CGrGeometry* object = HandleGet(geometry, HandleKey("grgm"));
     ASSERT(object);
     model->At(part).geometry = object;
-    model->dirty = true;
+    model->hasNewGeometry = true;
 }
 
 void GrModelSetMaterial(HGrModel handle, HGrMaterial material) {
@@ -295,7 +300,7 @@ void GrModelSetDebugId(HGrModel handle, u32 id) {
 void GrModelSetTransform(HGrModel handle, u32 slot) {
     CGrModel* model = GrModelGet(handle);
     SetSlot(model->transforms, slot, GrTransGetMatrix(GR_TRANS_WORLD), Identity());
-    model->dirty = true;
+    model->hasMoved = true;
 }
 
 void GrModelSetTexTransform(HGrModel handle, u32 slot) {

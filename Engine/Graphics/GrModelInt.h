@@ -45,7 +45,7 @@ public:
     u32  holds = 0;                               // draw lists that keep the model
     GrRef<CGrSnapshot>  snapshot;
     GrRef<CGrLightZone> lightZone;                // none: the one that is current when the model is drawn
-    bool dirty = true;                            // slots, geometry or enabled parts changed
+    bool hasNewGeometry = true, hasMoved = false;         // since the matrices were made
 
 private:
     // These bring matrices and bounds up to date with slots and geometry, and cost nothing when they are.

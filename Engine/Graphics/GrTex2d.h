@@ -75,7 +75,7 @@ private:
     void DoRemoveLevel(bool mark);
     void DoUnpack(u32 variant);
     bool CanChange() const;
-    bool MakeLevels();                            // transparent ones, if there are none; the devices must then fetch all
+    bool MakeLevels();                            // true: there were none, and the devices must fetch them all
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }
     void Reload(bool wait);

@@ -41,7 +41,8 @@ static void ReadModes(Adapter& adapter) {
     });
 }
 
-// The driver takes and frees much memory in each frame. Given back to the system, it has to be fetched again page by page.
+// The driver takes and frees much memory in each frame. Given back to the system, it has to be fetched again page by
+// page.
 static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);

@@ -1,7 +1,10 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// What the stand-in for Direct3D offers besides Direct3D's own calls.
+// The stand-in for Direct3D: Direct3D9.h and Direct3D8.h declare the calls that the client makes, both lead to one
+// device (Core.h), and that draws with OpenGL 3.3. Shaders and texture stages become programs (Programs.h), which are
+// kept on disk from run to run (ProgramStore.h). What the machine can do stands in Adapter.h. Here is what is offered
+// besides Direct3D's own calls.
 
 // For the window layer. Call the first before making a window that a device will draw to.
 void HostD3dWindowAttributes();

@@ -101,12 +101,12 @@ std::string StageTextMake(const FragmentKey& key) {
     std::string text = FragmentHead(key, use);
     text += TextOf("vec4 Stages() {\n    vec4 C = D0, F = ps[%u];\n    vec2 shift = vec2(0.0);\n", PixelSystemFactor);
     u32 active = StagesActive(key.stages, ~0u);
-    bool shifted = false;
+    bool shifted = false, mayEnd = false;
     for (u32 i = 0; i < active; ++i) {
         Stage stage(key.stages[i]);
         text += "    {\n";
+        mayEnd |= use.units >> i & 1;
         if (use.units >> i & 1) {
-            text += TextOf("    if (ps[%u].x <= %u.0)\n        return C;\n", PixelSystemStages, i);
             std::string at = TextOf(key.projected >> i & 1 ? "T%u / T%u.w" : "T%u", i, i);
             text += "    vec4 T = " + FragmentSample(key, i, shifted ? at + " + vec4(shift, 0.0, 0.0)" : at) + ";\n";
         }
@@ -129,7 +129,9 @@ std::string StageTextMake(const FragmentKey& key) {
         compute("rgb", colour, stage.colourArguments);
         if (stage.alphaOp != D3DTOP_DISABLE)
             compute("a", alpha, stage.alphaArguments);
-        text += "    C = clamp(next, 0.0, 1.0);\n    }\n";
+        // A stage whose texture is missing ends them all. To leave here would cost software drivers more than to go on.
+        text += mayEnd ? TextOf("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n    }\n", PixelSystemStages, i)
+                       : "    C = clamp(next, 0.0, 1.0);\n    }\n";
     }
     return text + "    return C;\n}\nvoid main() {\n" + FragmentTail(key, "Stages()", true);
 }

@@ -105,7 +105,8 @@ void Texture::SendWhole(u32 face, u32 level, const u8* pixels) {
     const FormatInfo& format = *m_shape.format;
     const u32 width = Width(level), height = Height(level), pitch = Pitch(level);
     auto send = [&](GLenum internal, GLenum layout, GLenum type, const void* data) {
-        gl.TexImage2D(Target(face), GLint(level), GLint(internal), GLsizei(width), GLsizei(height), 0, layout, type, data);
+        gl.TexImage2D(Target(face), GLint(level), GLint(internal), GLsizei(width), GLsizei(height), 0, layout, type,
+                      data);
     };
     if (m_isUnpacked)
         send(GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, Unpack(format, pixels, pitch, width, height).data());

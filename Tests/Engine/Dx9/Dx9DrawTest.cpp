@@ -304,7 +304,10 @@ TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
     LookFlat();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0x00404040));
     const struct { u32 blend, flags, on9, on8; } cases[] = {
-        {11, 0, 0x404040, 0x404040}, {11, TEST_ALPHA, 0x404040, 0}, {12, 0, 0, 0x404040}, {12, TEST_ALPHA, 0, 0x404040}};
+        {11, 0, 0x404040, 0x404040},
+        {11, TEST_ALPHA, 0x404040, 0},
+        {12, 0, 0, 0x404040},
+        {12, TEST_ALPHA, 0, 0x404040}};
     for (const auto& c : cases) {
         constexpr u32 one = 1, replace = 0, textureColorAndAlpha = 3;
         HGrTexture handle = texture.get();

@@ -47,7 +47,10 @@ TEST_F(GrScene, DebugViewsTellKindsOfMaterialsApart) {
     GrLightSetAmbient(sun.get(), WHITE, 1);
     GrDevSetDebugMode(nullptr, BY_KIND);
     const struct { u32 op, flags, color; } cases[] = {
-        {0, 0, 0xE0E0E0}, {0, BOTH_SIDES, 0x00A0FF}, {BLEND_BY_ALPHA, 0, 0xFF0000}, {BLEND_BY_ALPHA, BOTH_SIDES, 0xFF0000}};
+        {0, 0, 0xE0E0E0},
+        {0, BOTH_SIDES, 0x00A0FF},
+        {BLEND_BY_ALPHA, 0, 0xFF0000},
+        {BLEND_BY_ALPHA, BOTH_SIDES, 0xFF0000}};
     for (const auto& c : cases) {
         HandlePtr<HGrModel> quad(
             GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, MakeMaterial(white.get(), c.op, 0, c.flags).get()));

@@ -1,0 +1,3 @@
+#include "Bench/Report.h"
+
+int main(int argc, char** argv) { BenchRun(argc, argv); }
