@@ -10,9 +10,6 @@
 
 namespace {
 
-// Flags of a material definition that decide how its draws are sorted.
-constexpr u32 MATERIAL_NO_DEPTH_TEST = 0x80, MATERIAL_NO_DEPTH_WRITE = 0x100, MATERIAL_TRANSLUCENT = 0x4000000;
-
 struct Draw {
     CGrModel*  model;
     u32        part;
@@ -20,8 +17,8 @@ struct Draw {
     f32        depth;                             // 1 near, 0 far
     f32        distance;                          // along the view
 
-    bool TestsDepth() const { return !(info.definitionFlags & MATERIAL_NO_DEPTH_TEST); }
-    bool IsOpaque() const { return TestsDepth() && !(info.definitionFlags & MATERIAL_TRANSLUCENT); }
+    bool TestsDepth() const { return !(info.definitionFlags & GR_MAT_NO_DEPTH_TEST); }
+    bool IsOpaque() const { return TestsDepth() && !(info.definitionFlags & GR_MAT_TRANSLUCENT); }
     // Opaque parts, then translucent ones, then what lies over all.
     u32  Stage() const { return IsOpaque() ? 0 : TestsDepth() ? 1 : 2; }
 };
@@ -170,7 +167,7 @@ private:
 
     // The back end may reorder neighbours of one group: opaque parts that the depth test sorts by itself.
     void NextGroup(const Draw& draw) {
-        bool free = draw.IsOpaque() && !(draw.info.definitionFlags & MATERIAL_NO_DEPTH_WRITE);
+        bool free = draw.IsOpaque() && !(draw.info.definitionFlags & GR_MAT_NO_DEPTH_WRITE);
         if (!free || !m_wasFree || m_info.sortOrder != draw.info.sortOrder)
             ++m_group;
         m_wasFree = free;

@@ -407,15 +407,18 @@ void CIGrMaterial::Resolve() {
 
 u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
     struct { u32 user, flag; } constexpr DIRECT[] = {
-        {0x1, 0x2}, {0x8, 0x20}, {0x10, 0x40}, {0x20, 0x80}, {0x40, 0x100}, {0x400, 0x20000800},
-        {0x8000, 0x20008000}, {0x800000, GR_MAT_CONSTANT}, {0x1000000, GR_MAT_LIT},
+        {0x1, GR_MAT_ALPHA_TEST},      {0x8, GR_MAT_NO_COLOR},
+        {0x10, GR_MAT_ALPHA_ONLY},     {0x20, GR_MAT_NO_DEPTH_TEST},
+        {0x40, GR_MAT_NO_DEPTH_WRITE}, {0x400, GR_MAT_VERTEX_PROGRAMS | GR_MAT_DUAL_LIGHT},
+        {0x800000, GR_MAT_CONSTANT},   {0x8000, GR_MAT_VERTEX_PROGRAMS | GR_MAT_FAR_PLANE},
+        {0x1000000, GR_MAT_LIT},
     };
-    u32 flags = user & 0x80 ? 0x10 : user & USER_SORT_13 ? 0x8 : 0x4;
+    u32 flags = user & 0x80 ? GR_MAT_NO_CULL : user & USER_SORT_13 ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
     for (const auto& entry : DIRECT)
         flags |= user & entry.user ? entry.flag : 0;
-    flags |= user & USER_SORT_12   ? 0x800000
-             : user & USER_SORT_13 ? 0x1000000
-             : user & USER_SORT_14 ? 0x2000000
+    flags |= user & USER_SORT_12   ? u32(GR_MAT_STENCIL_UP)
+             : user & USER_SORT_13 ? u32(GR_MAT_STENCIL_DOWN)
+             : user & USER_SORT_14 ? u32(GR_MAT_STENCIL_TEST)
                                    : user & 0x10000;
     return flags | (sortOrder == 1 ? 0x2000 : 0);
 }

@@ -131,7 +131,11 @@ void CIGrMaterialBlock::Load(bool wait) {
 u32 MapDataFlags(u32 user) {
     constexpr u32 FORBIDDEN = 0x718418;
     ASSERT(!(user & FORBIDDEN));
-    struct { u32 user, flag; } constexpr MAP[] = {{0x80, 0x10}, {0x1, 0x2}, {0x40, 0x100}, {0x20, 0x80}, {0x4000, 0x1000}};
+    struct { u32 user, flag; } constexpr MAP[] = {{0x80, GR_MAT_NO_CULL},
+                                                  {0x1, GR_MAT_ALPHA_TEST},
+                                                  {0x40, GR_MAT_NO_DEPTH_WRITE},
+                                                  {0x20, GR_MAT_NO_DEPTH_TEST},
+                                                  {0x4000, GR_MAT_HALVED}};
     u32 flags = 0;
     for (const auto& entry : MAP)
         flags |= user & entry.user ? entry.flag : 0;
