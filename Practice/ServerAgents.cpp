@@ -16,7 +16,10 @@ constexpr u32 WARDEN_NAME = 9130;
 enum Property : u32 { LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
 // Returns how many milliseconds it takes.
-u32 Walk(ServerLink& link, const MapPoint& to, u32 facing = AG_FACING_FORWARD) {
+u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
+    constexpr f32 edge = 3000;  // of the maps, which reach a little farther
+    to.x = std::clamp(to.x, -edge, edge);
+    to.y = std::clamp(to.y, -edge, edge);
     const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
     ServerVisit& visit = link.visit;
     visit.from = ServerGetPlayerPlace(visit);

@@ -36,6 +36,7 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
+    std::set<u32> asked;                                    // the listings of parties that think about joining
     bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
 };
 

@@ -37,6 +37,7 @@ void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, c
     link.Send(478, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
 }
 
+u32 AgentOf(const Seeker& who) { return 100 + who.player; }
 const Seeker* FindSeeker(u32 listing) {
     const auto found = std::ranges::find(SEEKERS, listing, &Seeker::player);
     return found != std::end(SEEKERS) ? found : nullptr;
@@ -44,7 +45,7 @@ const Seeker* FindSeeker(u32 listing) {
 
 void JoinParty(ServerLink& link, const Seeker& who) {
     constexpr u32 isPresent = 1;
-    const u32 agent = 100 + who.player;
+    const u32 agent = AgentOf(who);
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
     link.Send(479, who.player);
     link.Send(88, who.player, who.name);
@@ -56,10 +57,13 @@ void JoinParty(ServerLink& link, const Seeker& who) {
 void Ask(ServerLink& link, u32 listing) {
     constexpr u32 thinksMs = 2500;
     const Seeker* who = FindSeeker(listing);
-    if (!who)
+    if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.asked.insert(listing).second)
         return;
     link.Send(476, OWN_LISTING, listing);
-    link.Later(thinksMs, [&link, who] { JoinParty(link, *who); });
+    link.Later(thinksMs, [&link, who] {
+        if (link.visit.asked.erase(who->player))        // unless the question was taken back
+            JoinParty(link, *who);
+    });
 }
 
 void Advertise(ServerLink& link, const u32* record) {
@@ -126,15 +130,19 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     case PyMsgSend165.MsgCode: return Hire(link), true;
     case PyMsgSend168.MsgCode:
     case PyMsgSend174.MsgCode: return link.Send(449, SERVER_PARTY, SERVER_HIRELING), true;
-    case PyMsgSend175.MsgCode:                          // somebody else's party
-        link.Send(461, SERVER_PARTY, record[1]);
-        return link.Send(34, 100 + record[1]), true;
+    case PyMsgSend175.MsgCode:
+        if (const Seeker* who = FindSeeker(record[1]); who && link.visit.places.erase(AgentOf(*who))) {
+            link.Send(461, SERVER_PARTY, who->player);
+            link.Send(34, AgentOf(*who));
+        }
+        return true;
     case PyMsgSend176.MsgCode: return Advertise(link, record), true;
     case PyMsgSend177.MsgCode:
         link.Send(479, OWN_LISTING);
         return link.Send(480, 0), true;
     case PyMsgSend178.MsgCode: return Ask(link, record[1]), true;
     case PyMsgSend179.MsgCode:
+        link.visit.asked.erase(record[1]);
         link.Send(477, record[1], OWN_LISTING);
         return link.Send(477, OWN_LISTING, record[1]), true;
     case PyMsgSend180.MsgCode: return link.Send(483, OWN_LISTING, record[1], 0), true;

@@ -107,6 +107,16 @@ TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     EXPECT_TRUE(player.HasSent("< 162 "));
 }
 
+TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Clicks("\"Search\"");
+    player.Clicks("\"Advertise\"");
+    EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
+    player.Clicks("\"H12 Sorrel Finch\"");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.Sees("Party (2/"));
+}
+
 TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     player.EntersWorld();
     player.net.Do([] { AgentViewSelect(SERVER_FOE); });
