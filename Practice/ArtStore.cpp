@@ -35,7 +35,7 @@ void AddCovers(std::vector<ContentFile>& files) {
         {200964, Vale, Sword, 185},     {914'100, Isles, Daggers, 185}, {914'101, Dusk, Banner, 185},
         {914'102, Snow, Star, 185},     {914'103, Dusk, Plus, 256},     {914'104, Night, Book, 185},
         {339447, Vale, Book, 185},      {914'105, Forest, Figure, 256}, {914'106, Embers, Eye, 256},
-        {914'107, Isles, Chest, 256},   {914'108, Night, Chest, 256},
+        {914'107, Isles, Chest, 256},   {914'108, Night, Chest, 256},   {257903, Dusk, Book, 256},
     };
     for (const auto& [file, land, emblem, width] : covers) {
         ArtCanvas cover = Land(256, 256, land, file);
@@ -102,8 +102,9 @@ void AddGrounds(std::vector<ContentFile>& files) {
     });
     add(STORE_FILE_BANNER_FILLER, 64, [](f32, f32) { return ArtRgb(INK); });
     add(STORE_FILE_RULE, 32, [](f32, f32 v) { return v < 0.03f ? ArtRgb(BRASS) : ArtRgb(INK, 0.7f - 0.6f * v); });
+    add(STORE_FILE_LINE, 16, [](f32, f32 v) { return ArtRgb(BRASS, std::abs(v - 0.5f) < 0.05f ? 0.5f : 0.f); });
     files.push_back({{STORE_FILE_STRIP}, ArtCompute(256, 64, [](f32 u, f32) {          // light that is added
-        const f32 light = 0.6f * (1 - u);
+        const f32 light = 0.6f * std::min(u, 6 * (1 - u));
         return ArtColor{light, 0.8f * light, 0.45f * light, light};
     }).ToTga()});
     add(STORE_FILE_PROMOTION_GROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
@@ -127,6 +128,11 @@ void AddSigns(std::vector<ContentFile>& files) {
         c.Line(ArtRgb(BRASS), {64, 64}, {192, 64}, 4);
         ArtPaintMedallion(c, Figure, {60, 64}, 48);
         ArtPaintMedallion(c, Chest, {196, 64}, 48);
+    });
+    add(STORE_FILE_DATED_CARDS, 64, 64, [](ArtCanvas& c) {
+        Box(c, ArtRgb(BRASS), {18, 12}, {16, 10}, 2);
+        Box(c, ArtRgb(GOLD), {30, 17}, {16, 10}, 2);
+        Box(c, ArtRgb(INK), {30, 13}, {16, 2}, 0);
     });
     add(STORE_FILE_CODE_HINT, 128, 32, [](ArtCanvas& c) {
         Box(c, ArtRgb(BRASS), {26, 16}, {24, 14}, 3);

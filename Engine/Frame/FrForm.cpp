@@ -152,8 +152,14 @@ void FrameLoadForms(const char16_t* fileName) {
 }
 
 void FrameApplyForm(HFrame frame, const char16_t* formName) {
-    if (const FormEntry* form = FindForm(StrHashIW(formName)))
+    static std::vector<u32> missing;
+    const u32 hash = StrHashIW(formName);
+    if (const FormEntry* form = FindForm(hash)) {
         Bind(FrGetOrRoot(frame), *form);
+    } else if (std::ranges::find(missing, hash) == missing.end()) {
+        missing.push_back(hash);                    // a window asks for it again and again
+        LogPrintf(LOG_ERROR, "Frame: There is no form '%s'", formName);
+    }
 }
 
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,

@@ -193,9 +193,10 @@ bool CharCliSendRequest62(u32 price, const CapeDesign& design) {
         CharMsgSend62(price, w[0], w[1], w[2], w[3], w[4], w[5], w[6]);
     return IsAlive();
 }
-void CharCliSendRequest84(u32 kind, const char16_t* name) {
+bool CharCliSendRequest84(u32 kind, const char16_t* name) {
     if (IsAlive())
         CharMsgSend84(kind, name);
+    return IsAlive();
 }
 
 // Heroes and pets

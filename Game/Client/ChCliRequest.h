@@ -41,7 +41,7 @@ bool CharCliSendRequest58(u32 price, u32 service, std::span<const u32> values); 
 bool CharCliSendRequest59(u32 value, u32 faction, u32 amount);                      // a gift to a faction
 struct CapeDesign { u32 words[7]; };
 bool CharCliSendRequest62(u32 price, const CapeDesign& design);                     // a new cape for the guild
-void CharCliSendRequest84(u32 kind, const char16_t* name);                          // a name for the account
+bool CharCliSendRequest84(u32 kind, const char16_t* name);                          // a name for the account
 
 // Heroes and pets
 void CharCliRequestHeroAdd(u32 hero);                       // 1 to 37; only in outposts

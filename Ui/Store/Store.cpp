@@ -146,8 +146,11 @@ public:
     void OnCustomRender(const FrameSelfDrawMsg& draw) override { m_backdrop.Draw(frame, draw.seconds); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 overTheScene = 4;
-        if (UiIsBuilding(content, overTheScene))
-            StoreDrawPicture(frame, content.client, STORE_FILE_BACKDROP, overTheScene);
+        constexpr f32 cutFromCatalog = 105;       // of the picture's foot
+        if (!UiIsBuilding(content, overTheScene) || On(PROMOTION, START) & On(m_page))
+            return;
+        const f32 cut = On(GAMES, EXTRAS) & On(m_page) ? cutFromCatalog / std::max(content.height, cutFromCatalog) : 0;
+        StoreDrawPicture(frame, content.client, STORE_FILE_BACKDROP, overTheScene, {0, 0, 1, 1 - cut});
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -247,6 +250,7 @@ private:
         m_page = page;
         m_before[page] = before;
         AimBackdrop();
+        FrameInvalidate(frame);                   // not every page has the picture behind it
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
             ShowChild(id);
         FrameApplyForm(frame, u"Store-Base");

@@ -139,7 +139,7 @@ public:
         AddField(ANSWER, 34870, std::size(GcBillingForm().loginText2));
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, AGREES, UiCtlBtnProc, TextEncodeId(NEWS));
         AddRow(NO_LABEL, {AGREES});
-        AddTexts(40396, {40395, 40394});
+        AddTexts(40396, {TEXT_ALL_NEEDED, 40395, 40394});
     }
     void Fill(FrameArg a) {
         GcBillingForm& form = a.Ref<GcBillingForm>();

@@ -20,13 +20,14 @@ public:
         enum : u32 { QUANTITY = 34888, REMOVE = 40824 };
         m_entry = param.U32();
         AddPicture(CHILD_COVER, {});
+        AddSeparator(CHILD_SEPARATOR);
         AddText(CHILD_NAME, nullptr, SIZES);
         AddLabel(CHILD_QUANTITY_LABEL, QUANTITY, UI_FONT_FAINT);
         AddFilteredEdit(CHILD_QUANTITY, 3, STORE_DIGITS);
         AddMarkup(CHILD_PRICE, nullptr);
         FrameCreate(frame, SIZES, CHILD_REMOVE, CtlTextBtnProc, TextEncodeId(REMOVE));
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_GREY);
-        Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_HOVER_COLOR, &STORE_COLOR_WARNING);
+        Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_WARNING);
         Update({}, {});
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
     }
@@ -40,11 +41,12 @@ public:
             StoreGetCart().Remove(m_entry);
         }
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, COVER + STORE_GAP}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, COVER + SEPARATOR}; }
 
     intptr_t Update(FrameArg, FrameArg) {
         if (m_entry == STORE_NO_ENTRY)
             return 0;
+        constexpr GrColor none = 0xFFFF0000;
         const StoreCart& cart = StoreGetCart();
         if (!cart.Has(m_entry)) {
             m_entry = STORE_NO_ENTRY;
@@ -56,7 +58,7 @@ public:
             CtlEditSetText(Child(CHILD_QUANTITY), StrFormatW(u"%u", quantity).c_str());
         StoreSetPicture(Child(CHILD_COVER), StoreCover(m_entry, COVER));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(m_entry).name));
-        UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, quantity ? UI_COLOR_TEXT : STORE_COLOR_WARNING);
+        UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, quantity ? UI_COLOR_TEXT : none);
         return CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.LinePrice(m_entry))), 0;
     }
     intptr_t OnReplaced(FrameArg a, FrameArg b) {
@@ -71,13 +73,16 @@ public:
     };
 
 private:
-    enum : u32 { CHILD_COVER, CHILD_NAME, CHILD_QUANTITY_LABEL, CHILD_QUANTITY, CHILD_PRICE, CHILD_REMOVE };
-    static constexpr f32 COVER = 52;
+    enum : u32 {
+        CHILD_COVER, CHILD_NAME, CHILD_QUANTITY_LABEL, CHILD_QUANTITY, CHILD_PRICE, CHILD_REMOVE, CHILD_SEPARATOR,
+    };
+    static constexpr f32 COVER = 52, SEPARATOR = 16;
     u32 m_entry = STORE_NO_ENTRY;
 
     u32 Typed() const { return StrParseUintW(CtlEditGetText(Child(CHILD_QUANTITY)).c_str()); }
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_BOTTOM | MARGINS_RIGHT, STORE_GAP);
+        placer.Gap(MARGINS_RIGHT, STORE_GAP);
+        placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.Gap(MARGINS_LEFT, COVER + STORE_GAP - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
         UiPlacer upper = placer;
         upper.Gap(MARGINS_BOTTOM, COVER / 2);

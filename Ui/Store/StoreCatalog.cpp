@@ -31,6 +31,8 @@ public:
         AddPicture(CHILD_COVER, StoreCover(m_entry, height));
         AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
                  IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
+        if (!IsUpright())
+            AddSeparator(CHILD_SEPARATOR);
         FrameAddProc(frame, StoreHoverFrameProc);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -53,7 +55,7 @@ public:
     static constexpr UiMessage<CTile> MESSAGES[] = {{STORE_MSG_ENTRY_SELECTED, &CTile::OnSelected}};
 
 private:
-    enum : u32 { CHILD_COVER, CHILD_NAME };
+    enum : u32 { CHILD_COVER, CHILD_NAME, CHILD_SEPARATOR };
     u32  m_entry = 0;
     bool m_isSelected = false;
 
@@ -68,6 +70,7 @@ private:
             placer.total.width = uprightWidth;
             return;
         }
+        placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.Gap(MARGINS_LEFT, coverColumn - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
@@ -79,6 +82,7 @@ public:
 
     void OnCreate(FrameArg) override {
         AddLabel(CHILD_TITLE, TextIdNone, UI_FONT_HEADING);
+        AddSeparator(CHILD_SEPARATOR);
         m_list = AddList(CHILD_VIEW);
     }
     void Show(FrameArg a) {
@@ -109,12 +113,17 @@ public:
     };
 
 private:
-    enum : u32 { CHILD_VIEW, CHILD_TITLE };
+    enum : u32 { CHILD_VIEW, CHILD_TITLE, CHILD_SEPARATOR };
     HFrame m_list = 0;
     u32 m_category = NO_CATEGORY, m_selected = STORE_NO_ENTRY;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
+        UiPlacer head = placer;
+        placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(CHILD_TITLE), placer.left.Size()).height);
+        head.left.bottom = placer.left.top;
+        head.Place(Child(CHILD_TITLE), UiPlacer::ROW);
+        head.Gap(MARGINS_LEFT, STORE_GAP);
+        head.Place(Child(CHILD_SEPARATOR), ROW_REST);
         placer.Gap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

@@ -29,6 +29,7 @@ public:
         AddLabel(CHILD_TITLE, TITLE, UI_FONT_HEADING);
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
         AddRow(NO_LABEL, {METHOD});
+        AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
         AddText(STORED, nullptr, SIZES);
         AddRow(NO_LABEL, {STORED});
         AddField(HOLDER, 34879, std::size(GcCardPayment().holderName));
@@ -120,7 +121,7 @@ public:
 private:
     enum : u32 {
         METHOD, STORED, HOLDER, NUMBER, CODE, EXPIRY_MONTH, EXPIRY_YEAR, BANK_1, BANK_2, BANK_3, START_MONTH,
-        START_YEAR, WAIVE_START, ISSUE, CODE_HINT, CHILD_TITLE,
+        START_YEAR, WAIVE_START, ISSUE, CODE_HINT, CHILD_TITLE, METHOD_SIGN,
     };
     static constexpr s32 NO_VALUE = -1;
     struct Method {
@@ -154,6 +155,8 @@ private:
         ShowRows({START_MONTH, ISSUE}, kind == KIND_MAYBE_DATED || kind == KIND_DATED);
         ShowRows({WAIVE_START}, kind == KIND_MAYBE_DATED);
         ShowRows({STORED}, kind == KIND_STORED);
+        FrameShow(Child(METHOD_SIGN), kind == KIND_MAYBE_DATED);
+        FrameInvalidateLayout(frame);
         CtlTextSetText(Child(STORED), TextEncodeIdArgs(endsWith, {{TextStr1, StrFormatW(u"%d", value).c_str()}}));
     }
     bool IsComplete() const {

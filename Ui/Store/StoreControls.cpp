@@ -296,10 +296,10 @@ StorePicture StoreCover(u32 entry, f32 height) {
             {0, 0, used.width / art, used.height / art}};
 }
 
-void StoreDrawPicture(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part) {
+void StoreDrawPicture(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part, UiBlend blend) {
     UiMesh mesh;
     mesh.AddRect(rect, part);
-    mesh.Draw(frame, UiMaterialFromFile(file).get(), layer);
+    mesh.Draw(frame, UiMaterialFromFile(file, blend).get(), layer);
 }
 
 void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer) {
@@ -309,13 +309,14 @@ void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer) {
 void StoreSetPicture(HFrame picture, const StorePicture& shown) { FrameSendMessage(picture, CPicture::SET, &shown); }
 
 intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr f32 inset = 16;
+    constexpr f32 inset = 5;
     if (msg.message == FRAME_MSG_GET_INSETS)
         return b.Ref<FrameRect>() = {inset, inset, inset, inset}, 0;
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         const u32 file = msg.procFlags & STORE_BORDER_OF_CART ? STORE_FILE_CART_BORDER : STORE_FILE_BORDER;
-        FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().frame, FileIdToName(file), {128, 128}, UI_ART_BLEND,
-                          UI_ART_TEXTURE, 0);
+        const FrameRect& inner = a.Ref<FrameContentMsg>().frame;
+        const FrameRect outer = {inner.left - 13, inner.bottom - 16, inner.right + 11, inner.top + 26};
+        FrameAddNineSlice(msg.frame, outer, FileIdToName(file), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -378,6 +379,8 @@ HFrame CStorePage::AddPicture(u32 id, const StorePicture& picture) {
     return FrameCreate(frame, SIZES, id, UiCtlInstance<CPicture>, &picture);
 }
 
+HFrame CStorePage::AddSeparator(u32 id) { return AddPicture(id, {STORE_FILE_LINE, {16, 16}}); }
+
 HFrame CStorePage::AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style) {
     HFrame edit = AddEdit(id, capacity, style);
     FrameAddProc(edit, FilterProc, filter);
@@ -401,6 +404,8 @@ void CStoreForm::AddRow(u32 label, std::initializer_list<u32> ids, f32 width) {
     AddLabel(FIRST_LABEL + *ids.begin(), label, UI_FONT_BODY, u32(CTL_TEXT_RIGHT) | CTL_TEXT_MIDDLE);
     m_rows.push_back({ids, width});
 }
+
+void CStoreForm::AddSign(u32 id, const StorePicture& picture) { m_rows.back().sign = AddPicture(id, picture); }
 
 void CStoreForm::AddField(u32 id, u32 label, u32 capacity, StoreFilter filter, u32 style) {
     const bool isText = filter == STORE_ANY && !(style & CTL_EDIT_MASKED);
@@ -450,7 +455,9 @@ void CStoreForm::ArrangeRows(UiPlacer& placer) {
             continue;
         const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), room).height, leastHeight);
         const f32 y = placer.left.top - height;
-        const f32 share = (placer.left.right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
+        const FrameSize sign = row.sign && FrameIsShown(row.sign) ? FrameGetDesiredSize(row.sign, room) : FrameSize{};
+        const f32 right = placer.left.right - (sign.width ? sign.width + STORE_GAP : 0);
+        const f32 share = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
         const f32 width = std::max(std::floor(row.width ? std::min(row.width, share) : share), 0.f);
         placer.Gap(MARGINS_TOP, height + between);
         if (placer.measures)
@@ -460,6 +467,8 @@ void CStoreForm::ArrangeRows(UiPlacer& placer) {
             FrameSetRect(Child(id), {x, y}, {width, height});
             x += width + STORE_GAP;
         }
+        if (sign.width)
+            FrameSetRect(row.sign, {right + STORE_GAP, y + std::round((height - sign.height) / 2)}, sign);
     }
 }
 

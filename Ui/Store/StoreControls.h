@@ -7,7 +7,6 @@
 // What the pages of the store share.
 
 constexpr f32 STORE_FADE_SECONDS = 0.25f, STORE_GAP = 8;
-constexpr GrColor STORE_COLOR_WARNING = 0xFFFC6A58;
 
 StoreCart& StoreGetCart();                        // of the store that is open
 void StoreClickSound();
@@ -26,7 +25,9 @@ struct StorePicture {
     Rect part = UI_WHOLE_TEXTURE;
 };
 StorePicture StoreCover(u32 entry, f32 height);
-void StoreDrawPicture(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part = UI_WHOLE_TEXTURE);
+void StoreDrawPicture(HFrame frame, const FrameRect& rect, u32 file, u32 layer, const Rect& part = UI_WHOLE_TEXTURE,
+                      UiBlend blend = UI_BLEND_OVER);
+constexpr Rect STORE_MIRRORED = {1, 0, 0, 1};     // a part
 void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer);
 void StoreSetPicture(HFrame picture, const StorePicture& shown);
 
@@ -59,6 +60,7 @@ protected:
     HFrame AddLabel(u32 id, u32 text, u32 font = UI_FONT_BODY, u32 style = 0);
     HFrame AddMarkup(u32 id, const char16_t* coded, u32 font = UI_FONT_BODY, u32 style = 0);
     HFrame AddPicture(u32 id, const StorePicture& picture);
+    HFrame AddSeparator(u32 id);                  // to be placed over the full width
     HFrame AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style = 0);
     HFrame AddWait(u32 id);                       // "please wait", over everything
     HFrame AddList(u32 id);                       // a view of a frame list; the list
@@ -77,6 +79,7 @@ protected:
     ~CStoreForm() = default;
 
     void AddRow(u32 label, std::initializer_list<u32> ids, f32 width = 0);       // 0: they share what there is
+    void AddSign(u32 id, const StorePicture& picture);            // at the end of the last row, which makes room for it
     void AddField(u32 id, u32 label, u32 capacity, StoreFilter filter = STORE_ANY, u32 style = 0);
     HFrame AddNumbers(u32 id, u32 first, u32 last);               // drop lists whose values are the numbers
     HFrame AddMonths(u32 id);
@@ -101,6 +104,7 @@ private:
     struct Row {
         std::vector<u32> ids;
         f32 width;
+        HFrame sign = 0;
     };
     std::vector<Row> m_rows;
 };

@@ -52,12 +52,14 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 captions[] = {57818, 2041, 2042, 2043, 2044, 2045, 2046, 2047, 2048, 31548, 31549};
         AddLabel(0, captions[param.U32()], UI_FONT_HEADING);
+        AddSeparator(1);
     }
 
 private:
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(0), UiPlacer::STACK);
+        placer.Place(Child(1), UiPlacer::STACK_WIDE);
     }
 };
 
@@ -67,7 +69,11 @@ class CSkillList : public CStorePage {
 public:
     static constexpr u32 FILL = 64;               // a: entry, b: SkillCounts
 
-    void OnCreate(FrameArg) override { m_list = AddList(0); }
+    void OnCreate(FrameArg) override {
+        constexpr u32 skills = 353;
+        m_list = AddList(CHILD_VIEW);
+        UiStyleText(AddText(CHILD_TITLE, TextEncodeId(skills), SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+    }
     void OnTextReady(const FrameTextMsg& text) override {
         for (auto& group : m_groups)
             if (const auto skill = std::ranges::find(group, text.key, &Skill::id); skill != group.end()) {
@@ -105,10 +111,15 @@ public:
     static constexpr UiMessage<CSkillList> MESSAGES[] = {{FILL, &CSkillList::Fill}};
 
 private:
+    enum : u32 { CHILD_VIEW, CHILD_TITLE };
     HFrame m_list = 0;
     std::vector<std::vector<Skill>> m_groups;     // by profession
 
-    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UI_PLACE_FILL); }
+    void Arrange(UiPlacer& placer) override {
+        placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
+        placer.Gap(MARGINS_TOP, FontHeight() / 2);
+        placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
+    }
 
     // Once every name is known.
     void Rebuild() {
@@ -164,7 +175,7 @@ public:
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(SKILLS));
         AddButton(CHILD_ADD, ADD, SIZES);
         AddButton(CHILD_PHONE, BY_PHONE, SIZES);
-        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_BODY, STORE_COLOR_WARNING);
+        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_WARNING);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -187,11 +198,12 @@ public:
         m_entry = a.U32();
         const StoreItem& item = ConstStoreGetItem(m_entry);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
-        StoreSetPicture(Child(CHILD_COVER), StoreCover(m_entry, 256));
         SkillCounts skills;
         Send(CHILD_SKILLS, CSkillList::FILL, m_entry, &skills);
         const bool hasSkills = item.layout == withSkills;
         const auto& files = item.pictureFiles;
+        StoreSetPicture(Child(CHILD_COVER), hasSkills && files[3] ? StorePicture{files[3], {128, 128}}
+                                                                  : StoreCover(m_entry, 256));
         CtlTextMlSetText(
             CtlViewGetContent(Child(CHILD_DESCRIPTION)),
             TextEncodeIdArgs(item.description, {{TextNum1, files[0]},

@@ -8,10 +8,12 @@ enum StoreFile : u32 {
     STORE_FILE_TAB_GAMES = 200541, STORE_FILE_TAB_LEAVE = 200542, STORE_FILE_TAB_CART = 200543,
     STORE_FILE_TAB_CHECKOUT = 200544, STORE_FILE_TAB_EXTRAS = 200547,
 
-    STORE_FILE_STRIP = 200548,                    // 256 x 64, fading out to the left
+    STORE_FILE_STRIP = 200548,                    // 256 x 64, light that is added, fading out to the left
     STORE_FILE_CODE_HINT = 200550,                // 128 x 32: where a card has its security code
     STORE_FILE_BORDER = 200552, STORE_FILE_CART_BORDER = 200554,      // 128 x 128, in nine parts
+    STORE_FILE_LINE = 200559,                     // 16 x 16, drawn as long as the room is
     STORE_FILE_LINK = 200561,                     // 256 x 128
+    STORE_FILE_DATED_CARDS = 296977,              // 48 x 29 of 64 x 64: cards that may have a first day
     STORE_FILE_RULE = 296979,                     // 32 x 24 of 32 x 32
 
     STORE_FILE_PROMOTION_GROUND = 327189, STORE_FILE_PROMOTION_BULLET = 327191, STORE_FILE_PROMOTION = 327193,

@@ -112,6 +112,8 @@ public:
         AddMarkup(CHILD_TYPE_HERE, TextEncodeId(TYPE_HERE));
         AddMarkup(CHILD_PROVIDER, TextEncodeId(PROVIDER), UI_FONT_FAINT);
         AddPicture(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
+        AddSeparator(CHILD_UPPER_LINE);
+        AddSeparator(CHILD_LOWER_LINE);
         AddPicture(CHILD_SIGN, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
         AddPicture(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
         for (u32 i = 0; i < std::size(LINKS); ++i)
@@ -160,7 +162,8 @@ public:
 private:
     enum : u32 {
         CHILD_SEND, CHILD_NUMBER, CHILD_NAME, CHILD_PRICE, CHILD_WHAT_TO_DO, CHILD_HELP, CHILD_TYPE_HERE,
-        CHILD_PROVIDER, CHILD_PHONE, CHILD_SIGN, CHILD_NETWORKS, CHILD_HELP_WINDOW, FIRST_LINK,
+        CHILD_PROVIDER, CHILD_PHONE, CHILD_SIGN, CHILD_NETWORKS, CHILD_HELP_WINDOW, CHILD_UPPER_LINE, CHILD_LOWER_LINE,
+        FIRST_LINK,
     };
     static constexpr u32 NUMBER_SIZE = 18;
     static constexpr struct { u32 text; const char16_t* page; } LINKS[] = {
@@ -187,7 +190,9 @@ private:
         placer.Place(Child(CHILD_SIGN), MARGINS_RIGHT | MARGINS_TOP);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
         placer.Place(Child(CHILD_PRICE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, 4 * STORE_GAP);
+        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.Place(Child(CHILD_UPPER_LINE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, STORE_GAP);
         UiPlacer links = placer;
         for (u32 i = 0; i < std::size(LINKS); ++i) {
             links.Place(Child(FIRST_LINK + i), lowerLeft | MARGINS_TAKE_WIDTH);
@@ -196,6 +201,7 @@ private:
         placer.Place(Child(CHILD_NETWORKS), MARGINS_RIGHT | MARGINS_BOTTOM);
         placer.Gap(MARGINS_BOTTOM, 4 * STORE_GAP);
         placer.Place(Child(CHILD_PROVIDER), lowerLeft | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(CHILD_LOWER_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PHONE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
         for (u32 id : {CHILD_WHAT_TO_DO, CHILD_HELP, CHILD_TYPE_HERE}) {

@@ -160,6 +160,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 73491;
         AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE);
+        AddPicture(CHILD_STRIP, {STORE_FILE_RULE, {}, RULE});
         FrameCreate(frame, 0, CHILD_BANNER, UiCtlInstance<CBanner>);
         HFrame list = AddList(CHILD_VIEW);
         for (u32 category = 0; category < STORE_CATEGORIES; ++category) {
@@ -169,7 +170,7 @@ public:
     }
 
 private:
-    enum : u32 { CHILD_TITLE, CHILD_BANNER, CHILD_VIEW };
+    enum : u32 { CHILD_TITLE, CHILD_STRIP, CHILD_BANNER, CHILD_VIEW };
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 barHeight = 56;
@@ -177,10 +178,23 @@ private:
         bar.Gap(MARGINS_LEFT, 3 * STORE_GAP);
         bar.Place(Child(CHILD_TITLE), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, barHeight});
         placer.Gap(MARGINS_TOP, barHeight);
+        placer.Place(Child(CHILD_STRIP), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
     }
 };
+
+// Added to a text: a light from the left behind it.
+intptr_t LitFromTheLeftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
+        FrameRect rect = a.Ref<FrameContentMsg>().client;
+        const f32 beyond = FrameGetFontHeight(FrameGetParent(msg.frame)) / 4;
+        rect.bottom -= beyond;
+        rect.top += beyond;
+        StoreDrawPicture(msg.frame, rect, STORE_FILE_STRIP, 0, STORE_MIRRORED, UI_BLEND_ADD);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
 
 class CPromotion : public CStorePage {
 public:
@@ -192,13 +206,14 @@ public:
         AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE);
         AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_HEADING, CTL_TEXT_CENTRE);
         AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_HEADING);
-        AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL);
+        FrameAddProc(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL), LitFromTheLeftProc);
+        AddPicture(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
         for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
             AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {24, 24}});
             AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE);
         }
         AddLabel(CHILD_TERMS, 63731 + step);
-        AddLabel(CHILD_CALL, 63730, UI_FONT_HEADING);
+        FrameAddProc(AddLabel(CHILD_CALL, 63730, UI_FONT_HEADING), LitFromTheLeftProc);
         AddLabel(CHILD_SMALL_PRINT, 63736, UI_FONT_FAINT);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -213,7 +228,7 @@ public:
 private:
     enum : u32 {
         CHILD_BANNER, CHILD_PICTURE, CHILD_OFFER, CHILD_SLOGAN, CHILD_PRICE, CHILD_INTRODUCTION, CHILD_TITLE,
-        CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, FIRST_POINT,
+        CHILD_TERMS, CHILD_CALL, CHILD_SMALL_PRINT, CHILD_RULE, FIRST_POINT,
     };
 
     void Arrange(UiPlacer& placer) override {
@@ -227,7 +242,8 @@ private:
         onBanner(CHILD_PRICE, 675, 110, 319, UiPlacer::STACK_WIDE);
         onBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER.height * scale});
-        placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
+        placer.Place(Child(CHILD_RULE), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::round(24 * scale)});
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PICTURE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         const auto stack = [&](u32 id) {
@@ -256,7 +272,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            StoreDrawPicture(frame, content.client, STORE_FILE_STRIP, 0, {1, 0, 0, 1});
+            StoreDrawPicture(frame, content.client, STORE_FILE_STRIP, 0, UI_WHOLE_TEXTURE, UI_BLEND_ADD);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -270,9 +286,9 @@ public:
 
 private:
     void Arrange(UiPlacer& placer) override {
-        for (u32 id = 0; id < STORE_CATEGORIES; ++id) {
-            placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
-            placer.Place(Child(id), UiPlacer::ROW);
+        for (u32 id = STORE_CATEGORIES; id-- > 0;) {
+            placer.Gap(MARGINS_RIGHT, 50);
+            placer.Place(Child(id), ROW_RIGHT);
         }
     }
 };

@@ -13,10 +13,6 @@ struct Templates : testing::Test {
         player.net.Do([&] { FrameBroadcastMessage(event, &record); });
         player.Settles();
     }
-    void TypeBeside(const std::string& label, std::u16string_view text) {
-        player.ClicksAt(player.Finds(label) + Vec2{200, 0});
-        player.Types(text);
-    }
     SkillPlayer player{SERVER_TOWN};
 };
 
@@ -27,7 +23,8 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     const SkillPlayer::Bar saved = player.Skills();
     player.net.Do([] { CharCliAttribRaise(OWN, brawn); });
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
-    TypeBeside("\"Name\"", u"First");
+    EXPECT_TRUE(player.Sees("/Templates/Skills/"));
+    player.Types(u"First");
     player.Chooses("\"Save\"");
     EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL, false));
 

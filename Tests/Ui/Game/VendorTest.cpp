@@ -53,6 +53,10 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     EXPECT_TRUE(player.Sees("Ask the Price")) << "a quote for something else";
     player.Hears(248, FIRST_OFFERED, 120);
     player.Picture("Trader");
+    player.Clicks("\"about\"");
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    EXPECT_EQ(Sent(80), "") << "only the button spends gold";
     player.Clicks("\"Buy\"");
     EXPECT_EQ(Sent(80), "12, 120, [], 0, [200]");
     player.Hears(199, VENDOR_TRADER_BUY, soldOut);

@@ -72,7 +72,7 @@ protected:
         Enable(ACT, UpdateOwn());
         FrameShow(Child(ACT), selected.isTemplate);
         FrameShow(Child(OPEN), !selected.isTemplate);
-        CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? TEXT_OPEN : UI_TEXT_BACK));
+        CtlBtnSetText(Child(OPEN), TextEncodeId(selected.id ? u32(TEXT_OPEN) : UI_TEXT_BACK));
         FrameInvalidateLayout(frame);
     }
 
@@ -208,7 +208,7 @@ public:
                              : AnyTemplate{open.kind, open.skills, open.equipment};
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
         UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_SIZE_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
-        AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS);
+        FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS));
         Start(open.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -271,7 +271,7 @@ private:
         Send(SUMMARY, SUMMARY_SET_TITLE,
              !name.empty()          ? TextEncodePlain(name.c_str())
              : !m_agentName.empty() ? TemplatesGetOwnerTitle(m_kind, m_agentName.c_str())
-                                    : TemplatesGetKindName(m_kind));
+                                    : TextEncodeId(TEMPLATE_TEXT_NONE));
         return IsCaptured() && !name.empty();
     }
     void Act() override {

@@ -33,7 +33,7 @@ public:
         AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
         AddEdit(CODE, longestCode, SIZES);
         FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);
-        Send(SUMMARY, SUMMARY_SET_AGENT, m_agent ? m_agent : CharCliGetOwnAgentId());
+        Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         if (m_agent) {
             Send(SUMMARY, SUMMARY_SET_TITLE, TemplatesGetOwnerTitle(m_kind, CharCliGetAgentName(m_agent)));
             m_template = TemplatesCapture(m_agent, m_kind);

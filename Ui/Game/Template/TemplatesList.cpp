@@ -1,4 +1,5 @@
 #include "Ui/Game/Template/TemplatesList.h"
+#include "Base/Platform/OsPath.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlList.h"
 #include "Engine/Controls/CtlView.h"
@@ -179,7 +180,7 @@ private:
 
         char16_t root[TEMPLATE_PATH_SIZE];
         AcctCliTemplateGetFolderPath(m_kind, root);
-        CtlTextSetLiteral(Child(PATH), (root + m_path).c_str());
+        CtlTextSetLiteral(Child(PATH), OsPathToShow((root + m_path).c_str()).c_str());
         if (!isKept && (selected.id || !selected.isTemplate))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }

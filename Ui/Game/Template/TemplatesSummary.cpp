@@ -185,14 +185,19 @@ private:
         constexpr u32 ofSecondary = TEMPLATE_PROBLEM_SECONDARY | TEMPLATE_PROBLEM_CAMPAIGN |
                                     TEMPLATE_PROBLEM_CAMPAIGN_PVP;
         const bool isSkills = m_shown.kind == TEMPLATE_SKILLS;
+        if (m_shown.kind == TEMPLATE_INVALID)
+            return SetLine(PROFESSIONS, nullptr);
         const TemplateVerdict verdict = TemplatesCheck(m_agent || isSkills ? m_agent : CharCliGetOwnAgentId(), m_shown);
         const u32 primary = isSkills ? u32(m_shown.skills.primary) : verdict.primary;
-        const char16_t* text = WarnIf(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary);
+        if (!isSkills && (!primary || primary == PROFESSION_UNKNOWN))
+            return SetLine(PROFESSIONS, nullptr);
+        const char16_t* text = primary ? WarnIf(verdict.problems & TEMPLATE_PROBLEM_PROFESSION, primary)
+                                       : TextEncodeId(TEMPLATE_TEXT_NONE);
         if (AcctTemplateUsesSecondary(m_shown.skills))
             text = TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, text},
                                                        {TextCoded2, WarnIf(verdict.problems & ofSecondary,
                                                                            u32(m_shown.skills.secondary))}});
-        SetLine(PROFESSIONS, primary && primary != PROFESSION_UNKNOWN ? text : nullptr);
+        SetLine(PROFESSIONS, text);
     }
 
     AnyTemplate m_shown;

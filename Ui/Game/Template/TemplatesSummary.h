@@ -12,6 +12,8 @@ enum : u32 {
     SUMMARY_SHOW_STORED = 68,                       // a: its id, 0: nothing. Its name becomes the title
 };
 
+constexpr u32 TEMPLATE_TEXT_NONE = 3;               // without a name or a profession
+
 // The tooltip of a stored template. Its data: a TemplateTip.
 intptr_t TemplatesTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct TemplateTip { u32 id, agent; };

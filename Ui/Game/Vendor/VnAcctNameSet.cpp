@@ -131,8 +131,7 @@ public:
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiDialog<CConfirm>,
                                      m_chosen.c_str()), UiCtlDlgProc);
         } else if (notify.childId == CHILD_CONFIRM && notify.code == CConfirm::NOTIFY_CONFIRMED) {
-            CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_chosen.c_str());
-            m_request.Sent(true);
+            m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_chosen.c_str()));
             UpdateButton();
         }
     }

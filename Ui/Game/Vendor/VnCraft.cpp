@@ -63,14 +63,17 @@ public:
 
     void Set(FrameArg a) {
         constexpr u32 skillPoints = 69952, several = 2506, needs = 973, lacks = 974;
+        constexpr GrColor skillPointsLack = 0xFFFF0000;
         const auto& cost = a.Ref<Cost>();
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
         const bool isShort = cost.owned < needed;
         m_material = cost.material;
+        const bool isMaterial = m_material != ITEM_NO_MATERIAL;
+        const GrColor color = isShort ? (isMaterial ? UI_COLOR_WARNING : skillPointsLack)
+                                      : (isMaterial ? UI_COLOR_LABEL : UI_WHITE);
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
-        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, isShort ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
-        const char16_t* name =
-            m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPoints) : ItCliGetMaterialName(m_material);
+        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, &color);
+        const char16_t* name = isMaterial ? ItCliGetMaterialName(m_material) : TextEncodeId(skillPoints);
         const TextArg what = {TextCoded1, TextEncodeIdArgs(several, {{TextNum1, needed}, {TextCoded1, name}})};
         UiTipSetText(frame, isShort ? TextEncodeIdArgs(lacks, {what, {TextNum1, needed - u32(cost.owned)}})
                                     : TextEncodeIdArgs(needs, {what}));

@@ -33,8 +33,6 @@ public:
 private:
     static constexpr u32 CHILD_CUSTOMIZED = CHILD_FIRST_OWN;
 
-    // A row says so beside the name.
-    void AdjustNameFlags(u32& flags) override { flags &= IsDetail() ? ~0u : ~ITEM_NAME_CUSTOMIZED; }
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         const bool isDone = ItCliIsItemCustomized(m_item);

@@ -47,7 +47,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
-        case FRAME_MSG_CREATE: ItemTipAbove(m_frame); break;
+        case FRAME_MSG_CREATE: FrameSetTooltipPlacement(m_frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {}); break;
         case FRAME_MSG_DRAW_PART: Draw(a.Ref<FrameDrawPartMsg>()); return 0;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {f32(CELL.width), f32(CELL.height)}; return 0;
         case VN_FILTER_GET: return CtlAnswer(b, m_value);

@@ -32,7 +32,7 @@ public:
         const auto& shown = a.Ref<VnHeroDetail>();
         if (shown.hero >= HERO_COUNT || shown.profession >= PROFESSION_COUNT)
             return ShowAll(false);
-        const bool hasFigure = FileIsId(shown.appearanceA) && FileIsId(shown.appearanceB);
+        const bool hasFigure = FileIsId(shown.appearanceA) && (!shown.appearanceB || FileIsId(shown.appearanceB));
         if (hasFigure) {
             HModel model = nullptr;
             f32 scale;
@@ -61,9 +61,10 @@ private:
         return 0;
     }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 dollWidth = 96;
-        placer.Place(Child(CHILD_DOLL), MARGINS_LEFT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
-                     {MARGINS_WIDTH_EXACT, dollWidth});
+        constexpr f32 dollWidth = 96, above = 64;               // the hero looks out over the pane
+        if (!placer.measures)
+            FrameSetRect(Child(CHILD_DOLL), {0, 0}, {dollWidth, placer.left.Height() + above});
+        placer.Gap(MARGINS_LEFT, dollWidth);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, FontHeight());

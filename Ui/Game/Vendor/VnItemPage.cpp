@@ -20,8 +20,10 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
     else if (is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK) ||
              (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
               notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
-        Send(CHILD_DEAL, CTL_BTN_CLICK);
+        OnDoubleClick();
 }
+
+void CVnItemPage::OnDoubleClick() { Send(CHILD_DEAL, CTL_BTN_CLICK); }
 
 void CVnItemPage::OnChosen(u32 item) {
     Close(CHILD_QUESTION);
@@ -41,10 +43,10 @@ void CVnItemPage::AddDetail(FrameProc entry, const char16_t* name, u32 style) {
     FrameCreate(frame, style | VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, CHILD_DETAIL, entry, {}, name);
 }
 
-void CVnItemPage::AddCarriedGold() {
+void CVnItemPage::AddCarriedGold(const char16_t* labelName) {
     FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
     UiStyleText(
-        AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtGold"),
+        AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, labelName),
         UI_FONT_BODY, UI_COLOR_LABEL);
 }
 

@@ -27,11 +27,12 @@ protected:
     ~CVnItemPage() = default;
     virtual void OnDeal() = 0;
     virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
+    virtual void OnDoubleClick();                   // on a row: closes the deal
 
     void AddHelp(u32 text);
     void AddButtons(u32 dealText, const char16_t* dealName);
     void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
-    void AddCarriedGold();
+    void AddCarriedGold(const char16_t* labelName = u"TxtGold");
     HFrame AddGoods();                              // an empty list
     void AddOffered(std::span<const u32> items, FrameProc entry, u32 style = 0);
 

@@ -26,6 +26,7 @@ const char16_t* NameOf(u32 bag) {
 intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 side = 32;
     constexpr UiSheet sheet = {ITEM_FILE_BAG_BUTTONS, {256, 128}, {32, 32}};
+    constexpr UiSheet light = {ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, {32, 32}, UiSheet::GLOW};
     enum : u32 { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
@@ -40,7 +41,7 @@ intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                                                                (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0);
             sheet.Draw(msg.frame, part.rect, picture * STATES + state, u32(part.layer));
             if (FrameIsMouseOver(msg.frame))
-                UiDrawPicture(msg.frame, part.rect, ITEM_FILE_BAG_BUTTON_LIT, {32, 32}, u32(part.layer));
+                light.Draw(msg.frame, part.rect, 0, u32(part.layer));
         }
         return 0;
     }
@@ -65,8 +66,12 @@ public:
         FrameNotifyParent(frame, BAG_SELECT_NOTIFY_CHANGED, notify.childId);
     }
 
-    static constexpr u32 BAG_CHANGED = 65;          // a: bag, which has come or gone
-    void OnBagChanged(FrameArg a) { SetUp(a.U32(), true); }
+    // One that has come is listed, whatever the last one there was; all others stay as the player has them.
+    static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it has come
+    void OnBagChanged(FrameArg a, FrameArg isNew) {
+        const u32 bag = a.U32();
+        SetUp(bag, isNew || CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED));
+    }
     static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
 
 private:
@@ -136,17 +141,16 @@ public:
         if (const u32 item = a.Ref<ItemMsg>().item; Row(item))
             ApplyFilter(item);
     }
-    intptr_t OnBagChanged(FrameArg a, FrameArg) {
+    void OnBagChanged(u32 message, FrameArg a, FrameArg) {
         if (const auto& event = a.Ref<BagMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED) {
-            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, event.bag);
+            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, event.bag, message == UI_MSG_BAG_ADDED);
             Fill(event.bag);
         }
-        return 0;
     }
-    intptr_t OnBagsExchanged(FrameArg a, FrameArg) {
+    void OnBagsExchanged(u32 message, FrameArg a, FrameArg) {
         const BagMsg other = {a.Ref<BagMsg>().inventory, a.Ref<BagMsg>().value};
-        OnBagChanged(a, {});
-        return OnBagChanged(&other, {});
+        OnBagChanged(message, a, {});
+        OnBagChanged(message, &other, {});
     }
     static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
         {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},

@@ -50,7 +50,11 @@ protected:
 
 class Points : public Pane {
 public:
-    void OnCreate(FrameArg) override { Start(CtlTextProc); }
+    void OnCreate(FrameArg) override {
+        Start(CtlTextProc);
+        if (HasStyle(VN_REWARD_BALANCE) && !HasStyle(VN_REWARD_WARNS))
+            Send(TEXT, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    }
 
 private:
     const char16_t* Text() const {

@@ -198,6 +198,9 @@ protected:
     u32 m_quoted = 0;
 
 private:
+    // He deals at his quote's price by a button of its own, never by a click too many on a row.
+    void OnDoubleClick() override {}
+
     bool CanAsk() const {
         return m_state == State::None && ItCliItemExists(m_selected) &&
                (!IsSale() || ItCliGetItemQuantity(m_selected) >= m_batch);
@@ -294,11 +297,11 @@ public:
                              VN_FILTER_SET, PROFESSIONS[i]);
         }
         AddHelp(offer.values[0] == GOODS_SIGILS ? sigilHelp : help);
-        AddCarriedGold();
+        AddCarriedGold(u"TxtGoldLabel");
         AddButtons(buy, u"BtnBuy");
         SetUp(offer, ENTRY, ask, askHelp);
         AddGoods();
-        FrameApplyForm(frame, Child(CHILD_PROFESSIONS) ? u"VnTradeBuy-Professions" : u"VnTradeBuy");
+        FrameApplyForm(frame, u"VnTradeBuy");
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -343,12 +346,15 @@ private:
 
     void Filter(u32 profession) {
         HFrame list = Child(CHILD_GOODS);
-        u32 item = 0;
+        u32 item = 0, selected = 0;
+        CtlFrameListGetSelection(list, &selected);
         for (CtlAdjacent step = CTL_FIRST; CtlFrameListGetAdjacentItem(list, step, item, nullptr, &item);
              step = CTL_NEXT) {
             const u32 own = ItCliGetItemProfession(item);
             const CtlFrameListShow show = {item, own == profession || (!profession && own == PROFESSION_UNKNOWN)};
             FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);
+            if (item == selected && !show.shown)
+                CtlFrameListClearSelection(list);           // nobody buys what he doesn't see
         }
     }
 };
