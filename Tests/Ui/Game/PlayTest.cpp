@@ -89,6 +89,7 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     player.Picture("PlayMission");
     player.AtGameServer([](ServerLink& link) { link.visit.from = link.visit.to = {-200, -2000}; });
     ASSERT_TRUE(player.Sees("You receive 800 experience"));
+    EXPECT_TRUE(player.Sees("skill point."));
     player.Picture("PlayWon");
     EXPECT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
 }
