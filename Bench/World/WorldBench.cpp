@@ -36,35 +36,37 @@ void WorldWalk(benchmark::State& state) {
     StageMakesPixels(true);
     Stage& window = player.net.Window();
 
-    // Forward all the time, with a turn now and then
-    constexpr u32 FORWARD = EvtKeyA + 'W' - 'A', LEFT = EvtKeyA, RIGHT = EvtKeyA + 'D' - 'A';
+    // Forward and to the left at once: in circles around the houses
+    constexpr u32 FORWARD = EvtKeyA + 'W' - 'A', LEFT = EvtKeyA;
     window.KeyDown(FORWARD);
-    std::vector<double> times, own;
+    window.KeyDown(LEFT);
+    std::vector<double> times, own, all;
     for (auto _ : state) {
         for (u32 frame = 0; frame < FRAMES; ++frame) {
-            if (frame % 150 == 50)
-                window.KeyDown(frame % 300 < 150 ? LEFT : RIGHT);
-            if (frame % 150 == 100)
-                window.KeyUp(frame % 300 < 150 ? LEFT : RIGHT);
             // Every eighth frame goes as far as the device, which draws nothing: what is left is the client's own time.
             const bool isOwn = frame % 8 == 7;
             if (isOwn)
                 HostD3dFail("DrawIndexedPrimitive", HRESULT(1), GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME));
-            const double start = Now(CLOCK_MONOTONIC), processor = Now(CLOCK_THREAD_CPUTIME_ID);
+            const double start = Now(CLOCK_MONOTONIC), processor = Now(CLOCK_THREAD_CPUTIME_ID),
+                         threads = Now(CLOCK_PROCESS_CPUTIME_ID);
             window.Run(FRAME_MS);
             if (isOwn)
                 own.push_back(Now(CLOCK_THREAD_CPUTIME_ID) - processor);
             gl.Finish();
-            if (!isOwn)
+            if (!isOwn) {
                 times.push_back(Now(CLOCK_MONOTONIC) - start);
+                all.push_back(Now(CLOCK_PROCESS_CPUTIME_ID) - threads);
+            }
         }
     }
+    StageSnapshot(window, "World-end");
     window.KeyUp(FORWARD);
-    StageMakesPixels(false);
+    window.KeyUp(LEFT);
     const double median = Median(times);
     state.counters["ms"] = median;
     state.counters["frames/s"] = 1000 / median;
     state.counters["own ms"] = Median(own);
+    state.counters["all processors ms"] = Median(all);            // says more than the time on a busy machine
     state.counters["longest ms"] = times.back();
     state.counters["longest, of median"] = times.back() / median;
 }
