@@ -111,7 +111,17 @@ void AddGrounds(std::vector<ContentFile>& files) {
     add(STORE_FILE_HIGHLIGHT, 32, [](f32 u, f32 v) {
         return ArtRgb(GOLD, std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)) > 0.47f ? 0.7f : 0.07f);
     });
-    files.push_back({{STORE_FILE_BORDER, STORE_FILE_CART_BORDER}, ArtDrawBox(128, 128, ArtBox::Panel)});
+
+    // A border reaches further beyond its frame than it seems to: most at the top, least at the right.
+    ArtCanvas border(128, 128);
+    constexpr ArtPoint centre = {65, 69};
+    Box(border, ArtRgb(INK, 0.4f), centre, {62, 53}, 14);
+    Box(border, ArtRgb(BRASS), centre, {60, 51}, 12);
+    Box(border, ArtRgb(WOOD), centre, {59, 50}, 11);
+    for (u32 y = 23; y < 115; ++y)
+        for (u32 x = 10; x < 120; ++x)
+            border.pixels[y * border.width + x].a = 0.94f;
+    files.push_back({{STORE_FILE_BORDER, STORE_FILE_CART_BORDER}, border.ToTga()});
 }
 
 void AddSigns(std::vector<ContentFile>& files) {

@@ -123,7 +123,7 @@ private:
         const bool isEnabled = FrameIsEnabled(frame), isLit = isEnabled && FrameIsMouseOver(frame);
         StoreSetPicture(Child(CHILD_SIGN), Cell(isLit ? CELL_POINTED_AT : m_isChosen ? CELL_CHOSEN : CELL_PLAIN));
         FrameSetAlpha(Child(CHILD_SIGN), isEnabled ? 1 : 0.45f);
-        const GrColor color = !isEnabled ? 0xFF808080 : isLit ? UI_WHITE : m_isChosen ? UI_COLOR_LABEL : 0xFFDCDCDC;
+        const GrColor color = !isEnabled ? 0xFF808080 : isLit ? UI_WHITE : 0xFFDCDCDC;
         Send(CHILD_TEXT, CTL_TEXT_SET_COLOR, &color);
     }
     void Arrange(UiPlacer& placer) override {

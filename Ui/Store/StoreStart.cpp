@@ -246,12 +246,12 @@ private:
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PICTURE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        const auto stack = [&](u32 id) {
-            placer.Place(Child(id), UiPlacer::STACK);
+        const auto stack = [&](u32 id, u32 flags = UiPlacer::STACK) {
+            placer.Place(Child(id), flags);
             placer.Gap(MARGINS_TOP, STORE_GAP);
         };
         stack(CHILD_INTRODUCTION);
-        stack(CHILD_TITLE);
+        stack(CHILD_TITLE, UiPlacer::STACK_WIDE);
         for (u32 id = FIRST_POINT; Child(id); id += 2) {
             UiPlacer row = placer;
             row.Gap(MARGINS_LEFT, 4 * STORE_GAP);
@@ -259,7 +259,7 @@ private:
             stack(id);
         }
         stack(CHILD_TERMS);
-        stack(CHILD_CALL);
+        stack(CHILD_CALL, UiPlacer::STACK_WIDE);
     }
 };
 

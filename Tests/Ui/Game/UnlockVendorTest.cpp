@@ -1,5 +1,6 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCli.h"
+#include "Practice/FigureFiles.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -73,11 +74,31 @@ TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
     EXPECT_FALSE(Draws("\"30001") || Draws("\"Cost:"));
 }
 
+TEST_F(Unlocks, ATraderOfRunesDealsInThoseThatThePlayerSees) {
+    enum : u32 { PRICES = 134, COSTS = 217, TRADER = 206, QUOTE = 248 };
+    constexpr u32 others = 30'001, own = 30'002, runes = 257, items[] = {others, own}, costs[] = {100, 200};
+    SendUpgrade(others, 0, 2, 0);
+    SendUpgrade(own, 0, 1, 0);
+    player.Hears(VENDOR, SERVER_TUTOR);
+    player.Hears(TRADER, VENDOR_TRADER_BUY, runes, 1, 0);
+    player.Hears(LIST, std::size(items), items);
+    player.Hears(COSTS, std::size(costs), costs);
+    player.Hears(PRICES, VENDOR_TRADER_BUY);
+    player.Chooses("\"Ask the Price\"");
+    EXPECT_FALSE(Draws("\"30001"));
+    EXPECT_EQ(player.net.Log().find("<  82"), std::string::npos) << "the first one was chosen, and is hidden";
+    player.Chooses("\"30002");
+    player.Picture("RuneTrader");
+    player.Chooses("\"Ask the Price\"");
+    EXPECT_TRUE(player.HasSent("<  82"));
+}
+
 TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
     constexpr u32 heroes = 120, cheap = 1, dear = 2, unknown = 900;
     Offer(VENDOR_UNLOCK_HERO);
-    player.Hears(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, 0, 0, 0, unknown, 1, 0, 0, 0, cheap, 77, 0, 0, 0);
+    player.Hears(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, FIGURE_VILLAGER_FILE, 0, 0, unknown, 1, 0, 0, 0, cheap, 77, 0, 0, 0);
     player.Chooses("\"6,000\"");
+    player.Picture("UnlockHeroFigure");
     player.Chooses("\"Unlock\"");
     player.Chooses("\"3,000\"");
     player.Picture("UnlockHero");
