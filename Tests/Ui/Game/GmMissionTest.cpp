@@ -3,6 +3,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/PyCli.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmAnim.h"
 #include "Ui/Game/Mission/GmMission.h"
@@ -79,6 +80,12 @@ TEST_F(MissionWindows, RewardsAreShownForAWhile) {
     Picture("Completion");
     Broadcast(UI_MSG_QUEST_COMPLETE, CompletionMsg{nullptr, plain});
     EXPECT_TRUE(Sees("77 skill")) << Drawn();
+    const std::vector<u32> celebration = StagePicture(net.Window(), "Celebration");
+    const auto isBrightGreen = [](u32 color) {
+        const u32 red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
+        return green > 90 && green > 2 * red && green > 2 * blue;
+    };
+    EXPECT_GT(std::ranges::count_if(celebration, isBrightGreen), 0);
     EXPECT_FALSE(Draws("Your rewards"));
     Pass(9500);
     EXPECT_FALSE(Child(GM_CHILD_COMPLETION));

@@ -5,6 +5,7 @@
 
 // The score of a match, the mission's clock, and what the party is waiting for.
 intptr_t GmMissionStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 MISSION_STATUS_SHOW_BATTLE = 64;              // a: as that of UI_MSG_PARTY_BATTLE
 // A bar for each of the mission's counters.
 intptr_t GmMissionProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 

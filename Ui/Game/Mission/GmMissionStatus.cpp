@@ -118,12 +118,12 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const Band band = MeasureBand();
+        const Band band = MeasureBand(measure.Available());
         const f32 scores = FrameIsShown(Child(SCORES)) ? band.scores.height + GAP : 0;
         *measure.size = {std::max(band.size.width, measure.width), std::max(band.size.height + scores, measure.height)};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const Band band = MeasureBand();
+        const Band band = MeasureBand(room.Size());
         const f32 middle = room.width / 2;
         f32 top = room.height;
         for (const auto& [id, size] : band.panels) {
@@ -174,6 +174,7 @@ public:
     }
     static constexpr UiMessage<CStatus> MESSAGES[] = {
         {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
+        MISSION_STATUS_SHOW_BATTLE,
         {UI_MSG_PARTY_BATTLE, &CStatus::OnBattle},       {UI_MSG_PARTY_STATUS, &CStatus::OnPartyStatus},
         {UI_MSG_MISSION_EVENT, &CStatus::OnMissionEvent}, {UI_MSG_PARTY_ENTRY_PENDING, &CStatus::OnEntryPending},
     };
@@ -187,9 +188,9 @@ private:
         bool isRow;
     };
 
-    Band MeasureBand() const {
+    Band MeasureBand(FrameSize room) const {
         Band band = {};
-        band.scores = FrameGetDesiredSize(Child(SCORES), {});
+        band.scores = FrameGetDesiredSize(Child(SCORES), room);       // which lie below each other in a tall room
         for (u32 id : {PARTY, CLOCK, EVENT})
             if (Child(id))
                 band.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));

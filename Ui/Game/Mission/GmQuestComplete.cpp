@@ -71,11 +71,11 @@ public:
         placer.Place(Child(REWARDS), MARGINS_CENTRE | MARGINS_BOTTOM);
     }
 
-    void OnRender(f32 seconds) override {
+    void OnCustomRender(const FrameSelfDrawMsg& draw) override {
         constexpr Vec3 eye = {0, 250, -35};
         constexpr f32 fieldOfView = 1.3089969f, farDistance = 1000;
         if (m_model)
-            Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {eye, fieldOfView, farDistance}, seconds);
+            Ctl3dModelDraw(frame, m_model.get(), m_zone.get(), {eye, fieldOfView, farDistance}, draw.seconds);
     }
 
     void Celebrate(FrameArg a, FrameArg b) {
@@ -169,4 +169,6 @@ private:
 
 }  // namespace
 
-intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CShow>(msg, a, b); }
+intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CShow>(nullptr, msg, a, b, FRAME_STYLE_VIEW);
+}
