@@ -8,6 +8,7 @@
 namespace {
 
 constexpr u32 AREA = ~1u;                       // child id; those of the tabs are their keys
+constexpr u32 PAGE_GONE = 80;                   // from the area; a: key
 
 // Holds the pages, of which one is shown.
 intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -29,6 +30,8 @@ intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         }
         if (notify.code == FRAME_NOTIFY_SIZE)
             FrameUpdateSize(pages);
+        if (notify.code == FRAME_NOTIFY_DESTROYING && !FrameIsDestroying(msg.frame))
+            FrameSendMessage(pages, PAGE_GONE, notify.childId);
         return 0;
     }
     }
@@ -63,6 +66,7 @@ public:
         case CTL_PAGE_IS_ENABLED: return CtlAnswer(b, FrameIsEnabled(Get(a.U32()).tab));
         case CTL_PAGE_SELECT: Select(a.U32()); return 0;
         case CTL_PAGE_QUERY_PROCS: return 0;
+        case PAGE_GONE: Forget(a.U32()); return 0;
         }
         return FrameDefaultProc(msg, a, b);
     }
@@ -111,6 +115,15 @@ private:
         std::ranges::find(m_pages, entry.key, &Page::key)->page = page;
         Changed();
         return page;
+    }
+
+    // A page that destroys itself leaves a tab that can't be chosen.
+    void Forget(u32 key) {
+        const auto page = std::ranges::find(m_pages, key, &Page::key);
+        if (page == m_pages.end())
+            return;
+        page->page = 0;
+        FrameEnable(page->tab, false);
     }
 
     void Select(u32 key) {

@@ -159,6 +159,18 @@ TEST_F(Inventory, StoresItemsAndGold) {
     player.Hears(338, OWN, 1000);
     player.Clicks("\"Deposit\"");
     EXPECT_EQ(Sent(129), "0, 4250") << "no more than there is by then";
+    player.Clicks("Withdraw Gold");
+    player.Types(u"5");
+    player.Presses(EvtKeyEnter);
+    EXPECT_EQ(Sent(129), "255, 3995");
+
+    // A pane goes while another one is open.
+    Click(In(GM_WINDOW_STORAGE, {TABS, 0}));
+    player.Hears(326, OWN, Ask([] { return ItCliGetBagId(BAG_STORAGE); }));
+    EXPECT_FALSE(In(GM_WINDOW_STORAGE, {TABS, 0}));
+    Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    Click(In(GM_WINDOW_STORAGE, {TABS, 1}));
+    EXPECT_TRUE(player.Sees("Deposit Gold"));
 
     const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
         {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
@@ -274,6 +286,7 @@ TEST_F(Inventory, DyesArmour) {
     Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 3}));
     Click(In(GM_WINDOW_DYE, {APPLY}));
     EXPECT_EQ(Sent(111), "4, [100, 100, 11]") << "one dye fills one slot only";
+    player.Picture("Dyed");
 }
 
 TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {

@@ -204,7 +204,8 @@ public:
                 Change(u32(std::min<s64>(m_amount + step, UINT32_MAX)));
         } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             OnTyped(notify);
-        } else if (notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) {
+        } else if ((notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) &&
+                   !FrameHasProc(FrameGetParent(frame), CtlDefProc)) {        // whose buttons take these keys
             FrameSetFocus(0);
         }
         return 0;
@@ -299,6 +300,7 @@ public:
         FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");
         FrameApplyForm(frame, u"GmGoldSplit");
         FrameSetFocus(Child(CHILD_EDIT));
+        TakeDialogKeys();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -136,8 +136,9 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 hasMaterials = 0x1, hasExtraPane = 0x2, deposit = 796, withdraw = 799;
         const u32 flags = param.Ref<ServiceMsg>().flags;
-        FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
-        AddTabs(flags & hasMaterials, flags & hasExtraPane);
+        m_hasMaterials = flags & hasMaterials;
+        m_hasExtraPane = flags & hasExtraPane;
+        AddTabs();
         FrameAddProc(FrameCreate(frame, SIZES | GOLD_STORED, CHILD_GOLD, GmGoldProc), UiWindowFrameProc);
         for (HFrame button : {AddButton(CHILD_DEPOSIT, deposit, SIZES), AddButton(CHILD_WITHDRAW, withdraw, SIZES)})
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_SLIM, 0);
@@ -176,7 +177,21 @@ public:
         Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
         Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());
     }
-    static constexpr UiMessage<CStorage> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
+    // A pane goes with its bag, and comes with another.
+    void OnBagsChanged(u32 message, FrameArg a, FrameArg) {
+        const auto& [inventory, bag, other] = a.Ref<BagMsg>();
+        const bool isPane =
+            bag - BAG_STORAGE < PANES || (message == UI_MSG_BAGS_EXCHANGED && other - BAG_STORAGE < PANES);
+        if (inventory != ItCliGetInventoryAgent() || !isPane)
+            return;
+        Close(CHILD_TABS);
+        AddTabs();
+        Rearrange();
+    }
+    static constexpr UiMessage<CStorage> MESSAGES[] = {{UI_MSG_BAG_ADDED, &CStorage::OnBagsChanged},
+                                                       {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
+                                                       {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
+                                                       {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
                                                        {FRAME_MSG_DROP, &CStorage::OnDrop},
                                                        {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},
                                                        {UI_MSG_STORED_GOLD_CHANGED, &CStorage::UpdateButtons}};
@@ -195,16 +210,17 @@ private:
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, tabsInARow * TAB_SIZE.width});
     }
 
-    void AddTabs(bool hasMaterials, bool hasExtraPane) {
+    void AddTabs() {
+        FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
         const u32 owned = OwnedPanes(), panes = std::min(ItCliGetStoragePaneCount(), PANES);
         for (u32 pane = 0; pane < PANES; ++pane) {
             if (pane < panes && !ItCliGetBagSize(BAG_STORAGE + pane))
                 continue;
-            const u32 look = !hasExtraPane || pane < owned ? pane : pane == owned ? LOOK_EXTRA_PANE : pane - 1;
-            const bool isOpen = pane < panes && pane < owned + hasExtraPane;
+            const u32 look = !m_hasExtraPane || pane < owned ? pane : pane == owned ? LOOK_EXTRA_PANE : pane - 1;
+            const bool isOpen = pane < panes && pane < owned + m_hasExtraPane;
             AddTab(pane, look, isOpen ? InvBagProc : nullptr, BAG_STORAGE + pane);
         }
-        if (hasMaterials)
+        if (m_hasMaterials)
             AddTab(TAB_MATERIALS, TAB_MATERIALS, InvElementBagProc, BAG_MATERIALS);
     }
     // Without a page it is locked.
@@ -239,6 +255,8 @@ private:
             ItCliSetGold(isDeposit ? carried - amount : carried + amount,
                          isDeposit ? stored + amount : stored - amount);
     }
+
+    bool m_hasMaterials = false, m_hasExtraPane = false;
 };
 
 }  // namespace
