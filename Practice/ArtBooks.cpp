@@ -66,7 +66,7 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     files.push_back({{BOOK_FILE_GRID_SLOT}, Slot(INK)});
     for (u32 file : {BOOK_FILE_SHADOW_LEFT, BOOK_FILE_SHADOW_RIGHT})
         files.push_back({{file}, Paint(32, 32, [&](f32 u, f32) {
-            return ArtRgb(INK, .4f * std::pow(file == BOOK_FILE_SHADOW_LEFT ? u : 1 - u, 3.f));
+            return ArtRgb(INK, .4f * std::pow(file == BOOK_FILE_SHADOW_LEFT ? 1 - u : u, 3.f));
         })});
     files.push_back({{BOOK_FILE_CORNER}, Single(64, [](ArtCanvas& canvas, ArtPoint) {
         canvas.Polygon(ArtRgb(0xB8A478), {{62, 38}, {62, 63}, {37, 63}});

@@ -89,6 +89,9 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     player.EntersWorld();
     OpensBook(player, KIND_LETTER, 1);
     EXPECT_TRUE(player.Sees("Nobody has walked"));
+    player.net.Do([] { ItCliOnBookOpen(ItCliFindItemByModel(ITEM_MODEL_SWORD, 0), 0); });
+    EXPECT_TRUE(player.Sees("Nobody has walked")) << "a sword is no book";
+    player.Picture("BookLetter");
     OpensBook(player, KIND_DEVICE, 0);
     EXPECT_TRUE(player.Sees("Drop something here"));
     EXPECT_FALSE(Draws("Nobody has walked"));

@@ -13,7 +13,7 @@ enum BookFile : u32 {
     BOOK_FILE_LETTER = 329768,                    // 512 x 512, of which 400 x 500
     BOOK_FILE_GRID = 332773,                      // 256 x 512, of which the upper half
     BOOK_FILE_MISSING_PAGE = 329765,              // 128 x 128, of which 101 x 103
-    BOOK_FILE_SHADOW_LEFT = 332766, BOOK_FILE_SHADOW_RIGHT = 332768,      // of the fold, on that side of it
+    BOOK_FILE_SHADOW_LEFT = 332766, BOOK_FILE_SHADOW_RIGHT = 332768,      // of a fold at that side of them
     BOOK_FILE_CORNER = 332770,                    // 64 x 64, as the next two: of a right page, bent up
     BOOK_FILE_MODEL_SLOT = 335309, BOOK_FILE_GRID_SLOT = 332775,
     BOOK_FILE_ICONS = 329741,                     // 256 x 64: five times three of 32 x 32

@@ -46,15 +46,22 @@ public:
         const auto [item, sound] = a.Ref<const BookMsg>();
         if (item == s_book.item)
             return FrameDestroy(frame), 0;
-        PlayAtPlayer(sound);
-        return Load(item, BOOK_LAYOUT_OPEN);
+        if (CanOpen(item)) {
+            PlayAtPlayer(sound);
+            return Load(item, BOOK_LAYOUT_OPEN);
+        }
+        if (!Child(0))                            // it was made for this one
+            FrameDestroy(frame);
+        return 0;
     }
     void OnClosed(FrameArg a) {
         PlayAtPlayer(a.Ref<const BookMsg>().soundFile);
         FrameDestroy(frame);
     }
     intptr_t OnItemChanged(FrameArg a, FrameArg) {
-        return a.Ref<const ItemMsg>().item == s_book.item ? Load(s_book.item, BOOK_LAYOUT_REFRESH) : 0;
+        return a.Ref<const ItemMsg>().item == s_book.item && CanOpen(s_book.item)
+                   ? Load(s_book.item, BOOK_LAYOUT_REFRESH)
+                   : 0;
     }
     intptr_t OnItemAdded(FrameArg, FrameArg) { return Child(0) ? Send(0, BOOK_LAYOUT_REFRESH) : 0; }
     intptr_t OnItemRemoved(FrameArg a, FrameArg b) {
@@ -70,13 +77,16 @@ public:
     };
 
 private:
+    static bool CanOpen(u32 item) {
+        const u32 kind = ItCliGetBookKind(item);
+        if (kind < BOOK_KINDS && ConstItemGetBook(kind).layout < BOOK_LAYOUTS)
+            return true;
+        LogPrintf(LOG_ERROR, "Item %u is no book that can be opened (kind %u)", item, kind);
+        return false;
+    }
     intptr_t Load(u32 item, u32 message) {
         constexpr FrameProc layouts[BOOK_LAYOUTS] = {BookSpreadProc, BookModelProc, BookSlotGridProc, BookLetterProc};
         const u32 kind = ItCliGetBookKind(item);
-        if (kind >= BOOK_KINDS || ConstItemGetBook(kind).layout >= BOOK_LAYOUTS) {
-            LogPrintf(LOG_ERROR, "Item %u is no book that can be opened (kind %u)", item, kind);
-            return FrameDestroy(frame), 0;
-        }
         if (kind != s_book.kind.kind) {
             Close(0);
             message = BOOK_LAYOUT_OPEN;

@@ -134,7 +134,7 @@ public:
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_CAMERA, &camera);
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_LIGHT, &light);
         Send(CHILD_MODEL, CTL_3D_MODEL_LOAD, BOOK_FILE_MODEL);
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), -1);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);     // above the page
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
         Hears({FRAME_MSG_TICK});

@@ -12,23 +12,35 @@ constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF
 // What a spread covers of the book. Narrower than the book, its pages hide their inner sides in the fold.
 struct SheetSpan {
     f32 left = 0, right = WIDTH;
+    bool isForwards = false;                      // turned that way
 };
 constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 
-// The shadows at both sides of the fold, which is the frame's middle.
+// The shadows at both sides of the fold, which is the frame's middle. Forwards they are mirrored.
+constexpr u32 SHADOW_SET_FORWARDS = 64;           // a: bool
 class CFoldShadow : public CUiPage {
 public:
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
-        FrameAddImageQuad(frame, {0, 0, content.width / 2, content.height}, m_left.get(), {1, 1}, {}, 0);
-        FrameAddImageQuad(frame, {content.width / 2, 0, content.width, content.height}, m_right.get(), {1, 1}, {}, 0);
+        const FrameRect left = {0, 0, content.width / 2, content.height},
+                        right = {content.width / 2, 0, content.width, content.height};
+        const FrameSize extent = {m_isForwards ? -1.f : 1.f, 1};
+        const Vec2 origin = {m_isForwards ? 1.f : 0.f, 0};
+        FrameAddImageQuad(frame, m_isForwards ? left : right, m_foldAtLeft.get(), extent, origin, 0);
+        FrameAddImageQuad(frame, m_isForwards ? right : left, m_foldAtRight.get(), extent, origin, 0);
     }
+    void SetForwards(FrameArg a) {
+        if (std::exchange(m_isForwards, bool(a)) != bool(a))
+            FrameInvalidate(frame);
+    }
+    static constexpr UiMessage<CFoldShadow> MESSAGES[] = {{SHADOW_SET_FORWARDS, &CFoldShadow::SetForwards}};
 
 private:
-    const UiMaterial m_left = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT),
-                     m_right = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
+    const UiMaterial m_foldAtLeft = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT),
+                     m_foldAtRight = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
+    bool m_isForwards = false;
 };
 intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFoldShadow>(msg, a, b); }
 
@@ -44,7 +56,7 @@ public:
 
     void SetSpan(FrameArg a) {
         constexpr f32 thinnest = 8, widestShadow = 128, shadowFade = 64, shadowMargin = 20;
-        const auto [left, right] = a.Ref<const SheetSpan>();
+        const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
         const f32 fold = std::round((left + right) / 2), width = std::round((right - left) / 2);
         const f32 shadow = std::min(width, widestShadow);
         for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
@@ -53,6 +65,7 @@ public:
         FrameSetRect(Child(CHILD_RIGHT), {fold, 0}, {width, HEIGHT});
         FrameSetContentOffset(Child(CHILD_RIGHT), {width - HALF, 0});
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadow, 0}, {2 * shadow, HEIGHT});
+        Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
         FrameSetAlpha(Child(CHILD_SHADOW),
                       std::clamp((2 * std::min(width, HALF - width) - shadowMargin) / shadowFade, 0.f, 1.f));
     }
@@ -73,10 +86,12 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 hand = 134684;              // a pointer image
         constexpr f32 tabHeight = 380, tuckedIn = 6;
-        FrameSetRect(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB),
-                     {WIDTH - tuckedIn, tabHeight}, BOOK_TAB_SIZE);
-        FrameSetRect(FrameCreate(frame, 0, CHILD_CONTENTS, BookTabButtonProc, BOOK_FILE_CONTENTS_TAB),
-                     {tuckedIn - BOOK_TAB_SIZE.width, tabHeight}, BOOK_TAB_SIZE);
+        for (const auto& [id, file, left] : {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - tuckedIn),
+                                             {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, tuckedIn - BOOK_TAB_SIZE.width}}) {
+            const HFrame tab = FrameCreate(frame, 0, id, BookTabButtonProc, file);
+            FrameSetRect(tab, {left, tabHeight}, BOOK_TAB_SIZE);
+            FrameSetPriority(tab, 1);             // above the sheets
+        }
         FrameSetCursorByName(frame, FileIdToName(hand), {7, 14});
         Hears({FRAME_MSG_TICK});
     }
@@ -130,9 +145,9 @@ private:
             if (!Child(CHILD_SHEET + page))
                 FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, SheetProc, page);
             const bool isFlat = page == m_turn.Page();
-            const SheetSpan span = isFlat ? SheetSpan{} : m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH}
+            const SheetSpan span = isFlat ? SheetSpan{} : m_turn.IsForwards() ? SheetSpan{m_turn.Edge(), WIDTH, true}
                                                                               : SheetSpan{0, m_turn.Edge()};
-            FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? 1 : 2);
+            FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? -1 : 0);
             Send(CHILD_SHEET + page, SHEET_SET_SPAN, &span);
         }
         for (u32 page : std::exchange(m_sheets, sheets))
