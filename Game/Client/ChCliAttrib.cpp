@@ -193,7 +193,7 @@ void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
     for (const AttributeChange& change : std::exchange(of->pending, {}))
         Withdraw(*of, change);
     of->entries.clear();
-    of->listed.clear();
+    const auto before = std::exchange(of->listed, {});
     const size_t count = columns.size() / 3;
     for (size_t i = 0; i < count; ++i) {
         const u32 attribute = columns[i], rank = columns[count + i];
@@ -203,6 +203,9 @@ void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
         TellEntry(*of, SetEntry(*of, attribute, s32(rank), s32(columns[2 * count + i])));
     }
     RefreshList(agent);
+    for (u32 attribute : before)
+        if (!std::ranges::binary_search(of->listed, attribute))
+            ClientTell(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
 }
 
 void CharCliAttribSet(u32 agent, u32 attribute, u32 rank, u32 effectiveRank) {

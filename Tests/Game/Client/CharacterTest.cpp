@@ -190,8 +190,13 @@ TEST_F(Characters, AttributesChangeAtOnceAndAreConfirmed) {
     Send(55, OWN, 7u);                                          // never asked for
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).rank, 4);
 
-    // Another profession has others.
+    // A new set leaves out what it doesn't name.
+    constexpr u32 foreign = 5;
     Watch(UI_MSG_ATTRIBUTE_REMOVED, "removed", "-u");
+    Send(59, OWN, List{axe, foreign, 0, 2, 0, 2});
+    EXPECT_EQ(Send(59, OWN, List{axe, 0, 0}).find("removed 5"), 0u);
+
+    // Another profession has others.
     Wire().Send(59, OWN, List{axe, 0, 0});
     EXPECT_NE(Send(184, OWN, 4u, 0u, 0u).find("removed 18"), std::string::npos);
 }
