@@ -42,25 +42,27 @@ public:
     }
 
     // With others waiting behind it, it stays only briefly.
-    intptr_t Hurry(FrameArg = {}, FrameArg = {}) {
-        constexpr f32 brief = 4;
-        if (!m_shownMs || m_seconds <= brief || !FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
-            return 0;
-        FrameKillTimer(frame, 0);
-        FrameSetTimer(frame, 0, std::max(brief - f32(TimeGetMs() - *m_shownMs) / 1000, 0.f));
+    intptr_t OnFollowed(FrameArg, FrameArg) {
+        if (m_shownMs && m_seconds + FADE_SECONDS > BRIEF && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
+            Hurry();
         return 0;
     }
     static constexpr UiMessage<CDialogue> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CDialogue::OnTurn},
                                                         {UI_QUEUE_CHILD_QUERY_HIDE, &CDialogue::OnQueryHide},
-                                                        {UI_QUEUE_CHILD_FOLLOWED, &CDialogue::Hurry}};
+                                                        {UI_QUEUE_CHILD_FOLLOWED, &CDialogue::OnFollowed}};
 
 private:
     enum : u32 { NAME, TEXT, PORTRAIT };
+    static constexpr f32 BRIEF = 4;
 
+    void Hurry() {
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, std::max(BRIEF - f32(TimeGetMs() - *m_shownMs) / 1000, 0.f));
+    }
     void OnShown() override {
         m_shownMs = TimeGetMs();
         MakePortrait();
-        if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
+        if (m_seconds > BRIEF && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
             Hurry();
         UiPlaySound(FileIdToName(GM_FILE_DIALOGUE_SOUND), false);
         const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,

@@ -24,21 +24,45 @@
 
 namespace {
 
-// Around its parent, a little outside. Create parameter: the picture's file.
-intptr_t BorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    constexpr f32 outside = 4;
-    if (msg.message == FRAME_MSG_CREATE) {
-        FrameSetUserData(msg.frame, a.Ref<FrameArg>());
-        FrameSetMouseFlags(msg.frame, 0, ~0u);
-        FrameSetPriority(msg.frame, 2);
+enum : u32 { BORDER_SET_HOVER = 64, BORDER_SET_SELECTED = 65 };      // a: bool
+
+// Around its parent, a little outside: an edge when that is chosen, and a glow under the pointer.
+class CBorder : public CUiPage {
+public:
+    void OnCreate(FrameArg) override {
+        UiIgnoreMouse(frame);
+        FrameSetPriority(frame, 2);
     }
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
-        const FrameRect& r = a.Ref<FrameContentMsg>().frame;
-        FrameAddNineSlice(msg.frame, {r.left - outside, r.bottom - outside, r.right + outside, r.top + outside},
-                          FileIdToName(FrameGetUserData(msg.frame).U32()), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 glow = 14;                    // grey changes nothing
+        if (m_isSelected)
+            Draw(content, GM_FILE_DOLL_SELECTED, UI_ART_BLEND, 0);
+        if (m_isHovered)
+            Draw(content, GM_FILE_DOLL_HOVER, glow, 5);
     }
-    return FrameDefaultProc(msg, a, b);
-}
+
+    void SetHover(FrameArg a) {
+        m_isHovered = bool(a);
+        FrameInvalidate(frame);
+    }
+    void SetSelected(FrameArg a) {
+        m_isSelected = bool(a);
+        FrameInvalidate(frame);
+    }
+    static constexpr UiMessage<CBorder> MESSAGES[] = {{BORDER_SET_HOVER, &CBorder::SetHover},
+                                                      {BORDER_SET_SELECTED, &CBorder::SetSelected}};
+
+private:
+    void Draw(const FrameContentMsg& content, u32 file, u32 operation, u32 layer) const {
+        constexpr f32 outside = 4;
+        const FrameRect& r = content.frame;
+        if (UiIsBuilding(content, layer))
+            FrameAddNineSlice(frame, {r.left - outside, r.bottom - outside, r.right + outside, r.top + outside},
+                              FileIdToName(file), {32, 32}, operation, UI_ART_TEXTURE, layer);
+    }
+
+    bool m_isHovered = false, m_isSelected = false;
+};
 
 class CAgentDoll : public CUiPage {
 public:
@@ -57,8 +81,8 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
         case GM_AGENT_DOLL_SET_AGENT: return Bind(a.U32());
-        case GM_AGENT_DOLL_SET_HOVER: return ShowBorder(HOVER, GM_FILE_DOLL_HOVER, bool(a));
-        case GM_AGENT_DOLL_SET_SELECTED: return ShowBorder(SELECTED, GM_FILE_DOLL_SELECTED, bool(a));
+        case GM_AGENT_DOLL_SET_HOVER: return SetBorder(BORDER_SET_HOVER, a);
+        case GM_AGENT_DOLL_SET_SELECTED: return SetBorder(BORDER_SET_SELECTED, a);
         case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
         case GM_AGENT_DOLL_SET_BACKDROP:
             Send(DOLL, DOLL_SET_GLOW, a);
@@ -126,7 +150,7 @@ public:
     };
 
 private:
-    enum : u32 { EDGE, DOLL, SELECTED, HOVER };
+    enum : u32 { EDGE, DOLL, BORDER };
 
     bool IsOwn() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
 
@@ -138,10 +162,10 @@ private:
                !(CharCliFindHeroByAgent(m_agent) && GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item)));
     }
 
-    void ShowBorder(u32 id, u32 file, bool shown) {
-        if (shown && !Child(id))
-            FrameCreate(frame, FRAME_STYLE_FILL, id, BorderProc, file);
-        Show(id, shown);
+    void SetBorder(u32 message, FrameArg a) {
+        if (!Child(BORDER))
+            FrameCreate(frame, FRAME_STYLE_FILL, BORDER, UiCtlInstance<CBorder>);
+        Send(BORDER, message, a);
     }
 
     void SetSlot(u32 slot, u32 item) const {

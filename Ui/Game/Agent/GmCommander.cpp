@@ -40,6 +40,15 @@ const char16_t* TargetText(const char16_t* name, u32 locked) {
     return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, NameOf(target)}});
 }
 
+// Added to the buttons: orders are given by the press, not by the click.
+constexpr u32 NOTIFY_ORDER = CTL_BTN_NOTIFY_CLICK + 1;
+intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
+        FrameIsEnabledInTree(msg.frame))
+        FrameNotifyParent(msg.frame, NOTIFY_ORDER);
+    return FrameDefaultProc(msg, a, b);
+}
+
 // What the windows of heroes and pets both have.
 class CCommander : public CUiPage {
 protected:
@@ -51,7 +60,7 @@ protected:
     void CreateChildren(u32 modesFile) {
         constexpr DollMouse still = {false, false, DOLL_VIEW_NONE};
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON);
+            FrameAddProc(AddIcon(mode, {{modesFile, {128, 64}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
         FrameSendMessage(Add(DOLL, GmAgentDollProc, GM_AGENT_DOLL_FRAMED), GM_AGENT_DOLL_SET_MOUSE, &still);
         Add(HEALTH, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_HEALTH);
         FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT) | EFFECTS_SMALL_POP, EFFECTS, GmEffectProc);
@@ -97,7 +106,7 @@ public:
         Add(ENERGY, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_ENERGY);
         Add(SKILLS, GmSkBarProc,
             SK_BAR_USABLE | SK_BAR_ONE_ROW | (MsCliGetInstanceType() == MS_OUTPOST ? u32(SK_BAR_OPENS_DECK) : 0));
-        AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, UI_CELL_BUTTON);
+        FrameAddProc(AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
         FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CREATED);
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
@@ -107,7 +116,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
-        if (notify.code != CTL_BTN_NOTIFY_CLICK || !hero)
+        if (notify.code != NOTIFY_ORDER || !hero)
             return;
         if (notify.childId < HERO_MODES)
             CharCliSendCommandMode(m_agent, notify.childId);
@@ -239,7 +248,7 @@ public:
     intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId >= HERO_MODES)
+        if (notify.code != NOTIFY_ORDER || notify.childId >= HERO_MODES)
             return;
         const bool fights = notify.childId == HERO_FIGHT;
         const u32 target = AgentViewGetEffectiveTarget();

@@ -87,8 +87,11 @@ public:
             ASSERT(m_glow);
             m_glow->SetColor(a.Ref<DollGlow>().color, a.Ref<DollGlow>().atOnce);
             return 0;
-        case DOLL_SET_COMPOSITE_NARROW: m_isNarrow = true; [[fallthrough]];
-        case DOLL_SET_COMPOSITE: Borrow(a.Ptr<std::remove_pointer_t<HComposite>>()); return 0;
+        case DOLL_SET_COMPOSITE_NARROW:
+        case DOLL_SET_COMPOSITE:
+            m_isNarrow = msg.message == DOLL_SET_COMPOSITE_NARROW;
+            Borrow(a.Ptr<std::remove_pointer_t<HComposite>>());
+            return 0;
         case DOLL_SET_SLOT: SetSlot(a.Ref<DollSlot>()); return 0;
         case DOLL_SET_MOUSE: SetMouse(a.Ref<DollMouse>()); return 0;
         case DOLL_SET_ALPHA: SetAlpha(a.Ref<f32>()); return 0;
@@ -151,12 +154,11 @@ private:
     }
 
     void Borrow(HComposite composite) {
-        if (!composite && !m_isBorrowed)
-            return;
-        m_isBorrowed = composite;
+        const bool wasBorrowed = std::exchange(m_isBorrowed, composite);
+        m_model.reset();
+        m_composite.reset(composite ? HandleDuplicate(composite) : nullptr);     // its own is made anew, without old pieces
         if (!composite)
-            return CreateOwn();
-        m_composite.reset(HandleDuplicate(composite));
+            return wasBorrowed ? CreateOwn() : void();
         m_model.reset(CompositeGetModel(composite));
         ApplyAllSlots();
     }
@@ -179,7 +181,7 @@ private:
 
     void ScaleModel(f32 ownScale) {
         const ModelFileVector size = ModelGetFileVector(m_model.get(), m_isNarrow);
-        const f32 height = size.bottom - size.top;
+        const f32 height = size.top - size.bottom;
         ModelSetScale(m_model.get(), m_style & DOLL_SAME_HEIGHT && height > 0 ? USUAL_HEIGHT / height : ownScale);
     }
 

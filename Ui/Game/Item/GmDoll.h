@@ -42,7 +42,7 @@ enum : u32 {
     DOLL_SET_APPEARANCE = 65,                       // a: the word
     DOLL_SET_GLOW = 66,                             // a: DollGlow
     DOLL_HIDE_PARTS = 67,                           // a: mask; all ones: nothing is drawn
-    DOLL_SET_COMPOSITE = 68,                        // a: the composite's handle itself; null: its own again
+    DOLL_SET_COMPOSITE = 68,                        // a: the composite's handle itself; null: its own, anew
     DOLL_SET_COMPOSITE_NARROW = 69,                 // the same, seen through a narrow angle
     DOLL_SET_SLOT = 70,                             // a: DollSlot
     DOLL_SET_MOUSE = 71,                            // a: DollMouse

@@ -48,7 +48,7 @@ public:
         const u32 dye = u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM));
         if (press.button != EvtButtonLeft || !dye)
             return;
-        FrameSendMessage(m_pull.Begin(frame, GM_DRAG_DYE, dye), ITEM_IMAGE_SET_COUNT, 1);
+        FrameSendMessage(m_pull.Begin(frame, GM_DRAG_DYE, dye, ITEM_CELL_SIZE), ITEM_IMAGE_SET_COUNT, 1);
         FrameNotifyParent(frame, NOTIFY_ITEM, 0);
     }
 
@@ -108,7 +108,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
             FrameCreate(frame, 0, CHILD_DYES + slot, DyeSlotProc, {}, names[slot]);
-        HFrame preview = StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_BODY);
+        HFrame preview = StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_NONE);
         FrameAddProc(preview, TargetProc);
         FrameSetMouseFlags(preview, FRAME_MOUSE_DROP, 0);
         UiStyleText(AddText(CHILD_WARNING, nullptr, CTL_TEXT_CENTRE, u"MixWarning"), UI_FONT_BODY, UI_COLOR_WARNING);
@@ -191,17 +191,18 @@ private:
 
         constexpr u32 presets[] = {DOLL_VIEW_MAIN_HAND, DOLL_VIEW_OFF_HAND, DOLL_VIEW_CHEST,  DOLL_VIEW_LEGS,
                                    DOLL_VIEW_HEAD,      DOLL_VIEW_BOOTS,    DOLL_VIEW_GLOVES, DOLL_VIEW_CHEST,
-                                   DOLL_VIEW_HEAD,      DOLL_VIEW_BODY};
+                                   DOLL_VIEW_HEAD};
         const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), Mix()};
+        const DollGlow glow = {LookOf(Mix())};
+        Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
+        StylistDress(Child(CHILD_PREVIEW), ~0u, STYLIST_TOWN);
+        if (dyed.slot >= std::size(presets))
+            return;
         const DollMouse mouse = {true, true, presets[dyed.slot]};
         const DollFocus focus = {presets[dyed.slot], false};
-        const DollGlow glow = {LookOf(Mix())};
-        StylistDress(Child(CHILD_PREVIEW), ~0u, STYLIST_TOWN);
-        if (dyed.slot != EQUIP_NONE)
-            Send(CHILD_PREVIEW, DOLL_SET_SLOT, &dyed);
+        Send(CHILD_PREVIEW, DOLL_SET_SLOT, &dyed);
         Send(CHILD_PREVIEW, DOLL_SET_MOUSE, &mouse);
         Send(CHILD_PREVIEW, DOLL_FOCUS, &focus);
-        Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
     }
     static void ShowDye(HFrame slot, u32 dye) {
         constexpr u32 comma = 9;

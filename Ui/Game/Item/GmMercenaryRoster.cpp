@@ -36,6 +36,7 @@ const HeroData* MercenaryIn(u32 slot) {
 
 void ShowMercenary(HFrame doll, const HeroData& hero) {
     constexpr u32 usualMaterial = 43;
+    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);        // without the pieces of the one before
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, hero.custom);
     StylistDress(doll, 0, STYLIST_FIELD);
     for (u32 i = 0; i < HERO_PIECES; ++i) {
@@ -144,6 +145,7 @@ public:
         if (mercenary) {
             ShowMercenary(Child(CHILD_PREVIEW), *mercenary);
         } else {
+            Send(CHILD_PREVIEW, DOLL_SET_COMPOSITE, nullptr);
             Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, StylistOwnAppearance());
             StylistDress(Child(CHILD_PREVIEW), ~0u << EQUIP_CHEST, STYLIST_FIELD);
         }

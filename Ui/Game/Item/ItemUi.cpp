@@ -70,13 +70,14 @@ bool ItemPull::Release(const FrameMouseMsg& release) {
     return release.button == EvtButtonLeft && std::exchange(m_press, {}) && release.inside;
 }
 
-HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item) {
+HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item) { return Begin(source, kind, item, ITEM_SLOT_SIZE); }
+
+HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
     m_press.reset();
     const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_GHOST | ITEM_IMAGE_COUNT, 0, item};
     GmItemBeginDrag(source, 0, kind, item);         // ends any other drag, and that takes its picture along
     m_isCarrying = true;
-    return FrameAttachToCursor(0, GmCtlItemImageProc, &image, ITEM_SLOT_SIZE,
-                               {ITEM_SLOT_SIZE.width / 2, ITEM_SLOT_SIZE.height / 2});
+    return FrameAttachToCursor(0, GmCtlItemImageProc, &image, size, {size.width / 2, size.height / 2});
 }
 
 void ItemPull::End() {

@@ -53,7 +53,8 @@ public:
     void Press(const FrameMouseMsg& press) { m_press = press.Point(); }
     bool IsPulled(const FrameMouseMsg& move) const;             // far enough for a drag
     bool Release(const FrameMouseMsg& release);                 // whether it was a click
-    HFrame Begin(HFrame source, u32 kind, u32 item);            // the picture
+    HFrame Begin(HFrame source, u32 kind, u32 item);            // the picture, as large as in a slot
+    HFrame Begin(HFrame source, u32 kind, u32 item, FrameSize size);
     void End();
 
 private:

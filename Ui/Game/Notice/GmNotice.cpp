@@ -3,7 +3,6 @@
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/GmApi.h"
 
-static constexpr f32 FADE_SECONDS = 1;
 static constexpr u32 TIMER = 0;
 
 void CGmNotice::OnTimer(const FrameTimerMsg&) {
