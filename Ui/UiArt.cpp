@@ -32,7 +32,7 @@ intptr_t UiArtPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CONTENT_BUILT:
         if (a.Ref<FrameContentMsg>().layers & 1)
-            FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().client, FileIdToName(UI_FILE_PANEL), {128, 128},
+            FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().frame, FileIdToName(UI_FILE_PANEL), {128, 128},
                               UI_ART_BLEND, UI_ART_TEXTURE, 0);
         break;
     case FRAME_MSG_GET_INSETS:

@@ -104,6 +104,7 @@ void UiIconItemChanged(u32 item) {
 
 void UiIconCreateSkillFrameSheet() {
     ASSERT(!State().sheet);
+    State().items.Clear();                          // a world begins, whose items have the numbers of others
     State().sheet.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, BLEND, FRAME_ALPHA, CELL, {256, 128},
                                                         FileIdToName(SHEET_FILE), SHEET_CELLS));
 }

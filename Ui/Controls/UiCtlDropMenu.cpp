@@ -41,6 +41,10 @@ public:
             Open();
         else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_CLOSE)
             Close();
+        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_PULL)
+            Light(EntryAt(notify.a.Ref<const FramePoint>()));
+        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_RELEASE)
+            Choose(EntryAt(notify.a.Ref<const FramePoint>()));
         else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_DESTROYING)
             OnClosed();
         else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
@@ -120,9 +124,32 @@ private:
         FrameSendMessage(Button(), UI_MENU_BUTTON_SET_OPEN, false);
     }
     void OnItem(const CtlItemNotify& item) {
-        if (item.code != UI_MENU_ENTRY_NOTIFY_CLICK)
+        if (item.code == UI_MENU_ENTRY_NOTIFY_CLICK)
+            Choose(item.item);
+    }
+
+    HFrame EntryAt(FramePoint onButton) const {
+        HFrame found = 0;
+        if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
+            CtlForEachChild(list, [&](HFrame entry) {
+                const FrameSize size = FrameGetGeometry(entry).size;
+                if (FrameHasProc(entry, UiCtlDropMenuEntryProc) && FrameIsEnabled(entry) &&
+                    FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(Button(), onButton, entry)))
+                    found = entry;
+            });
+        return found;
+    }
+    void Light(HFrame lit) const {
+        if (const HFrame list = FrameGetChild(frame, CHILD_LIST))
+            CtlForEachChild(list, [=](HFrame entry) {
+                if (FrameHasProc(entry, UiCtlDropMenuEntryProc))
+                    FrameSendMessage(entry, UI_MENU_ENTRY_SET_LIT, entry == lit);
+            });
+    }
+    void Choose(HFrame entry) {
+        if (!entry)
             return;
-        const u32 value = FrameGetUserData(item.item).U32();
+        const u32 value = FrameGetUserData(entry).U32();
         Close();
         FrameNotifyParent(frame, UI_MENU_NOTIFY_CHOSEN, value);
     }
@@ -159,11 +186,28 @@ public:
         *measure.size = {side, side};
     }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
-    void OnMouseUp(const FrameMouseMsg& mouse) override {
-        if (!IsClick(mouse) || !FrameIsEnabledInTree(frame))
+    void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (!OpensByPress() || mouse.button != EvtButtonLeft || !FrameIsEnabledInTree(frame))
             return;
-        Set(m_isOpen, !m_isOpen);
-        FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
+        m_press = mouse.Point();
+        m_isPulled = false;
+        Toggle();
+    }
+    void OnMouseMove(const FrameMouseMsg& mouse) override {
+        constexpr f32 leastDistance = 4;
+        if (!m_isOpen || !OpensByPress() || !mouse.held)
+            return;
+        const FramePoint point = mouse.Point();
+        m_isPulled |= Vec2LengthSq(point - m_press) >= leastDistance * leastDistance;
+        if (m_isPulled)
+            FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_PULL, &point);
+    }
+    void OnMouseUp(const FrameMouseMsg& mouse) override {
+        const FramePoint point = mouse.Point();
+        if (OpensByPress() && mouse.button == EvtButtonLeft && m_isOpen && std::exchange(m_isPulled, false))
+            FrameNotifyParent(frame, UI_MENU_BUTTON_NOTIFY_RELEASE, &point);
+        else if (!OpensByPress() && IsClick(mouse) && FrameIsEnabledInTree(frame))
+            Toggle();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const auto Draw = [&](s32 layer, s32 part, s32 state) {
@@ -188,6 +232,11 @@ public:
 
 private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
+    bool OpensByPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
+    void Toggle() {
+        Set(m_isOpen, !m_isOpen);
+        FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
+    }
     template <typename T>
     intptr_t Set(T& field, T value) {
         if (std::exchange(field, value) != value)
@@ -197,6 +246,8 @@ private:
 
     s32  m_state = 0;
     bool m_isHighlighted = false, m_isOpen = false;
+    FramePoint m_press;
+    bool m_isPulled = false;                        // away from there, with the button held
 };
 
 class CDropMenuEntry : public CUiCtl {
@@ -214,6 +265,11 @@ public:
         if (IsClick(mouse) && FrameIsEnabled(frame))
             FrameNotifyParent(frame, UI_MENU_ENTRY_NOTIFY_CLICK);
     }
+    void SetLit(FrameArg a) {
+        m_isLit = bool(a);
+        ShowState();
+    }
+    static constexpr UiMessage<CDropMenuEntry> MESSAGES[] = {{UI_MENU_ENTRY_SET_LIT, &CDropMenuEntry::SetLit}};
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)
@@ -245,7 +301,7 @@ private:
     enum : u32 { CHILD_ICON, CHILD_TEXT };
     static constexpr f32 SIDE = 2, GAP = 4;
 
-    bool IsLit() const { return FrameIsEnabled(frame) && FrameIsMouseOver(frame); }
+    bool IsLit() const { return FrameIsEnabled(frame) && (m_isLit || FrameIsMouseOver(frame)); }
     void ShowState() {
         const GrColor color = !FrameIsEnabled(frame) ? UI_COLOR_GREY : IsLit() ? UI_COLOR_CHOSEN : UI_COLOR_TEXT;
         FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
@@ -253,6 +309,8 @@ private:
             FrameSendMessage(icon, UI_MENU_ICON_LIT, IsLit());
         FrameInvalidate(frame);
     }
+
+    bool m_isLit = false;
 };
 
 }  // namespace

@@ -4,6 +4,9 @@
 // A button that opens a menu. Create parameter: UiDropMenuButton. The parent fills the menu each time it opens.
 intptr_t UiCtlDropMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
+// Style: it opens by the press, which can go on to an entry and choose it with the release.
+constexpr u32 UI_MENU_PRESS = 0x400;
+
 struct UiDropMenuButton {
     FrameProc procedure;                          // has UiCtlDropMenuButtonProc as its base, and draws the parts
     FrameArg  param;                              // the state that they are drawn in
@@ -30,7 +33,10 @@ enum : u32 {
 intptr_t UiCtlDropMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_MENU_BUTTON_PLAIN = 0x400 };      // style: no background, and the mouse goes through it
 enum : u32 { UI_MENU_BUTTON_HIGHLIGHT = 64, UI_MENU_BUTTON_SET_STATE = 65, UI_MENU_BUTTON_SET_OPEN = 66 };
-enum : u32 { UI_MENU_BUTTON_NOTIFY_CLOSE = 6, UI_MENU_BUTTON_NOTIFY_OPEN = 7 };
+enum : u32 {
+    UI_MENU_BUTTON_NOTIFY_CLOSE = 6, UI_MENU_BUTTON_NOTIFY_OPEN = 7,
+    UI_MENU_BUTTON_NOTIFY_PULL = 8, UI_MENU_BUTTON_NOTIFY_RELEASE = 9,        // a: FramePoint; with UI_MENU_PRESS
+};
 enum UiMenuButtonPart : s32 {
     UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_SIGN_OPEN = 4,
     UI_MENU_PART_SIGN_CLOSED = 5,
@@ -38,4 +44,5 @@ enum UiMenuButtonPart : s32 {
 
 intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is on the entry
+enum : u32 { UI_MENU_ENTRY_SET_LIT = 65 };        // a: whether to look as if it were
 enum : u32 { UI_MENU_ENTRY_NOTIFY_CLICK = 6 };

@@ -586,13 +586,13 @@ void GmViewToggleWindow(u32 window, FrameArg param) {
 }
 
 void GmViewReopenWindows() {
+    OnPartyChanged();                               // its window lies below those that the player opened
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
         const Kind& kind = KINDS[window];
         if ((kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.memory == REOPENED)
             && PrIsWindowVisible(kind.placement))
             GmViewOpenWindow(window);
     }
-    OnPartyChanged();
 }
 
 void GmViewLabelWindows() {

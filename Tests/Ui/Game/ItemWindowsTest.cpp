@@ -31,6 +31,7 @@ protected:
     void BobOffers(u32 gold) {
         player.Hears(4, BOBS_SHIELD, 1);
         player.Hears(3, gold);
+        Settle();                                   // a button that it enables takes clicks from the next frame on
     }
     bool CanAccept() { return IsEnabled(In(GM_WINDOW_TRADE, {ACCEPT})); }
 };

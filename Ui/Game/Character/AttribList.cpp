@@ -51,7 +51,9 @@ intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Row : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
-        constexpr u32 tipStyles[] = {ATTRIB_TIP_LOWER, ATTRIB_TIP_RAISE, ATTRIB_TIP_RANK, 0};
+        // The name's tooltip stands over it, the others left of the row.
+        constexpr struct { u32 style; f32 offset; } tips[] = {
+            {ATTRIB_TIP_LOWER, -13}, {ATTRIB_TIP_RAISE, -46}, {ATTRIB_TIP_RANK, -79}, {0, 0}};
         m_key = key.Ref<AttribKey>();
         FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
         FrameCreate(frame, 0, RAISE, ArrowProc, {}, u"BtnInc");
@@ -61,9 +63,10 @@ public:
                     UI_FONT_BODY, UI_COLOR_LABEL);
         for (u32 child : {LOWER, RAISE, RANK, NAME}) {
             FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
-            FrameSetTooltip(Child(child), tipStyles[child], GmTipCharAttribProc, &m_key, sizeof m_key);
-            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
-                                     {});
+            FrameSetTooltip(Child(child), tips[child].style, GmTipCharAttribProc, &m_key, sizeof m_key);
+            FrameSetTooltipPlacement(Child(child), FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                                     FRAME_TIP_BOTTOM | (child == NAME ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
+                                     {tips[child].offset, 0});
         }
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();

@@ -116,7 +116,7 @@ public:
         };
         add(PLACE, Index() < MEDALS ? nullptr : PlaceText(Index()), CTL_TEXT_CENTRE);
         add(SCORE, TextEncodeNumber(feat.score), CTL_TEXT_CENTRE);
-        add(NAME, feat.name.c_str(), 0);
+        add(NAME, feat.name.c_str(), CTL_TEXT_CENTRE);
         const FeatKey key = {feat.set, feat.category, Index()};
         if (feat.hasDetails)
             FrameSetTooltip(frame, 0, DetailProc, &key, sizeof key);
@@ -149,7 +149,7 @@ private:
         placer.Gap(MARGINS_LEFT, 4);
         placer.Place(Child(SCORE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, 90});
         placer.Gap(MARGINS_LEFT, 4);
-        placer.Place(Child(NAME), UiPlacer::ROW);
+        placer.Place(Child(NAME), placer.measures ? UiPlacer::ROW : ROW_REST);
         placer.total.height = std::max(placer.total.height, MedalSize());
     }
 };
@@ -174,7 +174,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
-        placer.Place(Child(ROWS), UiPlacer::STACK_WIDE);
+        placer.Place(Child(ROWS), UiPlacer::STACK_CENTRED);
     }
 
     u32 m_category = 0;

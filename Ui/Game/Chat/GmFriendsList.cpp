@@ -54,7 +54,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_id = param.U32();
         const UiDropMenuButton button = {UiRowMenuButtonProc};
-        Add(MENU, UiCtlDropMenuProc, 0, &button);
+        Add(MENU, UiCtlDropMenuProc, UI_MENU_PRESS, &button);
         UiStyleText(AddLine(NAME, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
         UiStyleText(AddLine(STATUS, nullptr), UI_FONT_BODY, UI_COLOR_TEXT);
         Refresh();

@@ -33,7 +33,8 @@ public:
             return;
         FrameSendMessage(m_pull.Begin(frame, GM_DRAG_CART_ITEM, Item()), ITEM_IMAGE_SET_COUNT,
                          CtlGetMsg(frame, ITEM_IMAGE_GET_COUNT));
-        Mark(ITEM_IMAGE_LIFTED);
+        m_isLifted = true;
+        Mark(0);
     }
     void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
 
@@ -42,6 +43,7 @@ public:
         const auto& drag = a.Ref<FrameDragMsg>();
         m_pull.End();
         FrameClearCursor(frame);
+        m_isLifted = false;
         Mark(0);
         return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemOfDrag(drag)) : 0;
     }
@@ -67,9 +69,13 @@ public:
 
 private:
     u32 Item() const { return u32(CtlGetMsg(frame, ITEM_IMAGE_GET_ITEM)); }
-    intptr_t Mark(u32 flags) { return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, flags | ITEM_IMAGE_COUNT); }
+    intptr_t Mark(u32 flags) {
+        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
+                                flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
+    }
 
     ItemPull m_pull;
+    bool m_isLifted = false;                        // its item is being dragged
 };
 
 intptr_t CartSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -84,6 +90,12 @@ public:
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
             FrameSendMessage(FrameCreate(frame, 0, slot, CartSlotProc), ITEM_IMAGE_SET_SIZE, &ITEM_CELL_SIZE);
         Lock(false);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        constexpr u32 layer = 8;
+        constexpr GrColor cover = 0x80FFFFFF;
+        if (m_isLocked && UiIsBuilding(content, layer))         // below the summary
+            CtlFillRect(frame, {0, 0, content.width, FrameGetGeometry(Child(CHILD_SUMMARY)).position.y}, cover, layer);
     }
 
     intptr_t OnNotify(FrameArg a, FrameArg) {
@@ -122,10 +134,8 @@ public:
         return 0;
     }
     void Lock(FrameArg a) {
-        constexpr f32 lockedAlpha = 0.6f;
         m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
-        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
-            FrameSetAlpha(Child(slot), a ? lockedAlpha : 1);
+        FrameInvalidate(frame);
     }
     intptr_t OnItemRemoved(FrameArg a, FrameArg) { return Remove(a.Ref<ItemPlaceMsg>().item); }
     static constexpr UiMessage<CCart> MESSAGES[] = {

@@ -1,3 +1,5 @@
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrTex.h"
 #include "Game/Const/ConstItem.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/GmTipItem.h"
@@ -17,10 +19,28 @@ bool HasPlace(u32 material) {
 enum : u32 { ELEMENT_SET_LIT = 65, ELEMENT_SET_ITEM = 66 };
 constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 
-// How much there is of one material. Its child id is the material.
+// The pictures of materials and what lies behind them.
+struct MaterialLook {
+    explicit MaterialLook(f32 saturation = 1, f32 value = 1) {
+        for (auto [material, file] : {std::pair{&ground, ITEM_FILE_MATERIAL_GROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
+            constexpr u32 ownCopy = 0x44;
+            const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(FileIdToName(file), ownCopy));
+            if (saturation != 1 || value != 1)
+                GrTextureAdjust(picture.get(), 0, 1, 0, saturation, value);
+            *material = UiMaterialFromTexture(picture.get());
+        }
+    }
+    UiMaterial ground, icons;
+};
+struct MaterialLooks {
+    MaterialLook there, lit{1, 1.25f}, missing{0.3f, 0.8f};
+};
+
+// How much there is of one material. Its child id is the material. Create parameter: MaterialLooks.
 class CElementSlot : public CUiPage {
 public:
-    void OnCreate(FrameArg) override {
+    void OnCreate(FrameArg looks) override {
+        m_looks = looks.Ptr<const MaterialLooks>();
         AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
         SetItem({});
     }
@@ -33,12 +53,12 @@ public:
         if (!UiIsBuilding(content, layer))
             return;
         const FrameRect square = {content.width - content.height, 0, content.width, content.height};
-        const GrColor shade = m_isLit ? UI_WHITE : m_item ? 0xFFE0E0E0 : 0xA0909090;
+        const MaterialLook& look = m_isLit ? m_looks->lit : m_item ? m_looks->there : m_looks->missing;
         UiMesh ground, icon;
         ground.AddRect(square);
-        ground.Draw(frame, m_ground.get(), layer, shade);
+        ground.Draw(frame, look.ground.get(), layer);
         icon.AddRect(square, ITEM_SHEET_MATERIALS.Uv(FrameGetChildId(frame)));
-        icon.Draw(frame, m_icons.get(), layer, shade);
+        icon.Draw(frame, look.icons.get(), layer);
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {
@@ -91,8 +111,7 @@ private:
     u32 m_item = 0;
     bool m_isLit = false;
     ItemPull m_pull;
-    const UiMaterial m_ground = UiMaterialFromFile(ITEM_FILE_MATERIAL_GROUND);
-    const UiMaterial m_icons = UiMaterialFromFile(ITEM_FILE_MATERIALS);
+    const MaterialLooks* m_looks = nullptr;         // the bag's
 };
 
 // A material lies in the bag's slot of its own number.
@@ -107,7 +126,7 @@ public:
         }
         std::ranges::stable_sort(m_materials, {}, [](u32 material) { return ConstItemGetKind(material).place; });
         for (u32 material : m_materials)
-            FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>);
+            FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>, &m_looks);
         Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
         Refresh();
         InvBagAddPanel(frame);
@@ -169,6 +188,7 @@ private:
         return 0;
     }
 
+    const MaterialLooks m_looks;
     u32 m_bag = BAG_MATERIALS;
     std::vector<u32> m_materials;                   // in the order of their places
 };

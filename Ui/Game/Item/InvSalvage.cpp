@@ -41,7 +41,8 @@ public:
         constexpr u32 forMaterials = 44176;
         constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
         const u32 item = param.U32();
-        const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP, 0, item};
+        m_hasItem = item;
+        const ItemImageCreateRecord image = {ITEM_IMAGE_NO_TIP, 0, item};
         if (item)
             FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
         else
@@ -71,6 +72,8 @@ public:
     template <bool Selected>
     void Select() {
         m_isSelected = Selected;
+        if (m_hasItem)                          // with a ground of its own while it is chosen
+            Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_PICTURE) : 0));
         FrameInvalidate(frame);
     }
     static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
@@ -85,7 +88,7 @@ private:
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
-    bool m_isSelected = false;
+    bool m_hasItem = false, m_isSelected = false;
 };
 
 // In percent. Two titles make it smaller.

@@ -2,6 +2,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -53,7 +54,7 @@ intptr_t SignProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (part.part == UI_MENU_PART_OPEN || part.part == UI_MENU_PART_CLOSED)
         button.Draw(msg.frame, part.rect, part.part == UI_MENU_PART_OPEN, layer);
     else if (part.part == UI_MENU_PART_LIT)
-        UiDrawPicture(msg.frame, part.rect, ITEM_FILE_VISIBILITY_LIT, {32, 32}, layer);
+        UI_SHEET_BUTTON_GLOW.Draw(msg.frame, part.rect, 0, layer);
     else if (part.part == UI_MENU_PART_SIGN_OPEN || part.part == UI_MENU_PART_SIGN_CLOSED)
         signs.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_SIGN_OPEN), layer);
     return 0;

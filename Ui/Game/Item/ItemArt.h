@@ -31,7 +31,6 @@ enum ItemArtFile : u32 {
     ITEM_FILE_SLOTS_1 = 157726, ITEM_FILE_SLOTS_0 = 157728,     // by sex; see InvSlotPicture
     ITEM_FILE_VISIBILITY = 157730,                  // 128 x 64, cells of 24 x 24: four states, closed and open
     ITEM_FILE_VISIBILITY_BUTTON = 157732,           // 64 x 32: closed, open
-    ITEM_FILE_VISIBILITY_LIT = 152636,              // 32 x 32
     ITEM_FILE_STORAGE_TABS = 277149,                // 256 x 256, cells of 32 x 32
     ITEM_FILE_SALVAGE_ICONS = 175137,               // 256 x 256, cells of 64 x 64
 

@@ -20,6 +20,7 @@ public:
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
                     ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, nameFlags)));
+        TakeDialogKeys();
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }
     void OnChildNotify(const FrameNotify& notify) override {

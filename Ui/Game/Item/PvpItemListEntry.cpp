@@ -41,8 +41,11 @@ public:
         FrameNotifyParent(frame, PVP_ENTRY_NOTIFY_CLICK);
     }
 
+    // Items that need what the agent has come first, behind the empty entry; those that need nothing are like the rest.
     intptr_t GetOrder(FrameArg, FrameArg) {
-        const bool isBehind = m_record.isUpgrade ? IsLocked() : !IsRequirementMet();
+        u32 attribute, rank;
+        const bool isBehind = m_record.isUpgrade ? IsLocked()
+                              : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
         return intptr_t(isBehind) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
     }
     void SetSelected(FrameArg a) {

@@ -60,19 +60,17 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// The icon, perhaps a grey veil, and the border, each over the last by its own alpha. The whole is as opaque as the
-// model.
-HGrMaterial MakeMaterial(HGrTexture icon, bool isDim) {
+// The icon, and the border over it by its own alpha. The whole is as opaque as the model.
+HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 take = 0, blend = 7, clamped = 0x180, flat = 0x3E0;
     constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
                   flags = clamped | GR_LAYER_CONSTANT_ALPHA;
-    const HandlePtr<HGrTexture> grey(GrTextureCreateSolidDefault(0xC0404040));
     const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), 0x10));
-    const u32 count = isDim ? 3 : 2;
-    const HGrTexture textures[] = {icon, isDim ? grey.get() : borders.get(), borders.get()};
-    const s32 coordinates[] = {0, isDim ? 0 : 1, 1}, transforms[] = {0, 0, 0};
-    const u32 stageSources[] = {sources, sources, sources}, stageFlags[] = {flags, flags, flags};
-    const u32 colorOps[] = {take, blend, blend}, alphaOps[] = {take, take, take};
+    const u32 count = 2;
+    const HGrTexture textures[] = {icon, borders.get()};
+    const s32 coordinates[] = {0, 1}, transforms[] = {0, 0};
+    const u32 stageSources[] = {sources, sources}, stageFlags[] = {flags, flags};
+    const u32 colorOps[] = {take, blend}, alphaOps[] = {take, take};
     return GrMaterialCreateFromStages(
         {1, &blend, &count, count, stageSources, textures, colorOps, alphaOps, stageFlags, coordinates, transforms},
         flat, 0);
@@ -246,7 +244,19 @@ private:
         return isWanted;
     }
 
-    HGrModel MakeIcon(const FrameRect& rect) const {
+    // A dimmed icon keeps a quarter of its colour.
+    HGrTexture GetTexture() {
+        constexpr u32 ownCopy = 0x44;
+        if (!m_isDim)
+            return m_cache->Get(m_file);
+        if (!m_dimIcon) {
+            m_dimIcon.reset(GrTextureCreateFromFile(FileIdToName(m_file), ownCopy));
+            GrTextureAdjust(m_dimIcon.get(), 0, 1, 0, 0.25f, 1);
+        }
+        return HandleDuplicate(m_dimIcon.get());
+    }
+
+    HGrModel MakeIcon(const FrameRect& rect) {
         constexpr f32 margin = 1.f / 16, cell = 56.f / 256, halfTexel = 0.5f / 256;
         constexpr u32 columns = 4;
         const u32 border = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell +
@@ -259,8 +269,8 @@ private:
             {{rect.left, rect.top, 0}, {margin, margin}, from},
             {{rect.right, rect.top, 0}, {1 - margin, margin}, {to.x, from.y}},
         };
-        const HandlePtr<HGrTexture> texture(m_cache->Get(m_file));
-        const HandlePtr<HGrMaterial> material(MakeMaterial(texture.get(), m_isDim));
+        const HandlePtr<HGrTexture> texture(GetTexture());
+        const HandlePtr<HGrMaterial> material(MakeMaterial(texture.get()));
         return MakeModel(GR_FVF_POSITION | GR_FVF_TEX0 | GR_FVF_TEX1, vertices, material.get());
     }
 
@@ -270,6 +280,7 @@ private:
         const u32 file = skill ? UiApiGetSkillIconFile(skill) : 0;
         m_cache->Release(std::exchange(m_file, file ? file : DEFAULT_ICON_FILE));
         m_cache->Acquire(m_file);
+        m_dimIcon.reset();
         Close(DOWNLOAD);
         if (file && !FileArchiveHasStream(nullptr, file, 0))
             Add(DOWNLOAD, SkDownloadProc, file);
@@ -327,6 +338,7 @@ private:
     GmCtlTextureCache* m_cache = nullptr;
     u32  m_skill = 0, m_owner = 0;
     u32  m_file = DEFAULT_ICON_FILE;
+    HandlePtr<HGrTexture> m_dimIcon;                // once it was needed
     bool m_isDim = false, m_isUsable = false, m_isUnmet = false;
 };
 
