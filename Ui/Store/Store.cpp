@@ -6,7 +6,7 @@
 #include "Net/Conn/GcRequests.h"
 #include "Ui/DlgNetCancel.h"
 #include "Ui/Store/StoreBackdrop.h"
-#include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"

@@ -4,7 +4,7 @@
 #include "Net/Conn/GcQuestion.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/Controls/UiNameCreator.h"
-#include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtl.h"
 

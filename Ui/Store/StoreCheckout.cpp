@@ -3,7 +3,7 @@
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/Store/StoreControls.h"
+#include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
@@ -228,8 +228,8 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 yourCart = 37711;
         AddLabel(CHILD_TITLE, yourCart, UI_FONT_HEADING);
-        FrameCreate(frame, SIZES, CHILD_PAYMENT, UiCtlInstance<CPayment>);
-        FrameCreate(frame, SIZES, CHILD_BILLING, UiCtlInstance<CBilling>);
+        FrameAddProc(FrameCreate(frame, SIZES, CHILD_PAYMENT, UiCtlInstance<CPayment>), StoreBorderProc);
+        FrameAddProc(FrameCreate(frame, SIZES, CHILD_BILLING, UiCtlInstance<CBilling>), StoreBorderProc);
         FrameCreate(frame, STORE_CART_LIST_ONLY, CHILD_CART, StoreCartListProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc), StoreBorderProc,
                      STORE_BORDER_OF_CART);

@@ -1,17 +1,12 @@
 #include "Ui/Store/StoreControls.h"
-#include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/OsTime.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/SmoothedValue.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Controls/CtlDropList.h"
-#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
-#include "Game/Const/ConstTime.h"
-#include "Ui/Controls/UiPlaceList.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
@@ -19,11 +14,8 @@
 #include "Ui/UiSkin.h"
 
 #include <numbers>
-#include <set>
 
 namespace {
-
-std::set<u32> s_requestedFiles;
 
 class CPicture : public CUiPage {
 public:
@@ -248,25 +240,6 @@ OsCalendarTime StoreToday() {
     return today;
 }
 
-bool StoreFileLoad(u32 file) {
-    if (!FileIsId(file))
-        return false;
-    if (UiIsFileThere(file))
-        return true;
-    if (s_requestedFiles.insert(file).second)
-        DnRequestFiles(1, &file, DN_HIGH);
-    return false;
-}
-
-void StoreFilePrefetch(u32 category) {
-    for (u32 entry : ConstStoreGetCategoryRun(category))
-        if (const StoreItem& item = ConstStoreGetItem(entry); StoreGetCart().IsListed(entry))
-            for (u32 file : item.pictureFiles)
-                StoreFileLoad(file);
-}
-
-void StoreFileClear() { s_requestedFiles.clear(); }
-
 const char16_t* StoreAmountText(u32 currency, f32 amount) {
     enum : u32 { EURO = 2, POUND = 3, TEXT_DOLLAR = 33142, TEXT_EURO = 34889, TEXT_POUND = 34891 };
     std::u16string number = StrFromUtf8(StrFormat("%.2f", f64(amount)).c_str());
@@ -398,119 +371,4 @@ HFrame CStorePage::AddWait(u32 id) {
 HFrame CStorePage::AddList(u32 id) {
     const CtlContent list = {SIZES, CtlFrameListProc};
     return CtlViewGetContent(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &list));
-}
-
-void CStoreForm::AddRow(u32 label, std::initializer_list<u32> ids, f32 width) {
-    AddLabel(FIRST_LABEL + *ids.begin(), label, UI_FONT_BODY, u32(CTL_TEXT_RIGHT) | CTL_TEXT_MIDDLE);
-    m_rows.push_back({ids, width});
-}
-
-void CStoreForm::AddSign(u32 id, const StorePicture& picture) { m_rows.back().sign = AddPicture(id, picture); }
-
-void CStoreForm::AddField(u32 id, u32 label, u32 capacity, StoreFilter filter, u32 style) {
-    const bool isText = filter == STORE_ANY && !(style & CTL_EDIT_MASKED);
-    AddFilteredEdit(id, capacity, filter, style | (isText ? u32(CTL_EDIT_INPUT_METHODS) : 0));
-    AddRow(label, {id});
-}
-
-HFrame CStoreForm::AddNumbers(u32 id, u32 first, u32 last) {
-    HFrame list = FrameCreate(frame, 0, id, UiDropListProc);
-    for (u32 number = first; number <= last; ++number)
-        CtlDropListAddItem(list, TextEncodePlain(StrFormatW(u"%u", number).c_str()), number);
-    return list;
-}
-
-HFrame CStoreForm::AddMonths(u32 id) {
-    HFrame list = FrameCreate(frame, 0, id, UiDropListProc);
-    for (u32 month = 1; month <= 12; ++month)
-        CtlDropListAddItem(list, ConstTimeGetMonthText(month, 0), month);
-    return list;
-}
-
-void CStoreForm::ShowRows(std::initializer_list<u32> ids, bool show) {
-    for (const Row& row : m_rows)
-        if (std::ranges::count(ids, row.ids[0]) && IsShown(row.ids[0]) != show) {
-            FrameShow(Child(FIRST_LABEL + row.ids[0]), show);
-            for (u32 id : row.ids)
-                FrameShow(Child(id), show);
-            FrameUpdateSize(frame);
-            FrameInvalidateLayout(frame);
-        }
-}
-
-void CStoreForm::EnableRow(u32 id, bool enable) {
-    FrameEnable(Child(id), enable);
-    UiStyleText(Child(FIRST_LABEL + id), UI_FONT_BODY, enable ? UI_COLOR_TEXT : UI_COLOR_GREY);
-}
-
-void CStoreForm::ArrangeRows(UiPlacer& placer) {
-    constexpr f32 between = 6, leastHeight = 26;
-    const FrameSize room = {placer.left.right - placer.left.left, placer.left.top - placer.left.bottom};
-    f32 labelWidth = 0;
-    for (const Row& row : m_rows)
-        labelWidth = std::max(labelWidth, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), room).width);
-    const f32 fieldsLeft = placer.left.left + labelWidth + STORE_GAP;
-    for (const Row& row : m_rows) {
-        if (!IsShown(row.ids[0]))
-            continue;
-        const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), room).height, leastHeight);
-        const f32 y = placer.left.top - height;
-        const FrameSize sign = row.sign && FrameIsShown(row.sign) ? FrameGetDesiredSize(row.sign, room) : FrameSize{};
-        const f32 right = placer.left.right - (sign.width ? sign.width + STORE_GAP : 0);
-        const f32 share = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
-        const f32 width = std::max(std::floor(row.width ? std::min(row.width, share) : share), 0.f);
-        placer.Gap(MARGINS_TOP, height + between);
-        if (placer.measures)
-            continue;
-        FrameSetRect(Child(FIRST_LABEL + row.ids[0]), {placer.left.left, y}, {labelWidth, height});
-        for (f32 x = fieldsLeft; u32 id : row.ids) {
-            FrameSetRect(Child(id), {x, y}, {width, height});
-            x += width + STORE_GAP;
-        }
-        if (sign.width)
-            FrameSetRect(row.sign, {right + STORE_GAP, y + std::round((height - sign.height) / 2)}, sign);
-    }
-}
-
-u32 CStoreForm::Length(u32 id) const { return u32(Send(id, CTL_EDIT_GET_LENGTH)); }
-u32 CStoreForm::Number(u32 list) const { return u32(CtlDropListGetValue(Child(list))); }
-
-void CStoreForm::Read(u32 id, std::span<char16_t> out) const {
-    out[0] = 0;
-    if (IsShown(id))
-        CtlEditGetText(Child(id), u32(out.size()), out.data());
-}
-
-void CStoreForm::Empty(std::initializer_list<u32> ids) {
-    for (u32 id : ids)
-        CtlEditSetText(Child(id), u"");
-}
-
-void CStoreForm::AddPlace(u32 otherCapacity, bool asksOtherCountry) {
-    enum : u32 { TEXT_STATE = 36096, TEXT_COUNTRY = 36097, TEXT_OTHER = 40399 };
-    UiCountryListCreate(frame, 0, COUNTRY);
-    AddRow(TEXT_COUNTRY, {COUNTRY});
-    if (asksOtherCountry)
-        AddField(OTHER_COUNTRY, TEXT_OTHER, otherCapacity);
-    UiStateListCreate(frame, 0, STATE);
-    AddRow(TEXT_STATE, {STATE});
-    AddField(OTHER_STATE, TEXT_OTHER, otherCapacity);
-    CheckPlace();
-}
-
-bool CStoreForm::CheckPlace() {
-    const std::u16string country = UiPlaceListGetCode(Child(COUNTRY));
-    const bool hasStates = country == u"US", isOtherCountry = Child(OTHER_COUNTRY) && country == UI_PLACE_OTHER;
-    const bool isOtherState = hasStates && UiPlaceListGetCode(Child(STATE)) == UI_PLACE_OTHER;
-    ShowRows({OTHER_COUNTRY}, isOtherCountry);
-    ShowRows({STATE}, hasStates);
-    ShowRows({OTHER_STATE}, isOtherState);
-    return isOtherState ? Length(OTHER_STATE) : isOtherCountry ? Length(OTHER_COUNTRY) : country != UI_PLACE_NONE;
-}
-
-void CStoreForm::ReadPlace(std::span<char16_t> country, std::span<char16_t> state,
-                           std::span<char16_t> otherState) const {
-    StrCopyW(country.data(), UiPlaceListGetCode(Child(COUNTRY)).c_str(), country.size());
-    StrCopyW(state.data(), IsShown(STATE) ? UiPlaceListGetCode(Child(STATE)).c_str() : UI_PLACE_OTHER, state.size());
-    Read(OTHER_STATE, otherState);
 }

@@ -33,3 +33,8 @@ enum StoreFile : u32 {
     STORE_FILE_FIRST_BANNER = 914'030,            // 1024 x 256, one for each kind
 };
 constexpr u32 STORE_MODELS = 5, STORE_BANNERS = 22;
+
+// Pictures may have to be fetched. True: it is there; otherwise it has been asked for, once.
+bool StoreFileLoad(u32 file);
+void StoreFilePrefetch(u32 category);
+void StoreFileClear();

@@ -1,0 +1,32 @@
+#include "Ui/Store/StoreFiles.h"
+
+#include "Base/Patcher/DnRequest.h"
+#include "Base/rtl/File.h"
+#include "Ui/Store/StoreControls.h"
+
+#include <set>
+
+namespace {
+
+std::set<u32> s_requested;
+
+}  // namespace
+
+bool StoreFileLoad(u32 file) {
+    if (!FileIsId(file))
+        return false;
+    if (UiIsFileThere(file))
+        return true;
+    if (s_requested.insert(file).second)
+        DnRequestFiles(1, &file, DN_HIGH);
+    return false;
+}
+
+void StoreFilePrefetch(u32 category) {
+    for (u32 entry : ConstStoreGetCategoryRun(category))
+        if (const StoreItem& item = ConstStoreGetItem(entry); StoreGetCart().IsListed(entry))
+            for (u32 file : item.pictureFiles)
+                StoreFileLoad(file);
+}
+
+void StoreFileClear() { s_requested.clear(); }
