@@ -423,11 +423,18 @@ void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u
     MapParty& party = Context().mapParties[id];
     party = {id, battleType, {}, number, battleKey, tournament};
     StrCopyW(party.text, text, std::size(party.text));
-    ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
+    if (!Context().isListingMapParties)
+        ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-void PyCliOnMsg437() { Context().mapParties.clear(); }
-void PyCliOnMsg439() { ClientTell(UI_MSG_MAP_PARTIES_CHANGED); }
+void PyCliOnMsg437() {
+    Context().mapParties.clear();
+    Context().isListingMapParties = true;
+}
+void PyCliOnMsg439() {
+    Context().isListingMapParties = false;
+    ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
+}
 
 void PyCliOnMsg440(u32 id) {
     if (!Context().mapParties.erase(id))

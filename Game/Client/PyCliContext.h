@@ -25,6 +25,7 @@ struct PyCliContext {
     std::vector<PartyTargetCall> calls;
     std::vector<u32> inviting, invited;
     std::map<u32, MapParty> mapParties;
+    bool isListingMapParties = false;               // the server sends them anew, and hasn't come to the end
     u32 locks = 0;
 
     bool isLeader = false;

@@ -18,7 +18,8 @@ namespace {
 
 enum : u32 {
     TOURNAMENT_REMOVED = 375, TOURNAMENT = 377, TOURNAMENT_ENTRY = 378, TOURNAMENT_PARTY = 381, TOURNAMENT_ROUND = 382,
-    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, LEADER = 447,
+    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
+    BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, LEADER = 447,
 };
 enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
@@ -130,6 +131,13 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
     player.Clicks("The Spring Cup");
     player.Clicks("\"Play\"");
     EXPECT_TRUE(player.Sees("Is your team ready"));
+    player.Hears(BATTLES_BEGIN);                    // the same ones anew
+    player.Hears(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Hears(BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Hears(BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Hears(BATTLES_END);
+    player.net.Window().Run();
+    EXPECT_TRUE(Draws("Is your team ready"));
     player.Hears(BATTLE_REMOVED, 3);
     player.net.Window().Run();
     EXPECT_FALSE(Draws("Is your team ready"));
@@ -191,6 +199,8 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     player.Hears(TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.Sees("Choose a tournament"));
     EXPECT_FALSE(Draws("The Autumn Cup"));
+    player.Clicks("\"Standings\"");                 // of the one that is left, which is chosen now
+    EXPECT_TRUE(player.net.Until([] { return !Draws("Choose a tournament"); }));
 }
 
 TEST(Observe, TheTeamsInViewStandSideBySide) {

@@ -168,9 +168,11 @@ public:
         for (const auto& [start, id] : tournaments)
             rows.push_back({AtnTournamentRowProc, id});
         const HFrame list = ListIn(CHILD_LIST);
-        const bool isFirst = CtlFrameListIsEmpty(list);
+        const u32 selected = CtlFrameListIsEmpty(list) && !rows.empty() ? rows[0].id : HeirOfSelected(rows);
         UiListSetRows(list, rows);
-        UiListSelect(list, m_selected, isFirst && !rows.empty() ? rows[0].id : m_selected);
+        UiListSelect(list, m_selected, selected);
+        m_listed.clear();
+        std::ranges::transform(rows, std::back_inserter(m_listed), &UiRow::id);
         ShowSelected();
     }
     static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
@@ -178,6 +180,15 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };
 
+    // The selected one itself, or, when it is over, the nearest one that stays: below it, else above it.
+    u32 HeirOfSelected(std::span<const UiRow> rows) const {
+        const auto stays = [rows](u32 id) { return std::ranges::count(rows, id, &UiRow::id) > 0; };
+        const auto selected = std::ranges::find(m_listed, m_selected);
+        if (const auto below = std::find_if(selected, m_listed.end(), stays); below != m_listed.end())
+            return *below;
+        const auto above = std::find_if(std::reverse_iterator(selected), m_listed.rend(), stays);
+        return selected != m_listed.end() && above != m_listed.rend() ? *above : UI_NO_ROW;
+    }
     void ShowSelected() {
         Enable(CHILD_OPEN, m_selected != UI_NO_ROW);
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, m_selected == UI_NO_ROW ? 0 : m_selected);
@@ -198,6 +209,7 @@ private:
     }
 
     u32 m_selected = UI_NO_ROW;
+    std::vector<u32> m_listed;
 };
 
 }  // namespace

@@ -132,7 +132,7 @@ public:
         const f32 bottom = isFirst ? 0 : BETWEEN_PAIRS, top = bottom + content.height - BETWEEN_PAIRS;
         if (UiIsBuilding(content, 0))
             FrameAddImageQuad(frame, {4, bottom, content.width - 4, top},
-                              UiMaterialFromColor(m_place.isOddPair ? 0x10FFFFFF : 0x20FFFFFF).get(), {1, 1}, {}, 0);
+                              UiMaterialFromColor(m_place.isOddPair ? 0x20FFFFFF : 0x40FFFFFF).get(), {1, 1}, {}, 0);
         if (UiIsBuilding(content, 2))
             FrameAddTextureQuad(frame, {4, bottom, 52, top}, FileIdToName(OB_FILE_PAIR_BRACKET), {64, 64},
                                 {16, isFirst ? 0.f : 32.f}, {48, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 2);

@@ -37,7 +37,7 @@ const char16_t* TeamName(const ObservableMatch& match, u32 side) {
 
 std::optional<u32> IconOf(const ObservableMatch& match) {
     static constexpr u32 ofEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
-    enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LATE_STAGE = 7 };
+    enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
     if (match.event >= 1 && match.event <= std::size(ofEvent))
         return ofEvent[match.event - 1];
     const MapRecord& map = ConstMissionGet(match.map);
@@ -47,7 +47,7 @@ std::optional<u32> IconOf(const ObservableMatch& match) {
         return 30;
     if (match.map == MAP_OF_THE_FINAL)
         return 3;
-    return map.value ? std::optional(map.value >= LATE_STAGE ? 2u : 1u) : std::nullopt;
+    return map.maxParty ? std::optional(map.maxParty >= LARGE_PARTY ? 2u : 1u) : std::nullopt;
 }
 
 class CGameEntry : public CUiPage {
@@ -151,6 +151,7 @@ private:
         const u32 minutes = m_minutes + (TimeGetMs() - m_toldAt) / msPerMinute;
         CtlTextSetText(Child(CHILD_TIME),
                        TextEncodeIdArgs(TEXT_RUNNING, {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, 30);
     }
 

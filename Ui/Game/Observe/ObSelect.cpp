@@ -57,10 +57,9 @@ private:
                                                          {TextStr2, StrFormatW(u"%02u", seconds % 60).c_str()}});
         const char16_t* label = TextConcat(TextEncodeId(NEXT_MATCH), TextEncodePlain(u" "));
         CtlTextSetText(Child(CHILD_COUNTDOWN), TextConcat(label, clock));
+        FrameKillTimer(frame, 0);
         if (seconds)
             FrameSetTimer(frame, 0, 1);
-        else
-            FrameKillTimer(frame, 0);
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_COUNTDOWN), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
