@@ -44,7 +44,7 @@ void AddCompass(std::vector<ContentFile>& files) {
     files.push_back({{COMPASS_FILE_BUTTON_RING}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
         for (const auto& [color, width] : {std::pair{INK, 34.f}, {EDGE, 31.f}, {0x241A14u, 28.f}})
             canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
-                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, -.065f, .14f);
+                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, -.065f, .08f);
                 const ArtPoint nearest = Around(middle, .5f - turns, 108);
                 return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
             });

@@ -68,17 +68,19 @@ u32 CompassButtonAt(FramePoint point, f32 size) {
 
 void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hovered, u32 placing) {
     constexpr f32 artSize = 256, cell = 64;
-    UiMesh ring, buttons;
+    UiMesh clear, ring, buttons;                  // the ring's edge lies over the button that clears
     ring.AddRect({0, 0, artSize, artSize});
-    auto add = [&](Vec2 at, ButtonRow row, u32 column) {
-        buttons.AddRect({at.x, at.y, at.x + cell, at.y + cell}, MapArtCell(4 * row + column, 4, 8));
+    auto add = [](UiMesh& mesh, Vec2 at, ButtonRow row, u32 column) {
+        mesh.AddRect({at.x, at.y, at.x + cell, at.y + cell}, MapArtCell(4 * row + column, 4, 8));
     };
-    add({165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hovered == COMPASS_BUTTON_CLEAR);
+    add(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hovered == COMPASS_BUTTON_CLEAR);
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)
-        add({53 + 32 * f32(button), -1}, RowOf(button, hovered, placing), button);
+        add(buttons, {53 + 32 * f32(button), -1}, RowOf(button, hovered, placing), button);
     const UiMeshPlace place = {Vec2{size, size} * (1 / artSize), {}};
+    const HGrMaterial faces = materials.File(COMPASS_FILE_BUTTONS);
+    clear.Draw(frame, faces, COMPASS_LAYER, UI_WHITE, place);
     ring.Draw(frame, materials.File(COMPASS_FILE_BUTTON_RING), COMPASS_LAYER, UI_WHITE, place);
-    buttons.Draw(frame, materials.File(COMPASS_FILE_BUTTONS), COMPASS_LAYER, UI_WHITE, place);
+    buttons.Draw(frame, faces, COMPASS_LAYER, UI_WHITE, place);
 }
 
 const char16_t* CompassGetButtonTip(u32 button) {

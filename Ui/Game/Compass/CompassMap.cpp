@@ -1,4 +1,6 @@
 #include "Ui/Game/Compass/CompassMap.h"
+#include "Base/rtl/File.h"
+#include "Engine/Graphics/GrImage.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Const/ConstWorld.h"
 #include "Ui/Game/Map/GmMapArt.h"
@@ -8,15 +10,26 @@
 namespace {
 
 constexpr MapRectangle OWN_CORNER = {0, 0, 1, 1};
-constexpr Vec2 PATTERN_SIZE = {64, 64};
 
 Rect Intersect(const Rect& a, const Rect& b) {
     return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
+Vec2 PictureSize(u32 fileId) {
+    ImgMipChain image = nullptr;
+    ImgFormat format;
+    ImgSize size;
+    u32 levels;
+    if (!GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &size, &levels))
+        return {64, 64};
+    GrImageFree(image);
+    return {f32(size.width), f32(size.height)};
+}
+
 }  // namespace
 
-CompassMap::CompassMap() : m_own(MapLoadLocalPicture(MapGetCurrentRecord().picture)) {}
+CompassMap::CompassMap()
+    : m_own(MapLoadLocalPicture(MapGetCurrentRecord().localPicture)), m_patternSize(PictureSize(MAP_FILE_BEYOND)) {}
 
 void CompassMap::Draw(HFrame frame, const CompassView& view) {
     constexpr f32 across = 2 * CompassView::RANGE / MAP_UNITS_PER_PIXEL;
@@ -25,7 +38,7 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
     ground.AddRect(view.square, UI_WHOLE_TEXTURE, UI_BLACK);
     ground.Draw(frame, m_materials.White(), COMPASS_LAYER);
     DrawPiece(frame, view, m_materials.File(MAP_FILE_BEYOND, UI_BLEND_OVER, UI_REPEAT), near,
-              Rect::FromPosSize({}, PATTERN_SIZE));
+              Rect::FromPosSize({}, m_patternSize));
 
     const Rect onMap = Intersect(near, Rect::FromPosSize({}, MapGetRect().GetSize() * (1 / MAP_UNITS_PER_PIXEL)));
     if (m_own.material)

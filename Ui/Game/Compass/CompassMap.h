@@ -13,5 +13,6 @@ private:
     void DrawTiles(HFrame frame, const CompassView& view, const Rect& near);
 
     MapLocalPicture m_own;
+    Vec2 m_patternSize;
     UiMaterialSet m_materials;
 };

@@ -103,7 +103,7 @@ std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
 bool MapIsLocalMapMode() {
     const MapRecord& record = MapGetCurrentRecord();
     return MsCliIsObserving() ||
-           (record.picture && record.flags & MAP_LOCAL_PICTURE && MsCliGetInstanceType() == MS_OUTPOST);
+           (record.localPicture && record.flags & MAP_LOCAL_PICTURE && MsCliGetInstanceType() == MS_OUTPOST);
 }
 
 bool MapShowsTrail() {

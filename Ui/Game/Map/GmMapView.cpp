@@ -177,7 +177,12 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     }
     if (showsTrail)
         DrawTrail(frame, viewport, detail);
-    MapDrawEdgeBand(frame, m_materials, viewport, limits,
+    // The coarse picture ends a little inside the continent.
+    const WorldGrid bases = ConstWorldGet(m_world).bases;
+    const Vec2 most = limits.GetSize() * 0.5f;
+    const f32 margin = std::min({4 * f32(std::max({bases.columns, bases.rows, 1u}) - 1), most.x, most.y});
+    MapDrawEdgeBand(frame, m_materials, viewport,
+                    {limits.left + margin, limits.top + margin, limits.right - margin, limits.bottom - margin},
                     Overlap(limits, MapRectToFloat(MapGetWorldRect(m_world))) ? 85 : 16);
 }
 
@@ -246,7 +251,7 @@ void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) 
 
 // From near an arrow shows the way out of the map, if there is one; else a star turns on the goal.
 void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 detail) {
-    constexpr f32 radius = 12, fadesWithin = 36;
+    constexpr f32 radius = 12, fadesWithin = 36;            // of the frame, and of the continent
     const bool showsExit = m_exit && detail == 1;
     const std::optional<Vec2> place = showsExit ? m_exit : m_goal;
     if (!place)
@@ -259,7 +264,8 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     }
     UiMesh mesh;
     mesh.AddSprite(viewport.ToFrame(*place), {radius, radius}, angle, showsExit ? MAP_QUEST_ARROW : MAP_QUEST_MARKER);
-    const f32 opacity = detail == 1 && player ? Vec2Length(*place - *player) * viewport.Place().scale.x / fadesWithin
-                                              : 1;
+    const f32 opacity = detail > 0 && detail < 1      ? 1 - detail
+                        : detail == 1 && player ? Vec2Length(*place - *player) / fadesWithin
+                                                : 1;
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiFaded(UI_WHITE, opacity));
 }

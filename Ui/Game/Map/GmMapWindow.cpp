@@ -84,7 +84,7 @@ private:
                                    : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
                                                                         {TextCoded2, TextEncodeId(map.name)}}));
         if (MapIsLocalMapMode()) {
-            m_picture = MapLoadLocalPicture(map.picture);
+            m_picture = MapLoadLocalPicture(map.localPicture);
             GmContextGet().mapZoom = LOCAL_ZOOM;
         } else {
             // Caves and the like lie on the picture beside the continent.

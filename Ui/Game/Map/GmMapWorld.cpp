@@ -67,6 +67,7 @@ public:
         m_view->player = PlayerPlace();
         m_centre.Set(m_view->player.value_or(MapRectMiddle(m_view->limits)));
         CreateChildren();
+        TakeDialogKeys();
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
         Hears({FRAME_MSG_TICK, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
@@ -268,6 +269,7 @@ private:
             m_detail = state == State::Detail;
             m_tagsAreSmall = state == State::Overview;
             m_tagOpacity = 1;
+            m_playerOpacity = m_detail;
         }
         for (u32 id : {CHILD_MISSION_MAP, CHILD_MISSION_BUTTON})
             if (Child(id))
@@ -291,7 +293,8 @@ private:
         const f32 near = comesNear ? m_progress : 1 - m_progress;
         m_detail = near * near * (3 - 2 * near);
         m_tagsAreSmall = near < 0.6f;
-        m_tagOpacity = std::max({1 - near / 0.4f, (near - 0.8f) / 0.2f, 0.f});
+        m_playerOpacity = std::max((near - 0.8f) / 0.2f, 0.f);
+        m_tagOpacity = std::max(1 - near / 0.4f, m_playerOpacity);
     }
 
     // The player
@@ -317,6 +320,7 @@ private:
         const MapViewport viewport = Viewport();
         FrameShow(marker,
                   m_view->player && !MapRectIsEmpty(m_view->mission) && !(missionMap && FrameIsShown(missionMap)));
+        FrameSetAlpha(marker, m_playerOpacity);
         if (m_view->player)
             FrameSetRect(marker, viewport.ToFrame(*m_view->player) - Vec2{size, size} * 0.5f, {size, size});
         if (!missionMap)
@@ -440,11 +444,11 @@ private:
     f32  m_detail = 1;                            // 0 from afar, 1 from near
     f32  m_progress = 0;                          // of a zoom
     bool m_tagsAreSmall = false;
-    f32  m_tagOpacity = 1;
+    f32  m_tagOpacity = 1, m_playerOpacity = 1;
     Rect m_placedFor;                             // what was visible when the tags were placed
     FramePoint m_pressPoint, m_pointer;
 };
 
 }  // namespace
 
-intptr_t MapWorldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMapWorld>(msg, a, b); }
+intptr_t MapWorldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CMapWorld>(msg, a, b); }
