@@ -48,10 +48,14 @@ ArtFile DrawLights() {
     return canvas.ToTga();
 }
 
+// The button has the size of the plate, 84 x 21.
 ArtFile DrawMenuButton() {
     ArtCanvas canvas(128, 128);
-    for (u32 state = 0; state < 4; ++state)
-        PaintPlate(canvas, 0, f32(27 * state), 128, f32(27 * state + 27), ButtonGround(state), state & 1);
+    for (u32 state = 0; state < 4; ++state) {
+        const f32 top = f32(27 * state + 3);
+        PaintPlate(canvas, 0, top, 84, top + 21, ButtonGround(state), state & 1);
+        canvas.Fill(ArtRgb(state & 1 ? 0xF4DFA8 : GOLD, 0.9f), RoundedBox(8, top + 8, 13, top + 13, 2.5f));
+    }
     return canvas.ToTga();
 }
 
@@ -72,12 +76,13 @@ ArtFile DrawMenuIcons() {
     return canvas.ToTga();
 }
 
-ArtFile DrawGround(u32 size, f32 opacity) {
-    ArtCanvas canvas(size, size);
-    const auto box = RoundedBox(0, 0, f32(size), f32(size), 4);
-    canvas.Fill(ArtRgb(DARK, opacity), box);
+// The menu's lower 15 lines lie over its button.
+ArtFile DrawMenuGround() {
+    constexpr f32 opacity = 0.95f, width = 128, height = width - 15;
+    ArtCanvas canvas(128, 128);
+    canvas.Fill(ArtRgb(DARK, opacity), RoundedBox(0, 0, width, height, 4));
     canvas.Fill(ArtRgb(GOLD, opacity * 0.8f), [&](f32 x, f32 y) {
-        return std::fabs(RoundedBox(1, 1, f32(size) - 1, f32(size) - 1, 3)(x, y)) - 0.5f;
+        return std::fabs(RoundedBox(1, 1, width - 1, height - 1, 3)(x, y)) - 0.5f;
     });
     return canvas.ToTga();
 }
@@ -89,13 +94,13 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     for (u32 picture = 0; picture <= GM_LOADING_PICTURES; ++picture)
         files.push_back({{GM_FILE_LOADING + picture}, DrawLoading(picture)});
     files.push_back({{GM_FILE_LOADING_BAND},
-                     ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * (1 - y) * (1 - y)); }).ToTga()});
+                     ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * y); }).ToTga()});
     files.push_back({{GM_FILE_CONNECTION}, DrawLights()});
     files.push_back({{GM_FILE_DOWNLOADING}, ArtDrawSheet(16, 16, 16, {{S::Down, true}})});
     files.push_back({{GM_FILE_CLEAR_TARGET}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross}})});
     files.push_back({{GM_FILE_MENU_BUTTON}, DrawMenuButton()});
     files.push_back({{GM_FILE_MENU_ICONS}, DrawMenuIcons()});
-    files.push_back({{GM_FILE_MENU_GROUND}, DrawGround(128, 0.95f)});
+    files.push_back({{GM_FILE_MENU_GROUND}, DrawMenuGround()});
     files.push_back({{UI_FILE_DUAL_BAR_TINTED}, ArtDrawBar(16, 16, 0xFFFFFF, 6)});
     files.push_back({{UI_FILE_DUAL_BAR_OVERLAY},
                      ArtCompute(16, 16, [](f32, f32 y) { return ArtRgb(0xFFFFFF, 0.15f * (1 - y)); }).ToTga()});

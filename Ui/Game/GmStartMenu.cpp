@@ -9,6 +9,7 @@
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewArt.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmItem.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
@@ -47,6 +48,16 @@ bool Meets(u32 command, u32 need, bool isSo) {
     return isSo || !(COMMANDS[command].needs & need);
 }
 
+// The menu turns away from the corner of the screen that its button is nearest to.
+struct Corner {
+    bool isRight, isHigh;
+};
+Corner CornerOf(HFrame button) {
+    const FrameGeometry at = FrameGetGeometry(button);
+    return {2 * at.position.x + at.size.width > at.parentSize.width,
+            2 * at.position.y + at.size.height > at.parentSize.height};
+}
+
 constexpr u32 SHADOW = 16;                      // of a font
 constexpr f32 DRAG_DISTANCE = 4;
 constexpr u32 ROW_SET_LIT = 64;                 // a: bool
@@ -69,9 +80,15 @@ public:
         CUiPage::OnMeasure(measure);
         measure.size->height = GM_ICON_SIZE;
     }
-    void OnMouseOver(bool over) override { SetLit(over, {}); }
+    void OnMouseOver(bool over) override {
+        SetLit(over, {});
+        if (!over)
+            ShowHand(false);
+    }
     void OnMouseDown(const FrameMouseMsg& mouse) override { m_drag.OnPress(mouse); }
     void OnMouseMove(const FrameMouseMsg& mouse) override {
+        if (!mouse.held)
+            ShowHand(mouse.x < FrameGetGeometry(Child(CHILD_NAME)).position.x);
         m_drag.OnMove(frame, mouse, DRAG_DISTANCE, GM_DRAG_MENU_COMMAND, FrameGetChildId(frame));
     }
     void OnMouseUp(const FrameMouseMsg&) override {
@@ -106,8 +123,17 @@ private:
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 
+    void ShowHand(bool show) {                  // over the icon, which can be dragged away
+        if (std::exchange(m_showsHand, show) != show)
+            GmItemShowGrabCursor(frame, show);
+    }
+
     GmMenuDrag m_drag;
+    bool m_showsHand = false;
 };
+
+// Its ground reaches over the button, with an edge that is made for that.
+constexpr f32 LIST_OVERLAP = 15;
 
 class CList : public CUiPage {
 public:
@@ -119,15 +145,30 @@ public:
             GM_MENU_OBSERVE, GM_MENU_STOP_OBSERVING, GM_MENU_MISSION_MAP, GM_MENU_WORLD_MAP, line,
             GM_MENU_QUESTS, GM_MENU_SKILLS, GM_MENU_BAGS, GM_MENU_INVENTORY, GM_MENU_HERO,
         };
+        UiIgnoreMouse(frame);
         for (u32 entry : fromTheBottom)
             if (entry == line || GmStartMenuIsAvailable(entry))
                 FrameCreate(frame, SIZES, entry, entry == line ? UiCtlGroupSeparatorProc : UiCtlInstance<CRow>);
     }
-    void OnGetInsets(FrameRect& insets) override { insets = {8, 8, 8, 8}; }
+    void OnGetInsets(FrameRect& insets) override {
+        insets = {4, 24, 10, 10};
+        const auto [isRight, isHigh] = CornerOf(FrameGetParent(frame));
+        if (isRight)
+            std::swap(insets.left, insets.right);
+        if (isHigh)
+            std::swap(insets.bottom, insets.top);
+    }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        if (UiIsBuilding(content, 0))
-            FrameAddNineSlice(frame, content.frame, FileIdToName(GM_FILE_MENU_GROUND), {128, 128}, UI_ART_BLEND,
-                              UI_ART_TEXTURE, 0);
+        if (!UiIsBuilding(content, 0))
+            return;
+        FrameRect ground = content.frame;       // a reversed one mirrors the picture
+        const auto [isRight, isHigh] = CornerOf(FrameGetParent(frame));
+        if (isRight)
+            std::swap(ground.left, ground.right);
+        if (isHigh)
+            std::swap(ground.bottom, ground.top);
+        FrameAddNineSlice(frame, ground, FileIdToName(GM_FILE_MENU_GROUND), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE,
+                          0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code >= FRAME_NOTIFY_USER)
@@ -157,32 +198,43 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 menu = 842;
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE), UI_FONT_LABEL,
-                    UI_COLOR_TEXT, SHADOW);
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
+                    SHADOW);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }
 
+    // The picture is larger than the button, which covers its 21 middle lines.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr f32 cellHeight = 27.0f / 128;
+        constexpr f32 lines = 21, beyond = 3, pictureWidth = 128, cellHeight = 27.0f / 128;
         if (!UiIsBuilding(content, 0))
             return;
-        const f32 cell = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST)));
+        const f32 cell = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST))), scale = content.height / lines;
+        const f32 left = m_isLeft ? 0 : content.width - pictureWidth * scale;
         UiMesh mesh;
-        mesh.AddRect(content.client, {0, cell * cellHeight, 1, (cell + 1) * cellHeight});
+        mesh.AddRect({left, -beyond * scale, left + pictureWidth * scale, content.height + beyond * scale},
+                     {m_isLeft ? 0.0f : 1.0f, cell * cellHeight, m_isLeft ? 1.0f : 0.0f, (cell + 1) * cellHeight});
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_BUTTON).get(), 0);
+    }
+    void OnLayout(const FramePlacedMsg& at) override {
+        const bool isLeft = at.x < at.parentWidth / 2;
+        if (std::exchange(m_isLeft, isLeft) != isLeft)
+            FrameInvalidate(frame);
     }
 
     // The list opens towards the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& button) override {
-        const HFrame list = Child(CHILD_LIST);
+        constexpr f32 emblem = 22, margin = 9;              // of the picture, on both sides of the label
+        const HFrame label = Child(CHILD_LABEL), list = Child(CHILD_LIST);
+        const f32 text = FrameGetDesiredSize(label, {}).width;
+        const f32 inside = std::clamp(button.width - margin - text, 0.0f, emblem);
+        FrameSetRect(label, {m_isLeft ? inside : margin, 0}, {button.width - inside - margin, button.height});
         if (!list)
             return;
-        const FrameGeometry at = FrameGetGeometry(frame);
-        const FrameSize size = FrameGetDesiredSize(list, at.parentSize);
-        const bool isLeft = 2 * at.position.x + button.width <= at.parentSize.width;
-        const bool isLow = 2 * at.position.y + button.height <= at.parentSize.height;
-        FrameSetRect(list, {isLeft ? 0 : button.width - size.width, isLow ? button.height : -size.height}, size);
+        const FrameSize size = FrameGetDesiredSize(list, FrameGetGeometry(frame).parentSize);
+        const auto [isRight, isHigh] = CornerOf(frame);
+        FrameSetRect(list, {isRight ? button.width - size.width : 0,
+                            isHigh ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
     }
 
     void OnMouseDown(const FrameMouseMsg& mouse) override {
@@ -208,6 +260,8 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_LABEL && notify.code == CTL_TEXT_NOTIFY_DECODED)
+            Rearrange();
         if (notify.childId != CHILD_LIST)
             return;
         if (notify.code == FRAME_NOTIFY_CLOSE) {            // by a press outside it, which may be on its way here
@@ -249,6 +303,7 @@ private:
     }
 
     HFrame m_lit = 0;
+    bool m_isLeft = true;                                   // on the screen
     bool m_wasClosedByPress = false;
 };
 

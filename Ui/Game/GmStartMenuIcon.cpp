@@ -6,6 +6,7 @@
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmViewArt.h"
 #include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/GmItem.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
@@ -145,12 +146,12 @@ void GmMenuDrag::OnMove(HFrame source, const FrameMouseMsg& mouse, f32 distance,
         return;
     m_hasBegun = true;
     FrameAttachToCursor(GM_ICON_IN_LIST, GmStartMenuIconProc, command, {GM_ICON_SIZE, GM_ICON_SIZE},
-                        {-GM_ICON_SIZE / 2, -GM_ICON_SIZE / 2});
+                        {GM_ICON_SIZE / 2, GM_ICON_SIZE / 2});
     FrameDragBegin(source, EvtButtonLeft, 0, kind, &command, sizeof command);
 }
 
 void GmMenuDrag::OnAnswer(HFrame source, const FrameDragMsg& drag) {
-    FrameSetCursorByName(source, FileIdToName(drag.answer ? GM_FILE_POINTER_OTHER : GM_FILE_POINTER_REFUSE), {});
+    GmItemShowDropCursor(source, drag.answer);
 }
 
 FramePoint GmMenuDrag::OnEnd(HFrame source, const FrameDragMsg& drag, HFrame target) {

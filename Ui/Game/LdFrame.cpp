@@ -34,7 +34,7 @@ public:
     void OnCreate(FrameArg map) override {
         constexpr u32 outlined = 8, calmRate = 60;
         const MapRecord& record = ConstMissionGet(map.U32());
-        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.picture, GM_LOADING_PICTURES));
+        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingPicture, GM_LOADING_PICTURES));
         UiIgnoreMouse(frame);
         for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
@@ -46,7 +46,7 @@ public:
 
         UiStyleText(AddText(CHILD_ADDRESS, nullptr, FRAME_STYLE_HIDDEN, u"ServerIp"), UI_FONT_FAINT, 0xFF7F7F7F);
         const char16_t* name = record.name != TextIdNone ? TextEncodeId(record.name) : nullptr;
-        UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_BANNER,
+        UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_HEADING,
                     UI_WHITE);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
@@ -75,13 +75,13 @@ public:
         UiMesh picture, band;
         picture.AddRect(content.client, {0.5f - half.x, 0.5f - half.y, 0.5f + half.x, 0.5f + half.y});
         picture.Draw(frame, m_picture.get(), 1);
-        band.AddRect({0, content.height * (1 - bandShare), content.width, content.height});
+        band.AddRect({0, 0, content.width, content.height * bandShare});
         band.Draw(frame, UiMaterialFromFile(GM_FILE_LOADING_BAND).get(), 2);
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         constexpr f32 gap = 4;
-        const f32 width = 0.8f * screen.width, left = (screen.width - width) / 2, bottom = screen.height / 48 + 16;
+        const f32 width = 0.8f * screen.width, left = (screen.width - width) / 2, bottom = screen.height / 48;
         const f32 height = std::max(FrameGetDesiredSize(Child(CHILD_BAR), {width, 0}).height, 16.0f);
         const FrameSize status = FrameGetDesiredSize(Child(CHILD_STATUS), screen.Size());
         const FrameSize rest = FrameGetDesiredSize(Child(CHILD_LEFT), screen.Size());
