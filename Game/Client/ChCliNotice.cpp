@@ -245,7 +245,8 @@ void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points) {
 void CharCliOnMsg147(u32 point, u32 color) { ClientTell(UI_MSG_COMPASS_PING, CompassPingMsg{Unpack(point), color}); }
 
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text) {
-    ClientTell(UI_MSG_AGENT_SAYS, AgentSaysMsg{agent, name, text, 0, isImportant != 0});
+    if (*text)
+        ClientTell(UI_MSG_AGENT_SAYS, AgentSaysMsg{agent, name, text, 0, isImportant != 0});
 }
 void CharCliOnMsg166(u32 agent, const char16_t* text) { ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{agent, text}); }
 

@@ -35,6 +35,16 @@ TEST_F(Notices, HintsComeOneAfterTheOther) {
     EXPECT_FALSE(Draws("\"3000"));
 }
 
+TEST_F(Notices, AnEmptyLineHoldsNobodyUp) {
+    constexpr u32 says = 159;
+    constexpr char16_t empty[] = {0x100 + 1, 0};
+    player.Hears(says, SERVER_WARDEN, FIRST, 0, u"");
+    player.Hears(says, SERVER_WARDEN, FIRST, 0, empty);
+    player.Hears(says, SERVER_WARDEN, FIRST, 0, SECOND);
+    Pass(8);
+    EXPECT_TRUE(Draws("\"30002\""));
+}
+
 TEST_F(Notices, TheServersLinesStayAWhileAndComeBack) {
     constexpr u32 line = 186, title = 1, beginsAnew = 2;
     player.Hears(line, FIRST, title);

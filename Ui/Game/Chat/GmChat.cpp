@@ -161,10 +161,19 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
-    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 widest = 400, aboveTheTabs = 56;
-        if (const HFrame warning = Child(WARNING))
-            FrameSetRect(warning, {0, aboveTheTabs}, FrameGetDesiredSize(warning, {std::min(client.width, widest), 0}));
+    // The warning stands beside the line, towards the middle of the screen.
+    void OnLayoutChildren(const FrameClientSizeMsg&) override {
+        constexpr f32 widest = 400;
+        const HFrame warning = Child(WARNING);
+        if (!warning)
+            return;
+        const FrameGeometry line = FrameGetGeometry(Child(MESSAGE));
+        const FrameSize size = FrameGetDesiredSize(warning, {widest, 0}), screen = FrameGetScreenSize();
+        const Vec2 half = Vec2{line.size.width, line.size.height} * 0.5f;
+        const FramePoint middle = FrameMapPoint(frame, line.position + half, 0);
+        FrameSetRect(warning, line.position + Vec2{middle.x < screen.width / 2 ? line.size.width : -size.width,
+                                                   middle.y < screen.height / 2 ? line.size.height : -size.height},
+                     size);
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
@@ -344,7 +353,7 @@ private:
         if (!faults)
             return;
         const u32 text = faults & CHAT_TEXT_ASIAN ? ASIAN : faults & CHAT_TEXT_OTHER ? OTHER : CONTROL;
-        const HFrame warning = AddMarkup(WARNING, TextEncodeId(text));
+        const HFrame warning = AddMarkup(WARNING, TextEncodeId(text), SIZES | FRAME_STYLE_WINDOW);
         FrameAddProc(warning, UiCtlTipProc);
         FrameSetPriority(warning, 1);
     }

@@ -104,7 +104,7 @@ private:
                                     {{TextStr1, u""}, {TextCoded2, TextEncodeId(ConstMissionGet(person.map).name)}});
         CtlTextSetText(Child(NAME), name);
         CtlTextSetText(Child(STATUS), TextEncodeId(person.status == FRIEND_BUSY   ? BUSY
-                                                   : person.status == FRIEND_AWAY ? AWAY : UI_TEXT_EMPTY));
+                                                   : person.status == FRIEND_AWAY ? u32(AWAY) : UI_TEXT_EMPTY));
         UpdateColor();
     }
 

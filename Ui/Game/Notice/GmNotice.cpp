@@ -11,8 +11,11 @@ void CGmNotice::OnTimer(const FrameTimerMsg&) {
 }
 
 intptr_t CGmNotice::OnTurn(FrameArg, FrameArg) {
+    constexpr f32 patienceSeconds = 5;
     if (m_seconds > 0)
         Show();
+    else
+        FrameSetTimer(frame, TIMER, patienceSeconds);       // an empty text never comes, and others wait
     return 0;
 }
 
@@ -37,6 +40,7 @@ void CGmNotice::Show() {
     if (std::exchange(m_wasShown, true))
         return;
     FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
+    FrameKillTimer(frame, TIMER);
     FrameSetTimer(frame, TIMER, m_seconds + FADE_SECONDS);
     OnShown();
     FrameActivate(frame);

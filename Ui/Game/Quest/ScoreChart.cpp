@@ -153,20 +153,29 @@ private:
                 line.AddLine(point(i), point(i + 1), width);
                 line.AddSprite(point(i), {width / 2.5f, width / 2.5f}, 0);        // fills the bend
             }
-            line.Draw(frame, m_white.get(), LAYER, 0xFF000000 | ConstColorGetTeamColorAlt(team).Argb());
+            constexpr u32 alpha = 192;
+            line.Draw(frame, m_white.get(), LAYER, alpha << 24 | (ConstColorGetTeamColor(team).Argb() & 0xFFFFFF));
         }
     }
 
-    // Each minute has its time; half of one has no room for it.
+    // At each tick, or at as many as there is room for.
     void DrawTimes() const {
-        constexpr s32 minute = 2 * TICK;
-        for (s32 minutes = (m_offset + minute - 1) / minute; X(f32(minutes * minute + TICK)) < m_chart.right;
-             ++minutes) {
-            const std::u16string time = minutes < 60 ? StrFormatW(u"%02d:00", minutes)
-                                                     : StrFormatW(u"%d:%02d:00", minutes / 60, minutes % 60);
-            const f32 x = X(f32(minutes * minute));
-            FrameAddText(frame, {.text = time.c_str(), .rect = {x, m_chart.bottom, x + minute, Y(0) - 4},
-                                 .flags = FRAME_TEXT_SINGLE_LINE, .color = UI_COLOR_LABEL}, FrameTextLayer);
+        constexpr s32 secondsPerTick = 30, hour = 3600;
+        constexpr f32 gap = 4;
+        const auto format = [](s32 seconds) {
+            const s32 minutes = seconds / 60;
+            return seconds < hour ? StrFormatW(u"%02d:%02d", minutes, seconds % 60)
+                                  : StrFormatW(u"%d:%02d:%02d", minutes / 60, minutes % 60, seconds % 60);
+        };
+        const std::u16string last = format(s32((f32(m_offset) + m_chart.Width()) / TICK) * secondsPerTick);
+        const f32 width = gap + FrameMeasureText(frame, last.c_str(), ~0u, {0, 0, m_chart.Width(), FontHeight()},
+                                                 FRAME_TEXT_SINGLE_LINE, UI_FONT_FAINT, 0).width;
+        const s32 step = TICK * std::max(s32(std::ceil(width / TICK)), 1);
+        for (s32 along = (m_offset + step - 1) / step * step; X(f32(along)) + width < m_chart.right; along += step) {
+            const f32 x = X(f32(along));
+            FrameAddText(frame, {.text = format(along / TICK * secondsPerTick).c_str(),
+                                 .rect = {x, m_chart.bottom, x + width, Y(0) - 4}, .flags = FRAME_TEXT_SINGLE_LINE,
+                                 .style = UI_FONT_FAINT, .color = UI_COLOR_LABEL}, FrameTextLayer);
         }
     }
 
