@@ -188,16 +188,18 @@ ArtFile DrawReflection() {
 
 void ContentAddAgentArt(std::vector<ContentFile>& files) {
     constexpr u32 reflection = 296939;
+    constexpr f32 ring = 0.55f;                   // the name stands over it, in the same colour
     files.push_back({{reflection}, DrawReflection()});
     files.push_back({{AV_FILE_SHADOW}, Shade(64, [](f32 x, f32 y) {
                          const f32 shade = Bump(std::hypot(x, y), 0, 0.95f);
                          return ArtColor{shade, shade, shade, 1};
                      })});
-    files.push_back({{AV_FILE_RING},
-                     Shade(128, [](f32 x, f32 y) { return ArtRgb(0xFFFFFF, Bump(std::hypot(x, y), 0.84f, 0.11f)); })});
+    files.push_back({{AV_FILE_RING}, Shade(128, [](f32 x, f32 y) {
+                         return ArtRgb(0xFFFFFF, ring * Bump(std::hypot(x, y), 0.84f, 0.11f));
+                     })});
     files.push_back({{AV_FILE_RING_HOSTILE}, Shade(128, [](f32 x, f32 y) {
                          const f32 tooth = std::max(std::cos(6 * std::atan2(y, x)), 0.0f) * 0.1f;
-                         return ArtRgb(0xFFFFFF, Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
+                         return ArtRgb(0xFFFFFF, ring * Bump(std::hypot(x, y), 0.86f - tooth, 0.09f + tooth));
                      })});
     files.push_back({{AV_FILE_BAR}, DrawBar()});
     files.push_back({{AV_FILE_POINTER}, DrawPointer()});

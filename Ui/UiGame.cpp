@@ -233,7 +233,7 @@ public:
     }
 
     void OnLeftGame(FrameArg a) {
-        constexpr u32 connectionLost = 47342, mapMissing = 98'340;
+        constexpr u32 connectionLost = 47342;
         const u32 reason = a.U32();
         const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
         LeaveMap();
@@ -260,7 +260,9 @@ public:
         else
             ShowPregame(false);
         if (leaving == Leaving::MapMissing)
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(mapMissing));
+            UiMessageBoxCreate(
+                frame, CHILD_ERROR,
+                TextEncodePlain(u"The map could not be loaded. Its file is missing or damaged."));
         else if (reason != GcResultOk && reason != GcResultCancelled)
             UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
     }

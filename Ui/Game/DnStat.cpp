@@ -67,11 +67,11 @@ private:
     static constexpr u32 UNKNOWN = 3;
 
     const char16_t* Describe(u32 latest, u32 mean) const {
-        enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 98'341 };
+        enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 2 };
         const char16_t* text =
             TextEncodeIdArgs(FRAME_RATE, {{TextNum1, GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND)}});
         const auto add = [&text](u32 id, TextArgs args) {
-            text = TextAppendIdArgs(TextAppendId(text, NEW_LINE), id, args);
+            text = TextAppendIdArgs(TextAppendId(TextAppendId(text, NEW_LINE), NEW_LINE), id, args);
         };
         if (latest || mean)
             add(LATENCY, {{TextNum1, latest}, {TextNum2, mean}});

@@ -31,12 +31,14 @@ std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
 
 u32 GmApiMapCategory(u32 map) {
     constexpr u32 missionKind = 5, outpostKind = 10, threefoldMission = 38, noQuest = 1440, beginsWithQuest = 0x100;
-    const auto isDone = [](u32 mission) { return CharCliGetIdSet(1).Get(mission) || CharCliGetIdSet(3).Get(mission); };
-    if (map == threefoldMission)
+    if (map == threefoldMission) {
+        const auto isDone = [](u32 part) { return CharCliGetIdSet(1).Get(part) || CharCliGetIdSet(3).Get(part); };
         return isDone(116) && isDone(117) && isDone(118) ? missionKind : outpostKind;
+    }
     const MapRecord& record = ConstMissionGet(map);
-    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest && !isDone(map)
-                       && record.quest != noQuest && !CharCliGetQuestFlags().Get(record.quest);
+    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest
+                       && !CharCliGetIdStateA(map) && record.quest != noQuest
+                       && !CharCliGetQuestFlags().Get(record.quest);
     return waits ? outpostKind : record.kind;
 }
 

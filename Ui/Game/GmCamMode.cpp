@@ -145,10 +145,10 @@ public:
         StepFirstPerson(seconds);
         const Vec2 facing = AgentViewGetDirection(agent);
         m_isAligned = StaysBehind(m_isAligned);
-        if (m_isAligned && CharCliOwnObjectIsRecent()) {
+        if (m_isAligned)
             CharCliSetWantedDirection(facing);
+        if (m_isAligned && CharCliOwnObjectIsRecent())
             m_rig.FaceDirection(facing);
-        }
         return Orbit(seconds, CCamRig::USUAL_RATE, facing,
                      AgentViewGetStateFlags(agent) & AV_STATE_RESTING ? sittingLevel : EYE_LEVEL);
     }

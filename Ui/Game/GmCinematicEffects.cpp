@@ -47,7 +47,6 @@ public:
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        constexpr f32 margin = 8;
         const f32 width = screen.width, bar = GmCinematicBarHeight(screen.Size());
         const auto centre = [&](u32 id, f32 room, f32 bottom) {
             if (const HFrame child = Child(id)) {
@@ -61,7 +60,7 @@ public:
         }
         if (const HFrame skip = Child(CHILD_SKIP)) {
             const FrameSize size = FrameGetDesiredSize(skip, {width, bar});
-            FrameSetRect(skip, {width - size.width - margin, margin}, size);
+            FrameSetRect(skip, {width - size.width, 0}, size);
         }
         centre(CHILD_VOTES, width, screen.height - bar);
         centre(CHILD_CAPTION, 0.8f * width, 0);

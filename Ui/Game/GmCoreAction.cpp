@@ -13,7 +13,6 @@
 #include "Ui/Game/GmWalk.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiCtlInstance.h"
-#include "Ui/UiMesh.h"
 
 namespace {
 
@@ -22,27 +21,23 @@ enum Announcement : u32 { ANNOUNCE_DEAD = 0, ANNOUNCE_FOLLOWING = 3, ANNOUNCE_TA
 bool IsDead(u32 agent) { return AgentViewGetStateFlags(agent) & AV_STATE_DEAD; }
 bool IsLiving(u32 agent) { return AgentViewGetKind(agent) == AV_KIND_CHARACTER && !IsDead(agent); }
 
+intptr_t Fill(HFrame frame, const FrameDrawPartMsg& part, GrColor color) {
+    CtlFillRect(frame, part.rect, color, u32(part.layer));
+    return 0;
+}
+
 intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& draw = a.Ref<const FrameDrawPartMsg>();
-    const u32 layer = u32(draw.layer);
     switch (draw.part) {
-    case UI_MENU_PART_OPEN: CtlFillRect(msg.frame, draw.rect, 0xFF1C1814, layer); break;
-    case UI_MENU_PART_CLOSED: CtlFillRect(msg.frame, draw.rect, 0xFF403830, layer); break;
-    case UI_MENU_PART_LIT: CtlFillRect(msg.frame, draw.rect, 0x40FFFFFF, layer); break;
-    case UI_MENU_PART_SIGN_OPEN:
-    case UI_MENU_PART_SIGN_CLOSED: {
-        const Vec2 middle = draw.rect.Corner() + Vec2{draw.rect.Width(), draw.rect.Height()} * 0.5f;
-        const f32 r = std::min(draw.rect.Width(), draw.rect.Height()) / 4;
-        const UiVertex arrow[] = {{middle + Vec2{0, -r}}, {middle + Vec2{r, r}}, {middle + Vec2{-r, r}}};
-        UiMesh mesh;
-        mesh.AddFan(arrow);
-        mesh.Draw(msg.frame, UiMaterialFromColor(UI_COLOR_CHOSEN).get(), layer);
-        break;
-    }
+    case UI_MENU_PART_OPEN: return Fill(msg.frame, draw, 0xFF404040);
+    case UI_MENU_PART_CLOSED: return Fill(msg.frame, draw, 0xFF808080);
+    case UI_MENU_PART_LIT: return Fill(msg.frame, draw, 0x80FFFFFF);
+    case UI_MENU_PART_SIGN_OPEN: return Fill(msg.frame, draw, 0x808080FF);
+    case UI_MENU_PART_SIGN_CLOSED: return Fill(msg.frame, draw, 0x8080FF80);
     }
     return 0;
 }

@@ -45,12 +45,11 @@ public:
             FrameAnimateAlpha(Child(timer.id), 0, 0, 1, fadeSeconds);
     }
 
-    // Over the character's head
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
-        constexpr f32 gap = 12, level = 0.7f;
+        constexpr f32 gap = 12;
         const FrameSize title = FrameGetDesiredSize(Child(TIMER_TITLE), screen.Size());
         const FrameSize subtitle = FrameGetDesiredSize(Child(TIMER_SUBTITLE), screen.Size());
-        const f32 bottom = screen.height * level - (title.height + subtitle.height + gap) / 2;
+        const f32 bottom = (screen.height - title.height - subtitle.height - gap) / 2;
         FrameSetRect(Child(TIMER_SUBTITLE), {(screen.width - subtitle.width) / 2, bottom}, subtitle);
         FrameSetRect(Child(TIMER_TITLE), {(screen.width - title.width) / 2, bottom + subtitle.height + gap}, title);
     }

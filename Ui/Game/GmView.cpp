@@ -11,6 +11,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Sound/Snd.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
@@ -212,6 +213,8 @@ void OnCreate(HFrame frame, u32 loadFlags) {
 }
 
 void OnDestroy() {
+    if (!MsCliIsObserving())
+        SndPlay(FileIdToName(GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
     if (g_view.hidesLabels)
         AgentViewShowAll();
     FrameDestroyChildren(g_view.frame);

@@ -4,6 +4,7 @@
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
+#include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapDebug.h"
@@ -97,6 +98,11 @@ void ToggleFreeCamera() {
     GmViewRegisterKeys();
 }
 
+void ToggleOverdrawDisplay() {
+    constexpr u32 normal = 0, overdraw = 2;
+    GrDevSetDebugMode(nullptr, GrDevGetDebugMode(nullptr) == normal ? overdraw : normal);
+}
+
 void ToggleVisibilityDisplay() {
     MapSetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY, !MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY));
     MapApplyTerrainPrefs();
@@ -114,6 +120,7 @@ constexpr struct Key {
     {F(6), [] { OpenDialog(GM_CHILD_DEV_TEXT, DlgDevTextProc, u"DevText"); }},
     {F(7), NextScreenEffect},
     {F(8), MapCyclePropDisplayMode},
+    {F(9), ToggleOverdrawDisplay},
     {F(10), [] { CommCliSendChat(u"/.write", 0); }},
     {F(11), TellPropAtPointer},
     {'A', AgentViewSaveLog},

@@ -42,7 +42,7 @@ enum GmViewEvent : u32 {
     UI_MSG_SALVAGE_WANTED = 0x100000FF,             // SalvageRequest: remembered for the server's offer
 };
 
-constexpr u32 SELECT_REQUEST_ONLY = 4;              // one more SelectRequestKind: no action follows
+constexpr u32 SELECT_REQUEST_ONLY = 4;              // with or in place of a SelectRequestKind: no action follows
 struct SmoothShakeMsg { f32 strength, period, seconds; };
 struct DyeRequest { u32 dye, target; };
 struct EquipRequest { u32 item, agent; };

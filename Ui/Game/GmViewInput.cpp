@@ -24,8 +24,11 @@ constexpr u32 LEFT = 1 << EvtButtonLeft, MIDDLE = 1 << EvtButtonMiddle, RIGHT = 
 
 bool IsCovered() { return g_view.worldMap == GmViewState::WorldMap::Open || CiCliIsCinematicRunning(); }
 
+// A dead foe doesn't stand in the way of what lies under it.
 u32 Pick(u32 kinds) {
-    return AgentViewPick(kinds | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)), g_view.pointer);
+    constexpr u32 noDeadFoes = AV_NO_DEAD_ALLIES << 2;
+    return AgentViewPick(kinds | noDeadFoes | AV_DEAD_LAST | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS)),
+                         g_view.pointer);
 }
 u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
 
@@ -40,7 +43,7 @@ void Select(u32 kind, u32 agent, u32 player) {
     }
     if (kind & SELECT_REQUEST_CLICK)
         GmCamMarkInteract();
-    if (kind != SELECT_REQUEST_ONLY)
+    if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
 }
 
@@ -150,7 +153,7 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_LABEL_HOVERED,
      [](FrameArg a, FrameArg) {
-         g_view.isOverLabel = bool(a);
+         g_view.labelUnderPointer = a.U32();
          if (a)
              AgentViewSetHighlightTarget(a.U32());
      }},
@@ -210,7 +213,8 @@ void GmViewUpdateHover() {
                                                         : 0;
     const bool isHeld =
         EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
-    if (g_view.hasPointerMoved && !g_view.isOverLabel && (!isHeld || g_view.isDraggedOver))
+    const bool takesLight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
+    if (takesLight && std::exchange(g_view.hasPointerMoved, false))
         AgentViewSetHighlightTarget(agent);
 
     const bool isFoe = AgentViewGetAllegiance(agent) == CHAR_RELATION_ENEMY;
@@ -239,5 +243,5 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         GmCamMarkClickMove();
     if (action == GM_ACTION_ATTACK)
         CountAttackOrder();
-    GmCoreActionPerform(action, agent, selectKind == SELECT_REQUEST_DOUBLE_CLICK);     // its first click has called
+    GmCoreActionPerform(action, agent, isSingleClick);
 }

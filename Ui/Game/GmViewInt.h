@@ -19,6 +19,7 @@ enum GmViewPref : u32 {
 };
 // Of the map's record
 constexpr u32 GM_MAP_PVP = 0x40000, GM_MAP_NO_PARTIES = 0x80000, GM_MAP_KIND_GUILD_HALL = 4;
+constexpr u32 GM_SOUND_REVIVAL = 265626;        // also when a map is left
 bool GmViewIsStoryMap();                        // the character plays somebody else there, with what that one has
 
 enum GmHideReason : u8 { GM_HIDE_OWN = 0x1, GM_HIDE_CINEMATIC = 0x2, GM_HIDE_WORLD_MAP = 0x4, GM_HIDE_PLAYER = 0x8 };
@@ -37,7 +38,8 @@ struct GmViewState {
     enum class WorldMap { Closed, Opening, Open } worldMap = WorldMap::Closed;
 
     Vec2 pointer;                               // -1 to 1
-    bool hasPointerMoved = false, isOverLabel = false, isDraggedOver = false;
+    bool hasPointerMoved = false, isDraggedOver = false;    // the first: since the light last followed it
+    u32  labelUnderPointer = 0;                 // its agent
     u32  pointerFile = 0;                       // of its image; 0: the usual one
     u32  framesDrawn = 0;
     bool suppressesActions = false;             // these three while their keys are held

@@ -221,7 +221,7 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewCloseNpcWindows();
          if (!GmViewChildFrame(GM_CHILD_BOOK))
              GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
-         FrameApplyForm(g_view.frame, u"GmView-Popup");
+         FrameApplyForm(g_view.frame, u"GmView");
          GmViewTell(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
      }},
     {UI_MSG_ITEM_PICKED_UP,

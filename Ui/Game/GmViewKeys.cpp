@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/PyCli.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Chat/GmChat.h"
@@ -33,12 +34,10 @@ struct Member {
 };
 std::vector<Member> ListMembers(bool withFollowers) {
     std::vector<Member> members;
-    for (const PartyPlayer& player : PyCliGetPlayers(PARTY_OWN)) {
+    for (const PartyPlayer& player : PyCliGetPlayers(PARTY_OWN))
         members.push_back({CharCliGetPlayerAgentId(player.player), player.player});
-        for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
-            if (hero.owner == player.player)
-                members.push_back({hero.agent, 0});
-    }
+    for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
+        members.push_back({hero.agent, 0});
     for (const PartyHenchman& henchman : PyCliGetHenchmen(PARTY_OWN))
         members.push_back({henchman.agent, 0});
     for (u32 agent : withFollowers ? PyCliGetPartyAgents(PARTY_OWN) : std::span<const u32>())
@@ -70,18 +69,15 @@ void CycleMembers(bool forward) {
             return Select(member);
 }
 
-// Heroes and pets, by the heroes' order in the party
+// Heroes and pets. A hero keeps his slot, and so his keys and his window, when another one leaves.
 
-const HeroData* FindHero(u32 order) {
-    u32 cursor = 0;
-    while (const GmHeroSlot* slot = GmHeroSlotNext(cursor))
-        if (HeroSlotIndex(slot->hero) == s32(order))
-            return CharCliFindHeroData(slot->hero);
-    return nullptr;
+const HeroData* FindHero(u32 slot) {
+    const GmHeroSlot* used = GmHeroSlotAt(slot);
+    return used ? CharCliFindHeroData(used->hero) : nullptr;
 }
 
-void ToggleHeroCommander(u32 order) {
-    if (const HeroData* hero = FindHero(order))
+void ToggleHeroCommander(u32 slot) {
+    if (const HeroData* hero = FindHero(slot))
         FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_TOGGLE, hero->hero);
 }
 
@@ -233,7 +229,7 @@ constexpr Row ROWS[] = {
     {GM_KEY_REPLY, 1, OBSERVERS_TOO,
      [](Press) {
          GmViewTell(GM_CHILD_CHAT, GM_CHAT_OPEN);
-         GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER);
+         GmViewTell(GM_CHILD_CHAT, GM_CHAT_WHISPER, ChatEditGetLastWhisper());
      }},
     {GM_KEY_CLOSE_WINDOWS, 1, OBSERVERS_TOO,
      [](Press) {

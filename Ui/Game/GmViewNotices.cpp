@@ -62,11 +62,15 @@ void ShowPromotion(FrameArg a, FrameArg) {
     const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
     const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
     const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, style | (hasEnded ? u32(FRAME_STYLE_MODAL) : 0),
-                                           GmPromotionProc, &promotion, hasEnded ? u"PromotionEnded" : u"Promotion");
+                                           GmPromotionProc, &promotion);
     if (!FrameIsValid(hint))
         return;
     FrameAddProc(hint, UiCtlHintProc, hasEnded ? 4 : 5);
-    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    const FrameSize screen = g_view.size, size = FrameGetDesiredSize(hint, screen);
+    if (hasEnded)
+        FrameSetAnchoredRect(hint, {(screen.width - size.width) / 2, (screen.height - size.height) / 2}, size, 0);
+    else
+        FrameSetAnchoredRect(hint, {25, screen.height - 70}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);    // hangs there
     if (isFirst)
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }

@@ -48,6 +48,7 @@
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiError.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiSkin.h"
 
@@ -251,9 +252,18 @@ void ShowHeroCommander(u32 hero, bool show) {
     if (!slot)
         return;
     const u32 window = GM_WINDOW_HERO_COMMANDER + slot->slot;
+    if (show && !(data && data->agent))
+        return;                                 // he is in the party, but not in the map yet: see below
     GmViewCloseWindow(window);
-    if (show && data && data->agent && GmViewOpenWindow(window))
+    if (show && GmViewOpenWindow(window))
         TellWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
+}
+
+void OnHeroActivated(u32 hero) {
+    const GmHeroSlot* slot = GmHeroSlotFind(hero);
+    const u32 window = slot ? GM_WINDOW_HERO_COMMANDER + slot->slot : GM_WINDOW_COUNT;
+    if (slot && !GmViewGetWindow(window) && PrIsWindowVisible(KINDS[window].placement))
+        ShowHeroCommander(hero, true);
 }
 
 bool IsHeroCommanderOpen(u32 hero) {
@@ -324,9 +334,9 @@ void OpenCredits() {
     if (GmViewChildFrame(GM_CHILD_CREDITS))
         return;
     const HFrame credits =
-        GmViewCreateChild(GM_CHILD_CREDITS, u32(FRAME_STYLE_WINDOW) | CREDITS_CHOOSER, CreditsProc, {}, u"Credits");
+        GmViewCreateChild(GM_CHILD_CREDITS, u32(FRAME_STYLE_WINDOW) | CREDITS_CHOOSER, CreditsProc);
     FrameAddProc(credits, UiCtlDlgProc, SIZABLE);
-    FrameApplyForm(g_view.frame, u"GmView-Popup");
+    FrameSetRect(credits, {362, 234}, {300, 300});
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
 }
 
@@ -500,6 +510,7 @@ constexpr GmViewHandler HANDLERS[] = {
          FrameSetPriority(popup, 2);
          FrameApplyForm(g_view.frame, u"GmView-Popup");
      }},
+    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { OnHeroActivated(a.Ref<const ActiveHero>().hero); }},
     {UI_MSG_HERO_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), false); }},
     {UI_MSG_HERO_COMMANDER_OPEN, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), true); }},
     {UI_MSG_HERO_COMMANDER_TOGGLE,
@@ -560,6 +571,9 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
         FrameActivate(open);
         return open;
     }
+    // The world map hides the other windows, and would leave the keyboard to one that nobody sees.
+    if (kind.style & FRAME_STYLE_MODAL && g_view.worldMap != GmViewState::WorldMap::Closed)
+        CloseWorldMap();
     const HFrame frame = GmViewReplaceChild(GM_CHILD_WINDOW + window, kind.style, kind.procedure, param, kind.name);
     if (!FrameIsValid(frame))                   // it had nothing to show
         return 0;
@@ -668,6 +682,8 @@ intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
         OnPartyNotify(notify);
     else if (child == GM_CHILD_LEVEL && code == LEVEL_PROGRESS_NOTIFY_CLICK)
         GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
+    else if (child == GM_CHILD_PARTY_QUESTION && code == UI_ERROR_NOTIFY_CLOSED && PyCliIsBattleEntered())
+        ShowPartyBattle(true);
     else if (child == GM_CHILD_ASK_LEAVE && code == DLG_MSG_NOTIFY_YES)
         FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
     else if (child == GM_CHILD_WORLD_MAP && (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE))

@@ -20,12 +20,19 @@ namespace {
 
 constexpr s32 BEHIND_THE_WINDOWS = -7;
 
+// A label that goes away under the pointer doesn't tell that the pointer has left it.
+void Detach(u32 base, u32 agent) {
+    GmViewDestroyChildren(base + agent);
+    if ((base == GM_CHILD_AGENT_NAME || base == GM_CHILD_AGENT_PLATE) && g_view.labelUnderPointer == agent)
+        g_view.labelUnderPointer = 0;
+}
+
 // A child for each agent, in place of the last one.
 void Attach(u32 base, u32 agent, u32 style, FrameProc procedure, const void* record, bool replaces = true) {
     if (agent >= GM_CHILD_AGENT_NUMBERS || !AgentViewGetKind(agent))
         return;
     if (replaces)
-        GmViewDestroyChildren(base + agent);
+        Detach(base, agent);
     const HFrame text = GmViewCreateChild(base + agent, style, procedure, record);
     if (base != GM_CHILD_AGENT_NAME && FrameIsValid(text))
         FrameSetPriority(text, BEHIND_THE_WINDOWS);
@@ -58,7 +65,7 @@ void ShowPlate(u32 player) {
         || std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (GM_MAP_NO_PARTIES | noPlates)
         || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
-    GmViewDestroyChildren(GM_CHILD_AGENT_PLATE + agent);
+    Detach(GM_CHILD_AGENT_PLATE, agent);
     const PlayerLink link = CharCliGetLeaderLink(player);
     const AtPartyRecord plate = {player, link.value, link.value == 1 ? alone : withOthers};
     if (link.player == player && AgentViewIsLive(agent))
@@ -74,7 +81,7 @@ void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
 }
 
 void OnDeath(bool isDead) {
-    constexpr u32 deathSound = 265625, revivalSound = 265626;
+    constexpr u32 deathSound = 265625;
     constexpr GrColor black = 0xFF000000;
     GmCamSetRequest(GM_CAM_DEAD, isDead);
     if (!isDead)
@@ -87,7 +94,7 @@ void OnDeath(bool isDead) {
     } else {
         PostProcManagerFadeOut(1);
     }
-    SndPlay(FileIdToName(isDead ? deathSound : revivalSound), SND_BACKGROUND | SND_NO_HANDLE);
+    SndPlay(FileIdToName(isDead ? deathSound : GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
 }
 
 void OnCinematic(bool runs) {
@@ -138,7 +145,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          Attach(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_SIZE_PARENT, AtNameProc, a.Ptr());
      }},
-    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { GmViewDestroyChildren(GM_CHILD_AGENT_NAME + a.U32()); }},
+    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { Detach(GM_CHILD_AGENT_NAME, a.U32()); }},
     {UI_MSG_LABEL_CHANGED,
      [](FrameArg a, FrameArg) {
          GmViewTell(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
@@ -162,7 +169,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          GmCamOnAgentRemoved(a.U32());
          for (u32 base : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
-             GmViewDestroyChildren(base + a.U32());
+             Detach(base, a.U32());
      }},
 
     // The camera

@@ -134,7 +134,9 @@ TEST(Credits, NameEverybodyOfTheChapter) {
     Player player;
     player.EntersWorld();
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
-    for (const char* text : {"\"The carter\"", "\"Larks\"", "\"Hares\""})
-        EXPECT_TRUE(player.Sees(text)) << text;
+    EXPECT_TRUE(player.Sees("\"The carter\""));
     player.Picture("Credits");
+    player.net.Window().Move(500, 370);
+    player.net.Window().Wheel(-120 * 20);
+    EXPECT_TRUE(player.Sees("\"Hares\""));
 }

@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
 #include "Tests/Game/GameWire.h"
@@ -8,6 +9,7 @@
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/UiGame.h"
 
 namespace {
@@ -91,6 +93,41 @@ TEST_F(GameView, TheNearestFoeIsSelectedAndAttacked) {
     EXPECT_EQ(Ask(AgentViewGetSelection), 0u) << "by the cross";
 }
 
+TEST_F(GameView, AClickOnABarOnlySelects) {
+    EntersWorld();
+    Presses('C');
+    const Vec2 bar = MiddleOf(GM_CHILD_TARGET);
+    net.Forget();
+    net.Window().Click(bar.x, bar.y);
+    Pass(500);
+    EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_FOE);
+    EXPECT_EQ(net.Log().find("<  44"), std::string::npos) << net.Log();
+}
+
+TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
+    constexpr u32 agentGone = 34;
+    EntersWorld();
+    net.Do([] {
+        PrSetFlag(GM_PREF_NAMES_OF_OTHERS, true);
+        PrSetFlag(GM_PREF_NAMES_OF_TARGETS, true);
+    });
+    Pass(1000);
+    const auto pointAt = [this](Vec2 point) {
+        net.Window().Move(point.x, point.y);
+        Pass(300);
+        return Ask(AgentViewGetHighlightTarget);
+    };
+    const Vec2 foe = MiddleOf("\"Meadow Wisp\"") + Vec2{0, 40};
+    EXPECT_EQ(pointAt(MiddleOf("\"Warden Ilse\"")), SERVER_WARDEN);
+    Hears(agentGone, SERVER_WARDEN);
+    Pass(100);
+    EXPECT_EQ(pointAt(foe), SERVER_FOE);
+
+    net.Do([] { AgentViewSetHighlightTarget(0); });
+    Pass(300);
+    EXPECT_EQ(Ask(AgentViewGetHighlightTarget), 0u) << "the pointer rests";
+}
+
 TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
     EntersWorld();
     Pass(1000);
@@ -118,6 +155,7 @@ TEST_F(GameView, AnObserverHasNoCharacterToMove) {
     constexpr u32 mapFile = 266036, observes = 1;
     EntersWorld();
     Hears(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+    Picture("Loading");
     Hears(407, mapFile, 0.0f, 0.0f, 0, 0, 0);
     ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
     Holds('S', 1000);
@@ -253,10 +291,18 @@ TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
 TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
     EntersWorld(SERVER_TOWN);
     Presses('M');
-    EXPECT_TRUE(Until([] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); }));
-    Presses('M');
-    EXPECT_TRUE(Until([] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); }));
+    const auto isHidden = [] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); };
+    const auto isGone = [] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); };
+    EXPECT_TRUE(Until(isHidden));
+    Presses(EvtKeyEscape);
+    EXPECT_TRUE(Until(isGone));
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
+
+    Presses('M');
+    EXPECT_TRUE(Until(isHidden));
+    Broadcast(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{0, u"Ida Corrin"});
+    EXPECT_TRUE(Until(isGone)) << "a window that takes all keys must be seen";
+    EXPECT_TRUE(IsShown(IdOf(GM_WINDOW_VOTE)));
 }
 
 TEST_F(GameView, ThePlayerLeavesAndComesBack) {

@@ -4,6 +4,7 @@
 #include "Engine/Frame/FrContent.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
@@ -16,6 +17,7 @@
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
@@ -161,6 +163,43 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     player.Picture("Friends");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("Ida Corrin,Are you there?"));
+}
+
+TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
+    player.EntersWorld();
+    OpenChat();
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    player.Types(u"Are you there?");
+    player.Presses(EvtKeyEnter);
+    player.net.Do([] {
+        ChatEditNoteWhisper(u"Hob Tanner");
+        GmViewOnKeyDown({GM_KEY_REPLY});
+    });
+    player.Types(u"Coming");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Hob Tanner,Coming")) << player.net.Log();
+}
+
+TEST_F(SocialWindows, AHeroKeepsHisKeyAndItsWindowWhenAnotherLeaves) {
+    constexpr u32 other = 2, otherAgent = 92, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
+    constexpr u32 wasOpen = 51;                         // the second commander's placement
+    const auto isOpen = [] { return GmViewGetWindow(window) != 0; };
+    player.EntersWorld();
+    Follow();
+    player.net.Do([] { PrSetWindowVisible(wasOpen, true); });
+    player.AtGameServer([&](ServerLink& link) {
+        ServerAddCharacter(link, {otherAgent, 9140, FIGURE_GUARD_FILE, {-90, 60}, 0, SERVER_OWN_GROUP, level});
+        link.Send(115, other, level, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+        link.Send(451, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
+        link.Send(114, other, otherAgent, 0, 0);
+    });
+    EXPECT_TRUE(player.Until(isOpen)) << "as on the last map";
+    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
+    player.net.Do([&] {
+        EXPECT_TRUE(isOpen());
+        GmViewOnKeyDown({GM_KEY_COMMAND_HERO + 1});
+        EXPECT_FALSE(isOpen());
+    });
 }
 
 TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
