@@ -1,7 +1,9 @@
 #include "Practice/ArtControls.h"
 #include "Practice/ArtCanvas.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlMarks.h"
+#include "Ui/UiContentFiles.h"
 
 namespace {
 
@@ -26,14 +28,41 @@ ArtFile Bullets() {
     return canvas.ToTga();
 }
 
-// Two sparks with tails above, a steady glow below; both fade inwards.
+// Two sparks with tails above, a steady glow below; both fade inwards, to black, since they are added to what they lie on.
 ArtFile RunningLight() {
     ArtCanvas canvas(64, 16);
     for (u32 y = 0; y < 16; ++y)
         for (u32 x = 0; x < 64; ++x) {
             const f32 across = std::sin((f32(y % 8) + .5f) / 8 * 3.1416f), along = f32(x % 32) / 31;
-            canvas.pixels[y * 64 + x] = ArtRgb(0xFFD98A, across * (y < 8 ? along * along : .35f));
+            const f32 light = across * (y < 8 ? along * along : .35f);
+            canvas.pixels[y * 64 + x] = {light, .85f * light, .54f * light, 1};
         }
+    return canvas.ToTga();
+}
+
+// A groove, and the knob that runs in it
+ArtFile SliderTrack(u32 edge) {
+    ArtCanvas canvas(32, 16);
+    canvas.Line(ArtRgb(edge), {4, 8}, {28, 8}, 8);
+    canvas.Line(ArtRgb(0x0E0A08), {4, 8}, {28, 8}, 5);
+    return canvas.ToTga();
+}
+ArtFile SliderThumb(u32 edge, u32 face) {
+    ArtCanvas canvas(32, 32);
+    for (const auto& [color, size] : {std::pair{0x0E0A08u, 20.f}, {edge, 17.f}, {face, 12.f}})
+        canvas.Line(ArtRgb(color), {16, 16}, {16, 16}, size);
+    return canvas.ToTga();
+}
+
+// The bar begins and ends 7 columns inside, between two caps.
+ArtFile BarBorder() {
+    ArtCanvas canvas(32, 32);
+    canvas.Fill(ArtRgb(0x2A1F18), [](f32 x, f32) { return std::min(x - 7, 25 - x); });
+    for (f32 at : {0.75f, 31.25f})
+        for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{at, 0}, {at, 32}}, {{0, at}, {32, at}}})
+            canvas.Line(ArtRgb(0x8E7350), from, to, 1.5f);
+    for (f32 x : {6.5f, 25.5f})
+        canvas.Line(ArtRgb(0x8E7350), {x, 0}, {x, 32}, 1);
     return canvas.ToTga();
 }
 
@@ -44,5 +73,12 @@ void ContentAddControlArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_SEPARATOR_FAINT}, Separator(.4f)});
     files.push_back({{UI_FILE_SEPARATOR_BAR}, SeparatorBar()});
     files.push_back({{UI_FILE_BULLETS}, Bullets()});
+    files.push_back({{UI_FILE_BAR_BORDER_OPEN}, BarBorder()});
+    files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Raised)});
+    constexpr u32 gold = 0xE8D3A6, brass = 0x8E7350, grey = 0x5A5248, dark = 0x3A332C;
+    files.push_back({{UI_FILE_SLIDER_TRACK}, SliderTrack(brass)});
+    files.push_back({{UI_FILE_SLIDER_THUMB}, SliderThumb(gold, brass)});
+    files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, SliderTrack(dark)});
+    files.push_back({{UI_FILE_SLIDER_THUMB_DISABLED}, SliderThumb(grey, dark)});
     files.push_back({{UI_FILE_ANIM_SELECTION}, RunningLight()});
 }

@@ -1,6 +1,7 @@
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Controls/UiNameCreator.h"
+#include "Ui/Pregame/ActMatrixCard.h"
 #include "Ui/Pregame/ActPage.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiContentFiles.h"
@@ -148,14 +149,14 @@ void AddOrnaments(std::vector<ContentFile>& files) {
         marker.Line(ArtRgb(BRASS), {8, y}, {24, y}, 2);
     files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
 
-    ArtCanvas mouse(128, 128);
-    mouse.Line(ArtRgb(GOLD), {64, 52}, {64, 76}, 46);
-    mouse.Line(ArtRgb(0x241A14), {64, 52}, {64, 76}, 41);
+    ArtCanvas mouse(64, 128);
+    mouse.Line(ArtRgb(GOLD), {32, 52}, {32, 76}, 46);
+    mouse.Line(ArtRgb(0x241A14), {32, 52}, {32, 76}, 41);
     mouse.Fill(ArtRgb(BRASS), [](f32 x, f32 y) {
-        return std::max({65 - x, y - 60, std::hypot(x - 64, std::min(y - 52, 0.f)) - 19});
+        return std::max({33 - x, y - 60, std::hypot(x - 32, std::min(y - 52, 0.f)) - 19});
     });
-    mouse.Line(ArtRgb(GOLD), {43, 61}, {85, 61}, 2);
-    mouse.Line(ArtRgb(GOLD), {64, 42}, {64, 51}, 7);
+    mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
+    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);
     files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
 }
 
@@ -168,6 +169,7 @@ void AddAccountArt(std::vector<ContentFile>& files) {
         welcome.Line(ArtRgb(BRASS), {256 + side * 44, 32}, {256 + side * 230, 32}, 1.5f);
     ArtPaintMedallion(welcome, ArtEmblem::Star, {256, 32}, 29);
     files.push_back({{ACT_FILE_WELCOME}, welcome.ToTga()});
+    files.push_back({{ACT_FILE_MATRIX_CELL}, ArtDrawBox(32, 32, ArtBox::Edge)});
 }
 
 // What only some countries see: the logo in other colours, and a rating whose cells are numbered

@@ -115,8 +115,8 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_DROP_LIST}, ArtDrawBox(128, 32, ArtBox::Raised, S::Down)});
     out.push_back({{UI_FILE_DROP_LIST_OPEN}, ArtDrawBox(128, 32, ArtBox::Pressed, S::Down)});
     out.push_back({{UI_FILE_DROP_LIST_DISABLED}, ArtDrawBox(128, 32, ArtBox::Panel, S::Down)});
-    out.push_back({{UI_FILE_SCROLL_TRACK, UI_FILE_SLIDER_TRACK}, ArtDrawBox(16, 16, ArtBox::Panel)});
-    out.push_back({{UI_FILE_SCROLL_THUMB, UI_FILE_SLIDER_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
+    out.push_back({{UI_FILE_SCROLL_TRACK}, ArtDrawBox(16, 16, ArtBox::Panel)});
+    out.push_back({{UI_FILE_SCROLL_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
 
     out.push_back({{UI_FILE_CHECK_MARKS}, ArtDrawSheet(128, 32, 21, {{S::Box}, {S::Box, true}, {S::TickedBox},
                                                                     {S::TickedBox, true}, {S::TickedBox}, {S::Box}})});
@@ -137,7 +137,7 @@ void AddArt(std::vector<ContentFile>& out) {
     for (u32 i = 0; i < 4; ++i)
         out.push_back({{UI_FILE_WIDE_BAR + i}, ArtDrawBar(256, 16, bars[i + 3], 183)});
     out.push_back({{UI_FILE_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});
-    out.push_back({{UI_FILE_BAR_BORDER_OPEN, UI_FILE_WIDE_BAR_BORDER}, ArtDrawBox(32, 32, ArtBox::Edge)});
+    out.push_back({{UI_FILE_WIDE_BAR_BORDER}, ArtDrawBox(32, 32, ArtBox::Edge)});
     out.push_back(
         {{UI_FILE_BAR_LIT_0, UI_FILE_BAR_LIT_1, UI_FILE_BAR_LIT_BOTH}, ArtDrawBox(16, 16, ArtBox::Highlight)});
     out.push_back({{UI_FILE_WIDE_BAR_PULSE_0, UI_FILE_WIDE_BAR_PULSE_1}, ArtDrawBox(32, 32, ArtBox::Highlight)});

@@ -10,7 +10,7 @@ namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852, TOWER = 301016,
-              LANTERNS = 301026;
+              LANTERNS = 301026, VEIL = 229360;
 constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,
               LIGHT_PICTURE = 940'025, STORE_TREE_PICTURE = 940'060;
 constexpr u32 STAGE_LOCATION = 36543;
@@ -155,7 +155,7 @@ std::vector<u8> DrawTile(u32 size, u32 color, Shade shade) {
 std::vector<u8> DrawSky() {
     ArtCanvas canvas(16, 256);
     const ArtColor top = ArtRgb(0x141C38), middle = ArtRgb(0x5A3A48), low = ArtRgb(0xB06A3A),
-                   ground = ArtRgb(0x231511);
+                   ground = ArtRgb(0x111523);
     auto mix = [](const ArtColor& a, const ArtColor& b, f32 t) {
         return ArtColor{a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
     };
@@ -221,6 +221,12 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     lanterns.meshes = {MakeLanterns(false), MakeLanterns(true)};
     lanterns.materials = {{TREE_PICTURE}, {.texture = LIGHT_PICTURE, .isLit = false}};
     files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
+    ModelFile veil = Still(1, 1);                   // this evening is clear: it lies under the stage
+    veil.meshes = {{.vertices = {{{0, 0, 50}, 0, {0, 0, -1}, {}}, {{1, 0, 50}, 0, {0, 0, -1}, {}},
+                                 {{0, 1, 50}, 0, {0, 0, -1}, {}}},
+                    .indices = {0, 1, 2}}};
+    veil.materials = {{.texture = LIGHT_PICTURE, .isLit = false}};
+    files.push_back({{VEIL}, ModelWritePacked(veil)});
     ModelFile sky = Still(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_PICTURE, .isLit = false}};

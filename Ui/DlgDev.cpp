@@ -59,7 +59,7 @@ void ListTextStyles(HFrame dialog) {
         FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc, TextEncodeId(sample)), i);
         HFrame description = CtlFrameListAddItem(list, UI_STYLE_SIZES, 0, CtlTextProc);
         CtlTextSetLiteral(description, DescribeStyle(i).c_str());
-        UiStyleText(description, UI_FONT_BODY, 0xFFFEF0C7);
+        UiStyleText(description, UI_FONT_BODY, 0xFFC7F0FE);
     }
     for (const char16_t* color : colors) {
         const char16_t* text = Plain(StrFormatW(u"<c=%s>%s</c>", color, color));

@@ -7,13 +7,16 @@ enum UiContentFile : u32 {
     UI_FILE_FORMS = 96337,
     UI_FILE_SCENE_SOUND = 96693,                  // heard when the screens before the game begin
     UI_FILE_RATING = 106033,                      // 256 x 128: Korea's rating of the game and its reason
+    UI_FILE_SLIDER_THUMB = 134729,                // 32 x 32
+    UI_FILE_SLIDER_TRACK = 134730,                // 32 x 16
     UI_FILE_LOGO = 134737,                        // 512 x 128
     UI_FILE_SCENE_MUSIC = 134812,
     UI_FILE_QUESTION_ICONS = 144535,              // 256 x 64: three of 64 x 64
     UI_FILE_LOGO_CHT = 164309,                    // 512 x 256
     UI_FILE_NEWS_PANEL = 192406,                  // 128 x 128
     UI_FILE_LOGO_CHS = 199311,                    // 512 x 256
-    UI_FILE_SCENE_TREES_SHADERS = 300851,         // models of the place behind the screens before the game
+    UI_FILE_SCENE_OVERLAY = 229360,               // models of the place behind the screens before the game
+    UI_FILE_SCENE_TREES_SHADERS = 300851,
     UI_FILE_SCENE_TREES = 300852,
     UI_FILE_SCENE_LAND = 301007,
     UI_FILE_SCENE_EXTRA_1 = 301016,
@@ -31,6 +34,8 @@ enum UiContentFile : u32 {
     UI_FILE_BAR_LIT_0 = 205439,
     UI_FILE_BAR_LIT_1 = 205440,
     UI_FILE_BAR_LIT_BOTH = 205441,
+    UI_FILE_SLIDER_THUMB_DISABLED = 205451,
+    UI_FILE_SLIDER_TRACK_DISABLED = 205452,
     UI_FILE_MODEL_EFFECTS = 206255,
 
     UI_FILE_CONTROL_ART = 900'001,                // 16 x 16 cells for every control
@@ -85,9 +90,7 @@ enum UiContentFile : u32 {
     UI_FILE_SCROLL_ARROWS_SPINNER,
     UI_FILE_SCROLL_TRACK,                         // 16 x 16
     UI_FILE_SCROLL_THUMB,
-    UI_FILE_SLIDER_TRACK,
-    UI_FILE_SLIDER_THUMB,
-    UI_FILE_DROP_LIST,                            // 128 x 32
+    UI_FILE_DROP_LIST,                                // 128 x 32
     UI_FILE_DROP_LIST_OPEN,
     UI_FILE_DROP_LIST_DISABLED,
     UI_FILE_TAB_AREA,                             // 32 x 32

@@ -16,7 +16,7 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
-#include "Ui/UiPalette.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -275,7 +275,7 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         break;
     }
     case CTL_EDIT_PART_SELECTION: fill(UI_COLOR_TEXT); break;
-    case CTL_EDIT_PART_MARK: fill(0x60DC96A0); break;
+    case CTL_EDIT_PART_MARK: fill(0x60A096DC); break;
     case CTL_EDIT_PART_MODE: {
         // The upper half of the mode tells the language's own kind of conversion.
         const u32 state = EvtGetImeState(), mode = EvtGetImeMode();
@@ -342,13 +342,15 @@ intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_QUERY_BASE: NameBase(a, CtlSliderProc); return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
+        const bool isEnabled = FrameIsEnabledInTree(msg.frame);
         if (part.part == CTL_SLIDER_PART_TRACK)
-            DrawBox(msg.frame, part.rect, UI_FILE_SLIDER_TRACK, part.layer, {16, 16});
+            DrawBox(msg.frame, part.rect, isEnabled ? UI_FILE_SLIDER_TRACK : UI_FILE_SLIDER_TRACK_DISABLED, part.layer,
+                    {32, 16});
         else if (part.part == CTL_SLIDER_PART_THUMB)
-            DrawBox(msg.frame, part.rect, UI_FILE_SLIDER_THUMB, part.layer, {16, 16});
+            UiDrawPicture(msg.frame, part.rect, isEnabled ? UI_FILE_SLIDER_THUMB : UI_FILE_SLIDER_THUMB_DISABLED,
+                          {32, 32}, u32(part.layer));
         return 0;
     }
-    case CTL_SLIDER_QUERY_METRICS: a.Ref<CtlSliderMetrics>() = {8, 14, 20}; return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -399,7 +401,10 @@ intptr_t UiListEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (part.part != CTL_LIST_PART_HIGHLIGHT)
             break;
         const FrameRect& r = part.rect;
-        UiArtDrawHighlight(msg.frame, {r.left - 3, r.bottom - 1, r.right + 5, r.top + 1}, part.layer, true, false);
+        const FrameSize list = FrameGetGeometry(msg.frame).size;                // beyond it nothing is seen
+        UiArtDrawHighlight(msg.frame, {std::max(r.left - 3, 0.f), std::max(r.bottom - 1, 0.f),
+                                       std::min(r.right + 5, list.width), std::min(r.top + 1, list.height)},
+                           part.layer, true, false);
         return 0;
     }
     case CTL_LIST_QUERY_METRICS: a.Ref<CtlListMetrics>() = {20, 6, 6}; return 0;

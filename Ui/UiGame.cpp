@@ -2,12 +2,14 @@
 #include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/InInstall.h"
+#include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Game/Client/CiCli.h"
 #include "Game/Client/FriendCli.h"
+#include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
@@ -25,6 +27,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiDistrictCounts.h"
 #include "Ui/UiError.h"
+#include "Ui/UiIcon.h"
 #include "Ui/UiJourney.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
@@ -53,6 +56,7 @@ public:
         for (const auto& event : MESSAGES)
             FrameRegisterMessage(frame, event.message);
         ShowPregame(true);
+        LogInAtOnce();
     }
     void OnDestroy() override {
         LeaveMap();
@@ -157,10 +161,19 @@ public:
             && AskReconnect(CHILD_LOST, interrupted))
             return;
         MsCliDropRequest();
-        if (journey.result == GcResultCancelled) {
-            if (!std::exchange(m_isCreating, false) && !Has(CHILD_PREGAME))
+        const bool isCancelled = journey.result == GcResultCancelled, wasCreating = m_isCreating;
+        const bool isRefused = std::ranges::count(needsKey, journey.result);
+        if (isCancelled || isRefused)
+            m_isCreating = false;
+        // A character that is made stands among the others, and nothing is left to do in the window that made it.
+        if (Has(CHILD_CHARACTER_CREATION) && !m_isCreating)
+            ShowPregame(false);
+        if (isCancelled) {
+            if (!wasCreating && GcIsLoggedIn())
+                StopPlaying();
+            if (!wasCreating && !Has(CHILD_PREGAME))
                 ShowPregame(false);
-        } else if (std::ranges::count(needsKey, journey.result)) {
+        } else if (isRefused) {
             OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);
             UiMessageBoxCreate(frame, CHILD_ACCOUNT_ERROR, TextEncodeId(addKey));
         } else {
@@ -174,17 +187,16 @@ public:
     void OnMapEntering(FrameArg a) {
         if (m_isCreating)
             return;
-        m_leaving = Leaving::No;
-        m_loadFlags = 0;
-        IndicatorSetDownloadAllowed(false);
-        FrameDestroyChildren(frame);
-        FrameCreate(frame, FRAME_STYLE_FILL, CHILD_LOADING, LdFrameProc, a.Ref<const MapEnteringMsg>().map);
-        SetDownloadMode(DnMode::Loading);
+        OpenLoadScreen(a.Ref<const MapEnteringMsg>().map);
     }
 
     void OnMapLoad(FrameArg a) {
         const auto& load = a.Ref<const MapLoadMsg>();
-        if (!Has(CHILD_LOADING) || m_hasMap) {
+        if (m_hasMap) {                                     // another one in the same instance
+            LeaveMap();
+            OpenLoadScreen(load.map);
+        }
+        if (!Has(CHILD_LOADING)) {
             LogPrintf(LOG_ERROR, "Map %u was to be loaded while no load screen waited for one.", load.map);
             return;
         }
@@ -207,6 +219,8 @@ public:
         for (u32 child = CHILD_LOADING + 1; child <= CHILD_ERROR; ++child)
             Close(child);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
+        if (Has(CHILD_LOADING))
+            FrameActivate(Child(CHILD_LOADING));            // it fades in front of the view's windows
         if (!(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
             CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
@@ -228,8 +242,14 @@ public:
     // And out of it
 
     void OnLeaveRequest(FrameArg a) {
-        if (const auto& request = a.Ref<const UiLeaveRequest>(); request.leave && !Has(CHILD_PREGAME))
-            Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
+        MsCliResume();
+        const auto& request = a.Ref<const UiLeaveRequest>();
+        if (!request.leave)
+            return;
+        if (!Has(CHILD_PREGAME))
+            return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
+        m_isCreating = false;                               // the pregame logs out by itself
+        Close(CHILD_CHARACTER_CREATION);
     }
 
     void OnLeftGame(FrameArg a) {
@@ -237,6 +257,7 @@ public:
         const u32 reason = a.U32();
         const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
         LeaveMap();
+        UiIconReleaseItemIcons();
         DistrictCountsExpire();
         if ((goesOn && m_leaving == Leaving::No) || AskScreens(UI_EVENT_IS_CREATION_ENDING)) {
             // The next server may keep silent, and nothing else is on the screen.
@@ -251,14 +272,18 @@ public:
             SetDownloadMode(DnMode::Pregame);
             return;
         }
+        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !m_isCreating)
+            return;                                         // the player has logged out meanwhile
         const Leaving leaving = m_leaving;
         if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating
             && AskReconnect(CHILD_LOST, connectionLost))
             return;
-        if (leaving == Leaving::ToLogin || m_isCreating)
+        if (leaving == Leaving::ToLogin || m_isCreating) {
             ReturnToLogin();
-        else
+        } else {
+            StopPlaying();
             ShowPregame(false);
+        }
         if (leaving == Leaving::MapMissing)
             UiMessageBoxCreate(
                 frame, CHILD_ERROR,
@@ -321,8 +346,26 @@ private:
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
 
+    void OpenLoadScreen(u32 map) {
+        m_leaving = Leaving::No;
+        m_loadFlags = 0;
+        IndicatorSetDownloadAllowed(false);
+        FrameDestroyChildren(frame);
+        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, CHILD_LOADING, LdFrameProc, map);
+        SetDownloadMode(DnMode::Loading);
+    }
+
     // The screens before the game
 
+    // With a password on the command line, and account and character there or remembered, nobody needs to type.
+    void LogInAtOnce() {
+        const auto isKnown = [](ParamString option, PrString remembered) {
+            return *ParamGetString(option) || *PrGetString(remembered);
+        };
+        const char16_t* password = ParamGetString(ParamPassword);
+        if (*password && isKnown(ParamEmail, PrStringEmail) && isKnown(ParamCharacter, PrStringSecurityCharacterName))
+            Send(CHILD_PREGAME, UI_PREGAME_SUBMIT, password);
+    }
     void ShowPregame(bool withLogin) {
         m_leaving = Leaving::No;
         m_isCreating = false;
@@ -334,10 +377,13 @@ private:
         if (withLogin)
             FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
     }
-    void ReturnToLogin() {
+    void StopPlaying() {
         FriendSetStatus(FRIEND_OFFLINE);
-        GcResetAccount();
         FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+    }
+    void ReturnToLogin() {
+        StopPlaying();
+        GcResetAccount();
         ShowPregame(true);
     }
 
@@ -425,12 +471,17 @@ private:
         MsCliSetAccount(login.accountName);
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
+        const MsCliKey inGame = MsCliKeyOf(login.gameToken);            // who the server still has in the game
         if (const s32 region = GcGetLoginRegion(); region != -1) {
             InSetTerritory(u32(region));
             PrSetInt(PrIntTerritory, region);
+        } else if (inGame == MsCliKey()) {
+            OpenAccountScreen(CHILD_ACCOUNT, ActEditProc);              // its data are still missing
         }
         CheckLanguage();
-        if (const MsCliKey key = MsCliKeyOf(login.gameToken); MsCliIsJoinedCharacter(&key))
+        if (!MsCliIsJoinedCharacter(&inGame))
+            MsCliClearDistrict();
+        else
             AskReconnect(CHILD_RETURN, stillInGame);
         if (PrGetFlag(offersConciseTexts))
             FrameCreate(frame, 0, CHILD_NOTICE, ActDlgConciseSkillTextOfferProc);
@@ -443,9 +494,10 @@ private:
         const u32 language = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason))
             return;
+        const std::u16string name = TextEncodeId(LangGetNameTextId(language));
         UiLanguageResetDefaults();
         if (reason == UiLanguageReason::NotHere)
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeId(notHere));
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHere, {{TextCoded1, name.c_str()}}));
     }
 
     // Journeys
@@ -453,6 +505,7 @@ private:
     void Play(const u8 (&key)[16], const char16_t* name, u32 status, const UiDestination& destination) {
         if (std::u16string_view(name) != MsCliGetCharacterName())
             GmContextReset();
+        m_isCreating = false;
         MsCliSetCharacter(MsCliKeyOf(key), name);
         FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
@@ -474,7 +527,8 @@ private:
     void Leave(Leaving leaving) {
         m_leaving = leaving;
         PrFlushOnShutdown();
-        MsCliClearDistrict();
+        if (leaving == Leaving::ToCharacters)
+            MsCliClearDistrict();
         if (GcGamePending())
             GcLeaveGameServer();
         else

@@ -96,6 +96,7 @@ HGrTexture UiIconGetPvpUpgradeIcon(u32 index) {
 }
 
 void UiIconReleaseItemIcon(u32 item) { State().items.Remove(item); }
+void UiIconReleaseItemIcons() { State().items.Clear(); }
 
 void UiIconItemChanged(u32 item) {
     UiIconReleaseItemIcon(item);

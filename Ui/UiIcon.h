@@ -9,6 +9,7 @@ HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color);
 HGrTexture UiIconGetPvpUpgradeIcon(u32 index);
 
 void UiIconReleaseItemIcon(u32 item);
+void UiIconReleaseItemIcons();                      // the connection has ended, and the next one counts its items anew
 void UiIconItemChanged(u32 item);                   // the same, and those who show it are told
 constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 

@@ -20,7 +20,8 @@
 namespace {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
-constexpr GrColor GROUND = 0xFF231511;            // of fog and of what no model covers
+constexpr GrColor GROUND = 0xFF111523;            // of fog and of what no model covers
+constexpr GrColor SUN = 0xFF504946;
 constexpr f32 FAR_DISTANCE = 48'000, FOG_START = 1190, FOG_END = 13'503, HAZE_START = 4999, HAZE_END = 5000;
 constexpr u32 STAGE_LOCATION = 36543;
 constexpr Vec3 UP = {0, 0, -1};
@@ -46,11 +47,11 @@ HModel Create(u32 file, u32 moreFlags = 0) {
 }  // namespace
 
 UiPregameScene::UiPregameScene(HFrame frame)
-    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF464950, 0.8f)),
+    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN, 0.8f)),
       m_landscape(Create(UI_FILE_SCENE_LAND)), m_sky(Create(UI_FILE_SCENE_SKY, MODEL_BLIT_TEXTURES)),
       m_trees(Create(UI_FILE_SCENE_TREES)), m_treesWithShaders(Create(UI_FILE_SCENE_TREES_SHADERS)),
-      m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
-    constexpr GrColor shade = 0xFF634D34;
+      m_overlay(Create(UI_FILE_SCENE_OVERLAY)), m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
+    constexpr GrColor shade = 0xFF344D63;
     ModelSetAltMaterials(true);
     GrLightSetAmbient(m_sun.get(), shade, 0.35f);
     GrLightSetDirection(m_sun.get(), SunDirection(), false);
@@ -63,7 +64,7 @@ UiPregameScene::UiPregameScene(HFrame frame)
     m_figureLights[0].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
     GrLightSetAmbient(m_figureLights[0].get(), 0xFF2B558B, 0.503504f);
     GrLightSetDirection(m_figureLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
-    m_figureLights[1].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFF464950, 0.6182184f));
+    m_figureLights[1].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, SUN, 0.6182184f));
     GrLightSetDirection(m_figureLights[1].get(), SunDirection(), false);
 
     std::vector<Vec3> stages, directions;
@@ -188,6 +189,16 @@ void UiPregameScene::Draw(f32 seconds) {
     const u32 count = u32(models.size());
     GrModelsCaptureView(count, models.data());
 
+    // Over all that lies a veil of the scene's own picture.
+    std::vector<HGrModel> overlays;
+    if (const HGrTexture scene = PostProcGetTarget(POST_PROC_SCENE); scene && ModelIsLoaded(m_overlay.get())) {
+        constexpr u32 sceneSlot = 5;
+        if (std::exchange(m_overlaid, scene) != scene)
+            ModelSetTexture(m_overlay.get(), sceneSlot, scene);
+        ModelRender(m_overlay.get(), &overlays, seconds, 0);
+        GrModelsCaptureView(u32(overlays.size()), overlays.data());
+    }
+
     // The sky never comes nearer.
     render(m_sky);
     const Vec3 across = {camera.eye.x, camera.eye.y, 0};
@@ -197,7 +208,7 @@ void UiPregameScene::Draw(f32 seconds) {
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, GROUND, FOG_START, FOG_END);
     GrDevSetHaze(nullptr, HAZE_START, HAZE_END);
-    PostProcManagerApply(models, nullptr, true, GROUND);
+    PostProcManagerApply(models, &overlays, true, GROUND);
     GrDevPopFog(nullptr);
     GrTransPop(GR_TRANS_PROJECTION, 1);
     GrTransPop(GR_TRANS_VIEW, 1);
@@ -250,7 +261,8 @@ void UiPregameScene::Frame() {
     m_range = m_figure ? m_figure->MeasureRange() : Vec2{};
     if (m_figure) {
         ModelSetScale(m_ring.get(), m_figure->GetScale());
-        ModelSetPositionOnly(m_marker.get(), m_figure->FindLocation(UiChModel::HEAD).value_or(m_stage + UP * 60));
+        const auto head = m_figure->FindLocation(UiChModel::HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
+        ModelSetPositionForward(m_marker.get(), head.position, head.direction);
     }
     if (m_mode == AROUND) {
         m_lookAt.target = {-50, 75};

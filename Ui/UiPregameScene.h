@@ -45,7 +45,8 @@ private:
     const HFrame m_frame;
     Mode m_mode = AROUND;
     HandlePtr<HGrLight> m_sun;
-    HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_extras[2];
+    HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_overlay, m_extras[2];
+    HGrTexture m_overlaid = nullptr;              // the picture that the overlay shows; only compared
     HandlePtr<HModel> m_ring, m_marker;
     HandlePtr<HGrLightZone> m_figureZone;
     HandlePtr<HGrLight> m_figureLights[2];

@@ -112,13 +112,13 @@ void ShowPerformance(bool show) {
     GrDevSetDebugMode(nullptr, show);
     if (!show || s_root.traffic)
         return;
-    constexpr GrColor cyan = 0xFFCDCD00, yellow = 0xFF00CDCD, aqua = 0xFFFFFF00;
+    constexpr GrColor yellow = 0xFFCDCD00, cyan = 0xFF00CDCD, brightYellow = 0xFFFFFF00;
     static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
-    static constexpr GrColor trafficColors[] = {cyan, yellow};
+    static constexpr GrColor trafficColors[] = {yellow, cyan};
     s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {}));
     if (MsCliHasMapFlag8()) {
         static const char16_t* const pingLines[] = {u"Current", u"Average"};
-        static constexpr GrColor pingColors[] = {yellow, aqua};
+        static constexpr GrColor pingColors[] = {cyan, brightYellow};
         s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {}));
     }
     EvtSetTimer(AddGraphSamples, 0, 0);

@@ -186,8 +186,8 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     GcNetStart(FcGetClientPort());
     const bool hasUi = UiStart(record);
     WipePassword(record);
-    ParamWipePassword();
     if (!hasUi) {
+        ParamWipePassword();
         DnSplashClose();
         return;
     }
@@ -196,7 +196,8 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     SndSetCategoryFile(FileIdToName(soundCategoryFile));
     SndLoadEnvironmentFile(FileIdToName(soundEnvironmentFile));
     SndInit(0);
-    UiCreateRoot();
+    UiCreateRoot();                             // which may log in with it at once
+    ParamWipePassword();
     if (ParamGetFlag(ParamLodFull)) {
         ModelForceFullDetail(true);
         ModelSuppressImpostors(true);

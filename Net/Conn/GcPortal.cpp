@@ -335,6 +335,7 @@ u32 GcLoginPortal(const char16_t* accountName, const char16_t* password, const c
 
 u32 GcPortalRequestToken(const char16_t* gameAccount) {
     StrCopyW(s_gameAccount, gameAccount, GcAccountNameSize);
+    s_isUnderWay = s_isReady;
     return s_isReady ? s_portal.PortalRequestGameToken(PortalGameCode, s_gameAccount) : 0;
 }
 

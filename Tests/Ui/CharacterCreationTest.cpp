@@ -1,4 +1,6 @@
 #include "Base/Platform/Pr.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcGame.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Pregame/CrPage.h"
 #include "Ui/Pregame/UiChOrder.h"
@@ -63,7 +65,56 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
         const auto summary = UiChSummaryDecode(characters[0]);
         ASSERT_TRUE(summary);
         EXPECT_EQ(UiChSummaryGetProfession(*summary), 2u);
+        EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1");
     });
+}
+
+// The character is made, but no game server takes it: that must not be the end of the screens.
+TEST(CharacterCreation, AWorldThatDoesNotOpenLeadsBackToTheCharacters) {
+    constexpr u32 creation = 11, needsMore = 106;
+    const struct { u32 result; std::vector<std::string> clicks; } cases[] = {
+        {0, {"\"Cancel\""}},                       // the server says nothing
+        {needsMore, {"\"OK\"", "\"Cancel\""}},     // the account's window opens, below a message
+    };
+    for (const auto& c : cases) {
+        std::atomic<bool> isOpen = false;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+            if (isOpen || record[0] != AuthEnterMap.MsgCode || std::get<1>(AuthEnterMap.Take(record)) == creation)
+                return false;
+            if (c.result)
+                link.Send(3, record[1], c.result);
+            return true;
+        }});
+        player.LogsIn(u"new@practice");
+        for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
+            Next(player, title);
+        player.Types(u"Wren Ashby");
+        player.Presses(EvtKeyEnter);
+        for (const std::string& text : c.clicks) {
+            for (u32 i = 0; i < 35; ++i)          // the box shows itself when the answer takes long
+                player.net.Pass(100);
+            player.Clicks(text);
+        }
+        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << player.Screen();
+        isOpen = true;
+        player.Clicks("\"Play\"");
+        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_GAME; })) << player.net.Log() << Drawn();
+    }
+}
+
+TEST(CharacterCreation, WhoLeavesMeanwhileIsAtTheLoginAtOnceAndStaysThere) {
+    Player player;
+    player.LogsIn(u"new@practice");
+    for (const char* title : {"where to begin", "a profession"})
+        Next(player, title);
+    player.Presses(EvtKeyF1 + 11);
+    player.Clicks("\"Yes\"");
+    EXPECT_EQ(player.Screen(), UI_SCREEN_LOGIN);
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"secret77");
+    EXPECT_TRUE(player.Until([] { return !GcGamePending(); }));
+    player.net.Pass(100);
+    EXPECT_TRUE(player.Sees("\"********\"")) << Drawn();
 }
 
 TEST(CharacterCreation, ARefusedNameLeavesNoTraceAndBackLeadsToTheCharacters) {

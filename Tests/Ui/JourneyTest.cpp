@@ -1,5 +1,7 @@
+#include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcGame.h"
+#include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/Guild/GuildPages.h"
@@ -12,7 +14,7 @@
 
 namespace {
 
-constexpr u32 TRANSFER = 422, INSTANCE_ENDS = 400, INSTANCE = 411;
+constexpr u32 TRANSFER = 422, INSTANCE_ENDS = 400, LOAD_MAP = 407, INSTANCE = 411;
 
 class Journey : public InWorld {
 protected:
@@ -53,6 +55,30 @@ TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
     EntersWorld();
     TransfersTo(INADDR_LOOPBACK, 2);
     EXPECT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); })) << Screen() << Drawn();
+}
+
+TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
+    EntersWorld();
+    net.Do([] {                                     // the practice servers call everybody so
+        MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName());
+    });
+    TransfersTo(INADDR_LOOPBACK);
+    ASSERT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Yes\"");
+    LogsIn();
+    ASSERT_TRUE(Sees("still in the game")) << Drawn();
+    Pass(4000);
+    Clicks("\"Yes\"");
+    EXPECT_TRUE(Until([] { return GmViewGetFrame() != 0; })) << Screen() << Drawn();
+}
+
+TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
+    EntersWorld(SERVER_TOWN);
+    net.Forget();
+    Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    EXPECT_TRUE(HasSent("game < 141"));
+    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
 }
 
 TEST_F(Journey, AMapThatBeginsWhileThePlayerLeavesIsNotEntered) {

@@ -1,3 +1,5 @@
+#include "Base/Platform/Param.h"
+#include "Net/Conn/GcRequest.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
 
@@ -44,4 +46,26 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
         })) << player.Screen() << "\n" << player.net.Log() << Drawn();
         EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.Sees("\"Forgotten password\""));
     }
+}
+
+TEST(LoginScreen, TheCommandLineCanLogIn) {
+    ParamParse(u"-email ann@practice -password secret77 -character \"Ada Practice\"");
+    Player player;
+    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    ParamParse(u"");
+}
+
+TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"code@practice");
+    player.Presses(EvtKeyTab);
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("\"Code\""));
+    player.Types(u"12");
+    player.net.Do([] { GcPost(GcEventSecondaryAuth, 0u); });
+    player.Types(u"1234");
+    player.Clicks("\"Log In\"");
+    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }

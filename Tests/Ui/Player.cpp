@@ -11,7 +11,8 @@
 
 #include <sstream>
 
-Player::Player(u16 otherPort) : net({.otherPort = otherPort, .hasScreens = true}) {
+Player::Player(u16 otherPort, ServerOptions server)
+    : net({.server = std::move(server), .otherPort = otherPort, .hasScreens = true}) {
     net.Do(UiCreateRoot);
 }
 

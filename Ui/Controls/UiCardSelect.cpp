@@ -6,6 +6,7 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCtlMarks.h"
@@ -22,17 +23,19 @@ constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 EYE = 1.3032253f;                   // in front of depth 0: 2 units fill 75 degrees
 constexpr f32 INNER = 0.875f;                     // of a card's size; the rest is the gap to its neighbours
 
-enum : u32 { OP_REPLACE = 0, OP_ADD = 4 };
+enum : u32 { OP_REPLACE = 0, OP_ADD = 3 };
 enum : u32 { LAYER_CLAMP_U = 0x80, LAYER_CLAMP_V = 0x100, LAYER_MOVED = 0x800 };
 constexpr u32 TWO_SIDED_NO_FOG = 0x180;
 
+constexpr Vec3 TO_EYE = {0, 0, -1};
+
 struct Vertex {
-    Vec3 position;
+    Vec3 position, normal;
     Vec2 texture;
 };
 
 HandlePtr<HGrGeoset> MakeGeoset(std::span<const Vertex> vertices, std::span<const u16> indices) {
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_TEX0, vertices.data(),
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(),
                                                u32(indices.size()), indices.data(), 0));
 }
 
@@ -48,7 +51,10 @@ HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOr
 }
 
 // A band around a rectangle, through loops that lie further and further inside. The texture goes once around.
-struct Loop { f32 inset, depth, t; };
+struct Loop {
+    f32 inset, depth, t;
+    f32 tilt = 0;                                 // of the surface: 1 outwards, -1 inwards
+};
 HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
     constexpr Vec2 corners[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
     constexpr u16 count = std::size(corners);
@@ -61,9 +67,23 @@ HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
                     indices.push_back(u16(at - back));
             vertices.push_back(
                 {{corners[i].x * (half.x - loop.inset), corners[i].y * (half.y - loop.inset), loop.depth},
+                 Vec3Normalize(Vec3{corners[i].x, corners[i].y, 0} * loop.tilt + TO_EYE),
                  {f32(i) / 4, loop.t}});
         }
     return MakeGeoset(vertices, indices);
+}
+
+// Brightest where a surface faces the eye, by the direction of its normal.
+HandlePtr<HGrTexture> MakeShine() {
+    constexpr u32 side = 32, brightest = 200, flags = 0x10;
+    u32 pixels[side * side];
+    for (u32 i = 0; i < std::size(pixels); ++i) {
+        const auto at = [](u32 texel) { return (f32(texel) / side - 0.5f) * 2; };
+        const f32 near = std::max(1 - std::hypot(at(i % side), at(i / side)), 0.f);
+        pixels[i] = 0xFF000000 | 0x010101 * u32(brightest * near * near);
+    }
+    const u8* level = reinterpret_cast<const u8*>(pixels);
+    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {side, side}, 1, flags));
 }
 
 struct Card {
@@ -119,12 +139,12 @@ public:
             card.scale.Step(seconds);
             if (IsOnPath(i))
                 Place(i);
-            const bool wasHovered = std::exchange(card.isHovered, under == s32(i));
-            if (wasHovered == card.isHovered)
+            const bool isUnder = under == s32(i), standsOut = isUnder || s32(i) == m_selected;
+            if (std::exchange(card.isHovered, standsOut) == standsOut)
                 continue;
-            if (card.isHovered)
+            if (m_revealStage == settled)
                 UiPlaySound(FileIdToName(UI_SOUND_CARD_HOVER), false);
-            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, card.isHovered);
+            FrameNotifyParent(frame, UI_CARDS_NOTIFY_HOVER, i, isUnder);
         }
     }
 
@@ -183,10 +203,10 @@ public:
         const auto& added = a.Ref<const UiCard>();
         const auto [left, top, right, bottom] = added.texture;
         constexpr f32 depth = -0.005f;
-        const Vertex vertices[] = {{{-m_half.x, -m_half.y, depth}, {left, bottom}},
-                                   {{-m_half.x, m_half.y, depth}, {left, top}},
-                                   {{m_half.x, -m_half.y, depth}, {right, bottom}},
-                                   {{m_half.x, m_half.y, depth}, {right, top}}};
+        const Vertex vertices[] = {{{-m_half.x, -m_half.y, depth}, TO_EYE, {left, bottom}},
+                                   {{-m_half.x, m_half.y, depth}, TO_EYE, {left, top}},
+                                   {{m_half.x, -m_half.y, depth}, TO_EYE, {right, bottom}},
+                                   {{m_half.x, m_half.y, depth}, TO_EYE, {right, top}}};
         constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
         Card& card = m_cards.emplace_back(CtlCaption(u32(m_cards.size())), added.isEnabled, added.isCaptionVertical);
         card.face = MakeModel(MakeGeoset(vertices, indices).get(), added.material);
@@ -262,9 +282,17 @@ private:
     }
 
     void MakeBorders() {
-        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0}, {-0.011f, -0.012f, 0.3f}, {0, -0.012f, 0.7f},
-                                                {0.006f, -0.006f, 1}});
-        m_moulding = MakeModel(moulding.get(), LoadMaterial(UI_FILE_CARD_FRAME, OP_REPLACE, LAYER_CLAMP_V, 1).get());
+        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0.3f, 0.3f},
+                                                {0, -0.012f, 0.7f, -0.3f}, {0.006f, -0.006f, 1, -1}});
+        const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0)),
+            shine = MakeShine();
+        const HGrTexture textures[] = {wood.get(), shine.get()};
+        constexpr u32 ops[] = {OP_REPLACE, OP_ADD},
+                      layerFlags[] = {LAYER_CLAMP_V, LAYER_CLAMP_U | LAYER_CLAMP_V | LAYER_MOVED};
+        constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
+        const HandlePtr<HGrMaterial> material(
+            GrMaterialCreate(2, textures, ops, layerFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
+        m_moulding = MakeModel(moulding.get(), material.get());
         // One half of the glow stands still, the other runs around.
         constexpr f32 width = 0.0234375f, depth = -0.015f;
         constexpr u32 late = 15;
@@ -346,6 +374,12 @@ private:
         GrTransScale(GR_TRANS_WORLD, card.scale.current);
         GrModelSetTransform(card.face.get(), 0);
         GrModelSetTransform(card.moulding.get(), 0);
+        GrTransPush(GR_TRANS_TEXTURE);            // a normal's -1 to 1 becomes the shine's 0 to 1
+        GrTransIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+        GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+        GrModelSetTexTransform(card.moulding.get(), 0);
+        GrTransPop(GR_TRANS_TEXTURE, 1);
         if (s32(index) == m_selected) {
             GrTransPush(GR_TRANS_TEXTURE);
             GrTransIdentity(GR_TRANS_TEXTURE);

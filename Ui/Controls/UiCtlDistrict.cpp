@@ -272,7 +272,10 @@ private:
         Ask(DIALOG_QUESTION, TextEncodeId(really));
     }
     void Take() {
-        const UiLocation place = m_selected;
+        UiLocation place = m_selected;
+        const DistrictCountsKey counted = KeyOf(place);
+        if (DistrictCountsAreFresh(counted) && place.district > DistrictCountsGet(counted, u32(place.language)))
+            place.district = 0;                   // it has closed
         Enter(Travels() ? State::Travelling : State::Ready);
         if (Travels())
             FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &place);

@@ -2,9 +2,11 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiArt.h"
+#include "Ui/UiCtl.h"
 #include "Ui/UiCtlInstance.h"
-#include "Ui/UiPalette.h"
+#include "Ui/UiMesh.h"
 #include "Ui/UiSkin.h"
 
 #include <algorithm>
@@ -55,7 +57,7 @@ public:
     intptr_t AddGrey(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
     intptr_t AddSeparator(FrameArg, FrameArg b) {
         const FrameProc given = FrameProc(b.Ptr<void>());
-        CtlFrameListAddItem(List(), 0, 0, given ? given : SeparatorProc);
+        CtlFrameListAddItem(List(), 0, 0, given ? given : UiCtlGroupSeparatorProc);
         return Place();
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
@@ -78,24 +80,6 @@ public:
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_LIST };
-
-    static intptr_t SeparatorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        constexpr f32 height = 7;
-        constexpr GrColor color = 0xFF6E5F46;
-        if (msg.message == FRAME_MSG_CREATE)
-            FrameSetMouseFlags(msg.frame, 0, ~0u);
-        if (msg.message == FRAME_MSG_MEASURE) {
-            const auto& measure = a.Ref<FrameMeasureMsg>();
-            *measure.size = {0, height};
-            return 0;
-        }
-        if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1) {
-            const FrameRect& client = a.Ref<FrameContentMsg>().client;
-            const f32 middle = (client.bottom + client.top) / 2;
-            FrameAddOutline(msg.frame, {client.left, middle, client.right, middle}, color, FrameOutlineSolid, 0);
-        }
-        return FrameDefaultProc(msg, a, b);
-    }
 
     HFrame Button() const { return FrameGetChild(frame, CHILD_BUTTON); }
     HFrame List() const {
@@ -321,4 +305,40 @@ intptr_t UiCtlDropMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CDropMenuEntry>(msg, a, b);
+}
+
+// Lies over the look of all edit boxes.
+static intptr_t DropEditLookProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const FrameGeometry at = FrameGetGeometry(msg.frame);
+    const bool isUpper = at.position.y + at.size.height / 2 > at.parentSize.height / 2;
+    if (msg.message == FRAME_MSG_GET_INSETS) {
+        b.Ref<FrameRect>() = isUpper ? FrameRect{4, 2, 4, 4} : FrameRect{4, 4, 4, 2};
+        return 0;
+    }
+    if (msg.message != FRAME_MSG_DRAW_PART || a.Ref<FrameDrawPartMsg>().part != 0)
+        return FrameDefaultProc(msg, a, b);
+    const auto& part = a.Ref<FrameDrawPartMsg>();
+    const FrameRect& r = part.rect;
+    constexpr f32 corner = 10, side = 32;
+    const f32 x[] = {r.left, r.left + corner, r.right - corner, r.right},
+              y[] = {r.top, r.top - corner, r.bottom + corner, r.bottom},
+              u[] = {0, corner / side, 1 - corner / side, 1};
+    UiMesh box;
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 column = 0; column < 3; ++column)
+            box.AddRect({x[column], y[row + 1], x[column + 1], y[row]},
+                        {u[column], isUpper ? 1 - u[row] : u[row], u[column + 1], isUpper ? 1 - u[row + 1] : u[row + 1]});
+    box.Draw(msg.frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
+    return 0;
+}
+
+intptr_t UiCtlDropEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass;
+        return 0;
+    }
+    const intptr_t result = FrameDefaultProc(msg, a, b);
+    if (msg.message == FRAME_MSG_CREATE)
+        FrameAddProc(msg.frame, DropEditLookProc);
+    return result;
 }

@@ -46,3 +46,7 @@ intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is on the entry
 enum : u32 { UI_MENU_ENTRY_SET_LIT = 65 };        // a: whether to look as if it were
 enum : u32 { UI_MENU_ENTRY_NOTIFY_CLICK = 6 };
+
+// An edit box for what can be completed, open towards the side where there is more room.
+intptr_t UiCtlDropEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+constexpr u32 UI_FILE_DROP_EDIT = 142998;         // 32 x 32, as it is in the lower half

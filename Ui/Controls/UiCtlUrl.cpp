@@ -2,7 +2,6 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Text/Text.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiPalette.h"
 
 namespace {
 
@@ -29,10 +28,6 @@ intptr_t UiCtlUrlProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     }
     case FRAME_MSG_CREATE: keep(a.Ref<FrameArg>().U32()); break;
-    case FRAME_MSG_CREATED:
-        FrameSendMessage(msg.frame, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LINK);
-        FrameSendMessage(msg.frame, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_LINK_LIT);
-        break;
     case FRAME_MSG_NOTIFY_SELF:
         if (a.Ref<FrameNotify>().code == CTL_TEXT_BTN_NOTIFY_CLICK)
             UiApiOpenUrl(s_links[uintptr_t(*msg.instance)].page);

@@ -164,7 +164,7 @@ private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };
 
     void CreateLabel(u32 id, u32 text, const char16_t* name) {
-        FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LINK);
+        FrameSendMessage(AddText(id, TextEncodeId(text), CTL_TEXT_MIDDLE, name), CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
     }
 
     bool Change(const FrameNotify& notify) {

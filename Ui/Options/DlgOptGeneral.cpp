@@ -151,7 +151,7 @@ private:
     }
 
     void FillLists() {
-        enum : u32 { BOTH_NAMES = 71289, SAME_AS_TEXT = 56291 };
+        enum : u32 { BOTH_NAMES = 71289, SAME_AS_TEXT = 56291, CHINESE = 2573 };
         for (u32 kind : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
             HFrame list = Child(kind == UI_LANGUAGE_TEXT ? CHILD_TEXTS : CHILD_VOICES);
             FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
@@ -161,6 +161,8 @@ private:
                 if (!UiLanguageIsAllowed(language, kind))
                     continue;
                 const char16_t* name = TextEncodeId(LangGetNameTextId(language));
+                if (language == TextChineseSimplified)
+                    name = TextEncodeIdArgs(CHINESE, {{TextCoded1, name}});
                 if (language != UiLanguageGetChosen(UI_LANGUAGE_TEXT) && !m_names[language].empty())
                     name = TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, m_names[language].c_str()}});
                 CtlDropListAddItem(list, name, language);

@@ -92,7 +92,8 @@ public:
         case CHILD_CONFIRM:
             if (notify.code == DLG_MSG_NOTIFY_YES)
                 m_good = GetShown();
-            else if (notify.code == DLG_MSG_NOTIFY_NO)
+            else if (notify.code == DLG_MSG_NOTIFY_NO
+                     || (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // unanswered
                 Revert();
             break;
         }
@@ -174,9 +175,10 @@ private:
         for (u32 rate : rates)
             CtlDropListAddItem(list, rate ? TextEncodeIdArgs(RATE, {{TextNum1, rate}}) : TextEncodeId(USUAL_RATE),
                                rate);
+        if (rates.empty())
+            CtlDropListAddItem(list, TextEncodeId(USUAL_RATE), 0);
         FrameEnable(list, !rates.empty());
-        if (!rates.empty())
-            FrameSendMessage(list, CTL_DROP_LIST_SELECT, selected);
+        FrameSendMessage(list, CTL_DROP_LIST_SELECT, rates.empty() ? 0 : selected);
     }
 
     // What the device runs, as places in the lists; the first where there is none.

@@ -129,6 +129,7 @@ void ToggleOptions(HFrame root, bool customise) {
     if (FrameKeyMapFind(COMMAND_OPTIONS, &iterator, &key))
         FrameSetHotkeyText(window, ConstKeyGetName(key));
     FrameApplyForm(root, u"UiOptions");
+    FrameActivate(window);                        // its first page may have opened others
     FrameSetFocus(window);
 }
 

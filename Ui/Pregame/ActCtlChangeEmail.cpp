@@ -25,7 +25,7 @@ public:
         CreateField(CHILD_AGAIN, u"EditEmail2", CHILD_AGAIN_LABEL, AGAIN, u"TxtEmail2", EMAIL_SIZE);
         CreateField(CHILD_PASSWORD, u"EditPass", CHILD_PASSWORD_LABEL, PASSWORD, u"TxtPass", PASSWORD_SIZE,
                     CTL_EDIT_MASKED);
-        AddButton(CHILD_SUBMIT, SUBMIT, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnSubmit");
+        AddButton(CHILD_SUBMIT, SUBMIT, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnSubmit");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
         FrameApplyForm(frame, u"ActCtlChangeEmail");
         FrameSetFocus(Child(CHILD_EMAIL));
@@ -78,7 +78,7 @@ private:
     void CreateField(u32 id, const char16_t* name, u32 labelId, u32 label, const char16_t* labelName, u32 size,
                      u32 style = 0) {
         HFrame text = AddText(labelId, TextEncodeId(label), 0, labelName);
-        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_COLOR_LINK);
+        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
         FrameSendMessage(FrameCreate(frame, style, id, UiEditBoxClass, {}, name), CTL_EDIT_SET_MAX_LENGTH, size);
     }
     void UpdateButton() {

@@ -6,8 +6,10 @@
 #include "Engine/Controls/CtlList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Net/Conn/GcPortal.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
@@ -17,35 +19,51 @@
 
 namespace {
 
+// Create parameter: the account's name, coded.
+class CRow : public CUiPage {
+public:
+    void OnCreate(FrameArg param) override {
+        UiStyleText(AddText(UI_ROW_TEXT, param.Ptr<const char16_t>(), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE),
+                    UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, 4);
+        placer.Place(Child(UI_ROW_TEXT), FILL);
+    }
+};
+intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b);
+}
+
 class CDlgChooseAcct : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { CHOOSE = 173, HINT = 88097 };
-        FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT), u"TxtHint");
+        FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT));
         const CtlContent content = {
             CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
-        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content, u"List");
+        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content);
         FrameAddProc(view, UiWindowFrameProc);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
-        AddButton(CHILD_CHOOSE, CHOOSE, CTL_BTN_DEFAULT, u"BtnChoose");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
+        AddButton(CHILD_CHOOSE, CHOOSE, CTL_BTN_DEFAULT);
 
         PortalAccounts accounts;
         GcPortalGetGameAccounts(&accounts);
         m_names.assign(accounts.names, accounts.names + accounts.count);
         std::ranges::sort(m_names);
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(CtlViewGetContent(view), 0, i, UiSelectableTextProc,
-                                TextEncodePlain(m_names[i].c_str()));
+            CtlFrameListAddItem(CtlViewGetContent(view), 0, i, RowProc, TextEncodePlain(m_names[i].c_str()));
         Enable(CHILD_CHOOSE, !m_names.empty());
-        FrameApplyForm(frame, u"ActDlgChooseAcct");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 accountPage = 10;
         if (notify.childId == CHILD_HINT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             return UiApiOpenUrl(accountPage);
-        if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM
-            && notify.a.Ref<CtlItemNotify>().code == CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK)
+        if (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))
             Send(CHILD_CHOOSE, CTL_BTN_CLICK);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
@@ -57,6 +75,15 @@ public:
 
 private:
     enum : u32 { CHILD_HINT, CHILD_LIST, CHILD_CANCEL, CHILD_CHOOSE };
+
+    void Arrange(UiPlacer& placer) override {
+        const f32 gap = FontHeight();
+        placer.Place(Child(CHILD_HINT), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, gap);
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CHOOSE)}, 100);
+        placer.Gap(MARGINS_BOTTOM, gap / 2);
+        placer.Place(Child(CHILD_LIST), FILL);
+    }
 
     void Choose() {
         u32 index;

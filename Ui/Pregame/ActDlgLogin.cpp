@@ -39,7 +39,7 @@ public:
         const ActLoginPrefill prefill = {account.c_str(), character.c_str()};
         FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
 
-        HFrame logIn = AddButton(CHILD_LOG_IN, LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
+        HFrame logIn = AddButton(CHILD_LOG_IN, LOG_IN, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnLogin");
         constexpr u32 buttonFont = 1;
         FrameSetFont(logIn, buttonFont);
         CreateLink(CHILD_CREATE, CREATE, u"BtnCreate");
@@ -135,10 +135,7 @@ private:
     }
 
     void CreateLink(u32 id, u32 text, const char16_t* name) {
-        HFrame link = FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name);
-        FrameAddProc(link, UiArtIconProc);
-        FrameSendMessage(link, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LINK);
-        FrameSendMessage(link, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_LINK_LIT);
+        FrameAddProc(FrameCreate(frame, 0, id, CtlTextBtnProc, TextEncodeId(text), name), UiArtIconProc);
     }
 
     // In China two operators have accounts of their own.
@@ -208,7 +205,7 @@ private:
             const bool remember = PrGetFlag(PrFlagEmailAddress);
             PrSetString(PrStringEmail, remember ? login.accountName : u"");
             PrSetString(PrStringSecurityCharacterName, remember ? login.extraText : u"");
-            MsCliResetInstance();
+            MsCliInvalidateCache();
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);
             return;
         }

@@ -23,8 +23,6 @@ public:
                                           {CHILD_CONTINUE, CONTINUE}}) {
             HFrame line = FrameCreate(frame, 0, child, CtlTextMlProc, TextEncodeId(text));
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
-            FrameSendMessage(line, CTL_TEXT_ML_SET_LINK_COLOR, &UI_COLOR_LINK);
-            FrameSendMessage(line, CTL_TEXT_ML_SET_HOVER_COLOR, &UI_COLOR_LINK_LIT);
         }
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }

@@ -7,6 +7,7 @@
 #include "Engine/Controls/CtlImg.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstEula.h"
@@ -64,6 +65,8 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { OPTIONS = 1345 };
         HFrame hide = FrameCreate(frame, 0, CHILD_HIDE_UI, UiCtlHideUiProc, {}, u"HideUi");
+        FrameAddProc(hide, UiCtlTipProc);
+        FrameAddProc(hide, UiWindowFrameProc, UI_FRAME_2);
         if (PrGetFlag(PrFlagAutoHideUi))
             FrameSendMessage(hide, CTL_BTN_SET_CHECKED, 1);
         ShowDialog(DIALOG_LOGIN);
@@ -219,7 +222,7 @@ private:
             Close(kind);
             ShowLogin();
             if (account.empty())
-                return;
+                return GcCancelRequest(GcTypeLogin);
             FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_WAIT);
             GcPortalRequestToken(account.c_str());
             return;
@@ -253,7 +256,10 @@ private:
             Close(DIALOG_CODE);
             ShowDialog(DIALOG_CHOOSE_ACCOUNT);
             break;
-        case ACT_DLG_LOGIN_NOTIFY_CODE: ShowDialog(DIALOG_CODE, value); break;
+        case ACT_DLG_LOGIN_NOTIFY_CODE:
+            Close(DIALOG_CODE);                   // the portal may ask more than once
+            ShowDialog(DIALOG_CODE, value);
+            break;
         }
     }
 
@@ -264,6 +270,7 @@ private:
         case ACT_VALIDATION_NOTIFY_CONTINUE: Continue(); break;
         case ACT_VALIDATION_NOTIFY_SENT: {
             constexpr u32 mailIsSent = 338;
+            ShowLogin();
             UiMessageBoxCreate(frame, CHILD_MAIL_SENT, TextEncodeIdArgs(mailIsSent, {{TextStr1, m_login.accountName}}),
                                true);
             break;
@@ -352,7 +359,7 @@ private:
                      RatingBorderProc);
         HFrame text = AddText(CHILD_RATING_TEXT, TextEncodeId(rating), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
         constexpr u32 font = 7;
-        FrameSetFont(text, font);
+        UiStyleText(text, font, {}, FONT_OUTLINE);
         FrameApplyForm(frame, u"ActFrLogin");
     }
 

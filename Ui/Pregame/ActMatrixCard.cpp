@@ -35,7 +35,6 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 ground = 0, border = 1;
-        constexpr GrColor line = 0xFF8E7350;
         const f32 width = content.width / SIDE, height = content.height / SIDE;
         for (u32 row = 0; row < SIDE; ++row)
             for (u32 column = 0; column < SIDE; ++column) {
@@ -45,7 +44,7 @@ public:
                 if (color && content.layers & 1u << ground)
                     CtlFillRect(frame, rect, color, ground);
                 if (content.layers & 1u << border)
-                    FrameAddOutline(frame, rect, line, FrameOutlineSolid, border);
+                    UiDrawPicture(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, border);
                 if (letter && content.layers & 1u << FrameTextLayer) {
                     FrameTextParams text;
                     text.text = &letter;
@@ -94,6 +93,9 @@ public:
                                                        client.height - step * f32(order[digit] / 3 + 1)}, {KEY, KEY});
         FrameSetRect(Child(DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
     }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        *measure.size = {3 * KEY + FontHeight(), 4 * KEY + 1.5f * FontHeight()};
+    }
 
 private:
     static constexpr u32 DIGITS = 10;
@@ -106,16 +108,15 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { SEND = 31, TITLE = 58760, HINT = 58761 };
         constexpr u32 titleFont = 7;
-        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), titleFont);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
-        AddButton(CHILD_SEND, SEND, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnSend");
-        HFrame code = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_CODE, UiEditBoxClass, {}, u"EditCode");
+        FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0), titleFont);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
+        AddButton(CHILD_SEND, SEND, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED);
+        HFrame code = FrameCreate(frame, CTL_EDIT_MASKED, CHILD_CODE, UiEditBoxClass);
         FrameSendMessage(code, CTL_EDIT_SET_READ_ONLY, 1);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_SIZE);
-        AddText(CHILD_HINT, TextEncodeId(HINT), 0, u"TxtHint");
-        FrameCreate(frame, 0, CHILD_CARD, CardProc, param, u"Card");
-        FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc, {}, u"Keypad");
-        FrameApplyForm(frame, u"ActMatrixCard");
+        AddText(CHILD_HINT, TextEncodeId(HINT));
+        FrameCreate(frame, 0, CHILD_CARD, CardProc, param);
+        FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -151,6 +152,21 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
     static constexpr u32 CODE_SIZE = 32;
+
+    // The card, and beside it what belongs to the typing
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 card = 256, column = 120;
+        const f32 gap = FontHeight() / 2;
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, gap);
+        placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, gap);
+        placer.Place(Child(CHILD_CARD), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(card, card));
+        placer.Gap(MARGINS_LEFT, gap);
+        for (u32 id : {CHILD_CANCEL, CHILD_SEND, CHILD_KEYPAD, CHILD_CODE, CHILD_HINT}) {
+            placer.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT, {MARGINS_WIDTH_EXACT, column});
+            placer.Gap(MARGINS_BOTTOM, gap);
+        }
+    }
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstEula.h"
 #include "Net/Conn/GcAuth.h"
@@ -80,6 +81,7 @@ public:
         HFrame header = FrameCreate(frame, 0, CHILD_HEADER, CtlTextMlProc, entry.header);
         FrameSetFont(header, isChinese ? chineseFont : headerFont);
         FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
+        FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER})
@@ -89,11 +91,13 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT) {
+        const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
+        if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT)
+            || (isLink && notify.childId == CHILD_HEADER)) {
             constexpr u32 turnPage = 175330;
             UiPlaySound(FileIdToName(turnPage), false);
             Open(!m_isOpen);
-        } else if (notify.code == CTL_TEXT_ML_NOTIFY_CLICK && notify.childId == CHILD_TEXT) {
+        } else if (isLink && notify.childId == CHILD_TEXT) {
             TArray<char16_t> address;
             CtlTextMlGetLinkText(Child(CHILD_TEXT), notify.a.U32(), address);
             if (address.Count() > 1)

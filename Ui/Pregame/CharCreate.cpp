@@ -3,7 +3,9 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlImg.h"
 #include "Engine/Controls/DlgMsg.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GmName.h"
@@ -22,6 +24,7 @@
 #include "Ui/UiChatKeeper.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
+#include "Ui/UiMesh.h"
 #include "Ui/UiPregame.h"
 
 namespace {
@@ -62,15 +65,16 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 help = 438;
         FrameAddProc(frame, UiArtPanelProc);
-        AddText(0, TextEncodeId(help), CTL_TEXT_CENTRE, u"TxtHelp");
+        UiStyleText(AddText(CHILD_TEXT, TextEncodeId(help), CTL_TEXT_CENTRE, u"TxtHelp"), UI_FONT_BODY, UI_WHITE,
+                    FONT_SHADOW);
+        const UiMaterial picture = UiMaterialFromFile(UI_FILE_CAMERA_HELP);
+        const CtlImage mouse = {.material = picture.get(), .width = 64, .height = 128};
+        FrameCreate(frame, 0, CHILD_PICTURE, CtlImgProc, &mouse, u"ImgHelp");
         FrameApplyForm(frame, u"CharCreate-CameraHelp");
     }
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        const f32 middle = content.width / 2;
-        if (UiIsBuilding(content, 1))
-            UiDrawPicture(frame, {middle - 64, content.height - 116, middle + 64, content.height + 12},
-                          UI_FILE_CAMERA_HELP, {128, 128}, 1);
-    }
+
+private:
+    enum : u32 { CHILD_TEXT, CHILD_PICTURE };
 };
 
 enum Child : u32 {
@@ -190,12 +194,12 @@ public:
         std::ranges::copy(record.key, character.key);
         std::ranges::copy(record.name, character.name);
         std::ranges::copy(record.summary, character.data);
-        GcNoteCharacter(character);
 
         std::u16string order = PrGetString(PrStringSlotOrder);
         const intptr_t slot = FrameSendMessage(m_context->pregame, UI_PREGAME_GET_CREATION_SLOT);
         UiChOrderInsert(UiChListCharacters(), record.name, u32(slot), order);
         PrSetString(PrStringSlotOrder, order.c_str());
+        GcNoteCharacter(character);
         PrSetString(PrStringSecurityCharacterName, record.name);
 
         SetAsking(true);

@@ -1,6 +1,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/SmoothedValue.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Ui/Controls/UiCtlMarks.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Pregame/CrPage.h"
@@ -14,7 +15,7 @@ namespace {
 
 constexpr u32 COLUMNS = 4, MOST_OPTIONS = 16;
 constexpr f32 PITCH = 73, CELL = 68, LARGE_CELL = 78.2f, SELECTION = 85.1f;
-constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.45f;
+constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.1f;
 
 // In the picker
 Vec2 CellCentre(HFrame picker, u32 index) {
@@ -121,7 +122,7 @@ public:
     static constexpr u32 STEP = 65;               // a: an arrow key
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {308, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + 31};
+        *measure.size = {308, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + 27};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         FrameSetRect(Child(CHILD_TITLE), {14, size.height - 26}, {200, 22});
@@ -285,7 +286,7 @@ intptr_t CrAppearanceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return 
 HFrame CrAddLabel(HFrame parent, u32 id, u32 text, const char16_t* name) {
     HFrame label = FrameCreate(parent, CTL_TEXT_MIDDLE, id, CtlTextProc, TextEncodeId(text), name);
     FrameAddProc(label, LabelGroundProc);
-    UiStyleText(label, UI_FONT_HEADING, UI_COLOR_LABEL);
+    UiStyleText(label, UI_FONT_HEADING, UI_COLOR_LABEL, FONT_SHADOW);
     return label;
 }
 

@@ -199,8 +199,9 @@ public:
         return 0;
     }
     void OnProfession() {
+        constexpr u32 barelyWearsAnything = 6;
         const bool isPlain = HasPlainHead(m_context->GetProfession());
-        Emphasise(isPlain || !CrContext::GetSlotItem(CR_HEAD) ? CR_TORSO : CR_HEAD);
+        Emphasise(m_context->GetProfession() == barelyWearsAnything ? CR_TORSO : CR_HEAD);
         FrameApplyForm(frame, isPlain ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
     }
     static constexpr UiMessage<CItemColor> MESSAGES[] = {
@@ -221,7 +222,7 @@ private:
     }
     void Emphasise(u32 chosen) {
         for (u32 slot = 0; slot < PICKERS; ++slot)
-            UiFadeTo(Child(slot), slot == chosen ? 1 : 0.45f, 0.25f);
+            UiFadeTo(Child(slot), slot == chosen ? 1 : 0.1f, 0.25f);
     }
 };
 

@@ -181,6 +181,7 @@ public:
     intptr_t Fill(FrameArg = {}, FrameArg = {}) {
         CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();
+        constexpr u32 first = 1;                  // is offered in every campaign
         for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
             if (!m_context->IsProfessionAllowed(profession))
                 continue;
@@ -190,6 +191,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             m_professions.push_back(profession);
         }
+        Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, first) - m_professions.begin());
         return Describe();
     }
     intptr_t Describe(FrameArg = {}, FrameArg = {}) {
@@ -198,8 +200,7 @@ public:
         const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : descriptions[0]);
         CtlTextSetText(Child(CHILD_NAME), name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
-        const auto card = std::ranges::find(m_professions, profession);
-        return Send(CHILD_CARDS, UI_CARDS_SELECT, card == m_professions.end() ? 0 : card - m_professions.begin());
+        return 0;
     }
     static constexpr UiMessage<CProfession> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CProfession::Fill},
                                                           {CR_NOTICE_SEX, &CProfession::Describe},
@@ -237,7 +238,7 @@ public:
             const auto neck = sitter.model.FindLocation(UiChModel::NECK);
             const auto parts = neck ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
             UiCharModelBindLights(parts.data(), u32(parts.size()));
-            const Vec3 at = neck.value_or(Vec3{});
+            const Vec3 at = neck ? neck->position : Vec3{};
             const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f},
                                                0.312607f};
             if (HGrMaterial picture = sitter.portrait.Draw(parts, camera, sitter.backdrop.get()))

@@ -59,10 +59,8 @@ public:
         const u32 place = UiChSummaryHasLocation(*summary)           ? UNDERWAY
                           : summary->map && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).name
                                                                      : TextIdNone;
-        if (place && place != TextIdNone)
+        if (place && place != TextIdNone)         // otherwise the line stays as it is
             CtlTextSetText(Child(PLACE), TextEncodeIdArgs(AT, {{TextCoded1, TextEncodeId(place)}}));
-        else
-            FrameShow(Child(PLACE), false);
     }
     static constexpr UiMessage<CInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CInfo::Show}};
 

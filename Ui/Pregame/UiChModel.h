@@ -28,7 +28,8 @@ public:
     void Tick(f32 seconds);
     const std::vector<HGrModel>& Rendered() const { return m_rendered; }      // by the last tick
 
-    std::optional<Vec3> FindLocation(u32 key) const;
+    struct Location { Vec3 position, direction; };
+    std::optional<Location> FindLocation(u32 key) const;
     f32 GetScale() const;
     f32 GetHeight() const;                        // of what was rendered; 0: nothing was
     Vec2 MeasureRange();                          // its height at the smallest and the largest size

@@ -357,6 +357,8 @@ private:
         std::u16string order = PrGetString(PrStringSlotOrder);
         UiChOrderRemove(UiChListCharacters(), name, order);
         StoreOrder(order);
+        if (StrCompareNW(name, PrGetString(PrStringSecurityCharacterName)) == 0)
+            PrSetString(PrStringSecurityCharacterName, u"");        // the login would offer it
         m_selected.clear();
         Rebuild();
         if (!m_characters && !m_isRestricted)

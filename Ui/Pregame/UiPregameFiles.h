@@ -28,7 +28,7 @@ enum UiPregameFile : u32 {
     UI_FILE_SIZE_TRACK = 164459,                  // 256 x 32: a line that ends in a knob
     UI_FILE_SIZE_BAND = 164461,                   // 32 x 32
     UI_FILE_SIZE_MARKER = 164463,                 // 32 x 32
-    UI_FILE_CAMERA_HELP = 175120,                 // 128 x 128
+    UI_FILE_CAMERA_HELP = 175120,                 // 64 x 128
     UI_FILE_FOOT = 914'000,                       // 64 x 64: a shadow under the buttons at the bottom
 };
 

@@ -1,6 +1,7 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Net/Conn/GdMsg.h"
 #include "Tests/Net/Conn/NetStage.h"
@@ -70,6 +71,13 @@ TEST(Login, ThePortalMaySayNo) {
         net.LogIn(c.account);
         EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, c.result) << c.result;
     }
+    net.LogIn(u"many@practice");
+    net.Await(GcEventLogin);
+    net.Do([] {                                     // the choice is made, and given up before the answer
+        GcPortalRequestToken(u"Practice 1");
+        GcCancelRequest(GcTypeLogin);
+    });
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultCancelled));
     net.LogIn(u"code@practice");
     EXPECT_EQ(net.AwaitResult<u32>(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });

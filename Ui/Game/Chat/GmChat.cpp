@@ -12,6 +12,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiApi.h"
@@ -243,7 +244,9 @@ private:
         FrameAddProc(frame, GroundProc);
         FrameCreate(frame, 0, BUTTON, StateButtonProc, {}, u"BtnStateSwitch");
         FrameAddProc(FrameCreate(frame, CTL_EDIT_INPUT_METHODS, MESSAGE, UiEditBoxClass, {}, u"EditMessage"), LineProc);
-        const HFrame name = AddEdit(NAME, GcNameSize, CTL_EDIT_INPUT_METHODS, u"EditName");
+        constexpr u32 nameStyle = u32(CTL_EDIT_INPUT_METHODS) | CTL_EDIT_SELECT_ON_FOCUS;
+        const HFrame name = FrameCreate(frame, nameStyle, NAME, UiCtlDropEditProc, {}, u"EditName");
+        FrameSendMessage(name, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         FrameAddProc(name, LineProc);
         FrameSendMessage(name, CTL_EDIT_SET_HINT, TextEncodeId(nameHint));
 
