@@ -94,7 +94,7 @@ public:
         FrameSetRect(Child(DIGITS), {step, client.height - 4 * step}, {step + KEY, KEY});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {3 * KEY + FontHeight(), 4 * KEY + 1.5f * FontHeight()};
+        *measure.size = {3 * KEY + FontHeight(), 4 * (KEY + FontHeight() / 2)};
     }
 
 private:
