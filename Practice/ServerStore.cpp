@@ -49,7 +49,7 @@ u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
     case AuthStorePrices.MsgCode:
     case AuthStoreGuestPrices.MsgCode: SendPrices(link, serial); return SERVER_ANSWERED;
     case AuthStoreQuote.MsgCode: {
-        constexpr u32 methods[] = {1, 2, 9, 12}, values[] = {~0u, ~0u, ~0u, ~0u};
+        constexpr u32 methods[] = {1, 2, 8, 9, 12}, values[] = {~0u, ~0u, ~0u, ~0u, ~0u};
         const auto [_, codes, quantities] = AuthStoreQuote.Take(record);
         SendTotal(link, serial, 0, codes, quantities);
         link.Send(31, serial, std::size(values), values, std::size(methods), methods);

@@ -148,6 +148,12 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Clicks("Choose a country");
     player.Clicks("Canada");
     player.Picture("StoreCheckout");
+    player.Clicks("\"Credit card\"");
+    player.Clicks("\"Bank card\"");
+    EXPECT_TRUE(player.Sees("no such date"));
+    player.Picture("StoreDatedCard");
+    player.Clicks("\"Bank card\"");
+    player.Clicks("\"Credit card\"");
     EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
     player.Types(u"2");                           // the quantity: the total that is shown no longer holds
     player.Presses(EvtKeyEnter);
