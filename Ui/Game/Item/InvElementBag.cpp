@@ -23,7 +23,7 @@ constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 struct MaterialLook {
     explicit MaterialLook(f32 saturation = 1, f32 value = 1) {
         for (auto [material, file] : {std::pair{&ground, ITEM_FILE_MATERIAL_GROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
-            constexpr u32 ownCopy = 0x44;
+            constexpr u32 ownCopy = 0x70;
             const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(FileIdToName(file), ownCopy));
             if (saturation != 1 || value != 1)
                 GrTextureAdjust(picture.get(), 0, 1, 0, saturation, value);

@@ -246,7 +246,7 @@ private:
 
     // A dimmed icon keeps a quarter of its colour.
     HGrTexture GetTexture() {
-        constexpr u32 ownCopy = 0x44;
+        constexpr u32 ownCopy = 0x70;
         if (!m_isDim)
             return m_cache->Get(m_file);
         if (!m_dimIcon) {
