@@ -75,16 +75,17 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
         return canvas.ToTga();
     }
-    const u32 face = look == ArtBox::Panel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
-    const u32 edge = look == ArtBox::Panel ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
+    const bool isPanel = look == ArtBox::Panel || look == ArtBox::Veil;
+    const u32 face = isPanel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
+    const u32 edge = isPanel ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
     canvas.Fill(Rgb(INK, .9f), RoundBox(w, h, 0, radius + 1));
     canvas.Fill(Rgb(edge), RoundBox(w, h, 1, radius));
     canvas.Fill(Rgb(face), RoundBox(w, h, 2, radius - 1));
     // Dialogs let a little of the world through; buttons catch light on their upper half.
-    if (look == ArtBox::Panel)
+    if (isPanel)
         for (u32 y = 4; y < height - 4; ++y)
             for (u32 x = 4; x < width - 4; ++x)
-                canvas.pixels[y * width + x].a = .94f;
+                canvas.pixels[y * width + x].a = look == ArtBox::Veil ? .6f : .94f;
     else
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
             return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);

@@ -16,15 +16,15 @@ ArtFile Separator(f32 opacity) {
 
 ArtFile SeparatorBar() {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(0x0E0A08), {5, 8}, {27, 8}, 7);
-    canvas.Line(ArtRgb(0x8E7350), {5, 8}, {27, 8}, 4);
+    canvas.Line(ArtRgb(0x0E0A08, .7f), {6, 8}, {26, 8}, 12);     // also the ground of titles
+    canvas.Line(ArtRgb(0x8E7350), {5, 14}, {27, 14}, 2);
     return canvas.ToTga();
 }
 
 ArtFile Bullets() {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(0xE8D3A6), {6.5f, 6.5f}, {6.5f, 6.5f}, 8);
-    canvas.Line(ArtRgb(0x6A6258), {19.5f, 6.5f}, {19.5f, 6.5f}, 8);
+    canvas.Line(ArtRgb(0x6A6258), {6.5f, 6.5f}, {6.5f, 6.5f}, 8);
+    canvas.Line(ArtRgb(0xE8D3A6), {19.5f, 6.5f}, {19.5f, 6.5f}, 8);
     return canvas.ToTga();
 }
 

@@ -386,11 +386,14 @@ void AddControls(std::vector<ContentFile>& files) {
         Plate(p, isOpen ? 0x6C5830 : 0x282420, 0x6C5E48);
     })});
     files.push_back({{ITEM_FILE_ELEMENT_ICONS}, Sheet(128, 64, {21, 21}, 32, 10, [](Pen& p, u32 cell) {
-        constexpr ArtPoint ways[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
+        enum { FAR_BACK, BACK, ON, FAR_ON, ZOOM };
+        const u32 icon = cell / 2;
         Plate(p, cell % 2 ? 0x6C5830 : 0x383028, 0x8C7A58);
-        if (cell / 2 < std::size(ways))
-            Arrow(p, ways[cell / 2].x, ways[cell / 2].y);
-        else
+        if (icon != ZOOM)
+            Arrow(p, icon <= BACK ? -1 : 1, 0);
+        if (icon == FAR_BACK || icon == FAR_ON)     // as far as it goes
+            p.Line(PALE, {icon == FAR_BACK ? 6.f : 26.f, 9}, {icon == FAR_BACK ? 6.f : 26.f, 23}, 3);
+        if (icon == ZOOM)
             p.Ring(PALE, {14, 14}, 8, 2.5f), p.Line(PALE, {19, 19}, {25, 25}, 3);
     })});
     files.push_back({{ITEM_FILE_BAG_BUTTONS}, Sheet(256, 128, {32, 32}, 64, 20, [](Pen& p, u32 cell) {

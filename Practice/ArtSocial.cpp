@@ -118,16 +118,18 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         if (index != 0)
             cell.Arrow(GOLD, 1, 5);
     });
-    add(PT_FILE_SIGNS, PT_SIGNS.size, PT_SIGNS.cell, PT_SIGN_HARD_MODE + 3, [](Cell& cell, u32 sign) {
-        const u32 state = (sign + 3 - PT_SIGN_NORMAL_MODE % 3) % 3;
-        const bool isChosen = sign >= PT_SIGN_NORMAL_MODE && state == 1;
-        cell.Plate(isChosen ? GOLD : BRONZE, isChosen ? 0x4A3826 : DARK);
-        if (sign >= PT_SIGN_NORMAL_MODE)
-            cell.Emblem(sign >= PT_SIGN_HARD_MODE ? E::Lightning : E::Leaf, isChosen ? GOLD : state ? GREY : BRONZE);
-        else if (sign >= PT_SIGN_READY)
+    add(PT_FILE_MODES, PT_MODES.size, PT_MODES.cell, 6, [](Cell& cell, u32 index) {
+        enum { FREE, CHOSEN, DISABLED };
+        const u32 state = index % 3;
+        cell.Plate(state == CHOSEN ? GOLD : BRONZE, state == CHOSEN ? 0x4A3826 : DARK);
+        cell.Emblem(index / 3 ? E::Lightning : E::Leaf, state == CHOSEN ? GOLD : state == DISABLED ? GREY : BRONZE);
+    });
+    add(PT_FILE_SIGNS, PT_SIGNS.size, PT_SIGNS.cell, PT_SIGN_NOT_READY + 1, [](Cell& cell, u32 sign) {
+        cell.Plate(sign == PT_SIGN_INVITE_DOWN ? GOLD : BRONZE, sign == PT_SIGN_INVITE_DOWN ? 0x4A3826 : DARK);
+        if (sign >= PT_SIGN_READY)
             cell.Stroke(sign == PT_SIGN_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
         else
-            cell.Emblem(E::Plus, sign == PT_SIGN_INVITE ? GOLD : GREY);
+            cell.Emblem(E::Plus, sign == PT_SIGN_INVITE_DISABLED ? GREY : GOLD);
     });
     add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
         cell.Plate(BRONZE);
@@ -148,7 +150,9 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         ArtPaintMedallion(cell, signs[index], cell.At(0, 0), 30);
     });
     add(VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}, 3, [](Cell& cell, u32 index) {
-        cell.Plate(index == 1 ? 0xFFFFFF : BRONZE, index == 1 ? GOLD : DARK, index == 2 ? 1 : index ? 0.25f : 0);
+        if (index == 1)                             // the light alone: the border lies over it
+            return cell.Fill(ArtRgb(GOLD, 0.4f), [](f32, f32) { return -1.f; });
+        cell.Plate(BRONZE, DARK, index == 2);
     });
 }
 

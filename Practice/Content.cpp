@@ -90,8 +90,9 @@ void AddArt(std::vector<ContentFile>& out) {
     }
     out.push_back({{UI_FILE_ICON}, ArtDrawSheet(16, 16, 16, {{S::Dot}})});
     out.push_back({{UI_FILE_PANEL, UI_FILE_DIALOG_PLAIN, UI_FILE_DIALOG, UI_FILE_DIALOG_SIZE_XY, UI_FILE_DIALOG_SIZE_X,
-                    UI_FILE_DIALOG_SIZE_Y, UI_FILE_DIALOG_HIGHLIGHT, UI_FILE_NEWS_PANEL},
+                    UI_FILE_DIALOG_SIZE_Y, UI_FILE_NEWS_PANEL},
                    ArtDrawBox(128, 128, ArtBox::Panel)});
+    out.push_back({{UI_FILE_DIALOG_HIGHLIGHT}, ArtDrawBox(128, 128, ArtBox::Veil)});
     out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
     out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_HOVER, UI_FILE_HIGHLIGHT_BOTH},

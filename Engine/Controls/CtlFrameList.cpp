@@ -244,13 +244,22 @@ private:
             FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_SELECTED, FrameGetChildId(item));
     }
 
+    // Titles between the items ignore the mouse, and are passed over here too.
+    HFrame Selectable(CtlAdjacent mode, HFrame reference) const {
+        const CtlAdjacent onwards = mode == CTL_FIRST || mode == CTL_NEXT ? CTL_NEXT : CTL_PREVIOUS;
+        HFrame item = Adjacent(mode, reference, true);
+        while (item && !FrameSetMouseFlags(item, 0, 0))
+            item = Adjacent(onwards, item, true);
+        return item;
+    }
+
     // The item is still in the list, but on its way out.
     void OnSelectedGone() {
         const HFrame gone = std::exchange(m_selected, 0);
         HFrame next = 0;
         if (m_style & CTL_FRAME_LIST_SELECT_NEXT) {
-            next = Adjacent(CTL_NEXT, gone, true);
-            next = next ? next : Adjacent(CTL_PREVIOUS, gone, true);
+            next = Selectable(CTL_NEXT, gone);
+            next = next ? next : Selectable(CTL_PREVIOUS, gone);
         }
         FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, FrameGetChildId(gone));
         if (next)
@@ -266,7 +275,7 @@ private:
         case EvtKeyEnd: mode = CTL_LAST; break;
         default: return false;
         }
-        if (const HFrame item = Adjacent(mode, m_selected, true))
+        if (const HFrame item = Selectable(mode, m_selected))
             Select(item);
         return true;
     }

@@ -31,7 +31,7 @@ public:
 
 namespace {
 
-constexpr u32 GLYPH_GAP = 1;
+constexpr u32 GLYPH_GAP = 1;                      // bold letters are a pixel wider than their glyph
 constexpr u32 PIXEL_BYTES = 2;                    // text is drawn in ARGB 4444
 
 // Letters stand close where their shapes allow it; figures and signs keep their columns.
@@ -48,7 +48,7 @@ CGrFont* Get(HGrFont handle) {
 // Walks along a line of text; measuring and drawing must agree on every pixel.
 class Line {
 public:
-    explicit Line(const CGrFont& font) : m_font(font) {}
+    Line(const CGrFont& font, u32 effects) : m_font(font), m_gap(GLYPH_GAP + (effects & FONT_BOLD ? 1 : 0)) {}
 
     struct Placed {
         const FntGlyphRecord* glyph;              // null for a space
@@ -61,11 +61,12 @@ public:
             return {nullptr, 0, m_pen.Flush(std::max(m_font.metrics.height / 4, 2u)) + m_font.metrics.height / 4};
         const FntGlyphProfile& profile = found->second.profile;
         u32 x = m_pen.Place(profile, 0);
-        return {&found->second, x, m_pen.Commit(profile, GLYPH_GAP)};
+        return {&found->second, x, m_pen.Commit(profile, m_gap)};
     }
 
 private:
     const CGrFont& m_font;
+    const u32 m_gap;
     FntPen m_pen;
 };
 
@@ -199,7 +200,7 @@ void GrFontMeasure(HGrFont handle, const char16_t* text, u32 count, f32 width, f
     const CGrFont& font = *Get(handle);
     f32 pixelsPerUnit = f32(font.metrics.height) / size;
     f64 limit = f64(width) * pixelsPerUnit + 0.5;
-    Line line(font);
+    Line line(font, effects);
     u32 reach = 0;
     for (fitting = 0; fitting < count; ++fitting) {
         u32 next = line.Add(text[fitting]).reach;
@@ -222,7 +223,7 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     static std::vector<HGrMaterial> materials;
 
     CGrFont& font = *Get(handle);
-    Line line(font);
+    Line line(font, effects);
     placed.clear();
     for (u32 i = 0; i < count; ++i)
         placed.push_back(line.Add(text[i]));

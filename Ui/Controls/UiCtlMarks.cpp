@@ -62,13 +62,13 @@ intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     case FRAME_MSG_PROC_RELEASE: s_bullets.reset(); return 0;
     case FRAME_MSG_CREATED: {
-        const CtlImageCell on = {s_bullets.get(), 0};
-        FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET, &on);
+        const CtlImageCell done = {s_bullets.get(), 0};
+        FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET, &done);
         break;
     }
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {0, 0, 2, 0}; return 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {10, 10}; return 0;
-    case UI_BULLET_SET_ON: return FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET_CELL, a ? 0 : 1);
+    case UI_BULLET_SET_DONE: return FrameSendMessage(msg.frame, CTL_IMAGE_LIST_SET_CELL, a ? 0 : 1);
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -14,6 +14,8 @@ intptr_t TitleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     // A select list would take this for a click.
     if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == UI_GROUP_HEADER_NOTIFY_DECODED)
         return b.Ref<intptr_t>() = true;
+    if (msg.message == FRAME_MSG_CREATE)
+        UiIgnoreMouse(msg.frame);                 // its children don't; and no list selects what the mouse can't
     if (!UiCtlAnswerBase(msg, a, UiCtlGroupHeaderProc))
         return FrameDefaultProc(msg, a, b);
     a.Ref<FrameProcQuery>().baseParam = {};       // its text comes later, when this procedure hears of it

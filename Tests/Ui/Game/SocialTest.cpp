@@ -98,12 +98,15 @@ TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
 
 TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.EntersWorld(SERVER_TOWN);
+    constexpr u32 harsh = 1;
     Arrives(2, u"Tam Birchley");
     player.Hears(453, 2);
-    player.Hears(478, 7, 1, 2, 0, 0, 3, 1, u"Wolves at the <b>mill", u"Ida Corrin", 3, 0, 12, 1);
+    player.Hears(478, 7, 1, 2, harsh, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
     player.Hears(478, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
     Open(GM_WINDOW_PARTY_SEARCH);
-    EXPECT_TRUE(player.Sees("Wolves at the <b>mill"));
+    EXPECT_TRUE(player.Sees("A <b>wolf"));
+    EXPECT_TRUE(player.Sees("(harsh)")) << Drawn();
+    EXPECT_FALSE(Draws("<c=#")) << Drawn();
     player.Picture("PartySearch");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("< 162 "));
@@ -117,6 +120,30 @@ TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
     player.Clicks("\"H12 Sorrel Finch\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (2/"));
+}
+
+TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
+    player.EntersWorld(SERVER_TOWN);
+    const Vec2 nameBox = player.Finds("\"Dismiss\"") + Vec2{20, 30};
+    player.net.Window().Click(nameBox.x, nameBox.y);
+    player.Types(u"Ida Corrin");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Ida Corrin")) << Drawn();
+    EXPECT_TRUE(Loses("\"Ida Corrin\""));
+
+    // A party of two who are elsewhere.
+    player.AtGameServer([](ServerLink& link) {
+        link.Send(467, 9);
+        for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}}) {
+            link.Send(88, number, name);
+            link.Send(460, 9, number, 1);
+        }
+        link.Send(453, 9);
+    });
+    const Vec2 row = player.Finds("Ida Corrin");
+    player.net.Window().Move(row.x, row.y);
+    EXPECT_TRUE(player.Sees("Hob Tanner")) << Drawn();
+    player.Picture("Invited");
 }
 
 TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {

@@ -70,12 +70,15 @@ public:
     }
 
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_GUILD_RESULT) {
-            const u32 answered = a.Ref<const GuildResultMsg>().transaction;
-            std::erase_if(m_pending, [=](const auto& entry) { return entry.second == answered; });
-            if (m_accepting == answered)
+        // What has been accepted takes a while to show: until then nothing else of this list can be.
+        if (const auto* answer = event == UI_MSG_GUILD_RESULT ? a.Ptr<const GuildResultMsg>() : nullptr;
+            answer && answer->result != GUILD_DONE) {
+            std::erase_if(m_pending, [=](const auto& entry) { return entry.second == answer->transaction; });
+            if (m_accepting == answer->transaction)
                 m_accepting = 0;
         }
+        if (event == UI_MSG_GUILD_INVITATION_REMOVED)
+            m_pending.erase(a.U32());               // the next invitation may get its index
         Fill();
     }
     static constexpr UiMessage<CInvitationList> MESSAGES[] = {

@@ -70,13 +70,15 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet sheet = {VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}};
         enum : u32 { BORDER, LIGHT, GROUND };
-        enum : u32 { GROUND_LAYER = 3, EMBLEM_LAYER, BORDER_LAYER };
+        enum : u32 { GROUND_LAYER = 3, EMBLEM_LAYER, LIGHT_LAYER, BORDER_LAYER };
         if (UiIsBuilding(content, GROUND_LAYER))
             sheet.Draw(frame, content.client, GROUND, GROUND_LAYER);
         if (UiIsBuilding(content, EMBLEM_LAYER) && m_file)
             UiTabardDrawUpright(frame, content.client, Emblem(), EMBLEM_LAYER);
+        if (UiIsBuilding(content, LIGHT_LAYER) && m_isChosen)
+            sheet.Draw(frame, content.client, LIGHT, LIGHT_LAYER);
         if (UiIsBuilding(content, BORDER_LAYER))
-            sheet.Draw(frame, content.client, m_isChosen ? LIGHT : BORDER, BORDER_LAYER);
+            sheet.Draw(frame, content.client, BORDER, BORDER_LAYER);
     }
 
 private:
@@ -158,10 +160,10 @@ public:
         constexpr u32 label = 1028;
         m_design = &param.Ref<GuildTabard>();
         AddLine(LABEL, TextEncodeId(label), CTL_TEXT_CENTRE, u"TxtPattern");
-        AddIconButton(frame, PREVIOUS_CUT, VN_ICON_UP, u"BtnLeftLarge");
-        AddIconButton(frame, PREVIOUS, VN_ICON_LEFT, u"BtnLeft");
-        AddIconButton(frame, NEXT, VN_ICON_RIGHT, u"BtnRight");
-        AddIconButton(frame, NEXT_CUT, VN_ICON_DOWN, u"BtnRightLarge");
+        AddIconButton(frame, PREVIOUS_CUT, VN_ICON_FAR_BACK, u"BtnLeftLarge");
+        AddIconButton(frame, PREVIOUS, VN_ICON_BACK, u"BtnLeft");
+        AddIconButton(frame, NEXT, VN_ICON_ON, u"BtnRight");
+        AddIconButton(frame, NEXT_CUT, VN_ICON_FAR_ON, u"BtnRightLarge");
         FrameApplyForm(frame, u"VnGuldTabardPattern");
     }
 

@@ -29,7 +29,7 @@ public:
             Send(TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
         } else {
             FrameCreate(frame, SIZES, BULLET, UiCtlBulletProc);
-            Send(BULLET, UI_BULLET_SET_ON, 0);
+            Send(BULLET, UI_BULLET_SET_DONE, 0);
         }
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }

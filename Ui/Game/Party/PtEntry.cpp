@@ -376,7 +376,11 @@ public:
             text = text ? TextConcat(TextConcat(text, TextEncodePlain(u"\n")), line) : line;
         };
         for (const PartyPlayer& player : PyCliGetPlayers(m_party)) {
-            add(PtUtilGetAgentText(CharCliGetPlayerAgentId(player.player)));
+            const char16_t* name = CharCliGetPlayerName(player.player);      // also of those out of sight
+            add(TextEncodeIdArgs(
+                PT_TEXT_MEMBER,
+                {{TextCoded1, GmFormatAgentProfessionLevel(CharCliGetPlayerAgentId(player.player), true)},
+                 {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}}));
             for (const PartyHero& hero : PyCliGetHeroes(m_party))
                 if (hero.owner == player.player)
                     add(TextEncodeIdArgs(heroLine, {{TextCoded1, GmFormatAgentProfessionLevel(hero.agent, true)},

@@ -10,7 +10,9 @@
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcEvent.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -19,6 +21,7 @@
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
@@ -50,6 +53,23 @@ HFrame Slim(HFrame button) {
     return button;
 }
 
+intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_BACKGROUND))
+        return 0;
+    if (msg.message == FRAME_MSG_MEASURE)
+        return *a.Ref<FrameMeasureMsg>().size = {22, 22}, 0;
+    if (msg.message != FRAME_MSG_DRAW_PART)
+        return FrameDefaultProc(msg, a, b);
+    const auto& part = a.Ref<FrameDrawPartMsg>();
+    PT_SIGNS.Draw(msg.frame, part.rect,
+                  !FrameIsEnabledInTree(msg.frame)             ? PT_SIGN_INVITE_DISABLED
+                  : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0 ? PT_SIGN_INVITE_DOWN
+                                                              : PT_SIGN_INVITE,
+                  part.layer);
+    UiDrawButtonHover(msg.frame, part.rect, part.layer);
+    return 0;
+}
+
 // The own party's roster, and below it the line that invites the player's target or whom he names.
 class CInvitationBar : public CUiPage {
 public:
@@ -59,8 +79,10 @@ public:
         constexpr u32 inviteTip = 68602;
         const CtlContent roster = {0, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
-        UiTipSetText(AddIcon(INVITE, {PT_SIGNS}, UI_CELL_BUTTON), TextEncodeId(inviteTip));
-        Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
+        UiTipSetText(Add(INVITE, InviteButtonProc), TextEncodeId(inviteTip));
+        // Whoever presses Enter invites, and only then leaves the box, which empties it.
+        FrameSetProcFlags(Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS), UiCtlEditReleaseFocusProc,
+                          UI_EDIT_KEEP_ON_ENTER, UI_EDIT_KEEP_ON_ENTER);
         Send(NAME, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Update();
     }
@@ -68,24 +90,23 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             FrameNotifyParent(frame, notify.code, notify.a);
-        else if ((notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK) ||
-                 (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER))
+        else if (notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK)
             Invite();
-        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER) {
+            Invite();
+            FrameSetFocus(0);
+        } else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
             Update();
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
-                 !FrameIsMouseOver(Child(INVITE)))
-            Clear();
+                 !FrameIsMouseOver(Child(INVITE))) {
+            CtlEditSetText(Child(NAME), u"");
+            Update();
+        }
     }
 
 private:
     static u32 Target() {
         return PtUtilCanInviteAgent(AgentViewGetEffectiveTarget()) ? AgentViewGetEffectiveTarget() : 0;
-    }
-
-    void Clear() {
-        CtlEditSetText(Child(NAME), u"");
-        Update();
     }
 
     void Update() {
@@ -97,7 +118,6 @@ private:
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
         Enable(INVITE, hasGuest);
-        Send(INVITE, UI_CELL_SET, hasGuest ? PT_SIGN_INVITE : PT_SIGN_INVITE_DISABLED);
         Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : nullptr);
     }
 
@@ -113,7 +133,6 @@ private:
             PyCliInvitePlayer(player);
         else
             PyCliAddHenchman(Target());
-        Clear();
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -186,18 +205,17 @@ class CModeSwitch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 mode : {NORMAL, HARD})
-            UiTipSetText(AddIcon(mode, {PT_SIGNS}, UI_CELL_BUTTON), TextEncodeId(NAMES[mode]));
+            UiTipSetText(AddIcon(mode, {PT_MODES}, UI_CELL_BUTTON), TextEncodeId(NAMES[mode]));
         AddLine(CAPTION, nullptr);
         Update();
     }
     void Update() {
+        enum : u32 { FREE, CHOSEN, DISABLED, STATES };
         const u32 current = PyCliGetPartyMode();
         for (u32 mode : {NORMAL, HARD}) {
             Enable(mode, CanChangeParty());
             Send(mode, UI_CELL_SET,
-                 (mode == HARD ? PT_SIGN_HARD_MODE : PT_SIGN_NORMAL_MODE) + (mode == current    ? 1
-                                                                             : CanChangeParty() ? 0
-                                                                                                : 2));
+                 mode * STATES + (mode == current ? CHOSEN : CanChangeParty() ? FREE : DISABLED));
         }
         CtlTextSetText(Child(CAPTION), TextEncodeId(NAMES[current]));
     }
@@ -234,6 +252,7 @@ public:
             Slim(AddButton(REMOVE, TEXT_KICK, SIZES));
             UiTipSetText(Slim(AddButton(LEAVE, TEXT_LEAVE, SIZES)), TextEncodeId(TEXT_LEAVE_TIP));
             FrameAddProc(Add(INVITATIONS, JoinPanelProc), UiWindowFrameProc);
+            Add(INVITATIONS_BAR, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
             Add(MODE, ModeSwitchProc);
         }
         Update();
@@ -261,7 +280,6 @@ public:
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
-            m_isChoosing = false;
             [[fallthrough]];
         case UI_MSG_PARTY_LOCK_CHANGED:
         case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
@@ -293,15 +311,19 @@ public:
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+        if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION) {
+            m_removable = notify.a.Ref<const PtSelection>();
             return UpdateRemove();
+        }
         if (notify.code == DLG_MSG_NOTIFY_YES && (notify.childId == SERVER_QUESTION || notify.childId == SIZE_QUESTION))
             return Start(notify.childId == SIZE_QUESTION);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
         case START: return AskOrStart();
-        case REMOVE: return Remove(SelectionOf(View()));
+        case REMOVE:
+            Remove(std::exchange(m_removable, {}));
+            return UpdateRemove();
         case SEARCH: return FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
         case LEAVE:
             PyCliLeaveParty();
@@ -310,7 +332,9 @@ public:
     }
 
 private:
-    enum : u32 { START, REMOVE, LEAVE, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS, SERVER_QUESTION, SIZE_QUESTION };
+    enum : u32 {
+        START, REMOVE, LEAVE, SEARCH = 4, INVITATIONS_BAR = 6, MODE, MEMBERS, INVITATIONS, SERVER_QUESTION, SIZE_QUESTION,
+    };
     enum : u32 {
         TEXT_KICK = 1209, TEXT_WITHDRAW = 1211, TEXT_LEAVE = 1212, TEXT_LEAVE_TIP = 39942, TEXT_SEARCH = 57810,
         TEXT_SEARCH_TIP = 52266, TEXT_NOT_YOUR_HERO = 51805, TEXT_NOT_LEADER = 51806,
@@ -336,23 +360,22 @@ private:
         Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
         Show(REMOVE, !isLocked);
         Show(MODE, CharCliGetServerWord1());
-        Show(INVITATIONS, !PyCliGetInvitingParties().empty());
+        for (u32 id : {INVITATIONS, INVITATIONS_BAR})
+            Show(id, !PyCliGetInvitingParties().empty());
         UpdateRemove();
     }
 
     void UpdateRemove() const {
         if (!Child(REMOVE))
             return;
-        const PtSelection selected = SelectionOf(View());
+        const PtSelection& selected = m_removable;
         const PartyHero* hero = selected.kind == PtSelection::HERO ? PyCliFindHero(PARTY_OWN, selected.id) : nullptr;
         const bool isSelf = selected == PtSelection{PtSelection::PLAYER, MsCliGetPlayerNumber()};
         const bool mayRemove = hero ? hero->owner == MsCliGetPlayerNumber() : PyCliIsLeader();
-        const u32 action = selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK;
         Enable(REMOVE, selected.id && mayRemove && !isSelf);
-        CtlBtnSetText(Child(REMOVE), TextEncodeId(action));
-        UiTipSetText(Child(REMOVE), TextEncodeId(mayRemove || !selected.id ? action
-                                                 : hero                    ? TEXT_NOT_YOUR_HERO
-                                                                           : TEXT_NOT_LEADER));
+        UiTipSetText(Child(REMOVE), TextEncodeId(selected.id && !mayRemove
+                                                     ? hero ? TEXT_NOT_YOUR_HERO : TEXT_NOT_LEADER
+                                                 : selected.kind == PtSelection::INVITED ? TEXT_WITHDRAW : TEXT_KICK));
     }
 
     static void Remove(const PtSelection& selected) {
@@ -405,14 +428,17 @@ private:
         const f32 gap = FontHeight() / 2;
         if (placer.Place(Child(MODE), UiPlacer::STACK).height > 0)
             placer.Gap(MARGINS_TOP, gap);
-        if (placer.Place(Child(INVITATIONS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT).height > 0)
+        if (placer.Place(Child(INVITATIONS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT).height > 0) {
+            placer.Place(Child(INVITATIONS_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
             placer.Gap(MARGINS_BOTTOM, gap);
+        }
         PlacePair(placer, Child(SEARCH), 0);
         PlacePair(placer, Child(START), 0);
         PlacePair(placer, Child(REMOVE), Child(LEAVE));
         placer.Place(Child(MEMBERS), FILL | MARGINS_TAKE_HEIGHT);
     }
 
+    PtSelection m_removable;                        // chosen in the roster, until its removal has been asked for
     u32  m_battleKey = 0;                           // to be joined once the party is entered
     bool m_isChoosing = false;                      // a mission, in a window of its own
     bool m_isWaiting = false;                       // for the server's answer

@@ -1,5 +1,6 @@
 #include "Ui/Game/Party/PtSearchList.h"
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/ChCliEvent.h"
@@ -10,6 +11,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliSearch.h"
 #include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
@@ -35,9 +37,10 @@ public:
         m_id = id.U32();
         FrameSetPriority(Add(HIGHLIGHT, GmCtlSelectionProc, FRAME_STYLE_FILL), -1);
         CreateTexts();
-        Update();
+        Refresh();
     }
     virtual void Update() = 0;
+    virtual void Refresh() { Update(); }            // what the row stands for has changed
     template <bool IsSelected>
     void Select() {
         Send(HIGHLIGHT, SELECTION_SET_SELECTED, m_isSelected = IsSelected);
@@ -47,7 +50,7 @@ public:
     static constexpr UiMessage<CRow> MESSAGES[] = {
         {CTL_ITEM_SELECTED, &CRow::Select<true>},
         {CTL_ITEM_DESELECTED, &CRow::Select<false>},
-        {REFRESH, &CRow::Update},
+        {REFRESH, &CRow::Refresh},
     };
 
     void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
@@ -109,9 +112,10 @@ struct ListingTexts {
         enum : u32 { BRIEF = 57736, FULL = 57775, OWN_HARD = 64898, ALSO_HARD = 64057, HARD = 64056 };
         std::u16string typed = listing.description;
         CtFilterText(typed.data(), PrGetChatFilterLevel());
+        const std::u16string quoted = StrFormatW(u"<quote=%u>", u32(typed.size())) + typed;
         const char16_t* text =
             typed.empty() ? TextEncodeId(UI_TEXT_EMPTY)
-                          : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, (u"<quote>" + typed).c_str()}});
+                          : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
         return TextEncodeIdArgs(IsOwn() ? OWN_HARD : PyCliGetPartyMode() ? ALSO_HARD : HARD, {{TextCoded1, text}});
@@ -166,7 +170,6 @@ private:
         AddMarkup(SIZE, nullptr, CTL_TEXT_ML_SINGLE_LINE | CTL_TEXT_ML_CENTRE);
         AddMarkup(DISTRICT, nullptr, CTL_TEXT_ML_SINGLE_LINE | CTL_TEXT_ML_CENTRE);
         AddMarkup(DESCRIPTION, nullptr, CTL_TEXT_ML_SINGLE_LINE);
-        FrameSetTooltip(frame, 0, ListingTipProc, &m_id, sizeof m_id);
     }
 
     void Update() override {
@@ -185,6 +188,10 @@ private:
         Show(SIGN, RequestOf(m_id));
         if (const Request request = RequestOf(m_id))
             Send(SIGN, UI_CELL_SET, request - RECEIVED);
+    }
+    void Refresh() override {
+        Update();
+        FrameSetTooltip(frame, 0, ListingTipProc, &m_id, sizeof m_id);      // anew: it may be open
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -290,6 +297,7 @@ class CPartyList : public CList {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 firstTitle = 47766, titleFont = 3;
+        Add(GROUND, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
         for (u32 id = NAME; id <= DESCRIPTION; ++id)
             FrameSetFont(AddLine(id, TextEncodeId(firstTitle + id - NAME),
                                  id == SIZE || id == DISTRICT ? u32(CTL_TEXT_CENTRE) : 0),
@@ -330,7 +338,7 @@ public:
     };
 
 private:
-    enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION };
+    enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION, GROUND };
     static constexpr u32 COLLAPSED_FLAGS[PARTY_SEARCH_CATEGORIES] = {39, 40, 41, 42, 38};
 
     static bool IsFiltered(const PartySearchRecord& listing) {
@@ -338,7 +346,7 @@ private:
                listing.language != MsCliGetDistrictLanguage();
     }
 
-    // Returns the first listing that is shown.
+    // Returns the first listing that is shown, of the lowest category with one.
     u32 Fill() {
         enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
         std::vector<const PartySearchRecord*> shown[PARTY_SEARCH_CATEGORIES];
@@ -349,7 +357,7 @@ private:
                 shown[listing->category].push_back(listing);
         }
         std::vector<UiRow> rows;
-        u32 first = 0;
+        u32 first = 0, firstCategory = PARTY_SEARCH_CATEGORIES;
         for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
             const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[category]);
             std::ranges::stable_sort(shown[category], {}, [](const PartySearchRecord* listing) {
@@ -362,9 +370,11 @@ private:
                                             TextEncodeIdArgs(count < totals[category] ? SOME_SHOWN : ALL_SHOWN,
                                                              {name, {TextNum1, count}, {TextNum2, totals[category]}}),
                                             isOpen));
-            for (const PartySearchRecord* listing : shown[category]) {
+            for (const PartySearchRecord* listing : shown[category])
                 rows.push_back({ListingRowProc, listing->id, isOpen});
-                first = first || !isOpen ? first : listing->id;
+            if (count && isOpen && category < firstCategory) {
+                first = shown[category].front()->id;
+                firstCategory = category;
             }
         }
         UiListSetRows(ListIn(LIST), rows);
@@ -375,6 +385,7 @@ private:
         UiPlacer titles = placer;
         placer.Gap(MARGINS_TOP, FontHeight() + 8);
         titles.left.bottom = placer.left.top;
+        UiPlacer(titles).Place(Child(GROUND), FILL);
         titles.Gap(MARGINS_LEFT, FrameGetInsets(Child(LIST)).left + SIGN_COLUMN);
         PlaceColumns(titles, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
         CList::Arrange(placer);

@@ -33,7 +33,7 @@ public:
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
         Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
         Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, isDone ? u32(FONT_STRIKEOUT) : 0);
-        return Child(CHILD_BULLET) ? Send(CHILD_BULLET, UI_BULLET_SET_ON, !isDone) : 0;
+        return Child(CHILD_BULLET) ? Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone) : 0;
     }
     static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::Set}};
 

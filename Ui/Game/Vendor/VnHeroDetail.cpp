@@ -83,11 +83,11 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const u32 flags = msg.procFlags;
-    const u32 icon = flags & VN_ICON_LEFT   ? 0
-                     : flags & VN_ICON_UP   ? 2
-                     : flags & VN_ICON_DOWN ? 3
-                     : flags & VN_ICON_ZOOM ? 4
-                                            : 1;
+    const u32 icon = flags & VN_ICON_FAR_BACK ? 0
+                     : flags & VN_ICON_ON     ? 2
+                     : flags & VN_ICON_FAR_ON ? 3
+                     : flags & VN_ICON_ZOOM   ? 4
+                                              : 1;
     if (const auto& part = a.Ref<FrameDrawPartMsg>(); part.part == 0)
         sheet.Draw(msg.frame, part.rect, 2 * icon + (CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0), u32(part.layer));
     return 0;

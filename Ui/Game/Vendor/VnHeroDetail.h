@@ -8,4 +8,6 @@ enum : u32 { VN_HERO_DETAIL_CLEAR = 64, VN_HERO_DETAIL_SET = 65 };      // a: Vn
 
 // Added to a UiCtlBtnProc: a small icon instead of its look. The procedure's flags choose it.
 intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum VnElementIcon : u32 { VN_ICON_RIGHT = 0, VN_ICON_LEFT = 1, VN_ICON_UP = 2, VN_ICON_DOWN = 4, VN_ICON_ZOOM = 8 };
+enum VnElementIcon : u32 {
+    VN_ICON_BACK = 0, VN_ICON_FAR_BACK = 1, VN_ICON_ON = 2, VN_ICON_FAR_ON = 4, VN_ICON_ZOOM = 8,
+};
