@@ -57,6 +57,15 @@ TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
     EXPECT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); })) << Screen() << Drawn();
 }
 
+TEST_F(Journey, FriendsHearThatThePlayerIsBackAmongTheCharacters) {
+    EntersWorld();
+    net.Forget();
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Other character\"");
+    EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+    EXPECT_TRUE(HasSent("online status       0")) << net.Log();
+}
+
 TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
     EntersWorld();
     net.Do([] {                                     // the practice servers call everybody so

@@ -1,4 +1,5 @@
 #include "Base/Platform/Param.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
@@ -53,6 +54,21 @@ TEST(LoginScreen, TheCommandLineCanLogIn) {
     Player player;
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
     ParamParse(u"");
+}
+
+TEST(LoginScreen, AnAccountWithoutARegionIsAskedForItsData) {
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+        constexpr u32 noRegion = ~0u;
+        constexpr u8 nobody[16] = {};
+        constexpr u64 campaigns = 0x3F, features = 0;
+        if (record[0] != AuthLogin.MsgCode)
+            return false;
+        link.Send(17, record[1], noRegion, 0, &campaigns, &features, nobody, nobody, 0, 0, nullptr, 17, 0);
+        link.Send(3, record[1], GcResultOk);
+        return true;
+    }});
+    player.LogsIn();
+    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_ACCOUNT; })) << player.Screen();
 }
 
 TEST(LoginScreen, ThePortalMayAskForACodeTwice) {

@@ -22,11 +22,13 @@ TEST(Options, EachPageChangesWhatItSays) {
 }
 
 TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
+    static constexpr char CLOSES[] = "the options are closed";
     const struct { bool works; const char* answer; u32 seconds, profile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
         {true, "\"Take back\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
+        {true, CLOSES, 0, GR_PROFILE_WINDOWED},
     };
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
@@ -37,7 +39,9 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
         EXPECT_FALSE(Draws("640x480"));
         g_stageHasFullScreen = c.works;
         player.Clicks("\"1024x768\"");
-        if (c.answer)
+        if (c.answer == CLOSES)
+            player.Presses(EvtKeyF1 + 10);
+        else if (c.answer)
             player.Clicks(c.answer);
         for (u32 second = 0; second < c.seconds; ++second) {
             EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_FULL_SCREEN) << second;
