@@ -72,6 +72,15 @@ TEST(AccountWindows, TheNameOfAnAccountIsTypedAgainBeforeItIsSent) {
     ASSERT_TRUE(player.Sees("to make it"));
     player.Types(u"Ada Practice");
     player.Picture("AccountName");
+
+    constexpr u32 state = 241, dead = 0x10;       // they ask for nothing, and may do so later
+    player.Hears(state, SERVER_OWN_AGENT, dead);
+    player.Presses(EvtKeyEnter);
+    player.Hears(state, SERVER_OWN_AGENT, 0);
+    EXPECT_EQ(player.net.Log().find("<  84"), std::string::npos);
+    player.Clicks("Use this name");
+    ASSERT_TRUE(player.Sees("to make it"));
+    player.Types(u"Ada Practice");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("<  84                     0"));
 }
