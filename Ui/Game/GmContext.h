@@ -9,7 +9,7 @@
 constexpr u32 GM_HERO_SLOTS = 7;
 
 struct GmContext {
-    u32 deckSlots[1 + GM_HERO_SLOTS] = {};      // the player's character, then the heroes
+    u32 deckPlaces[1 + GM_HERO_SLOTS] = {};     // how far their skills are scrolled: the player's, then the heroes'
     GmHeroSlot heroSlots[GM_HERO_SLOTS] = {};   // hero 0: free
     f32 mapZoom = 1;                            // to 3.5
     u32 guideBattleType = 11;                   // none

@@ -125,11 +125,13 @@ constexpr struct Key {
     {F(11), TellPropAtPointer},
     {'A', AgentViewSaveLog},
     {FLIP_KEY, [] { FlipSkillTexts(true); }},
+    {'E', [] {}},                                 // nothing, and nobody else hears it
     {'F', ToggleFreeCamera},
     {'K', MapToggleTerrainDisplay},
     {'L', [] { g_view.logsSkills = !g_view.logsSkills; }},
     {'O', MapToggleOccluderDisplay},
     {'P', [] { MapSetPathDebugDisplay(0x60FF0000); }},
+    {'R', [] {}},
     {'T', GoToPointer},
     {'V', ToggleVisibilityDisplay},
     {'Z', [] { CommCliSendChat(u"/.hotkey 1 4", 0); }},

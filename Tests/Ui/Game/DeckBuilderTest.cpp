@@ -62,6 +62,22 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     EXPECT_TRUE(player.Sees("\"Skills of Ada"));
 }
 
+TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
+    const char* group = "\"Ill Wishing (1)";
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    const Vec2 before = player.Finds(group);
+    player.net.Window().Move(before.x, before.y);
+    player.net.Window().Wheel(-120);
+    player.net.Pass(300);
+    const f32 scrolled = player.Finds(group).y;
+    EXPECT_GT(scrolled, before.y + 20);
+    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.net.Pass(300);
+    EXPECT_EQ(player.Finds(group).y, scrolled);
+}
+
 TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
     SkillPlayer player(SERVER_TOWN);
     constexpr u32 offersSkill = 130;

@@ -93,10 +93,13 @@ public:
         }
     }
     intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
+    intptr_t GetPlace(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
+    void SetPlace(FrameArg place) { m_place = place.S32(); }
     intptr_t Count(FrameArg skill, FrameArg b) {
         return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), SkillOf));
     }
     static constexpr UiMessage<List> MESSAGES[] = {
+        {SK_LIST_GET_PLACE, &List::GetPlace}, {SK_LIST_SET_PLACE, &List::SetPlace},
         {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
         SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT, SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_PRESSED,
         SK_LIST_GROUP_TOGGLED, UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD,
@@ -125,7 +128,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
-        if (notify.childId == CARD)
+        if (notify.childId == GROUPS && notify.code == CTL_VIEW_NOTIFY_CONTENT)
+            ReturnToPlace();
+        else if (notify.childId == CARD)
             FrameNotifyParent(frame, notify.code, notify.a, notify.b);
         else if (notify.childId >= MENU_DECK && notify.childId <= MENU_VIEW)
             OnMenu(notify);
@@ -187,6 +192,12 @@ private:
             ShowChoice(MENU_VIEW, viewMode);
             UpdateAll();
         }
+    }
+
+    void ReturnToPlace() {
+        const CtlViewScroll scroll = CtlViewGetVertScroll(Child(GROUPS));
+        if (m_place && scroll.maximum - scroll.page + 1 >= *m_place)
+            CtlViewSetVertScrollPos(Child(GROUPS), *std::exchange(m_place, std::nullopt));
     }
 
     void SetAgent(u32 agent) {
@@ -296,6 +307,7 @@ private:
     std::list<SkListEntryState> m_entries;
     std::map<u32, SkListGroupState> m_groups;       // by their keys
     SkListEntryState* m_selected = nullptr;
+    std::optional<s32> m_place;                     // where it is to be scrolled to
     u32 m_lastId = 0;
 };
 

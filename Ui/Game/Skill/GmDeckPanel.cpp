@@ -5,6 +5,7 @@
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliSkill.h"
 #include "Game/Client/CommCli.h"
@@ -12,6 +13,7 @@
 #include "Game/Const/ConstSealedDeck.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmSkBar.h"
@@ -160,6 +162,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
             PrSetFlag(PREF_DECK_EDIT_VIEW, !PrGetFlag(PREF_DECK_EDIT_VIEW));
+        else if (notify.childId == LIST && notify.code == FRAME_NOTIFY_DESTROYING)
+            RememberPlace();
         else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_DRAG_SIZE)
             Send(BAR, SK_BAR_GET_SLOT_SIZE, {}, notify.b);
         else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_MAY_DRAG)
@@ -206,7 +210,24 @@ private:
             FrameShow(Child(NOT_HERE), edits);
         FrameInvalidateLayout(frame);
     }
+    // Of the player's character and of each hero it is remembered how far his list was scrolled.
+    static u32* PlaceOf(u32 agent) {
+        u32* places = GmContextGet().deckPlaces;
+        if (agent && agent == CharCliGetOwnAgentId())
+            return places;
+        u32 cursor = 0;
+        for (u32 i = 1; const ActiveHero* hero = i <= GM_HERO_SLOTS ? CharCliNextHero(cursor) : nullptr; ++i)
+            if (hero->agent == agent)
+                return places + i;
+        return nullptr;
+    }
+    void RememberPlace() const {
+        if (u32* place = PlaceOf(m_agent))
+            *place = u32(Send(LIST, SK_LIST_GET_PLACE));
+    }
+
     void SetAgent(u32 agent) {
+        RememberPlace();
         m_agent = agent;
         Send(DESCRIPTIONS, DECK_PANEL_SET_AGENT, agent);
         Send(BAR, SK_BAR_SET_AGENT, agent);
@@ -216,6 +237,8 @@ private:
         Send(LIST, SK_LIST_SET_TITLE, name ? TextEncodeIdArgs(TEXT_SKILLS_OF, {{TextCoded1, name}}) : nullptr);
         m_listed.clear();
         Fill();
+        if (const u32* place = PlaceOf(agent))
+            Send(LIST, SK_LIST_SET_PLACE, *place);
     }
     void SetDeck(const SealedDeck& deck) {
         m_deck = deck;
