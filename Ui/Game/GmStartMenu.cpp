@@ -218,8 +218,10 @@ public:
     }
     void OnLayout(const FramePlacedMsg& at) override {
         const bool isLeft = at.x < at.parentWidth / 2;
-        if (std::exchange(m_isLeft, isLeft) != isLeft)
-            FrameInvalidate(frame);
+        if (std::exchange(m_isLeft, isLeft) == isLeft)
+            return;
+        FrameInvalidate(frame);
+        FrameInvalidateLayout(frame);
     }
 
     // The list opens towards the middle of the screen.
