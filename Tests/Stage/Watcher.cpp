@@ -26,6 +26,9 @@ WATCH(GrDevValidate, "_Z13GrDevValidateP7THandleI9CGrDeviceE");
 WATCH(GrFontBuildModel, "_Z16GrFontBuildModelP7THandleI7CGrFontEPKDsjfRK4Vec3RK6GrRectjj");
 WATCH(GrMaterialCreateSolid, "_Z21GrMaterialCreateSolidjjj");
 WATCH(GrTextureCreateFromFile, "_Z23GrTextureCreateFromFilePKDsj");
+WATCH(HandleClose, "_Z11HandleCloseP12HandleRecord");
+WATCH(HandleCreateRecord, "_Z18HandleCreateRecordP10CRefObjectPKcjPFvP12HandleRecordEPFvS4_S4_E");
+WATCH(HandleDuplicateRecord, "_Z21HandleDuplicateRecordP12HandleRecord");
 
 bool g_stageHasFullScreen = true;
 
@@ -37,6 +40,22 @@ struct Named {
     std::string name;
 };
 std::map<const void*, Named> s_names;
+
+// By the name of their type.
+struct Handles {
+    std::mutex lock;
+    std::map<std::string, s32> open;
+
+    // Never destroyed: other static objects may close their handles later.
+    static Handles& Get() {
+        static Handles& handles = *new Handles;
+        return handles;
+    }
+    static void Count(const HandleRecord& handle, s32 change) {
+        const std::lock_guard guard(Get().lock);
+        Get().open[handle.typeName] += change;
+    }
+};
 
 bool s_drawsToTexture, s_makesPixels;
 std::vector<u32>* s_picture;
@@ -101,6 +120,29 @@ std::vector<u32> StageSnapshot(Stage& stage, const std::string& name) {
     EXPECT_FALSE(std::exchange(s_picture, nullptr)) << "no frame was drawn";
     SavePicture(name, size.width, size.height, pixels.data());
     return pixels;
+}
+
+std::map<std::string, s32> StageHandles() {
+    const std::lock_guard guard(Handles::Get().lock);
+    return Handles::Get().open;
+}
+
+HandleRecord* WatchedHandleCreateRecord(CRefObject* object, const char* typeName, u32 accessKey,
+                                        HandleRecord::CloseProc onClose, HandleRecord::DuplicateProc onDuplicate) {
+    HandleRecord* handle = RealHandleCreateRecord(object, typeName, accessKey, onClose, onDuplicate);
+    Handles::Count(*handle, 1);
+    return handle;
+}
+
+HandleRecord* WatchedHandleDuplicateRecord(HandleRecord* handle) {
+    HandleRecord* copy = RealHandleDuplicateRecord(handle);
+    Handles::Count(*copy, 1);
+    return copy;
+}
+
+void WatchedHandleClose(HandleRecord* handle) {
+    Handles::Count(*handle, -1);
+    RealHandleClose(handle);
 }
 
 void WatchedGrDevBeginFrame(HGrDevice device) {

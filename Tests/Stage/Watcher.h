@@ -1,6 +1,8 @@
 #pragma once
 #include "Tests/Stage/Stage.h"
 
+#include <map>
+
 // The stage of the game's own screens has the real renderer, and a watcher at its door who writes down what is drawn.
 // Pixels are only made when a test wants a picture, for they take a hundred times as long as the rest.
 
@@ -14,3 +16,6 @@ void StageMakesPixels(bool on);
 
 // The stage's screen offers 1024 x 768 and 1280 x 1024 as full screen. Without this such a mode doesn't work.
 extern bool g_stageHasFullScreen;
+
+// How many handles are open, by the name of their type.
+std::map<std::string, s32> StageHandles();

@@ -65,10 +65,7 @@ bool Player::HasSent(const std::string& text) {
 }
 
 bool Player::Sees(const std::string& text) {
-    return net.Until([&] {
-        net.Do([] { TextTick(1); });
-        return Draws(text);
-    });
+    return net.Until([&] { return Draws(text); });
 }
 
 Vec2 Player::Finds(const std::string& text) {

@@ -147,13 +147,21 @@ void NetStage::LogIn(const char16_t* account) {
     Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
+// The client's clock goes with the real one, or on a busy machine, where frames take long, what the client does by its
+// own clock would last longer than anybody waits. A very long frame counts as a short one, so that the wait lasts longer
+// where everything does.
 bool NetStage::Until(const std::function<bool()>& test) {
-    constexpr u32 frameMs = 1;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    while (!test()) {
-        if (std::chrono::steady_clock::now() > end || !m_stage.Run(frameMs))
+    using namespace std::chrono;
+    constexpr milliseconds shortest = 1ms, longest = 50ms, patience = 30s;
+    milliseconds waited = 0ms;
+    for (auto shown = steady_clock::now(); !test();) {
+        const auto now = steady_clock::now();
+        const milliseconds frame = std::clamp(duration_cast<milliseconds>(now - shown), shortest, longest);
+        shown = now;
+        waited += frame;
+        if (waited > patience || !m_stage.Run(u32(frame.count())))
             return false;
-        std::this_thread::sleep_for(std::chrono::microseconds(50));
+        std::this_thread::sleep_for(50us);
     }
     return true;
 }
