@@ -96,7 +96,8 @@ TEST_F(Unlocks, ATraderOfRunesDealsInThoseThatThePlayerSees) {
 TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
     constexpr u32 heroes = 120, cheap = 1, dear = 2, unknown = 900;
     Offer(VENDOR_UNLOCK_HERO);
-    player.Hears(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, FIGURE_VILLAGER_FILE, 0, 0, unknown, 1, 0, 0, 0, cheap, 77, 0, 0, 0);
+    player.Hears(heroes, VENDOR_UNLOCK_HERO, 3, dear, 1, FIGURE_VILLAGER_FILE, 0, 0,
+                 unknown, 1, 0, 0, 0, cheap, 77, 0, 0, 0);
     player.Chooses("\"6,000\"");
     player.Picture("UnlockHeroFigure");
     player.Chooses("\"Unlock\"");

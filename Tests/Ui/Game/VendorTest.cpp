@@ -1,7 +1,9 @@
+#include "Base/Platform/Pr.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Practice/ArtItems.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiCtlHelpers.h"
 
 namespace {
 
@@ -116,6 +118,18 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
     player.Hears(317, SWORD, u"Ada");
     EXPECT_TRUE(player.Sees("\"Customised\""));
+}
+
+TEST_F(Vendor, APlaceForABagStaysAsThePlayerHasIt) {
+    constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
+    player.net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    ASSERT_TRUE(player.Sees("\"Backpack"));
+    EXPECT_FALSE(Draws("\"Belt Pouch"));
+    player.Hears(exchanged, OWN, backpack, pouch);
+    EXPECT_TRUE(player.Sees("\"Belt Pouch"));
+    EXPECT_FALSE(Draws("\"Backpack"));
 }
 
 }  // namespace
