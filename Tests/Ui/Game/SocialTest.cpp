@@ -184,6 +184,19 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
         return Draws("Ida Corrin has come online.");
     }));
 
+    // One press opens a row's menu, goes on to an entry and chooses it with the release.
+    Stage& window = player.net.Window();
+    const Vec2 name = player.Finds("Hob Tanner"), button = {name.x - 51, name.y};
+    window.Move(button.x, button.y);
+    window.Run();
+    window.Press();
+    window.Run();
+    const Vec2 entry = player.Finds("Remove Hob Tanner");
+    window.Move(entry.x, entry.y);
+    window.Run();
+    window.Release();
+    EXPECT_TRUE(Loses("Hob Tanner"));
+
     OpenChat();
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
     player.Types(u"Are you there?");
@@ -241,6 +254,17 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     player.Hears(432, u"\x24B5");
     player.Hears(384);
     player.Picture("Commanders");
+
+    // What ends while he is out of sight isn't shown when he comes back.
+    constexpr u32 condition = 0x2;
+    const std::string signs = "@143004";
+    player.net.Do([] { AgentViewCharStateFlags(HERO, condition); });
+    EXPECT_TRUE(player.Sees(signs));
+    player.AtGameServer([](ServerLink& link) {
+        link.Send(34, HERO);
+        ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_OWN_GROUP);
+    });
+    EXPECT_TRUE(Loses(signs));
     player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.Hears(180, PET);
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
