@@ -682,9 +682,11 @@ intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
         OnPartyNotify(notify);
     else if (child == GM_CHILD_LEVEL && code == LEVEL_PROGRESS_NOTIFY_CLICK)
         GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
-    else if (child == GM_CHILD_PARTY_QUESTION && code == UI_ERROR_NOTIFY_CLOSED && PyCliIsBattleEntered())
+    else if (child == GM_CHILD_PARTY_QUESTION && code == UI_ERROR_NOTIFY_CLOSED && PyCliIsBattleEntered()) {
         ShowPartyBattle(true);
-    else if (child == GM_CHILD_ASK_LEAVE && code == DLG_MSG_NOTIFY_YES)
+        if (const HFrame status = FrameGetChild(GmViewChildFrame(GM_CHILD_MISSION_STATUS), 0))      // in its container
+            FrameSendMessage(status, MISSION_STATUS_SHOW_BATTLE, true);
+    } else if (child == GM_CHILD_ASK_LEAVE && code == DLG_MSG_NOTIFY_YES)
         FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
     else if (child == GM_CHILD_WORLD_MAP && (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE))
         CloseWorldMap();
