@@ -299,8 +299,12 @@ intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MOUSE_OVER)
         FrameInvalidate(msg.frame);
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer)
-        && FrameIsMouseOver(msg.frame))
-        StoreDrawHighlight(msg.frame, a.Ref<FrameContentMsg>().frame, layer);
+        && FrameIsMouseOver(msg.frame)) {
+        constexpr f32 beyond = 4;
+        const FrameRect& inner = a.Ref<FrameContentMsg>().client;
+        StoreDrawHighlight(msg.frame, {inner.left - beyond, inner.bottom - beyond, inner.right + beyond,
+                                       inner.top + beyond}, layer);
+    }
     return FrameDefaultProc(msg, a, b);
 }
 
