@@ -212,7 +212,7 @@ TEST(WorldMap, LeadsToATownFromAfar) {
     stage.Click(townAt().x, townAt().y);
     EXPECT_TRUE(player.Sees("\"Travel\""));
     player.Picture("WorldMap");
-    player.Clicks("\"Travel\"");
+    player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
