@@ -11,7 +11,8 @@
 #include <mutex>
 #include <utility>
 
-static std::atomic<u32> s_videoMemory = 1u << 30;
+static constexpr u32 USUAL_VIDEO_MEMORY = 1u << 30;
+static std::atomic<u32> s_videoMemory = USUAL_VIDEO_MEMORY;
 
 u32 HostVideoMemoryBytes() {
     return s_videoMemory;
@@ -47,7 +48,9 @@ static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    s_videoMemory = 256u << 20;              // it is the program's own, and unpacked textures take several times theirs
+    // It is the program's own, and unpacked textures take several times theirs. What somebody has set stays.
+    u32 usual = USUAL_VIDEO_MEMORY;
+    s_videoMemory.compare_exchange_strong(usual, 256u << 20);
 }
 
 static void ReadDriver(Adapter& adapter) {

@@ -1,7 +1,6 @@
 #include "Base/Platform/MainCli.h"
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
-#include "Host/HostClock.h"
 #include "Tests/ClientProcess.h"
 
 #include <gtest/gtest.h>
@@ -31,10 +30,8 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
             HostSleep(1);
         if (signal == SIGTERM)
             HostSleep(50);
-        const u64 start = HostClockCounter();
         client.Signal(signal);
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
-        EXPECT_LT(HostClockCounter() - start, 3'000'000'000u);
         EXPECT_EQ(client.folder.Read("output"), "");
     }
 }

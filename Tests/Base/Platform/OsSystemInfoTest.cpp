@@ -28,7 +28,7 @@ TEST(OsSystemInfo, DescribesThisMachineInAFixedRecord) {
 
     if (IDirect3D9* direct3d = Direct3DCreate9(D3D_SDK_VERSION)) {
         EXPECT_NE(record.adapterVendor, 0u);
-        EXPECT_EQ(record.videoMemoryMb, 1024);
+        EXPECT_GE(record.videoMemoryMb, 256);           // a software driver's
         direct3d->Release();
     }
 }
