@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
+#include "Game/Client/ChCliHero.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
@@ -250,6 +251,16 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
     EXPECT_TRUE(player.Sees("Pip"));
+    Vec2 guard;
+    player.net.Do([&] {
+        const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), HERO_GUARD);
+        guard = FrameMapPoint(mode, {10, 10}, 0) * (1 / FrameGetPixelSize());
+    });
+    player.net.Window().Move(guard.x, guard.y);
+    player.net.Window().Run();
+    player.net.Window().Press();
+    EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
+    player.net.Window().Release();
     player.Hears(470);
     player.Hears(432, u"\x24B5");
     player.Hears(384);
