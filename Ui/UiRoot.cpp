@@ -41,7 +41,7 @@ constexpr f32 GRAPH_SECONDS = 1;
 
 struct RootState {
     bool exists = false;
-    bool uiHidden = false, showsPerformance = false;
+    bool uiHidden = false, showsPerformance = false, showsCaptionButtons = false;
     HandlePtr<HGrPerfGraph> traffic, ping;
     std::string askedUrl;                         // that the open question is about
 };
@@ -61,12 +61,15 @@ bool IsBorderless() {
 }
 
 // A window without a frame has its buttons in the client's own picture.
+bool NeedsCaptionButtons() { return GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED || IsBorderless(); }
+
 void UpdateCaptionButtons(HFrame root) {
     const u32 profile = GrDevGetProfile(nullptr);
     const bool windowed = profile == GR_PROFILE_WINDOWED;
+    s_root.showsCaptionButtons = NeedsCaptionButtons();
     for (u32 id : {UI_ROOT_EXIT, UI_ROOT_RESTORE, UI_ROOT_MINIMISE})
         if (HFrame button = FrameGetChild(root, id))
-            FrameShow(button, !windowed || IsBorderless());
+            FrameShow(button, s_root.showsCaptionButtons);
 
     PrSetFlag(PrFlagWindowed, windowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
@@ -212,7 +215,9 @@ void TearDown() {
 }
 
 // Once for each picture: what runs beside the windows.
-void OnPreDraw(f32 seconds) {
+void OnPreDraw(HFrame root, f32 seconds) {
+    if (s_root.showsCaptionButtons != NeedsCaptionButtons())
+        UpdateCaptionButtons(root);                 // full screen can have the size that the window had
     DnUpdate();
     TextTick(u32(std::lround(seconds * 1000)));
     TextTrimTempBuffers();
@@ -253,7 +258,7 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<const FrameNotify>()); return 0;
     case FRAME_MSG_CLIENT_SIZE: UpdateCaptionButtons(msg.frame); return 0;
-    case FRAME_MSG_PRE_DRAW: OnPreDraw(a.Ref<const FramePreDrawMsg>().smoothed); return 0;
+    case FRAME_MSG_PRE_DRAW: OnPreDraw(msg.frame, a.Ref<const FramePreDrawMsg>().smoothed); return 0;
     case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
     case UI_EVENT_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
     default: return FrameDefaultProc(msg, a, b);
