@@ -11,6 +11,7 @@
 namespace {
 
 constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 9144, LEVEL = 12, PROFESSION = 2;
+constexpr u32 ENERGY_MAXIMUM = 41, ENERGY = 25;             // a property, and what he has of it
 constexpr f32 BESIDE = 80, TOO_FAR = 130;
 
 void Strike(ServerLink& link) {
@@ -49,6 +50,7 @@ void Follow(ServerLink& link) {
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + Vec2{-BESIDE, 0};
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
+    link.Send(160, ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(54, AGENT, 1.3f, 1.0f);
     link.Send(114, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
     ServerSkillEnterHero(link, AGENT, PROFESSION);

@@ -6,6 +6,7 @@
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerArena.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
@@ -136,6 +137,7 @@ void ServerItemsEnter(ServerLink& link) {
         link.Send(330, SERVER_INVENTORY, set, own.weapons[set].mainHand, own.weapons[set].offHand);
     link.Send(331, SERVER_INVENTORY, own.weaponSet);
     ServerClerk(link).ShowWorn();
+    ServerArenaEnter(link);
     ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, FIGURE_VILLAGER_FILE, {-330, 150}, CHAR_RESIDENT});
     ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, FIGURE_VILLAGER_FILE, {-390, 40}, CHAR_RESIDENT});
 }
@@ -175,7 +177,6 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend69.MsgCode:
         ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });
         break;
-    case ItMsgSend138.MsgCode: link.Send(352, SERVER_INVENTORY, 0); break;      // nothing of it is for the arenas
     case CharMsgSend54.MsgCode: ServerClerk(link).Equip(field[0]); break;
     case CharMsgSend56.MsgCode: ServerClerk(link).ChooseWeapons(field[0]); break;
     case CharMsgSend85.MsgCode:
@@ -202,7 +203,7 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
         }
         break;
     }
-    default: return ServerKitsAnswer(link, record);
+    default: return ServerArenaAnswer(link, record) || ServerKitsAnswer(link, record);
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Math.h"
+#include "Game/Client/AcctTemplate.h"
 #include "Item/ItCli.h"
 
 #include <map>
@@ -20,6 +21,7 @@ struct ServerItem {
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
     u32 pages = 0;                                  // of a book, a bit for each that is there
     u32 key = 0;                                    // by which books know it; 0: its model
+    EquipmentTemplate::Item made = {};              // as it was ordered for the arenas; item 0: it wasn't
 };
 // What is being salvaged or improved, and with what.
 struct ServerWork {

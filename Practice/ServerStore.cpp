@@ -3,10 +3,12 @@
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
-// The auth server's store. Everything is paid with any card, and only character slots arrive.
+// The auth server's store. Everything is paid with any card, but for accounts that begin with "poor", and
+// only character slots arrive.
 
 namespace {
 
+constexpr u32 CARD_REFUSED = 1001;                      // the reason of a refusal
 constexpr u32 DOLLARS = 1, CODE_SLOT = 3;
 constexpr struct Ware { u32 code; f32 price, byPhone; } WARES[] = {
     {1, 19.99f},  {2, 19.99f},  {13, 19.99f}, {21, 14.99f}, {CODE_SLOT, 4.99f, 5.99f}, {24, 4.99f, 5.99f},
@@ -36,7 +38,7 @@ void SendTotal(ServerLink& link, u32 serial, u32 order, std::span<const u32> cod
 }  // namespace
 
 u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
-    enum : u32 { NO_SUCH_LOGIN = 173, NOT_LINKED = 176, FIRST_ORDER = 48'200 };
+    enum : u32 { NO_SUCH_LOGIN = 173, NOT_PAID = 175, NOT_LINKED = 176, FIRST_ORDER = 48'200 };
     ServerAccount& account = link.world.accounts[link.account];
     const u32 serial = record[1];
     switch (record[0]) {
@@ -56,6 +58,8 @@ u32 ServerStoreAnswer(ServerLink& link, const u32* record) {
         break;
     }
     case AuthStorePay.MsgCode: {
+        if (link.account.starts_with(u"poor"))
+            return link.Send(30, serial, CARD_REFUSED, 0, DOLLARS, 0, 0, 0, 0, 0), NOT_PAID;
         const auto fields = AuthStorePay.Take(record);
         SendTotal(link, serial, FIRST_ORDER + ++account.orders, std::get<20>(fields), std::get<21>(fields));
         break;

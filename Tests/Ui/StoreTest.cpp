@@ -22,9 +22,9 @@ StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
     return cart;
 }
 
-void Opens(Player& player, StoreOpening opening = {.offersPriced = true}) {
+void Opens(Player& player, StoreOpening opening = {.offersPriced = true}, const char16_t* account = u"ann@practice") {
     constexpr u32 game = 2, pregame = 5;
-    player.LogsIn();
+    player.LogsIn(account);
     player.net.Do([&] {
         FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
                           &opening);
@@ -167,6 +167,33 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
         EXPECT_EQ(player.net.Log().find(secret), std::string::npos);
     player.Clicks("Leave the store");
     EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+}
+
+TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
+    Player player;
+    Opens(player, {.offersPriced = true}, u"poor@practice");
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    Clicks(player, "I have one");
+    Fills(player, {u"ann", u"wrong"});
+    player.Clicks("\"Next\"");
+    ASSERT_TRUE(player.Sees("no such account of the store")) << player.net.Log();
+    player.Picture("StoreWrongLogin");
+    player.Clicks("\"OK\"");
+    LogsInToStore(player);
+    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
+    player.Picture("Store");
+    Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    player.Clicks("Choose a country");
+    player.Clicks("Canada");
+    player.Clicks("\"Buy\"");
+    ASSERT_TRUE(player.HasSent("auth <  54"));
+    ASSERT_TRUE(player.Sees("card was refused")) << player.net.Log();
+    player.Picture("StoreRefused");
+    player.Clicks("\"OK\"");
+    EXPECT_TRUE(player.Sees("$5.49"));
+    player.Picture("StoreAfterRefusal");
 }
 
 TEST(Store, SellsByPhone) {

@@ -125,7 +125,7 @@ std::optional<UiChModel::Location> UiChModel::FindLocation(u32 key) const {
     std::vector<Vec3> positions, directions;
     if (m_model && ModelIsLoaded(m_model.get()))
         ModelFindLocations(m_model.get(), key, positions, &directions);
-    return positions.empty() ? std::nullopt : std::optional(Location{positions[0], directions[0]});
+    return positions.empty() ? std::nullopt : std::optional(Location{positions[0], Vec3Normalize(directions[0])});
 }
 
 f32 UiChModel::GetScale() const { return m_model ? ModelGetScale(m_model.get()) : 1; }

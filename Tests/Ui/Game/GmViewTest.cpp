@@ -80,6 +80,15 @@ TEST_F(GameView, TheCameraTurnsAndZooms) {
     }
 }
 
+TEST_F(GameView, InADuelTheCameraShowsBoth) {
+    EntersWorld();
+    net.Do([] { GmCamSetRequest(GM_CAM_CANNON, true); });
+    Pass(3000);
+    EXPECT_GT(Vec3Length(Sight()), 590);
+    EXPECT_TRUE(Draws("\"Meadow Wisp\""));
+    Picture("Duel");
+}
+
 TEST_F(GameView, TheNearestFoeIsSelectedAndAttacked) {
     EntersWorld();
     Presses('C');

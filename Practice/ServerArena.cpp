@@ -1,0 +1,69 @@
+#include "Practice/ServerArena.h"
+#include "Game/Const/ConstItemPvp.h"
+#include "Net/Conn/ItMsg.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerHero.h"
+
+#include <algorithm>
+
+namespace {
+
+u32 WornIn(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
+
+void TellEquipment(ServerLink& link, u32 inventory) {
+    ServerClerk clerk(link);
+    std::vector<MsgArg> words = {352, inventory, 0};
+    for (u32 slot = 0; slot < EquipmentTemplate::MAX_ITEMS; ++slot) {
+        const ServerItem* item = clerk.Find(clerk.At(WornIn(inventory), slot));
+        if (!item || !item->made.item)
+            continue;
+        const auto& [ordered, number, count, upgrades, color] = item->made;
+        words.insert(words.end(), {slot, number, count, upgrades[0], upgrades[1], upgrades[2], color});
+        ++words[2];
+    }
+    link.SendArgs(words);
+}
+
+void Make(ServerLink& link, const u32* record) {
+    const auto [inventory, wanted, upgrades, color, slot, flags] = ItMsgSend139.Take(record);
+    ServerClerk clerk(link);
+    const u32 worn = clerk.At(WornIn(inventory), slot);
+    const bool replaces = clerk.Find(worn) && clerk.Find(worn)->made.item;
+    const u32 number = wanted || !replaces ? wanted : clerk.Find(worn)->made.item;      // 0: the same, improved anew
+    if (!number || number >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
+        return;
+    const PvpItem& kind = ConstItemPvpGetItem(number);
+    const bool isHeld = ItCliGetEquipSlotOfType(kind.itemType) <= EQUIP_OFF_HAND;          // those have no dye
+    ServerItem item = {.name = kind.name,
+                       .info = {kind.modelFile, u8(kind.itemType), 0, u16(isHeld ? 0 : color), 0,
+                                kind.flags | ITEM_PVP},
+                       .made = {slot, number, u32(upgrades.size()), {}, color}};
+    std::ranges::copy(upgrades, item.made.upgrades);
+    if (!kind.modelFile || !clerk.Carry(item))
+        return;
+    const u32 id = clerk.Own().lastItem;
+    if (slot != EQUIP_NONE)
+        inventory == SERVER_HERO_INVENTORY ? clerk.EquipHero(id) : clerk.Equip(id);
+    if (replaces)
+        clerk.Consume(worn, 1);
+}
+
+}  // namespace
+
+void ServerArenaEnter(ServerLink& link) {
+    constexpr u32 modifiers = 0;
+    for (u32 upgrade = 1; upgrade < PVP_UPGRADES; ++upgrade) {
+        if (ConstItemPvpGetMod(upgrade).modelFile)
+            link.Send(27, upgrade, modifiers);
+    }
+    link.Send(28);
+}
+
+bool ServerArenaAnswer(ServerLink& link, const u32* record) {
+    if (record[0] == ItMsgSend139.MsgCode)
+        Make(link, record);
+    else if (record[0] != ItMsgSend138.MsgCode)
+        return false;
+    TellEquipment(link, record[1]);
+    return true;
+}
