@@ -124,7 +124,8 @@ void OnChat(ServerLink& link, const u32* record) {
 void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
     link.ForgetLater();
-    link.visit = {map == SERVER_TOWN || map == SERVER_CAMP ? map : SERVER_MEADOW, isMission};
+    const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL;
+    link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
     link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
     link.Send(371, 0);
     link.Send(407, MAP_FILE, ENTRY_X, ENTRY_Y, 0, north, 0);
@@ -141,6 +142,7 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
     case LEAVE: return link.Close();
     case MsMsgSend141.MsgCode: return EnterWorld(link);
     case CommMsgSend105.MsgCode: return OnChat(link, record);
+    case PyMsgSend182.MsgCode: return ServerEnterMap(link, SERVER_HALL);
     case PyMsgSend183.MsgCode: return ServerEnterMap(link, record[1]);
     case PyMsgSend184.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
     }

@@ -101,9 +101,10 @@ void SendGuild(ServerLink& link, const char16_t* player) {
         {u"Pell Harrow", GUILD_RANK_MEMBER, FRIEND_OFFLINE, 4400},
     };
     link.Send(308);
-    link.Send(292, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_TABARD, region,
+    link.Send(292, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
               cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
+    link.Send(310, SERVER_HALL);
     link.Send(283, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& one : members)
         link.Send(298, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,

@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerSocial.h"
@@ -329,6 +330,16 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     player.Clicks("\"Expel\"");
     player.Clicks("\"Yes\"");
     EXPECT_TRUE(player.Sees("cannot be done for Mill Wardens"));
+}
+
+TEST_F(SocialWindows, TheGuildMeetsInItsHall) {
+    player.EntersWorld(SERVER_TOWN);
+    for (const auto [way, place] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the Hall\"", SERVER_TOWN}}) {
+        Open(GM_WINDOW_GUILD);
+        player.Clicks(way);
+        ASSERT_TRUE(player.Until([=] { return MsCliGetMapId() == place && GmViewGetFrame(); })) << way;
+        player.Picture("GuildHall");
+    }
 }
 
 TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
