@@ -181,7 +181,12 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     ASSERT_TRUE(player.Sees("no such account of the store")) << player.net.Log();
     player.Picture("StoreWrongLogin");
     player.Clicks("\"OK\"");
-    LogsInToStore(player);
+    player.Clicks("\"*****\"");
+    player.Presses(EvtKeyEnd);
+    for (u32 i = 0; i < 5; ++i)
+        player.Presses(EvtKeyBackspace);
+    player.Types(u"hunter22");
+    player.Clicks("\"Next\"");
     ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
     player.Picture("Store");
     Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});

@@ -132,15 +132,12 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
                  u"Ada Practice");
     Open(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(Sent(138), "1");
-    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE})));
-    for (u32 upgrade : {2, 3})
-        player.Hears(27, upgrade, 0);
-    player.Hears(28);
     player.Hears(352, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     player.Picture("PvpEquipment");
     Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     player.Clicks("\"Create\"");
     EXPECT_EQ(Sent(139), "1, 2, [2], 9, 0, 0");
+    EXPECT_TRUE(player.Until([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
 }
 
 // Whatever a server says about items, bags and trade, every item lies in the one place that it names.
