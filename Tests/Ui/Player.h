@@ -17,10 +17,10 @@ public:
         AtGameServer([&](ServerLink& link) { link.Send(code, values...); });
     }
     void AtGameServer(const std::function<void(ServerLink& link)>& what);
-    bool Until(const std::function<bool()>& test);  // which runs inside the context; within ten seconds
-    bool HasSent(const std::string& text);          // a line of the servers' log has it, within ten seconds
+    bool Until(const std::function<bool()>& test);  // which runs inside the context; see NetStage
+    bool HasSent(const std::string& text);          // a line of the servers' log has it
 
-    bool Sees(const std::string& text);             // within ten seconds
+    bool Sees(const std::string& text);             // waits for it, as the two above
     Vec2 Finds(const std::string& text);            // the middle of the last one that is drawn with it
     void Clicks(const std::string& text);           // there
     void Drags(Vec2 from, Vec2 to);

@@ -147,9 +147,9 @@ void NetStage::LogIn(const char16_t* account) {
     Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
-// The client's clock goes with the real one, or on a busy machine, where frames take long, what the client does by its
-// own clock would last longer than anybody waits. A very long frame counts as a short one, so that the wait lasts longer
-// where everything does.
+// The client's clock goes with the real one: on a busy machine, where frames take long, what the client does by its own
+// clock would else last longer than anybody waits. The wait ends by that clock, too, on which no frame is longer than
+// 50 ms, so that it lasts longer where everything does.
 bool NetStage::Until(const std::function<bool()>& test) {
     using namespace std::chrono;
     constexpr milliseconds shortest = 1ms, longest = 50ms, patience = 30s;

@@ -32,7 +32,7 @@ public:
     explicit NetStage(const Options& options);
     ~NetStage();
 
-    // Runs frames of 1 ms until the screens have heard this event; its data, or nothing after 10 seconds of real time.
+    // Runs frames until the screens have heard this event; its data, or nothing after 30 seconds of the client's clock.
     std::string Await(GcEvent event);
     template <typename T>
     T AwaitResult(GcEvent event) {

@@ -25,7 +25,9 @@
 
 // A night in the world, shortened: what a player does for hours is done again and again, and nothing may pile up.
 //
-// TV_MINUTES=n goes on for that long and tells the counts after each round.
+// TV_MINUTES=n goes on for that long and tells the counts after each round. `./test` ends each test after five minutes,
+// so a long night runs by itself:
+//     HOST_BATCH=1 SDL_VIDEODRIVER=offscreen TV_MINUTES=60 build/StageTests --gtest_filter='Night*'
 
 namespace {
 
@@ -67,7 +69,9 @@ protected:
             player.Presses(EvtKey0 + 1 + skill);
             Passes(2'000);
         }
-        EXPECT_TRUE(player.Until([] { return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1; }));
+        EXPECT_TRUE(player.Until([] {
+            return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1;
+        }));
     }
 
     // Each window that needs nothing but a player, and what the people of the place show.
@@ -116,8 +120,9 @@ protected:
     void Travels(u32 map) {
         const UiLocation location = {map};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
-        ASSERT_TRUE(player.Until([=] { return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_OWN_AGENT); }))
-            << player.net.Log();
+        ASSERT_TRUE(player.Until([=] {
+            return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_OWN_AGENT);
+        })) << player.net.Log();
         Passes(2'000);
     }
 
@@ -174,8 +179,9 @@ s64 Play(const std::string& what) {
 // What has changed since the last round.
 void Tell(std::span<const Counts> rounds) {
     std::cerr << "round " << rounds.size();
+    const Counts before = rounds.size() > 1 ? rounds[rounds.size() - 2] : Counts();
     for (const auto& [what, count] : rounds.back())
-        if (rounds.size() == 1 || !rounds[rounds.size() - 2].contains(what) || rounds[rounds.size() - 2].at(what) != count)
+        if (!before.contains(what) || before.at(what) != count)
             std::cerr << ", " << what << " " << count;
     std::cerr << std::endl;
 }
