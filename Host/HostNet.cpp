@@ -23,6 +23,8 @@ namespace {
 
 constexpr u32 MAX_IPS = 64;
 constexpr int SYN_RETRIES = 3;                        // 1 + 2 + 4 + 8 seconds until a connect gives up
+// A line on which nothing is confirmed for so long is broken, also one on which nobody has anything to say.
+constexpr int SILENT_MS = 30'000, PROBE_SECONDS = 10;
 
 struct Watch {
     u32  tag = 0;
@@ -187,7 +189,12 @@ HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | (blocking ? 0 : SOCK_NONBLOCK), 0);
     if (fd < 0)
         return nullptr;
+    const int on = 1;
     setsockopt(fd, IPPROTO_TCP, TCP_SYNCNT, &SYN_RETRIES, sizeof SYN_RETRIES);
+    setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &SILENT_MS, sizeof SILENT_MS);
+    setsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(fd, IPPROTO_TCP, TCP_KEEPIDLE, &PROBE_SECONDS, sizeof PROBE_SECONDS);
+    setsockopt(fd, IPPROTO_TCP, TCP_KEEPINTVL, &PROBE_SECONDS, sizeof PROBE_SECONDS);
     if (sendBuffer)
         setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
     if (receiveBuffer)

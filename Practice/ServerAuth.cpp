@@ -148,6 +148,15 @@ void OnPreferences(ServerLink& link, const u32* record) {
         Finish(link, serial);
 }
 
+// A line that breaks takes its login with it.
+constexpr u32 LOG_IN_AGAIN = 14;
+bool IsForAccounts(u32 code) {
+    constexpr u32 codes[] = {AuthPlayCharacter.MsgCode, AuthCreateCharacter.MsgCode, AuthDeleteCharacter.MsgCode,
+                             AuthRenameCharacter.MsgCode, AuthPaidRename.MsgCode, AuthDistrictCounts.MsgCode,
+                             AuthEnterMap.MsgCode, AuthEnterMapOf.MsgCode};
+    return std::ranges::count(codes, code);
+}
+
 // The client tells the game server both words. The port in the address is not used: it knows only one.
 void OnEnterMap(ServerLink& link, u32 serial, u32 map) {
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
@@ -193,6 +202,8 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     constexpr u32 creation = 11;                    // a kind of district
     if (record[0] == AuthEnterMap.MsgCode)
         link.world.wantsCreation = std::get<1>(AuthEnterMap.Take(record)) == creation;
+    if (link.account.empty() && IsForAccounts(record[0]))
+        return Finish(link, record[1], LOG_IN_AGAIN);
     switch (record[0]) {
     case AuthHeartbeat.MsgCode:
     case AuthIntroduction.MsgCode:

@@ -1,0 +1,135 @@
+#include "Engine/Agent/AgApi.h"
+#include "Game/Client/MsCli.h"
+#include "Tests/Net/Conn/Relay.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/UiApi.h"
+
+// The line to the servers breaks, wherever the player is. He is told, and is in the game again once it is back.
+
+namespace {
+
+enum class Moment { LogsIn, Characters, Loads, Plays };
+struct Break {
+    const char* name;
+    Moment moment;
+    u32 lines;
+    u32 heldMs;                                     // 0: it is cut
+    const char* told;                               // at last when he wants to go on
+};
+
+class BrokenLine : protected Relay, protected Player {
+protected:
+    BrokenLine() : Player(Relay::Port()) { LeadTo(net.server.Port()); }
+
+    void Pass(u32 ms) {
+        for (u32 passed = 0; passed < ms; passed += 100)
+            net.Pass(100);
+    }
+    bool IsPlaying() {
+        bool isPlaying = false;
+        net.Do([&] { isPlaying = GmViewGetFrame() && MsCliHasConnection() && AgExists(SERVER_OWN_AGENT); });
+        return isPlaying;
+    }
+
+    void Reaches(Moment moment) {
+        if (moment == Moment::Plays)
+            return EntersWorld();
+        if (moment == Moment::LogsIn)
+            return GoesOn();
+        LogsIn();
+        if (moment == Moment::Loads) {
+            Clicks("\"Play\"");
+            ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
+        }
+    }
+
+    // Does what the screen offers, as soon as it offers anything.
+    void GoesOn() {
+        constexpr u32 countdownMs = 4000;           // before a question can be answered
+        const auto offers = [this](const char* text) { return Draws("\"" + std::string(text) + "\""); };
+        net.Until([&] {
+            return IsPlaying() || (!offers("Connecting") && !offers("Loading")) || offers("Yes") || offers("OK");
+        });
+        Pass(countdownMs);
+        m_way += "\nscreen " + std::to_string(Screen()) + "\n" + Drawn();
+        if (IsPlaying())
+            return;
+        if (offers("Please log in again")) {
+            Types(u"secret77");
+            Presses(EvtKeyEnter);
+        } else if (offers("Yes")) {
+            Clicks("\"Yes\"");
+        } else if (offers("OK")) {
+            Clicks("\"OK\"");
+        } else if (Screen() == UI_SCREEN_LOGIN) {
+            Types(u"ann@practice");
+            Presses(EvtKeyTab);
+            Types(u"secret77");
+            Presses(EvtKeyEnter);
+        } else if (Screen() == UI_SCREEN_CHARACTERS) {
+            Clicks("\"Play\"");
+        }
+    }
+    bool GetsBack() {
+        constexpr u32 steps = 10;
+        for (u32 step = 0; step < steps && !IsPlaying(); ++step)
+            GoesOn();
+        return IsPlaying();
+    }
+
+    std::string m_way;                              // what he saw
+};
+
+class BrokenAt : public testing::TestWithParam<Break>, protected BrokenLine {};
+class BrokenAfter : public testing::TestWithParam<u32>, protected BrokenLine {};
+
+TEST_P(BrokenAt, IsToldAndGetsBack) {
+    const Break& c = GetParam();
+    Reaches(c.moment);
+    c.heldMs ? Hold(c.lines) : Cut(c.lines);
+    Pass(c.heldMs);
+    if (!c.heldMs)                                  // he tries while it is still broken
+        for (u32 tries = 0; tries < 2; ++tries)
+            GoesOn();
+    Mend();
+    EXPECT_TRUE(GetsBack()) << m_way;
+    EXPECT_NE(m_way.find(c.told), m_way.npos) << m_way;
+}
+
+// Hellos, keys, accounts, characters, maps: whatever has been said half.
+TEST_P(BrokenAfter, GetsBack) {
+    CutAfter(GetParam());
+    for (u32 step = 0; step < 10 && !IsCut() && !IsPlaying(); ++step)
+        GoesOn();
+    EXPECT_TRUE(IsCut()) << "all has been said before";
+    GoesOn();
+    Mend();
+    EXPECT_TRUE(GetsBack()) << m_way;
+}
+
+constexpr u32 SHORT = 1000, LONG = 10'000;
+const char* const LOST = "The connection to the game was lost";
+const char* const NO_SERVER = "There is no connection to the server";
+const Break BREAKS[] = {
+    {"LoginCut", Moment::LogsIn, Relay::ALL, 0, NO_SERVER},
+    {"LoginHeldShort", Moment::LogsIn, Relay::ALL, SHORT, ""},
+    {"LoginHeldLong", Moment::LogsIn, Relay::ALL, LONG, ""},
+    {"CharactersCutFromAuth", Moment::Characters, Relay::AUTH, 0, NO_SERVER},
+    {"CharactersCut", Moment::Characters, Relay::ALL, 0, NO_SERVER},
+    {"CharactersHeldLong", Moment::Characters, Relay::ALL, LONG, ""},
+    {"LoadingCutFromAuth", Moment::Loads, Relay::AUTH, 0, ""},
+    {"LoadingCutFromGame", Moment::Loads, Relay::GAME, 0, LOST},
+    {"LoadingCut", Moment::Loads, Relay::ALL, 0, LOST},
+    {"LoadingHeldShort", Moment::Loads, Relay::ALL, SHORT, ""},
+    {"LoadingHeldLong", Moment::Loads, Relay::GAME, LONG, ""},
+    {"GameCutFromAuth", Moment::Plays, Relay::AUTH, 0, ""},
+    {"GameCutFromGame", Moment::Plays, Relay::GAME, 0, LOST},
+    {"GameCut", Moment::Plays, Relay::ALL, 0, LOST},
+    {"GameHeldShort", Moment::Plays, Relay::ALL, SHORT, ""},
+    {"GameHeldLong", Moment::Plays, Relay::GAME, LONG, ""},
+};
+INSTANTIATE_TEST_SUITE_P(, BrokenAt, testing::ValuesIn(BREAKS), [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(, BrokenAfter, testing::Values(2, 50, 200, 400, 600, 1000, 1500, 2500, 4000));
+
+}  // namespace
