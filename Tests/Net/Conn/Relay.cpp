@@ -134,7 +134,8 @@ void Relay::Run() {
 
 bool Relay::PassOn(Line& line, bool toServer) {
     u8 bytes[4096];
-    const ssize_t count = recv(toServer ? line.client : line.server, bytes, std::min<size_t>(m_bytesLeft, sizeof bytes), 0);
+    const size_t room = std::min<size_t>(m_bytesLeft, sizeof bytes);
+    const ssize_t count = recv(toServer ? line.client : line.server, bytes, room, 0);
     if (count <= 0)
         return false;
     if (line.server < 0) {
