@@ -47,7 +47,7 @@ protected:
     // Does what the screen offers, as soon as it offers anything.
     void GoesOn() {
         constexpr u32 countdownMs = 4000;           // before a question can be answered
-        const auto offers = [this](const char* text) { return Draws("\"" + std::string(text) + "\""); };
+        const auto offers = [](const char* text) { return Draws("\"" + std::string(text) + "\""); };
         net.Until([&] {
             return IsPlaying() || (!offers("Connecting") && !offers("Loading")) || offers("Yes") || offers("OK");
         });

@@ -64,7 +64,7 @@ TEST(ExeIoFile, RequestsAreDoneInOrderAndBeforeTheFileCloses) {
     char data[8];
     std::vector<u32> keys;
     for (u32 i = 0; i < 3; ++i)
-        keys.push_back(ExeIoFileWrite(file, "abcd" + i, i, 2, 0, nullptr));
+        keys.push_back(ExeIoFileWrite(file, &"abcd"[i], i, 2, 0, nullptr));
     keys.push_back(ExeIoFileNotify(file, true, &notes));
     keys.push_back(ExeIoFileRead(file, data, 1, 8, ExeIoNotify, nullptr));
     keys.push_back(ExeIoFileFlush(file, true, 3, nullptr));

@@ -134,8 +134,10 @@ static std::vector<Bytes> Samples() {
         std::memcpy(bytes, &value, 4);
         samples[2].insert(samples[2].end(), bytes, bytes + 4);
     }
-    for (u32 i = 0; i < 400; ++i)
-        samples[3].insert(samples[3].end(), random() % 1000, u8(random() % 3));
+    for (u32 i = 0; i < 400; ++i) {
+        const u8 value = u8(random() % 3);
+        samples[3].insert(samples[3].end(), random() % 1000, value);
+    }
     for (u32 i = 0; i < 70000; ++i)
         samples[4].push_back(u8(random()));
     return samples;

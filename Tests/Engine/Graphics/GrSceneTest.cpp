@@ -6,8 +6,6 @@
 namespace {
 
 constexpr u32 RED = 0xFFC83232, GREEN = 0xFF32C832, BLUE = 0xFF3232C8, WHITE = 0xFFFFFFFF;
-// Of the flags a material can be created with: drawn over everything before, both sides
-constexpr u32 NO_DEPTH = 0x20 | 0x40;
 
 }  // namespace
 
