@@ -67,7 +67,7 @@ template <typename Row, u32 N = 8> IMG_INLINE void AllRows(const ImgBltArea& are
         Row::template Run<N>(dst, src, area.size.width);
 }
 
-#if defined(__x86_64__) && !defined(__clang__)
+#ifdef __x86_64__
 // The same code again, for processors whose registers hold eight pixels.
 template <typename Row> [[gnu::target("avx2")]] void WideRows(const ImgBltArea& area) {
     AllRows<Row>(area);
