@@ -15,6 +15,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Game/Const/ConstKey.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequests.h"
 
@@ -405,7 +406,8 @@ void PrSetChatFilterLevel(u32 level) {
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 CAP_TEXTURE_TARGETS = 0x100, CAP_SHADERS = 0x8000, CAP_POST_PROCESS = 0x800000;
     u32 caps = 0, memory = 0;
-    s32 qualityA = 1, qualityB = 1;
+    // Without a card only the plainest settings give a steady picture.
+    s32 qualityA = HostD3dIsSoftware() ? 0 : 1, qualityB = qualityA;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);
         memory = GrDevGetSetting({}, GR_SETTING_VIDEO_MEMORY);

@@ -111,6 +111,8 @@ void AddAdapter(u32 driver, u32 ordinal) {
     adapter.ordinal = ordinal;
     Dx9DevCheck(direct3d.GetAdapterIdentifier(ordinal, 0, &identifier));
     Dx9CompatInit(adapter, identifier, u16(HostSystemGet().word));
+    if (HostD3dIsSoftware())
+        adapter.qualityA = adapter.qualityB = 0;
 
     adapter.caps = DX_CAP_WINDOWED | DX_CAP_CURSOR | DX_CAP_RASTERIZATION | TextureCaps(caps, adapter.compat) |
                    ShaderCaps(caps, adapter.compat);

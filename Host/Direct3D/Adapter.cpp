@@ -89,6 +89,8 @@ bool HostD3dKeepBlocks(bool on) {
     return std::exchange(s_adapter.readsBlocks, on);
 }
 
+bool HostD3dIsSoftware() { return AdapterGet().isSoftware; }
+
 const Adapter& AdapterGet() {
     static std::mutex s_lock;
     static bool s_asked = false;

@@ -11,6 +11,7 @@ void HostD3dWindowAttributes();
 void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
 HostRect HostD3dPresentRect(HostWindow* window);     // what the picture covers of the client area; empty without one
 
+bool HostD3dIsSoftware();                            // there is no card: the processor draws
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 
