@@ -300,7 +300,8 @@ void GrDevRenderModels(HGrDevice handle, u32 count, const HGrModel* models, u32 
     draws.clear();
     for (u32 i = 0; i < count; ++i)
         Collect(*device, GrModelGet(models[i]), draws);
-    std::stable_sort(draws.begin(), draws.end(), DrawsBefore);
+    if (!std::is_sorted(draws.begin(), draws.end(), DrawsBefore))         // sorting takes memory
+        std::stable_sort(draws.begin(), draws.end(), DrawsBefore);
     {
         BatchWriter batch(*device);
         for (const Draw& draw : draws)
