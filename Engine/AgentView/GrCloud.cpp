@@ -81,7 +81,7 @@ Vec3 Emitter::Place(Vec3& position) const {
         return {};
     const CGrVertexSet& set = *geoset->vertexSet;
     const u32 vertex = RandomU32() % set.count;
-    const GrMatrix34& bone = GrModelGetPartMatrices(body, part)[set.Group(vertex)];
+    const GrMatrix34& bone = body->GetPartMatrices(part)[set.Group(vertex)];
     Vec3 normal;
     if (set.word & GR_FVF_NORMAL)
         std::memcpy(&normal, &set.bytes[vertex * set.stride + GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1))],

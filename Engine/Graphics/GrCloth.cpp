@@ -159,7 +159,7 @@ void CGrCloth::ScaleConstraints(f32 factor) {
 
 void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration, f32 inertia) {
     debugId = model->debugId;
-    const std::vector<GrMatrix34>& palette = GrModelGetPartMatrices(model, part);
+    const std::span<const GrMatrix34> palette = model->GetPartMatrices(part);
     auto matrixOf = [&](u32 particle) -> const GrMatrix34& {
         ASSERT(particleMatrices[particle] < palette.size());
         return palette[particleMatrices[particle]];

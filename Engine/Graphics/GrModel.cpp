@@ -58,67 +58,67 @@ CGrModel::CGrModel(u32 partCount) : parts(partCount) {
     Register(GR_ID_MODEL);
 }
 
-u32 CGrModel::FindEntry(const CGrGeometry& geometry) {
-    for (u32 i = 0; i < m_entries.size(); ++i) {
-        if (m_entries[i].geometry->groupMatrixCounts == geometry.groupMatrixCounts &&
-            m_entries[i].geometry->matrixIndices == geometry.matrixIndices)
-            return i;
-    }
-    m_entries.push_back({&geometry, {}});
-    return u32(m_entries.size() - 1);
+u32 CGrModel::FindTransform(u32 part) const {
+    const CGrGeometry& geometry = *parts[part].geometry;
+    u32 first = 0;
+    while (first < part && !(parts[first].geometry &&
+                             parts[first].geometry->groupMatrixCounts == geometry.groupMatrixCounts &&
+                             parts[first].geometry->matrixIndices == geometry.matrixIndices))
+        ++first;
+    return first;
 }
 
-void CGrModel::UpdateEntries() {
+void CGrModel::UpdateMatrices() {
     if (!hasNewGeometry && !hasMoved)
         return;
     if (hasNewGeometry) {
         m_isDynamic = false;
-        m_entries.clear();
-        for (Part& part : parts) {
-            if (!part.geometry)
+        for (u32 i = 0; i < parts.size(); ++i) {
+            if (!parts[i].geometry)
                 continue;
-            part.transform = FindEntry(*part.geometry);
-            m_isDynamic |= part.geometry->Type() == GR_ID_DYNAMIC;
+            parts[i].transform = FindTransform(i);
+            m_isDynamic |= parts[i].geometry->Type() == GR_ID_DYNAMIC;
         }
     }
     hasNewGeometry = hasMoved = m_hasBounds = false;
-    for (TransformEntry& entry : m_entries) {
-        const u32* indices = entry.geometry->matrixIndices.data();
-        entry.matrices.clear();
-        entry.matrices.reserve(entry.geometry->groupMatrixCounts.size());
-        for (u32 count : entry.geometry->groupMatrixCounts) {
-            entry.matrices.push_back(Mean(transforms, indices, count));
+    m_matrices.clear();
+    for (u32 i = 0; i < parts.size(); ++i) {
+        if (!parts[i].geometry || parts[i].transform != i)
+            continue;
+        parts[i].firstMatrix = u32(m_matrices.size());
+        const u32* indices = parts[i].geometry->matrixIndices.data();
+        for (u32 count : parts[i].geometry->groupMatrixCounts) {
+            m_matrices.push_back(Mean(transforms, indices, count));
             indices += count;
         }
     }
 }
 
 void CGrModel::UpdateBounds() {
-    UpdateEntries();
+    UpdateMatrices();
     if (m_hasBounds && (!m_isDynamic || m_boundsSeen == GrDynGetBoundsChanges()))
         return;
     m_hasBounds = true;
     m_boundsSeen = GrDynGetBoundsChanges();
-    m_partBounds.assign(parts.size(), {});
     static std::vector<GrSphere> all, spheres;    // these keep their room
     all.clear();
-    for (u32 i = 0; i < parts.size(); ++i) {
-        if (!parts[i].geometry)
+    for (Part& part : parts) {
+        part.bounds = {};
+        if (!part.geometry)
             continue;
-        const CGrGeometry& geometry = *parts[i].geometry;
-        const TransformEntry& entry = m_entries[parts[i].transform];
+        const std::span<const GrMatrix34> matrices = GetMatrices(part.transform);
         spheres.clear();
-        for (u32 group = 0; group < entry.matrices.size(); ++group) {
-            const GrBounds& bounds = geometry.GetGroupBounds(group);
+        for (u32 group = 0; group < matrices.size(); ++group) {
+            const GrBounds& bounds = part.geometry->GetGroupBounds(group);
             if (bounds.radius == 0)
                 continue;
-            const GrMatrix34& matrix = entry.matrices[group];
-            spheres.push_back({matrix.TransformPoint(bounds.centre), bounds.radius * GrMatrixGetMaxScale(matrix)});
+            spheres.push_back({matrices[group].TransformPoint(bounds.centre),
+                               bounds.radius * GrMatrixGetMaxScale(matrices[group])});
         }
         if (spheres.empty())
             continue;
-        GrBoundsFromSpheres(m_partBounds[i], u32(spheres.size()), spheres.data());
-        all.push_back({m_partBounds[i].centre, m_partBounds[i].radius});
+        GrBoundsFromSpheres(part.bounds, u32(spheres.size()), spheres.data());
+        all.push_back({part.bounds.centre, part.bounds.radius});
     }
     m_bounds = {};
     if (!all.empty())
@@ -349,7 +349,7 @@ bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direct
         if (!part.enabled || bounds.radius == 0 || !GrSphereTouchesCone(sphere, origin, direction, spread))
             continue;
         if (part.geometry->Type() == GR_ID_GEOSET) {
-            GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetEntry(part.transform).matrices.data(),
+            GrGeosetHit(static_cast<CGrGeoset&>(*part.geometry), model->GetMatrices(part.transform).data(),
                         origin, direction, 0, distance);
         } else {
             distance = std::min(distance, GrSphereRayDistance(sphere, origin, direction));
@@ -359,8 +359,7 @@ bool GrModelIntersectRay(HGrModel handle, const Vec3& origin, const Vec3& direct
 }
 
 void GrModelGetPartTransform(HGrModel handle, u32 part, GrMatrix34& out) {
-    CGrModel* model = GrModelGet(handle);
-    out = GrModelGetPartMatrices(model, part)[0];
+    out = GrModelGet(handle)->GetPartMatrices(part)[0];
 }
 
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights) {
@@ -401,11 +400,6 @@ void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out) {
     }
 }
 
-const std::vector<GrMatrix34>& GrModelGetPartMatrices(CGrModel* model, u32 part) {
-    model->GetEntry(0);                           // gives the parts their entries
-    return model->GetEntry(model->At(part).transform).matrices;
-}
-
 const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot) {
     static const GrMatrix34 IDENTITY = Identity();
     return slot < model->transforms.size() ? model->transforms[slot] : IDENTITY;
@@ -418,14 +412,14 @@ u32 GrTransGetDebugValue(u32 modelId) {
 }
 
 const GrMatrix34* GrTransGetMatrices(u32 modelId, u32 transformIndex) {
-    return ById(modelId)->GetEntry(transformIndex).matrices.data();
+    return ById(modelId)->GetMatrices(transformIndex).data();
 }
 
 const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIndex) {
     static std::vector<GrPlane> planes;
     const GrMatrix34& view = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId)->view;
     planes.clear();
-    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices) {
+    for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
         GrMatrix34 toView;
         const f32* row = GrMatrixMultiply(toView, view, matrix).m[2];
         planes.push_back({row[0], row[1], row[2], row[3]});
@@ -436,7 +430,7 @@ const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIn
 const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count))[12] {
     static std::vector<std::array<f32, 12>> out;
     out.clear();
-    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices) {
+    for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
         std::array<f32, 12>& to = out.emplace_back();
         std::copy(&matrix.m[0][0], &matrix.m[0][0] + 12, to.begin());
     }
@@ -447,7 +441,7 @@ const f32 (*GrTransGetWorldMatrices(u32 modelId, u32 transformIndex, u32& count)
 const GrMatrix44* GrTransGetWorldMatrices4(u32 modelId, u32 transformIndex, u32& count) {
     static std::vector<GrMatrix44> out;
     out.clear();
-    for (const GrMatrix34& matrix : ById(modelId)->GetEntry(transformIndex).matrices)
+    for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex))
         out.push_back(RowVectors(matrix));
     count = u32(out.size());
     return out.data();

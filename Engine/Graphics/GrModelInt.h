@@ -6,21 +6,19 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTransInt.h"
 
+#include <span>
+
 class CGrModel final : public CGrIdObject {
 public:
-    // The matrices of one list of groups; parts with equal lists share them.
-    struct TransformEntry {
-        const CGrGeometry* geometry;              // has the list, and belongs to the first of the parts
-        std::vector<GrMatrix34> matrices;         // one for each group
-    };
-
     struct Part {
         GrRef<CGrGeometry>  geometry;
         GrRef<CIGrMaterial> material;
         GrColor color = 0xFFFFFFFF;
         bool    enabled = true;
-        u32     transform = 0;                    // index of its entry
         std::vector<DdiConstantOverride> overrides;
+        u32     transform = 0;                    // the first part whose geometry has the same list of groups
+        u32     firstMatrix = 0;                  // of that part's, one for each group
+        GrBounds bounds{};
     };
 
     explicit CGrModel(u32 partCount);
@@ -31,12 +29,15 @@ public:
     }
 
     const GrBounds& GetBounds() { return UpdateBounds(), m_bounds; }
-    const GrBounds& GetPartBounds(u32 part) { return UpdateBounds(), m_partBounds[part]; }
-    const TransformEntry& GetEntry(u32 index) {
-        UpdateEntries();
-        ASSERT(index < m_entries.size());
-        return m_entries[index];
+    const GrBounds& GetPartBounds(u32 part) { return UpdateBounds(), At(part).bounds; }
+    // By a part's `transform`.
+    std::span<const GrMatrix34> GetMatrices(u32 transform) {
+        UpdateMatrices();
+        const Part& part = At(transform);
+        ASSERT(part.geometry);
+        return {&m_matrices[part.firstMatrix], part.geometry->groupMatrixCounts.size()};
     }
+    std::span<const GrMatrix34> GetPartMatrices(u32 part) { return UpdateMatrices(), GetMatrices(At(part).transform); }
 
     std::vector<Part> parts;
     std::vector<GrMatrix34> transforms, texTransforms, bumpTransforms;
@@ -49,20 +50,18 @@ public:
 
 private:
     // These bring matrices and bounds up to date with slots and geometry, and cost nothing when they are.
-    void UpdateEntries();
+    void UpdateMatrices();
     void UpdateBounds();
-    u32  FindEntry(const CGrGeometry& geometry);
+    u32  FindTransform(u32 part) const;
 
-    std::vector<TransformEntry> m_entries;
-    std::vector<GrBounds> m_partBounds;
+    std::vector<GrMatrix34> m_matrices;
     GrBounds m_bounds{};
     bool m_isDynamic = false;                     // some part changes its bounds without telling the model
-    bool m_hasBounds = false;                     // none yet since the entries were made
+    bool m_hasBounds = false;                     // none yet since the matrices were made
     u32  m_boundsSeen = 0;                        // GrDynGetBoundsChanges, when the bounds were made
 };
 
 CGrModel* GrModelGet(HGrModel handle);
 // One sphere for each part in the world, with a radius of 0 where there is nothing.
 void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out);
-const std::vector<GrMatrix34>& GrModelGetPartMatrices(CGrModel* model, u32 part);
 const GrMatrix34& GrModelGetMatrix(CGrModel* model, u32 slot);

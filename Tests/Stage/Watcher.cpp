@@ -81,7 +81,7 @@ void WriteDown(CGrModel& model) {
         return;
     const GrBounds& bounds = part.geometry->GetGroupBounds(0);
     const auto OnScreen = [&](const Vec3& point) {
-        return model.snapshot->view.TransformPoint(GrModelGetPartMatrices(&model, 0)[0].TransformPoint(point));
+        return model.snapshot->view.TransformPoint(model.GetPartMatrices(0)[0].TransformPoint(point));
     };
     const Vec3 low = OnScreen(bounds.centre - bounds.half), high = OnScreen(bounds.centre + bounds.half);
     g_drawing.lines += DrawnNumbers(low.x, low.y, high.x, high.y) + " " + NameOf(*part.material);
