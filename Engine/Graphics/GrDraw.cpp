@@ -226,6 +226,7 @@ void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) 
     auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), 2, DDI_RENDER_TARGET);
     packet->textureId = texture ? GrTextureGetDataId(texture) : 0xFFFFFFFF;
     packet->withDepth = withDepth;
+    GrDdiFlush(device->Id());                     // the release of the old target would overtake it
 }
 
 void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {

@@ -102,6 +102,18 @@ TEST_F(GrScene, ARenderTargetIsATexture) {
     EXPECT_TRUE(Near(At(0.75f, 0), 0x203040));
 }
 
+TEST_F(GrScene, ATargetMayGoAsSoonAsAnotherIsSet) {
+    HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
+    Begin();
+    GrDevSetRenderTarget(nullptr, target.get(), true);
+    GrDevClear(nullptr, DDI_CLEAR_COLOR, RED);
+    GrDevSetRenderTarget(nullptr, nullptr, true);
+    target.reset();
+    GrDevClear(nullptr, DDI_CLEAR_COLOR, GREEN);
+    Take("Target-gone");
+    EXPECT_TRUE(Near(At(0, 0), GREEN));
+}
+
 TEST_F(GrScene, TextIsDrawnWithEachEffect) {
     GrTransIdentity(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, f32(SIZE), f32(SIZE)}, 100);
