@@ -201,14 +201,17 @@ TEST(Evt, WindowInputBecomesEvents) {
     }
 
     // Mouse look: motion instead of places, until the last captured button is up.
-    stage.Input(OsInputButtonDown, 0, 0, 0);
-    stage.Input(OsInputButtonDown, 0, 0, 2);
-    stage.Run();
-    stage.Do([] {
-        EvtCaptureMouseButton(0);
-        EvtCaptureMouseButton(2);
-    });
-    s_events.clear();
+    const auto captureTwo = [&] {
+        stage.Input(OsInputButtonDown, 0, 0, 0);
+        stage.Input(OsInputButtonDown, 0, 0, 2);
+        stage.Run();
+        stage.Do([] {
+            EvtCaptureMouseButton(0);
+            EvtCaptureMouseButton(2);
+        });
+        s_events.clear();
+    };
+    captureTwo();
     stage.Input(OsInputMouseMove, 10, 10);
     stage.Input(OsInputButtonUp, 50, 50, 0);
     stage.Input(OsInputButtonDown, 50, 50, 1);
@@ -220,14 +223,7 @@ TEST(Evt, WindowInputBecomesEvents) {
 
     // The pointer is shown as often as it was hidden.
     stage.Input(OsInputButtonUp, 50, 50, 1);
-    stage.Input(OsInputButtonDown, 0, 0, 0);
-    stage.Input(OsInputButtonDown, 0, 0, 2);
-    stage.Run();
-    stage.Do([] {
-        EvtCaptureMouseButton(0);
-        EvtCaptureMouseButton(2);
-    });
-    s_events.clear();
+    captureTwo();
     stage.Input(OsInputCaptureLost, 0, 0);
     stage.Run();
     EXPECT_TRUE(s_events.starts_with("5(0) 5(0) 5(1) 5(1) 27(0 ")) << s_events;

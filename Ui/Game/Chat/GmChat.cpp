@@ -75,15 +75,17 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Its children side by side in equal parts. Its parent hears of a click as NOTIFY_CLICK with the child's id.
+// Its children side by side: each has what it needs, and an equal part of the rest. Its parent hears of a click as
+// NOTIFY_CLICK with the child's id.
 class CStrip : public CUiPage {
 public:
     static constexpr u32 NOTIFY_CLICK = 6;
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 width = client.width / f32(TAB_COUNT);
-        f32 left = 0;
+        f32 rest = client.width, left = 0;
+        CtlForEachChild(frame, [&](HFrame child) { rest -= Needs(child); });
         CtlForEachChild(frame, [&](HFrame child) {
+            const f32 width = Needs(child) + rest / f32(TAB_COUNT);
             FrameSetRect(child, {FrameSnapToPixel(std::exchange(left, left + width)), 0}, {width - 1, client.height});
         });
     }
@@ -91,8 +93,17 @@ public:
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
             FrameNotifyParent(frame, NOTIFY_CLICK, notify.childId);
     }
+
+protected:
+    ~CStrip() = default;
+    virtual f32 Needs(HFrame) const { return 0; }
 };
-intptr_t StripProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStrip>(msg, a, b); }
+class CFilters final : public CStrip {};
+class CTabs final : public CStrip {
+    f32 Needs(HFrame tab) const override { return FrameGetDesiredSize(tab, {}).width; }
+};
+intptr_t FiltersProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFilters>(msg, a, b); }
+intptr_t TabsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTabs>(msg, a, b); }
 
 // Its user data tells whether the window is open.
 intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -250,14 +261,14 @@ private:
         FrameAddProc(name, LineProc);
         FrameSendMessage(name, CTL_EDIT_SET_HINT, TextEncodeId(nameHint));
 
-        const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, {}, u"Filters");
+        const HFrame filters = FrameCreate(frame, 0, FILTERS, FiltersProc, {}, u"Filters");
         for (const auto& filter : s_filters)
             FrameCreate(filters, CTL_BTN_CHECK, filter.channel, SwitchProc,
                         TextEncodeId(isObserving ? filter.observerText : filter.text));
         FrameSetPriority(FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log"), -1);
-        const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
+        const HFrame tabs = FrameCreate(frame, 0, TABS, TabsProc, {}, u"Tabs");
         for (Tab tab : TAB_ORDER)
-            FrameCreate(tabs, CTL_BTN_RADIO, tab, SwitchProc,
+            FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_SIZE_PARENT, tab, SwitchProc,
                         TextEncodeId(isObserving ? s_tabs[tab].observerText : s_tabs[tab].text));
         FrameApplyForm(frame, u"GmChat");
     }
