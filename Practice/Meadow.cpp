@@ -90,11 +90,11 @@ Texture TextureAt(const Vec2& at) {
     const auto rise = [&](const Vec2& step) { return MeadowHeight(at + step) - MeadowHeight(at - step); };
     if (MeadowIsOnPath(at, 62))
         return EARTH;
-    if (Vec2Length({rise({TRN_CELL, 0}), rise({0, TRN_CELL})}) > STEEP * 2 * TRN_CELL)
-        return ROCK;
     // Grass around the paths, so that few cells have three textures
     if (MeadowIsOnPath(at, 180))
         return GRASS;
+    if (Vec2Length({rise({TRN_CELL, 0}), rise({0, TRN_CELL})}) > STEEP * 2 * TRN_CELL)
+        return ROCK;
     const f32 wood = Ease(1100, 2300, Vec2Length(at)) * 0.75f + 0.6f * Noise(at * (1 / 420.f), 50);
     return wood > 0.88f ? MOSS : wood < 0.62f && Noise(at * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
 }
@@ -124,7 +124,7 @@ f32 MeadowHeight(const Vec2& at) {
 }
 
 bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
-    constexpr Vec2 WELL = {0, 170};
+    constexpr Vec2 WELL = {0, 170}, CLEARING = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};       // round about a cell's middle
     constexpr f32 YARD = 110;
     static const std::vector<Vec2> paths[] = {
         {WELL, {-20, -400}, {170, -900}, {120, -1500}, {-200, -2100}},
@@ -136,7 +136,7 @@ bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
         for (size_t i = 1; i < path.size(); ++i)
             if (MathDistSqPointSegment2d(at, path[i - 1], path[i]) < halfWidth * halfWidth)
                 return true;
-    return Vec2Length(at - WELL) < YARD + halfWidth;
+    return std::min(Vec2Length(at - WELL), Vec2Length(at - CLEARING)) < YARD + halfWidth;
 }
 
 GroundFile MeadowDescribe(const Rect& rect, f32 sunAngle, std::vector<MeadowShade> shades) {

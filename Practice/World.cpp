@@ -28,6 +28,7 @@ enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTU
                     FOAM_PICTURE };
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
 enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, PLANTS_END };
+constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
 
 // ---- Pictures ----
 
@@ -424,7 +425,7 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
 }
 
 // One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
-TArray<u8> WriteEnvironment(f32 waterLevel) {
+TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
     TArray<u8> out;
     MsWrite(out, u32(0x92991030));
@@ -477,7 +478,8 @@ TArray<u8> WriteEnvironment(f32 waterLevel) {
         bytes({1});
         MsWrite(out, u32(7));
         MsWrite(out, waterLevel);
-        for (f32 value : {1.f, 1.f, 1.f, 1.f, 1.f, 1.f, 0.5f, 0.6f, 0.4f})
+        const f32 moving = isStill ? 0 : 1;
+        for (f32 value : {1.f, isStill ? 6.f : 1.f, moving, 1.f, 1.f, 1.f, 0.5f * moving, 0.6f, 0.4f})
             MsWrite(out, value);
         for (u32 argb : {0xE0C0D8E8u, 0x60305060u})
             MsWrite(out, waterLevel == NO_WATER ? 0 : argb);
@@ -528,8 +530,8 @@ TArray<u8> WriteSound() {
     return out;
 }
 
-std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
-    constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
+std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = false) {
+    constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, WATER = 6, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
         COLLISION = 14, SHORE = 16, SOUND = 18, FILES = 0x01000000;
     static const Land land = MakeLand();
     const HandlePtr<HRiff> riff(RiffCreate(3));
@@ -557,8 +559,10 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
     add(TERRAIN | FILES, textures);
+    if (isStill)
+        addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
-    add(ENVIRONMENT, WriteEnvironment(waterLevel));
+    add(ENVIRONMENT, WriteEnvironment(waterLevel, isStill));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
     if (waterLevel != NO_WATER) {
         add(SHORE, WriteShore());
@@ -576,7 +580,20 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER) {
 } // namespace
 
 std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED); }
-std::vector<u8> WorldWriteFlooded(f32 level) { return WriteMap(MAP_BLOATED, level); }
+std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) { return WriteMap(MAP_BLOATED, level, isStill); }
+
+// Light that plays on the water, the same again at opposite edges and after the last picture
+void ContentAddWaves(std::vector<ContentFile>& files) {
+    constexpr struct { f32 across, down, turns; } SWELL[] = {{1, 2, 1}, {-2, 1, 1}, {2, 3, -1}, {3, -2, 2}, {-1, -4, 2}};
+    for (u32 i = 0; i < WAVES; ++i)
+        files.push_back({{FIRST_WAVE + i}, Draw(64, 64, [=, time = f32(i) / WAVES](f32 u, f32 v) {
+            f32 height = 0;
+            for (const auto& wave : SWELL)
+                height += std::sin(TURN * (wave.across * u + wave.down * v + wave.turns * time));
+            const f32 light = 0.38f + 0.6f / (1 + 4 * height * height);       // bright where it is even
+            return ArtColor{light, light, light, 1};
+        })});
+}
 
 void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPictures(files);

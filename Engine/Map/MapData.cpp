@@ -52,6 +52,12 @@ bool Import(MapRecord& map, const Chunk& chunk) {
     return (map.*Layer)->Import(chunk.data);
 }
 
+template <auto Layer>
+bool ImportWithFiles(MapRecord& map, const Chunk& chunk) {
+    Create<Layer>(map);
+    return (map.*Layer)->Import(chunk.data, chunk.files);
+}
+
 MapBloat Result(bool isGood) { return isGood ? MapBloat::Done : MapBloat::Failed; }
 
 void Nothing(MapRecord&) {}
@@ -113,7 +119,7 @@ const MapChunkDesc CHUNKS[] = {
      true},
     {7, "Mission", Nothing, [](MapRecord& map, const Chunk& chunk) { return map.mission.Import(chunk.data); }, nullptr,
      false},
-    {6, "Water", Create<&MapRecord::water>, Import<&MapRecord::water>, nullptr, false},
+    {6, "Water", Create<&MapRecord::water>, ImportWithFiles<&MapRecord::water>, nullptr, false},
     {8, "Path", [](MapRecord& map) { map.path = PathCreate(map.params.guid); },
      [](MapRecord& map, const Chunk& chunk) {
          map.path = PathImport(map.params.guid, chunk.data, chunk.progress);
@@ -134,12 +140,7 @@ const MapChunkDesc CHUNKS[] = {
     {10, "Locations", Create<&MapRecord::locations>, Import<&MapRecord::locations>,
      [](MapRecord&, const Chunk& chunk, TArray<u8>& out) { return Result(LocBloat(chunk.data, out)); }, false},
     {15, "Light", Create<&MapRecord::lights>, Import<&MapRecord::lights>, nullptr, false},
-    {16, "Shore", Create<&MapRecord::shore>,
-     [](MapRecord& map, const Chunk& chunk) {
-         map.shore = std::make_unique<Shore>();
-         return map.shore->Import(chunk.data, chunk.files);
-     },
-     nullptr, false},
+    {16, "Shore", Create<&MapRecord::shore>, ImportWithFiles<&MapRecord::shore>, nullptr, false},
     {17, "Sight", Create<&MapRecord::sight>, Import<&MapRecord::sight>,
      [](MapRecord& map, const Chunk& chunk, TArray<u8>& out) {
          std::vector<PropSummary> things;
@@ -155,12 +156,7 @@ const MapChunkDesc CHUNKS[] = {
                                                                                : MapBloat::Passing;
      },
      false},
-    {18, "Sound", Create<&MapRecord::sound>,
-     [](MapRecord& map, const Chunk& chunk) {
-         map.sound = std::make_unique<MapSound>();
-         return map.sound->Import(chunk.data, chunk.files);
-     },
-     nullptr, false},
+    {18, "Sound", Create<&MapRecord::sound>, ImportWithFiles<&MapRecord::sound>, nullptr, false},
     // Without it more is drawn, but nothing is wrong.
     {20, "VisData", Nothing,
      [](MapRecord& map, const Chunk& chunk) {

@@ -21,6 +21,7 @@ namespace {
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 RADIUS = 33941;
 constexpr u32 RINGS = 16, CORNERS = 24;
+constexpr u32 WAVES = 32;                         // painted ones
 
 // Textures, and the model's texture transforms in the order of the shader's coordinates
 enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
@@ -70,6 +71,34 @@ constexpr char SHADER[] = R"(ps_2_0
     mad r8.xyz, r5.x, c4, r8
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
+)";
+// Without fresnel and ripples it mirrors alike at all angles, and waves go over it that are painted: one picture after
+// the other, in which grey leaves everything as it is.
+constexpr char WAVES_SHADER[] = R"(ps_2_0
+    def c5, 1, 0, 0, 0
+    dcl t0.xy
+    dcl t1
+    dcl t2.xy
+    dcl t3.xyz
+    dcl_2d s0
+    dcl_2d s1
+    dcl_2d s2
+    texld r0, t2, s0
+    texldp r2, t1, s1
+    texld r6, t0, s2
+    mul r6, r6, c2
+    mul r2.xyz, r2, c1
+    sub r7.x, c5.x, r6.w
+    mul r7.y, r7.x, c1.w
+    mul r8.xyz, r6, r6.w
+    mad r8.xyz, r2, r7.y, r8
+    add r0, r0, r0
+    mul r8.xyz, r8, r0
+    add r8.w, r6.w, r7.y
+    sub r8.w, c5.x, r8.w
+)";
+// How both end
+constexpr char FOG_SHADER[] = R"(
     mad r9.x, -t3.z, c6.z, c6.w
     min r9.x, r9.x, c7.x
     mad r9.y, -t3.z, c7.y, c5.x
@@ -78,7 +107,7 @@ constexpr char SHADER[] = R"(ps_2_0
     mov oC0, r8
 )";
 // For older devices: no ripples and no sun, and it mirrors alike at all angles.
-constexpr char STILL_SHADER[] = R"(ps_1_1
+constexpr char PLAIN_SHADER[] = R"(ps_1_1
     def c3, 0.4, 0.4, 0.4, 0.4
     def c4, 1, 1, 1, 1
     tex t0
@@ -89,6 +118,18 @@ constexpr char STILL_SHADER[] = R"(ps_1_1
     mul r0.rgb, t1, r0
     lrp r0.rgb, r1.a, r1, r0
     lrp r0.a, r1.a, c4.a, r0.a
+)";
+constexpr char PLAIN_WAVES_SHADER[] = R"(ps_1_1
+    def c4, 1, 1, 1, 1
+    tex t0
+    tex t1
+    tex t2
+    mul r1, t0, c2
+    mul t1, t1, c1
+    mul r0, t1, c1.a
+    lrp r0.rgb, r1.a, r1, r0
+    mul_x2 r0.rgb, r0, t2
+    lrp r0.a, r1.a, c4.a, c1.a
 )";
 
 struct Constants {
@@ -103,6 +144,8 @@ const Constants& Ids() {
     static const Constants ids;
     return ids;
 }
+
+bool HasWaves(const EnvWaterPart& water) { return !(water.fresnel > 0) && !(water.bumpStrength > 0); }
 
 HandlePtr<HGrGeoset> BuildDisc() {
     struct Vertex { Vec3 position, normal; };
@@ -149,7 +192,8 @@ HandlePtr<HGrTexture> BuildBumps() {
     return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {SIZE, SIZE}, 1, 0));
 }
 
-HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
+// With painted waves these are the texture BUMPS.
+std::vector<u8> WriteMaterial(bool hasWaves) {
     constexpr u32 SORT_CODE = 5, TRANSLUCENT = 0x80, CAMERA_VECTORS = 0x40;
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
@@ -165,13 +209,17 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    pass.pixel = {SHADER, {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
-                           {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
-    GrMatWritePass still = pass;
-    still.stages = {pass.stages[BASE], pass.stages[REFLECTION]};
-    still.words.resize(still.stages.size());
-    still.transforms.resize(still.stages.size());
-    still.pixel = {STILL_SHADER, {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}}};
+    const std::string shader = std::string(hasWaves ? WAVES_SHADER : SHADER) + FOG_SHADER;
+    pass.pixel = {shader.c_str(),
+                  {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
+                   {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
+    GrMatWritePass plain = pass;
+    plain.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
+    plain.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER, {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}}};
+    const size_t stages = hasWaves ? 3 : 2;
+    plain.stages.resize(stages);
+    plain.words.resize(stages);
+    plain.transforms.resize(stages);
     GrMatWriteDesc desc;
     desc.textureCount = TEXTURES;
     desc.transformCount = TRANSFORMS;
@@ -179,11 +227,8 @@ HandlePtr<HGrMaterial> BuildMaterial(const HGrTexture (&textures)[TEXTURES]) {
     desc.flags = TRANSLUCENT | CAMERA_VECTORS;
     // Without shaders just the pattern
     desc.layers = {{.op = 7, .texArray = GR_TEXARRAY_CAMERA_POSITION, .transform = TO_PATTERN, .texture = BASE}};
-    desc.techniques = {{"low", {pass}}, {"low", {still}}};
-    const std::vector<u8> data = GrMaterialWriteData(desc);
-    constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
-    return HandlePtr<HGrMaterial>(
-        GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURES, textures, TRANSFORMS, transforms, 0));
+    desc.techniques = {{"low", {pass}}, {"low", {plain}}};
+    return GrMaterialWriteData(desc);
 }
 
 void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
@@ -194,8 +239,9 @@ void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
 
 } // namespace
 
-// The chunk: u32 1, u8 whether it mirrors finely. An empty one means that it does.
-bool WaterSurface::Import(std::span<const u8> data) {
+// The chunk: u32 1, u8 whether it mirrors finely. An empty one means that it does. Its files are the painted waves.
+bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
+    m_waveNames = waves;
     MsReader reader(data);
     m_isFine = data.empty() || (reader.Get<u32>() == 1 && reader.Get<u8>() != 0);
     return true;
@@ -203,12 +249,12 @@ bool WaterSurface::Import(std::span<const u8> data) {
 
 // As large as the screen lets it be
 void WaterSurface::PrepareReflection() {
-    constexpr u32 MOST_WIDTH = 1024, MOST_HEIGHT = 512, SLIMMEST = 8;
+    constexpr u32 MOST_WIDTH = 1024, MOST_HEIGHT = 512, SLIMMEST = 8, MUCH_MEMORY = 64 << 20;
     const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH), height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
     GrPointU size{};
     if (width >= 2 && height >= 2) {
         size = {std::min(std::bit_floor(width), MOST_WIDTH), std::min(std::bit_floor(height), MOST_HEIGHT)};
-        if (!m_isFine)
+        if (!m_isFine || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < MUCH_MEMORY)
             size = {std::max(size.x / 2, 1u), std::max(size.y / 2, 1u)};
         size.y = std::min(size.y, size.x);
         size.x = std::min(size.x, SLIMMEST * size.y);
@@ -223,16 +269,39 @@ void WaterSurface::PrepareReflection() {
 void WaterSurface::Build(const EnvWaterPart& water) {
     m_baseName = water.baseTexture;
     m_bumpName = water.bumpTexture;
-    m_base.reset(m_baseName.empty() ? GrTextureCreateSolidDefault(0xFF000000)
-                 : GrTextureCreateFromFile(m_baseName.c_str(), 0));
-    m_bumps = m_bumpName.empty() ? BuildBumps() : HandlePtr<HGrTexture>(GrTextureCreateFromFile(m_bumpName.c_str(), 0));
-    const HGrTexture textures[] = {m_bumps.get(), m_reflection ? m_reflection.get() : m_base.get(), m_base.get()};
-    const HandlePtr<HGrMaterial> material = BuildMaterial(textures);
+    m_hasWaves = HasWaves(water);
+    const auto load = [](const char16_t* name) { return HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, 0)); };
+    const auto solid = [](GrColor color) { return HandlePtr<HGrTexture>(GrTextureCreateSolidDefault(color)); };
+    const HandlePtr<HGrTexture> base = m_baseName.empty() ? solid(0xFF000000) : load(m_baseName.c_str());
+    std::vector<HandlePtr<HGrTexture>> surfaces;
+    if (!m_hasWaves)
+        surfaces.push_back(m_bumpName.empty() ? BuildBumps() : load(m_bumpName.c_str()));
+    else
+        for (u32 i = 0; i < WAVES; ++i)
+            surfaces.push_back(i < m_waveNames.size() ? load(m_waveNames[i].c_str()) : solid(0xFF808080));
+
+    const std::vector<u8> data = WriteMaterial(m_hasWaves);
+    m_materials.clear();
+    for (const HandlePtr<HGrTexture>& surface : surfaces) {
+        const HGrTexture textures[] = {surface.get(), m_reflection ? m_reflection.get() : base.get(), base.get()};
+        constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
+        m_materials.emplace_back(GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURES, textures, TRANSFORMS,
+                                                          transforms, 0));
+    }
     const HandlePtr<HGrGeoset> disc = BuildDisc();
     const HGrGeoset geoset = disc.get();
-    const HGrMaterial handle = material.get();
-    m_model.reset(GrModelCreate(1, &geoset, &handle, nullptr, nullptr));
+    const HGrMaterial material = m_materials[m_hasWaves ? u32(m_wave) : 0].get();
+    m_model.reset(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
     GrModelSetLayer(m_model.get(), GR_LAYER_WATER);
+}
+
+// They come in turns, and all of them in three seconds.
+void WaterSurface::ShowNextWave(f32 seconds) {
+    constexpr f32 A_SECOND = WAVES / 3.0f;
+    const u32 before = u32(m_wave);
+    m_wave = std::fmod(m_wave + seconds * A_SECOND, f32(WAVES));
+    if (u32(m_wave) != before)
+        GrModelSetPartMaterial(m_model.get(), 0, m_materials[u32(m_wave)].get());
 }
 
 void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind) {
@@ -242,9 +311,10 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const V
     GrModelSetTransform(m_model.get(), 0);
     GrTransPop(GR_TRANS_WORLD, 1);
 
-    // The pattern goes with the wind, the ripples against it.
+    // The pattern goes with the wind, the ripples against it, and painted waves stay in their place.
     m_patternOffset += wind * (seconds * water.patternScrollSpeed * 0.01f);
-    m_rippleOffset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
+    if (!m_hasWaves)
+        m_rippleOffset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
     GrTransPush(GR_TRANS_TEXTURE);
     const auto lay = [&](u32 slot, const Vec2& offset, f32 scale) {
         GrTransIdentity(GR_TRANS_TEXTURE);
@@ -254,7 +324,8 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const V
         GrModelSetTexTransform(m_model.get(), slot);
     };
     lay(TO_PATTERN, m_patternOffset, water.patternScale * 0.00025f);
-    lay(TO_RIPPLES, m_rippleOffset, water.detailScale * 0.0005f);
+    m_hasWaves ? lay(TO_RIPPLES, {}, water.detailScale * 0.001f)
+               : lay(TO_RIPPLES, m_rippleOffset, water.detailScale * 0.0005f);
     // The mirrored view stands on its head, like the picture in the texture.
     const Vec2 scale = GrTransGetProjectionScale();
     GrTransIdentity(GR_TRANS_TEXTURE);
@@ -279,9 +350,12 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     if (!m_isVisible)
         return;
     PrepareReflection();
-    if (!m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName)
+    if (!m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName ||
+        HasWaves(water) != m_hasWaves)
         Build(water);
     SetTransforms(water, seconds, wind);
+    if (m_hasWaves && water.detailScale != 0)
+        ShowNextWave(seconds);
 
     // Where the water mirrors the sun, in the space of the eye
     Vec3 sun = {-sunDirection.x, -sunDirection.y, sunDirection.z};

@@ -1,11 +1,12 @@
 #pragma once
 #include "Engine/Env/EnvApi.h"
+#include "Engine/Map/MapPath.h"
 
 // The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands
 // above it: before a frame is drawn, the mirrored view goes into a picture.
 class WaterSurface {
 public:
-    bool Import(std::span<const u8> data);
+    bool Import(std::span<const u8> data, const MapNames& waves);
 
     // For the current view
     void Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection, const Vec2& wind);
@@ -18,6 +19,7 @@ public:
 private:
     void PrepareReflection();
     void Build(const EnvWaterPart& water);
+    void ShowNextWave(f32 seconds);
     void SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind);
     void SetHaze(const EnvFogPart& fog);
 
@@ -28,7 +30,11 @@ private:
     Vec2 m_patternOffset, m_rippleOffset;
 
     std::u16string m_baseName, m_bumpName;        // with which it was built
-    HandlePtr<HGrTexture> m_base, m_bumps, m_reflection;
+    MapNames m_waveNames;
+    bool m_hasWaves = false;                      // painted, instead of ripples
+    f32  m_wave = 0;                              // which of them is seen
+    std::vector<HandlePtr<HGrMaterial>> m_materials;            // one for each
+    HandlePtr<HGrTexture> m_reflection;
     GrPointU m_reflectionSize{};
     HandlePtr<HGrModel> m_model;
 };

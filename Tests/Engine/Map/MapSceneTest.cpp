@@ -20,6 +20,7 @@ protected:
         GrScene::SetUp();
         std::vector<ContentFile> files;
         ContentAddWorld(files);
+        ContentAddWaves(files);
         const std::u16string path = folder.Path(u"World.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
@@ -186,6 +187,27 @@ TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {
     const auto blue = [&](f32 x, f32 y) { return int(At(x, y) & 0xFF); };
     EXPECT_GT(blue(-0.13f, -0.29f), blue(-0.52f, -0.29f) + 12) << "the sky in the water, and a tree before it";
     EXPECT_GT(blue(0, -0.47f), blue(0, -0.6f) + 40) << "surf";
+}
+
+TEST_P(MapSceneOnBoth, StillWaterShowsPaintedWaves) {
+    constexpr u32 FRAMES = 64;                    // in the three seconds that the 32 pictures take
+    const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
+    Store(1, WorldWriteFlooded(125, true));
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show(eye, target, "Waves");
+    std::vector<u32> last = pixels;
+    u32 changes = 0;
+    for (u32 i = 0; i < FRAMES; ++i) {
+        DrawFrame(eye, target, 3.0f / FRAMES);
+        Take("Map-Waves-" + std::to_string(i / 8));
+        const size_t nearby = pixels.size() * 3 / 4;
+        size_t others = 0;
+        for (size_t k = nearby; k < pixels.size(); ++k)
+            others += !Near(pixels[k], last[k]);
+        changes += others > nearby / 30;          // mirrored clouds change less
+        last = pixels;
+    }
+    EXPECT_NEAR(changes, 32, 1);
 }
 
 TEST_F(MapScene, OverlaysLieOnTheGround) {
