@@ -153,7 +153,10 @@ constexpr u32 LOG_IN_AGAIN = 14;
 bool IsForAccounts(u32 code) {
     constexpr u32 codes[] = {AuthPlayCharacter.MsgCode, AuthCreateCharacter.MsgCode, AuthDeleteCharacter.MsgCode,
                              AuthRenameCharacter.MsgCode, AuthPaidRename.MsgCode, AuthDistrictCounts.MsgCode,
-                             AuthEnterMap.MsgCode, AuthEnterMapOf.MsgCode};
+                             AuthEnterMap.MsgCode, AuthEnterMapOf.MsgCode, AuthStoreOpen.MsgCode,
+                             AuthStoreBillingForm.MsgCode, AuthStoreLink.MsgCode, AuthStorePrices.MsgCode,
+                             AuthStoreGuestPrices.MsgCode, AuthStoreQuote.MsgCode, AuthStorePay.MsgCode,
+                             AuthStorePhoneOption.MsgCode, AuthStorePhonePay.MsgCode};
     return std::ranges::count(codes, code);
 }
 

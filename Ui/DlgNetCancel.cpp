@@ -18,10 +18,10 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         constexpr u32 cancel = 24, connecting = 342;
         constexpr f32 patience = 3;               // seconds
         *msg.instance = a.Ref<FrameArg>().Ptr();
+        FrameAddProc(msg.frame, UiCtlDlgProc);    // first, as the box needs room for its border
         FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancel));
         FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connecting));
         FrameSetTimer(msg.frame, timer, patience);
-        FrameAddProc(msg.frame, UiCtlDlgProc);
         break;
     }
     case FRAME_MSG_NOTIFY_SELF:

@@ -1,7 +1,11 @@
 #include "Base/Platform/OsTime.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Frame/FrInput.h"
+#include "Game/Client/MsCli.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
 #include "Ui/Store/Store.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiApi.h"
@@ -53,6 +57,19 @@ void LogsInToStore(Player& player) {
     player.Picture("StoreLink");
     player.Clicks("\"Next\"");
 }
+
+void FillsInCheckout(Player& player) {
+    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
+    player.Picture("Store");
+    Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    player.Clicks("Choose a country");
+    player.Clicks("Canada");
+}
+
+struct Break { const char *name, *button, *answer; };
+class StoreBrokenAt : public testing::TestWithParam<Break> {};
+constexpr Break LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
+                ORDER = {"Order", "\"Buy\"", "48201"};
 
 }  // namespace
 
@@ -187,11 +204,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
         player.Presses(EvtKeyBackspace);
     player.Types(u"hunter22");
     player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
-    player.Picture("Store");
-    Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
-    player.Clicks("Choose a country");
-    player.Clicks("Canada");
+    FillsInCheckout(player);
     player.Clicks("\"Buy\"");
     ASSERT_TRUE(player.HasSent("auth <  54"));
     ASSERT_TRUE(player.Sees("card was refused")) << player.net.Log();
@@ -200,6 +213,72 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     EXPECT_TRUE(player.Sees("$5.49"));
     player.Picture("StoreAfterRefusal");
 }
+
+// The first quote is refused, and the second never comes. The player can try again, or leave and play.
+TEST(Store, WithoutAQuoteThereIsAWayOut) {
+    u32 quotes = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+        constexpr u32 refused = 179;
+        if (record[0] == AuthStoreQuote.MsgCode && !quotes++)
+            link.Send(3, record[1], refused);
+        return record[0] == AuthStoreQuote.MsgCode;
+    }});
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    LogsInToStore(player);
+    Clicks(player, "\"OK\"");
+    Clicks(player, "\"Checkout\"");
+    ASSERT_TRUE(player.net.Until([&] { return quotes == 2; }));
+    player.Picture("StoreNoQuote");
+    EXPECT_FALSE(Draws("$0.00"));
+    player.Clicks("\"Back\"");
+    Clicks(player, "\"Leave\"");
+    Clicks(player, "\"Yes\"");
+    player.Clicks("\"Play\"");
+    EXPECT_TRUE(player.Until(GmViewGetFrame));
+}
+
+// Whatever the server still owed is told, and can be had once the line is back.
+TEST_P(StoreBrokenAt, GoesOn) {
+    const Break& c = GetParam();
+    const auto is = [&](const Break& other) { return c.name == other.name; };
+    Relay relay;
+    Player player(relay.Port());
+    relay.LeadTo(player.net.server.Port());
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    if (is(LOGIN)) {
+        Clicks(player, "I have one");
+        Fills(player, {u"ann", u"hunter22"});
+    } else {
+        LogsInToStore(player);
+        FillsInCheckout(player);
+    }
+    if (is(QUOTE))
+        player.Clicks("\"Back\"");
+
+    player.Picture("Store");
+    relay.Hold(Relay::ALL);
+    player.Clicks(c.button);
+    player.Picture("StoreHeld" + std::string(c.name));
+    relay.Cut(Relay::ALL);
+    ASSERT_TRUE(player.Sees("no connection"));
+    player.Picture("StoreCut" + std::string(c.name));
+    relay.Mend();
+    player.Clicks("\"OK\"");
+    Clicks(player, c.button);
+    ASSERT_TRUE(player.Sees("Please log in again"));
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Sees(c.answer)) << Drawn() << player.net.Log();
+    player.Picture("StoreAgain" + std::string(c.name));
+}
+INSTANTIATE_TEST_SUITE_P(, StoreBrokenAt, testing::Values(LOGIN, QUOTE, ORDER),
+                         [](const auto& info) { return info.param.name; });
 
 TEST(Store, SellsByPhone) {
     Player player;

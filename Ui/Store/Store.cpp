@@ -3,6 +3,7 @@
 #include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcQuestion.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/DlgNetCancel.h"
 #include "Ui/Store/StoreBackdrop.h"
@@ -137,6 +138,8 @@ public:
     void OnDestroy() override {
         UiLanguageClearOverrides();
         StoreFileClear();
+        for (u32 type = GcTypeStoreOpen; type <= GcTypeStoreQuote; ++type)
+            GcCancelRequestsMatching(type);       // what the server never answers would hold up all that follows
         GcStoreRequest45();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
@@ -163,7 +166,7 @@ public:
             if (notify.code == CStoreForm::NOTIFY_COMPLETE)
                 SetComplete(CHECKOUT, bool(notify.a));
             else if (m_page == CHECKOUT)
-                TellIdle();
+                notify.code == STORE_CHECKOUT_NOTIFY_IDLE ? TellIdle() : GoBack();
             return;
         case CHILD_NEW_LOGIN: return SetComplete(NEW_LOGIN, bool(notify.a));
         case CHILD_NEW_DETAILS: return SetComplete(NEW_DETAILS, bool(notify.a));
@@ -373,7 +376,7 @@ private:
 
     void Open() {
         Close(CHILD_CONNECTING);
-        FrameCreate(frame, 0, CHILD_CONNECTING, DlgNetCancelProc);
+        FrameCreate(frame, 0, CHILD_CONNECTING, DlgNetCancelProc, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
     void LinkAccount() {

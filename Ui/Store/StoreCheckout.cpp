@@ -2,6 +2,7 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlEdit.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
@@ -246,6 +247,7 @@ public:
             return void(Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &nothing));
         }
         ++m_unanswered;
+        GcCancelRequest(GcTypeStoreQuote);        // an earlier one that the server still owes
         GcStoreCheckout(order.codes, order.quantities);
     }
     // Only the answer to the last question is about the cart as it is.
@@ -267,6 +269,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED)
             Quote();
+        else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_CLOSED)
+            FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_REFUSED);
         if (notify.childId > CHILD_BILLING || notify.code != CStoreForm::NOTIFY_COMPLETE)
             return;
         Set(notify.childId == CHILD_PAYMENT ? PAYMENT : ADDRESS, bool(notify.a));

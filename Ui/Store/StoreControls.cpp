@@ -137,16 +137,13 @@ public:
             AddLabel(row, labels[row], font);
             FrameSetFont(AddText(ROWS + row, nullptr, SIZES), font);
         }
-        const GcStorePaymentResult nothing = {.currency = StoreGetCart().Currency()};
-        Set(&nothing);
+        Show({});
     }
     void Set(FrameArg a) {
         const auto& order = a.Ref<const GcStorePaymentResult>();
-        for (u32 row = 0; row < ROWS; ++row) {
-            for (u32 id : {row, ROWS + row})
-                FrameShow(Child(id), row == 0 || row == TOTAL || order.amounts[row] > 0);
+        Show(order.amounts);
+        for (u32 row = 0; row < ROWS; ++row)
             CtlTextSetText(Child(ROWS + row), StoreAmountText(order.currency, order.amounts[row]));
-        }
         FrameUpdateSize(frame);
     }
     static constexpr UiMessage<CSummary> MESSAGES[] = {{STORE_SUMMARY_SET, &CSummary::Set}};
@@ -154,6 +151,11 @@ public:
 private:
     static constexpr u32 ROWS = 5, TOTAL = 4;
 
+    void Show(const f32 (&amounts)[ROWS]) {
+        for (u32 row = 0; row < ROWS; ++row)
+            for (u32 id : {row, ROWS + row})
+                FrameShow(Child(id), row == 0 || row == TOTAL || amounts[row] > 0);
+    }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 width = 250;
         for (u32 row = 0; row < ROWS; ++row) {

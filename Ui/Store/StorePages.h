@@ -34,7 +34,10 @@ constexpr u32 STORE_PAGE_FORGET = 66;             // empties the secret fields
 
 intptr_t StoreCheckoutProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_CHECKOUT_QUOTE = 65;          // the cart may have changed
-constexpr u32 STORE_CHECKOUT_NOTIFY_IDLE = 7;     // for too long
+enum : u32 {
+    STORE_CHECKOUT_NOTIFY_IDLE = 7,               // for too long
+    STORE_CHECKOUT_NOTIFY_REFUSED = 8,            // there is no quote, and the player knows
+};
 
 struct StoreOrder {
     explicit StoreOrder(const StoreCart& cart);   // its lines that have a quantity
