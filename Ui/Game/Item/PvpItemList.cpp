@@ -56,7 +56,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM &&
-            notify.a.Ref<CtlItemNotify>().code == PVP_ENTRY_NOTIFY_CLICK)
+            notify.a.Ref<CtlItemNotify>().code == CTL_ITEM_NOTIFY_CLICK)
             Select(notify.a.Ref<CtlItemNotify>().id, true);
     }
     // A moment after it was filled, when the texts have given the entries their sizes.
@@ -154,7 +154,7 @@ private:
         const u32 before = std::exchange(m_selected, id);
         for (u32 changed : {before, id}) {
             if (HFrame entry = Entry(changed))
-                FrameSendMessage(entry, PVP_ENTRY_SET_SELECTED, changed == id);
+                FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
         }
         if (id != before && (tells || id != wanted))
             FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id);

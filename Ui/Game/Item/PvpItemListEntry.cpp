@@ -4,11 +4,11 @@
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstItemPvp.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Item/PvpItemCreate.h"
-#include "Ui/UiArt.h"
 
 bool PvpCampaignIsAllowed(u32 campaign) { return MsCliGetPvpCampaignMask() >> campaign & 1; }
 
@@ -29,16 +29,9 @@ public:
         AddText(CHILD_DESCRIPTION, nullptr, SIZES);
         Refresh();
     }
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        if (UiIsBuilding(content, 0))
-            UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
-    }
-    void OnMouseOver(bool) override { FrameInvalidate(frame); }
     void OnMouseDown(const FrameMouseMsg& press) override {
-        if (press.button != EvtButtonLeft)
-            return;
-        ItemPlaySound(ITEM_SOUND_CHOOSE);
-        FrameNotifyParent(frame, PVP_ENTRY_NOTIFY_CLICK);
+        if (press.button == EvtButtonLeft)
+            ItemPlaySound(ITEM_SOUND_CHOOSE);
     }
 
     // Items that need what the agent has come first, behind the empty entry; those that need nothing are like the rest.
@@ -47,10 +40,6 @@ public:
         const bool isBehind = m_record.isUpgrade ? IsLocked()
                               : Id() && !(ItCliGetPvpItemRequirement(Id(), &attribute, &rank) && IsRequirementMet());
         return intptr_t(isBehind) << 32 | (m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id());
-    }
-    void SetSelected(FrameArg a) {
-        m_isSelected = bool(a);
-        FrameInvalidateLayers(frame, 1);
     }
     void Refresh() {
         constexpr u32 none = 410;
@@ -84,11 +73,10 @@ public:
         FrameEnable(frame, !IsLocked());
     }
     static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
-                                                     {PVP_ENTRY_SET_SELECTED, &CEntry::SetSelected},
                                                      {PVP_ENTRY_REFRESH, &CEntry::Refresh}};
 
 private:
-    enum : u32 { CHILD_IMAGE, CHILD_NAME, CHILD_DESCRIPTION };
+    enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_NAME, CHILD_DESCRIPTION };
 
     u32 Id() const { return FrameGetChildId(frame); }
     bool IsLocked() const { return m_record.isUpgrade && Id() && PvpItemIntIsLocked(Id()); }
@@ -113,9 +101,10 @@ private:
     }
 
     PvpEntryRecord m_record = {};
-    bool m_isSelected = false;
 };
 
 }  // namespace
 
-intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEntry>(msg, a, b); }
+intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CEntry>(UiCtlRowProc, msg, a, b);
+}

@@ -10,7 +10,6 @@
 #include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliSearch.h"
-#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTip.h"
@@ -35,7 +34,6 @@ class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg id) override {
         m_id = id.U32();
-        FrameSetPriority(Add(HIGHLIGHT, GmCtlSelectionProc, FRAME_STYLE_FILL), -1);
         CreateTexts();
         Refresh();
     }
@@ -43,7 +41,7 @@ public:
     virtual void Refresh() { Update(); }            // what the row stands for has changed
     template <bool IsSelected>
     void Select() {
-        Send(HIGHLIGHT, SELECTION_SET_SELECTED, m_isSelected = IsSelected);
+        m_isSelected = IsSelected;
         Update();
     }
     static constexpr u32 REFRESH = 68;
@@ -53,12 +51,10 @@ public:
         {REFRESH, &CRow::Refresh},
     };
 
-    void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
-    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
 
 protected:
-    enum : u32 { HIGHLIGHT, NAME };
+    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // which has colours of its own
 
     ~CRow() = default;
     virtual void CreateTexts() = 0;
@@ -201,7 +197,9 @@ private:
         PlaceColumns(placer, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
     }
 };
-intptr_t ListingRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CListingRow>(msg, a, b); }
+intptr_t ListingRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CListingRow>(UiCtlRowProc, msg, a, b);
+}
 
 // A hero by his id, or a henchman by his agent.
 template <bool IsHero>
@@ -230,10 +228,10 @@ class CCompanionRow : public CRow {
     }
 };
 intptr_t HeroRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CCompanionRow<true>>(msg, a, b);
+    return UiCtlInstanceOn<CCompanionRow<true>>(UiCtlRowProc, msg, a, b);
 }
 intptr_t HenchmanRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CCompanionRow<false>>(msg, a, b);
+    return UiCtlInstanceOn<CCompanionRow<false>>(UiCtlRowProc, msg, a, b);
 }
 
 class CList : public CUiPage {

@@ -9,7 +9,7 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/GmName.h"
 #include "Game/Client/MsCli.h"
-#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/UiCtl.h"
@@ -34,22 +34,14 @@ bool IsInUse(const std::u16string& name) {
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECTION, GmCtlSelectionProc), -1);
         CtlTextSetLiteral(AddText(CHILD_NAME, nullptr, SIZES), param.Ptr<const char16_t>());
         if (IsInUse(param.Ptr<const char16_t>()))
             FrameSetFont(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT);
     }
-    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
-    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
 
-    void Select() { ListRowSetSelected(frame, true); }
-    void Deselect() { ListRowSetSelected(frame, false); }
-    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CRow::Select},
-                                                   {CTL_ITEM_DESELECTED, &CRow::Deselect}};
-
 private:
-    enum : u32 { CHILD_SELECTION, CHILD_NAME, CHILD_IN_USE };
+    enum : u32 { CHILD_NAME = UI_ROW_TEXT, CHILD_IN_USE };
 
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 8);
@@ -57,6 +49,7 @@ private:
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 };
+intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
 
 class CConfirm : public CUiPage {
 public:
@@ -112,7 +105,7 @@ public:
         }
         m_names.assign(names.begin(), names.end());
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(List(), 0, i, UiCtlInstance<CRow>, m_names[i].c_str());
+            CtlFrameListAddItem(List(), 0, i, RowProc, m_names[i].c_str());
         m_request.Listen(frame, VENDOR_ACCOUNT_NAME, CHILD_NOTICE, 0);
         UpdateButton();
     }

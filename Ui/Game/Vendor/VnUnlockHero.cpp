@@ -3,7 +3,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Const/ConstHero.h"
-#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Game/Vendor/VnHeroDetail.h"
@@ -36,30 +36,23 @@ public:
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
             {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
-        FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc), -1);
         UiIgnoreMouse(AddText(NAME, name, style));
         UiIgnoreMouse(AddText(COST, nullptr, style));
     }
-    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
-    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {measure.width, 2 * FrameGetFontHeight(Child(NAME)) + 6};
+        *measure.size = {measure.width, 2 * FrameGetFontHeight(Child(NAME)) + 4};
     }
 
-    template <bool IsSelected>
-    void Select() { ListRowSetSelected(frame, IsSelected); }
     void Update() {
         ShowCost(Child(COST), *m_offer, TextEncodeNumber(CostOf(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
     }
-    static constexpr UiMessage<Row> MESSAGES[] = {
-        {CTL_ITEM_SELECTED, &Row::Select<true>}, {CTL_ITEM_DESELECTED, &Row::Select<false>}, {UPDATE, &Row::Update}};
+    static constexpr UiMessage<Row> MESSAGES[] = {{UPDATE, &Row::Update}};
 
 private:
-    enum : u32 { HIGHLIGHT, NAME, COST };
+    enum : u32 { NAME = UI_ROW_TEXT, COST };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 1);
-        placer.Place(Child(HIGHLIGHT), UI_PLACE_FILL);
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
         placer.Place(Child(COST), MARGINS_CENTRE | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
         placer.Gap(MARGINS_RIGHT, 4);
@@ -68,6 +61,7 @@ private:
 
     const VendorHero* m_offer = nullptr;
 };
+intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<Row>(UiCtlRowProc, msg, a, b); }
 
 class HeroPage : public CUiPage {
 public:
@@ -126,7 +120,7 @@ private:
         if (!offer.hero || offer.hero >= HERO_COUNT)
             return;
         if (const auto [kept, isNew] = m_offers.insert_or_assign(offer.hero, offer); isNew)
-            CtlFrameListAddItem(Child(LIST), 0, offer.hero, UiCtlInstance<Row>, &kept->second);
+            CtlFrameListAddItem(Child(LIST), 0, offer.hero, RowProc, &kept->second);
     }
     void ShowDetail(const VendorHero& offer) {
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.look[1], offer.look[0]};
