@@ -277,7 +277,11 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
         ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_OWN_GROUP);
     });
     EXPECT_TRUE(Loses(signs));
+    EXPECT_TRUE(player.Sees("2: Pip"));
     player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
+    player.Hears(117, HERO);
+    EXPECT_TRUE(player.Sees("1: Pip")) << "pets are counted behind the heroes";
+    player.Picture("PetAlone");
     player.Hears(180, PET);
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
@@ -380,6 +384,7 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Types(u"Mill Wardens");
     player.Presses(EvtKeyTab);
     player.Types(u"Mill");
+    player.Picture("Registrar");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("<  60 "));
 }

@@ -300,7 +300,7 @@ public:
     static constexpr UiMessage<CPetCommander> MESSAGES[] = {
         {GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent},
         {UI_MSG_PET_COMMANDER_IS_OPEN, &CPetCommander::IsOpenFor},
-        {UI_MSG_PET_RENAMED, &CPetCommander::UpdateTitle},
+        UI_MSG_PET_RENAMED, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CPetCommander::UpdateTitle},
         {UI_MSG_SELECTION_CHANGED, &CPetCommander::UpdateButtons},
         {UI_MSG_PET_REMOVED, &CPetCommander::OnRemoved},
         UI_MSG_PET_MODE, {UI_MSG_PET_TARGET, &CPetCommander::OnCommand},

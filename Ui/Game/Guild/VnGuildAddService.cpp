@@ -79,7 +79,8 @@ private:
         line.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
         line.Place(Child(ICON), UiPlacer::ROW, Exactly(icon, icon));
         line.Gap(MARGINS_LEFT, 6);
-        line.Place(Child(IsShown(OWNED) ? OWNED : PRICE), ROW_RIGHT);
+        line.Place(Child(OWNED), ROW_RIGHT);
+        line.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         line.Place(Child(TITLE), FILL);
     }
 };

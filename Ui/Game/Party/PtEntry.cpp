@@ -321,7 +321,7 @@ private:
 
 public:
     static constexpr UiMessage<CTeamAgent> MESSAGES[] = {
-        UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, {UI_MSG_HERO_ACTIVATED, &CTeamAgent::Update},
+        UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CTeamAgent::Update},
         {UI_MSG_PET_GET_NUMBER, &CTeamAgent::GetNumber},
         {UI_MSG_PET_COMMANDER_OPENED, &CTeamAgent::OnCommander<true>},
         {UI_MSG_PET_COMMANDER_CLOSED, &CTeamAgent::OnCommander<false>},
