@@ -133,24 +133,20 @@ private:
                     return Fail(CmdError::InvalidArgument, piece);
                 option = next;
                 piece.remove_prefix(length);
-                if (piece.empty())
+                if (piece.empty() || option->ValueType() != CmdSwitch)
                     break;
-                if (option->ValueType() != CmdSwitch) {
-                    SetValue(*option, piece);
-                    option = nullptr;
-                    break;
-                }
                 option->number = !option->DefaultSwitch();
             }
-            if (!option)
-                continue;
             const char16_t behind = group.empty() ? u'\0' : group[0];
             if (behind == u'=' || behind == u':') {
                 SetValue(*option, group.substr(1));
                 return true;
             }
             if (option->ValueType() != CmdSwitch) {
-                m_pending = option;
+                if (piece.empty())
+                    m_pending = option;
+                else
+                    SetValue(*option, piece);
             } else if (behind == u'+' || behind == u'-') {
                 SetValue(*option, group.substr(0, 1));
                 group.remove_prefix(1);

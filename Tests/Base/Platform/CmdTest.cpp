@@ -69,6 +69,8 @@ TEST(Cmd, UnderstandsEveryWayToWriteAnOption) {
         {u"-fps=60", "fps60"},
         {u"-fps:60", "fps60"},
         {u"-fps60", "fps60"},
+        {u"-fps60 -noui", "noui fps60"},
+        {u"-fps60=5", "fps5"},                  // what is behind the sign counts
         {u"-fps 60x", "fps60 ! Argument fps invalid value: 60x"},
         {u"-size 1.5", "size15"},
         {u"-Case", "case"},
