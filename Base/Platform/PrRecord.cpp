@@ -28,6 +28,7 @@ public:
     Reader(const u8* data, size_t size) : m_at(data), m_end(data + size) {}
 
     bool Failed() const { return m_failed; }
+    void Fail() { m_failed = true; }
     size_t Left() const { return size_t(m_end - m_at); }
     const u8* At() const { return m_at; }
 
@@ -233,18 +234,19 @@ void ReadFlags(PrStore store, Reader& in) {
 }
 
 template <typename Number>
-bool ReadKeys(PrStore store, Reader& in) {
+void ReadKeys(PrStore store, Reader& in) {
     u32 keys[PrKeyCount];
     MemCopy(keys, PrGetState().keys, sizeof keys);
     for (u32 count = in.Get<Number>(); count > 0; --count) {
         u32 key = in.Get<Number>(), code = in.Get<Number>();
-        if (in.Failed() || key >= PrKeyCount)
-            return false;
+        if (key >= PrKeyCount)
+            in.Fail();
+        if (in.Failed())
+            return;
         keys[key] = code;
     }
     if (store == PrStore::Account && !in.Failed())
         PrStoreKeyMap(keys);
-    return true;
 }
 
 void ReadStrings(PrStore store, Reader& in) {
@@ -472,8 +474,8 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
             break;
         switch (tag) {
         case 'f': ReadFlags(store, in); break;
-        case 'K': if (!ReadKeys<u16>(store, in)) return; break;
-        case 'k': if (!ReadKeys<u8>(store, in)) return; break;
+        case 'K': ReadKeys<u16>(store, in); break;
+        case 'k': ReadKeys<u8>(store, in); break;
         case 's': ReadStrings(store, in); break;
         case 'v': ReadInts(store, in); break;
         case 'w': ReadWindows(store, in); break;

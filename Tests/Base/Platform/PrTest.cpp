@@ -174,7 +174,7 @@ TEST_F(Pr, OlderRecordsAreBroughtUpToDate) {
     for (const auto& c : cases) {
         PrSetWindowPlacement(6, {0, 1, 2, 3, 4});
         PrSetWindowPlacement(17, {0, 1, 2, 3, 4});
-        ReadAccount({c.version, 0});
+        ReadAccount(std::string{c.version, 0} + Section('K', "\1\0\x75\0\1\0"s));    // a key that doesn't exist
         EXPECT_EQ(PrIsWindowPlacementDefault(6), c.window6) << int(c.version);
         EXPECT_EQ(PrIsWindowPlacementDefault(17), c.window17) << int(c.version);
     }
