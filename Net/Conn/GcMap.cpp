@@ -52,9 +52,9 @@ constexpr MsgRecvEntry Receive[] = {
 void Enter(const GcEnterMapResult& record) {
     GcCancelRequestsMatching(GcRequestMap);
     new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& r) {
-        // The low five bits of the kind are a number with a sign. Kind 2 is a place that the 16 bytes name.
-        constexpr u32 byValue = 2;
-        if ((r.a & 0x1F) == byValue)
+        // Kind 2 is a place that the 16 bytes name, whatever its higher bits say. A negative kind never is.
+        constexpr s32 byValue = 2;
+        if (s32(r.a) % 32 == byValue)
             AuthEnterMapOf(serial, r.a, r.b, r.c, r.region, r.value);
         else
             AuthEnterMap(serial, r.a, r.b, r.c, r.region, r.d);

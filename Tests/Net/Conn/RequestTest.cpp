@@ -83,6 +83,8 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         {[] { GcEnterMap(); }, "auth <  41 enter map           #, 11, 0, 0, 0, 0", GcEventEnterMap, 84},
         {[] { GcEnterMapWith(2, 0, 0, 4, u"Eve", value, value, 0); },
          "auth <  37 enter map           #, 2, 0, 0, 4, <16 bytes>", GcEventEnterMap, 84},
+        {[] { GcEnterMapWith(u32(-30), 0, 0, 4, u"Eve", value, value, 0); },       // ends in the bits of a 2
+         "auth <  41 enter map           #, 4294967266, 0, 0, 4, 0", GcEventEnterMap, 84},
         {[] { GcRequest50(u"A1B2C3"); }, "auth <  50 card answer         ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53                     #", GcEventOffer, 8},
         {[] { GcStoreListItems(); }, "auth <  39                     #", GcEventStorePrices, 10768},
