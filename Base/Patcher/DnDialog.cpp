@@ -1,4 +1,5 @@
 #include "Base/Patcher/DnDialog.h"
+#include "Base/Patcher/DnTrack.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsStr.h"
 #include "Base/rtl/Char.h"
@@ -17,6 +18,8 @@ constexpr u32 HOVER_MS = 500;                     // then what lies under the po
 constexpr u32 TITLE = 27, OK = 13;                // built-in texts
 
 HostRect Inset(const HostRect& r, s32 by) { return {r.left + by, r.top + by, r.right - by, r.bottom - by}; }
+u32 Width(const HostRect& r) { return u32(r.right - r.left); }
+HostRect LeftPart(const HostRect& r, u32 width) { return {r.left, r.top, r.left + s32(width), r.bottom}; }
 bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; }
 
 class ErrorDialog final : public DnDialog {
@@ -236,7 +239,7 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 t) {
     Blend({r.right - t, r.top + t, r.right, r.bottom - t}, color);
 }
 
-void DnDialog::DrawLines(const DnControl&, const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
+void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
     const u32 size = flags & DN_TEXT_22 ? 2 : flags & DN_TEXT_18 ? 1 : 0;
     const u32 variant = flags & DN_TEXT_UNDERLINE ? 2 : flags & DN_TEXT_BOLD ? 1 : 0;
     const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * 3 + variant];
@@ -254,9 +257,6 @@ void DnDialog::DrawLines(const DnControl&, const HostRect& rect, DnColor color, 
 void DnDialog::Draw(const DnControl& control) {
     const HostRect& rect = control.rect;
     const u32 bits = control.bits;
-    auto part = [&](u32 value, u32 full, const HostRect& r) {
-        return HostRect{r.left, r.top, r.left + s32(u64(r.right - r.left) * std::min(value, full) / full), r.bottom};
-    };
     switch (control.kind) {
     case DnControl::Button: {
         const bool pressed = bits & DN_PRESSED;
@@ -266,7 +266,7 @@ void DnDialog::Draw(const DnControl& control) {
         HostRect text = Inset(rect, 1);
         if (pressed)
             text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
-        DrawLines(control, text, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
+        DrawLines(text, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
         if (bits & DN_FOCUSED && rect.right - rect.left > 8 && rect.bottom - rect.top > 8)
             BlendFrame(Inset(rect, 4), {0, 0, 0, 96}, 1);
         break;
@@ -281,18 +281,20 @@ void DnDialog::Draw(const DnControl& control) {
         }
         break;
     }
-    case DnControl::FractionBar: Blend(part(control.value, 4096, rect), control.color); break;
+    case DnControl::FractionBar:
+        Blend(LeftPart(rect, Width(rect) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL), control.color);
+        break;
     case DnControl::PercentBar: {
+        const HostRect inner = Inset(rect, 2);
+        const u32 percent = std::min(control.value, 100u);
         BlendFrame(rect, control.color, 2);
-        Blend(part(control.value, 100, Inset(rect, 2)), control.color);
-        char16_t percent[16];
-        StrPrintfW(percent, std::size(percent), u"%u%%", std::min(control.value, 100u));
-        DrawLines(control, rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD, percent);
+        Blend(LeftPart(inner, (Width(inner) * percent + 50) / 100), control.color);
+        DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD, StrFormatW(u"%u%%", percent).c_str());
         break;
     }
-    case DnControl::Text: DrawLines(control, rect, control.color, control.textFlags, control.text.c_str()); break;
+    case DnControl::Text: DrawLines(rect, control.color, control.textFlags, control.text.c_str()); break;
     case DnControl::Link:
-        DrawLines(control, rect, bits & DN_FOCUSED ? control.second : control.color,
+        DrawLines(rect, bits & DN_FOCUSED ? control.second : control.color,
                   control.textFlags | (bits & DN_HOVERED ? u32(DN_TEXT_UNDERLINE) : 0), control.text.c_str());
         break;
     }

@@ -65,7 +65,7 @@ private:
     void MoveFocus(bool backwards);
     void Release(DnControl* control);
     void Draw(const DnControl& control);
-    void DrawLines(const DnControl& control, const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
+    void DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
     // Over the picture by the colour's alpha; the upper left edge lighter and the lower right one darker by `bevel`.
     void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edge = 0);
     void BlendFrame(const HostRect& rect, DnColor color, s32 thickness);

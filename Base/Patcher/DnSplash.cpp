@@ -131,7 +131,7 @@ public:
         m_shownMs = nowMs;
         SetText(STATUS, Describe(load));
         SetValue(BAR, load.percent);
-        SetText(FILES_LEFT, load.filesLeft <= 0 ? u"" : load.filesLeft == 1 ? DnGetText(TEXT_FILE_LEFT)
+        SetText(FILES_LEFT, load.filesLeft < 0 ? u"" : load.filesLeft == 1 ? DnGetText(TEXT_FILE_LEFT)
                             : StrFormatW(DnGetText(TEXT_FILES_LEFT).c_str(), u32(load.filesLeft)));
     }
 

@@ -33,12 +33,13 @@ public:
 TEST(DnDialog, BarsFillTheirShare) {
     struct { DnControl::Kind kind; u32 value; s32 end; } cases[] = {
         {DnControl::FractionBar, 2048, 50}, {DnControl::FractionBar, 9000, 100}, {DnControl::FractionBar, 0, 0},
+        {DnControl::PercentBar, 1, 3},                      // inside a frame of two pixels
     };
     for (const auto& c : cases) {
         Seen dialog;
         dialog.AddControls({{c.kind, {0, 0, 100, 10}, {255, 0, 0}, u"", 0, 1}});
         dialog.SetValue(1, c.value);
-        for (s32 x : {0, 49, 50, 99})
+        for (s32 x : {2, 49, 50, 97})
             EXPECT_EQ(dialog.At(u32(x), 5) == 0x0000FF, x < c.end) << c.value << " at " << x;
     }
 }
