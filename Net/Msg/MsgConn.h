@@ -15,9 +15,8 @@ using MsgConnReady = bool (*)(void* user, u32 result);
 
 constexpr u32 MsgKeySize = 20;
 
-// secret is what the exchange starts from; it must be random. Null when the protocol is not registered
-// or the settings hold no key exchange. Without a
-// socket everything runs as always and the output is dropped.
+// secret is what the exchange starts from; it must be random. Null when the protocol is not registered or the settings
+// hold no key exchange. Without a socket everything runs as always and the output is dropped.
 MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady ready, const u8 (&secret)[MsgKeySize]);
 void MsgConnDestroy(MsgConn* connection);           // the socket stays its owner's
 
