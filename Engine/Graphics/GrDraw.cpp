@@ -222,11 +222,13 @@ void TakeScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 h
 void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) {
     CGrDevice* device = GrDevGet(handle);
     GrDdiFlush(device->Id());
-    device->target.reset(texture ? HandleDuplicate(texture) : nullptr);
+    // Releases overtake drawing: the old target may go only when the device has the new one.
+    HandlePtr<HGrTexture> target(texture ? HandleDuplicate(texture) : nullptr);
+    std::swap(device->target, target);
     auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), 2, DDI_RENDER_TARGET);
     packet->textureId = texture ? GrTextureGetDataId(texture) : 0xFFFFFFFF;
     packet->withDepth = withDepth;
-    GrDdiFlush(device->Id());                     // the release of the old target would overtake it
+    GrDdiFlush(device->Id());
 }
 
 void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {

@@ -102,16 +102,20 @@ TEST_F(GrScene, ARenderTargetIsATexture) {
     EXPECT_TRUE(Near(At(0.75f, 0), 0x203040));
 }
 
-TEST_F(GrScene, ATargetMayGoAsSoonAsAnotherIsSet) {
-    HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
-    Begin();
-    GrDevSetRenderTarget(nullptr, target.get(), true);
-    GrDevClear(nullptr, DDI_CLEAR_COLOR, RED);
-    GrDevSetRenderTarget(nullptr, nullptr, true);
-    target.reset();
-    GrDevClear(nullptr, DDI_CLEAR_COLOR, GREEN);
-    Take("Target-gone");
-    EXPECT_TRUE(Near(At(0, 0), GREEN));
+TEST_F(GrScene, ATargetMayBeGivenUpAtAnyTime) {
+    for (bool whileSet : {true, false}) {
+        HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
+        Begin();
+        GrDevSetRenderTarget(nullptr, target.get(), true);
+        GrDevClear(nullptr, DDI_CLEAR_COLOR, RED);
+        if (whileSet)
+            target.reset();
+        GrDevSetRenderTarget(nullptr, nullptr, true);
+        target.reset();
+        GrDevClear(nullptr, DDI_CLEAR_COLOR, GREEN);
+        Take("Target-gone");
+        EXPECT_TRUE(Near(At(0, 0), GREEN)) << whileSet;
+    }
 }
 
 TEST_F(GrScene, TextIsDrawnWithEachEffect) {
