@@ -414,7 +414,7 @@ void CModel::ApplyEffects() {
         GrModelSetTexTransform(model.get(), EffectTransform());
         GrTransPop(GR_TRANS_TEXTURE, 1);
     }
-    flags |= MDL_INST_COLORS_DIRTY;
+    flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ApplyMaterials();
 }
 
@@ -503,7 +503,7 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
     if (param == MODEL_PARAM_TINT && model->flags & MDL_INST_TINTED)
         model->ApplyTint();
     if (param == MODEL_PARAM_COLOR)
-        model->flags |= MDL_INST_COLORS_DIRTY;
+        model->flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
 }
 
 // ---- Queries ----

@@ -1,8 +1,10 @@
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlImpostor.h"
+#include "Engine/Model/MdlInstance.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Host/Direct3D/Direct3D9.h"
 #include "Host/Direct3D/HostD3d.h"
@@ -142,6 +144,24 @@ TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
     ModelSetAlpha(model.get(), 128);
     Show(model.get(), 0, "Translucent");
     EXPECT_NEAR(channel(0), (blue + 0x40) / 2, 8) << "half of the background";
+}
+
+TEST_F(ModelScene, WhatStandsStillTakesItsColors) {
+    ModelEffectsLoadDefault(EFFECTS, nullptr);
+    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+    WaitFor(stone.get());
+    auto isStill = [&] {
+        return !(ModelRender(stone.get(), nullptr, 0, 0) & MDL_INST_CHANGING & ~u32(MDL_INST_IMPOSTOR));
+    };
+    EXPECT_TRUE(isStill());
+    ModelSetEffectParam(stone.get(), MODEL_PARAM_COLOR, {1, 0, 0, 0});
+    std::vector<HGrModel> list;
+    ModelRender(stone.get(), &list, 0, 0);
+    ASSERT_EQ(list.size(), 1u);
+    EXPECT_EQ(GrModelGet(list[0])->At(0).color, 0xFFFF0000);
+    ModelAddEffect(stone.get(), GLOWS_RED);
+    DrawFrame(stone.get(), 0);
+    EXPECT_TRUE(isStill());
 }
 
 TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
