@@ -299,6 +299,7 @@ void FrMouseOnDown(const EvtMouse& event) {
 void FrMouseOnUp(const EvtMouse& event) {
     Mouse& mouse = State();
     mouse.answer = 0;
+    mouse.last.held = event.held;           // the hover may change again before the pointer moves
     if (IsExtraButton(event.button)) {
         FrKeyOnUp(ExtraButtonKey(event));
         return;

@@ -26,6 +26,8 @@ constexpr char16_t NO_BREAK_AFTER[] = {0x0028, 0x005B, 0x005C, 0x007B, 0x00A5, 0
                                        0xFF04, 0xFF08, 0xFF3B, 0xFF5B, 0xFFE1, 0xFFE5, 0xFFE6};
 
 bool MayBreakBefore(const char16_t* at, const char16_t* begin) {
+    if (*at == '\n')
+        return true;
     if (at == begin)
         return *at <= ' ';
     if (*at > ' ' && !IsWide(*at) && !IsWide(at[-1]))

@@ -11,8 +11,7 @@ std::mutex              s_lock;         // over all that follows, and over every
 std::vector<MuteSound*> s_sounds;
 
 struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
-    MuteSound(u32 flags, const SndFormat& format, u32 bytes)
-        : format(format), bytes(bytes), isLooping((flags & (SND_LOOP | SND_TIMED | SND_STREAMED)) != 0) {
+    MuteSound(const SndFormat& format, u32 bytes) : format(format), bytes(bytes) {
         const std::lock_guard guard(s_lock);
         s_sounds.push_back(this);
     }
@@ -30,8 +29,9 @@ struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
     }
 
     SndVoicePtr MakeVoice() override { return shared_from_this(); }     // voices of one buffer share its position
-    void Play(const SndPlayRecord&, s32, const SndFormat&) override {
+    void Play(const SndPlayRecord& record, s32, const SndFormat&) override {
         const std::lock_guard guard(s_lock);
+        isLooping = record.flags & (SND_LOOP | SND_TIMED | SND_STREAMED);
         position = 0;
         isPlaying = bytes != 0;
     }
@@ -68,15 +68,15 @@ struct MuteSound final : CSndVoice, std::enable_shared_from_this<MuteSound> {
     const SndFormat format;
     const u32       bytes;
     u32             position = 0;
-    bool            isLooping, isPlaying = false, isLocked = false;
+    bool            isLooping = false, isPlaying = false, isLocked = false;
     std::vector<u8> scratch;
 };
 
 class CMuteDevice final : public CSndDevice {
 public:
     bool Open(bool) override { return true; }
-    SndVoicePtr CreateBuffer(u32 flags, const SndFormat& format, u32 bytes, const void*) override {
-        return std::make_shared<MuteSound>(flags, format, bytes);
+    SndVoicePtr CreateBuffer(u32, const SndFormat& format, u32 bytes, const void*) override {
+        return std::make_shared<MuteSound>(format, bytes);
     }
     void Commit(u32 ms) override {
         const std::lock_guard guard(s_lock);

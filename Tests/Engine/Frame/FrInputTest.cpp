@@ -105,6 +105,7 @@ TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
     EXPECT_EQ(After([&] { stage.Move(170, 50); }), "c+");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, false); }); }), "c- b+");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, true); }); }), "b- c+");
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(171, 50); stage.Release(); }), "cdown0 cup0");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(c); }); }), "b+");
     EXPECT_EQ(After([&] { stage.Input(OsInputMouseLeave); }), "b-");                      // out of the window
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(a, false); }); }), "");
@@ -144,13 +145,14 @@ TEST_F(FrInput, DragsEndOnceAndDropWhereTheyAreWelcome) {
     stage.Press();
     After([] {});
     begin(0);
-    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }), "btarget adragged0 bnotarget aup0out");
+    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }), "btarget adragged0 bnotarget aup0out a- b+");
     s_accept = true;
-    EXPECT_EQ(After([&] { stage.Move(50, 50); stage.Press(); }), "adown0");
+    EXPECT_EQ(After([&] { stage.Move(50, 50); stage.Press(); }), "b- a+ adown0");
     begin(0);
-    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }), "btarget bdrop:sword adragged1 bnotarget aup0out");
+    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Release(); }),
+              "btarget bdrop:sword adragged1 bnotarget aup0out a- b+");
     begin(FRAME_DRAG_STICKY);
-    EXPECT_EQ(After([&] { stage.Move(121, 50); }), "btarget");
+    EXPECT_EQ(After([&] { stage.Move(121, 50); }), "b- a+ btarget");
     EXPECT_EQ(After([&] { stage.Press(); }), "bdrop:sword adragged1 bnotarget a- b+");
     stage.Release();
     After([] {});

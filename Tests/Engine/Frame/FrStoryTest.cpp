@@ -160,10 +160,10 @@ TEST(FrStory, APlayerFillsInAWindow) {
     stage.Move(500, 500);
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "button pressed, button released outside");
+    EXPECT_EQ(Heard(), "button pressed, button released outside, button left");
     stage.Run();
     stage.Click(250, 135);
-    EXPECT_EQ(Heard(), "button pressed, button released, window was told of a click");
+    EXPECT_EQ(Heard(), "button entered, button pressed, button released, window was told of a click");
 
     // The window moves by its caption, but not for a trembling hand.
     stage.Move(150, 290);

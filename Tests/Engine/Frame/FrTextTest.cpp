@@ -48,6 +48,7 @@ TEST_F(FrText, BreaksWhereTheLanguageAllows) {
         {"at a space", u"abc def", 5, "abc@0,86|def@0,70|"},
         {"a word that fits exactly", u"abc def", 7, "abc def@0,86|"},
         {"line feeds", u"ab\n\ncd\n", 9, "ab@0,86|@0,70|cd@0,54|"},
+        {"a line feed behind a bracket", u"ab (\ncd", 9, "ab (@0,86|cd@0,70|"},
         {"a word too long", u"abcdefg hi", 4, "abcd@0,86|efg@0,70|hi@0,54|"},
         {"spaces at the end", u"ab    cd", 4, "ab@0,86| cd@0,70|"},
         {"between ideographs", u"\u6F22\u6F22\u6F22\u6F22", 3, "\u6F22\u6F22\u6F22@0,86|\u6F22@0,70|"},

@@ -286,6 +286,7 @@ TEST_F(Snd, WithoutAnOutputTimePassesAllTheSame) {
     SndSetDeviceChoice(SND_OUTPUT_MUTE);
     SndSetCategoryFile(nullptr);
     SndInit(1);
+    HandleClose(SndPlay(Name(u"mono.mp3").c_str(), SND_UI | SND_LOOP));     // its samples are kept
     const HSound sound = SndPlay(Name(u"mono.mp3").c_str(), SND_UI);
     Decode();
     EXPECT_TRUE(SndIsPlaying(sound));
