@@ -80,6 +80,7 @@ private:
         set(TITLE, belongs && *member->title, member->title);
         set(STATUS, belongs, TextEncodeIdArgs(member->minutesOffline ? IS_SINCE : IS, {
             {TextCoded1, StatusText(*member)}, {TextCoded2, ConstTimeFormatDurationUnit(SecondsOffline(*member))}}));
+        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 

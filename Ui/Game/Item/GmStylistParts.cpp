@@ -43,6 +43,7 @@ private:
     void SetAlpha(f32 alpha) {
         m_alpha = std::min(alpha, 1.f);
         FrameSendMessage(frame, DOLL_SET_ALPHA, &m_alpha);
+        FrameKillTimer(frame, 0);               // it may begin anew while it fades
         if (m_alpha < 1)
             FrameSetTimer(frame, 0, 1.f / 60);
     }
