@@ -95,6 +95,7 @@ void Sword(Pen& p) {
 }
 void Staff(Pen& p) {
     p.Line(WOOD, {12, 58}, {35, 18}, 4);
+    p.Line(LEATHER, {18, 48}, {23, 39}, 5);
     p.Ring(GOLD, {38, 14}, 9, 2.5f);
     p.Dot(0x70C8F0, {38, 14}, 4.5f);
 }
@@ -457,9 +458,9 @@ void AddItems(std::vector<ContentFile>& files) {
     AddIcon(files, 418, Boots, {});               // of the arenas
     AddIcon(files, 19872, Kit, {});
     AddIcon(files, 175623, Staff, {});
-    AddIcon(files, ITEM_MODEL_SWORD, Sword, {});
-    AddIcon(files, ITEM_MODEL_STAFF, Staff, {});
-    AddIcon(files, ITEM_MODEL_SHIELD, Shield, {});
+    AddIcon(files, ITEM_MODEL_SWORD, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
+    AddIcon(files, ITEM_MODEL_STAFF, Staff, [](Pen& p) { p.Line(PALE, {18, 48}, {23, 39}, 5); });
+    AddIcon(files, ITEM_MODEL_SHIELD, Shield, [](Pen& p) { p.Ring(PALE, {26, 32}, 12, 12); });
     struct Item { u32 file, color; Painter icon, mask; };
     const Item items[] = {
         {ITEM_MODEL_BACKPACK, LEATHER, Backpack},

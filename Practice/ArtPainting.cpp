@@ -1,5 +1,7 @@
 #include "Practice/ArtPainting.h"
+#include "Base/rtl/Array.h"
 #include "Base/rtl/Random.h"
+#include "Engine/Graphics/GrImage.h"
 
 #include <numbers>
 #include <string>
@@ -254,4 +256,20 @@ void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom)
     const auto outside = [=](f32 x, f32 y) { return std::max({left - x, x - right, top - y, y - bottom}); };
     canvas.Fill(ArtRgb(INK), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 2; });
     canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 1; });
+}
+
+ArtFile ArtCompress(const ArtCanvas& canvas) {
+    const ImgSize size = {canvas.width, canvas.height};
+    const u32 levels = GrImageMaxLevels(size);
+    const ArtFile tga = canvas.ToTga();
+    const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
+    const ImgMipChain blocks = GrImageAlloc(IMG_DXT5, size, levels, nullptr);
+    std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
+    GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);
+    GrImageBlt(blocks, nullptr, IMG_DXT5, plain, nullptr, IMG_ARGB_8888, size, levels, 0);
+    TArray<u8> file;
+    GrImageSaveMemory(file, "dds", blocks, nullptr, IMG_DXT5, size, levels);
+    GrImageFree(plain);
+    GrImageFree(blocks);
+    return {file.Data(), file.Data() + file.Count()};
 }

@@ -31,3 +31,6 @@ ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
     return canvas;
 }
 ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
+
+// With all its levels, for textures that others are laid into: only compressed ones can be blended.
+ArtFile ArtCompress(const ArtCanvas& canvas);

@@ -1,6 +1,4 @@
 #include "Practice/ArtSocial.h"
-#include "Base/rtl/Array.h"
-#include "Engine/Graphics/GrImage.h"
 #include "Game/Const/ConstGuild.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Controls/UiTabard.h"
@@ -177,26 +175,10 @@ bool IsPatterned(u32 pattern, f32 across, f32 down) {
     return covers[(pattern - 1) % std::size(covers)];
 }
 
-// The layers of a cape are put together block by block, so they come compressed and with all their levels.
-ArtFile Compress(const ArtCanvas& canvas) {
-    const ImgSize size = {canvas.width, canvas.height};
-    const u32 levels = GrImageMaxLevels(size);
-    const ArtFile tga = canvas.ToTga();
-    const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
-    const ImgMipChain blocks = GrImageAlloc(IMG_DXT5, size, levels, nullptr);
-    std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
-    GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);
-    GrImageBlt(blocks, nullptr, IMG_DXT5, plain, nullptr, IMG_ARGB_8888, size, levels, 0);
-    TArray<u8> file;
-    GrImageSaveMemory(file, "dds", blocks, nullptr, IMG_DXT5, size, levels);
-    GrImageFree(plain);
-    GrImageFree(blocks);
-    return {file.Data(), file.Data() + file.Count()};
-}
-
+// The layers of a cape are put together block by block.
 template <typename ColorAt>
 ArtFile Cape(ColorAt colorAt) {
-    return Compress(ArtCompute(256, 128, [&](f32 u, f32 v) { return colorAt(2 * v - 1, 1 - u); }));
+    return ArtCompress(ArtCompute(256, 128, [&](f32 u, f32 v) { return colorAt(2 * v - 1, 1 - u); }));
 }
 
 void AddCapes(std::vector<ContentFile>& files) {
@@ -224,7 +206,7 @@ void AddCapes(std::vector<ContentFile>& files) {
         ArtPaintEmblem(upright, E(emblem - 1), {size / 2, size / 2}, 46, CLOTH);
         for (u32 i = 0; i < size * size; ++i)
             lying.pixels[i] = upright.pixels[(size - 1 - i % size) * size + i / size];
-        files.push_back({{file}, Compress(lying)});
+        files.push_back({{file}, ArtCompress(lying)});
     }
 }
 

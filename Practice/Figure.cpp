@@ -303,7 +303,7 @@ void FigureAddSkeleton(ModelFile& model) {
     for (const auto& bone : SKELETON)
         model.bones.push_back({bone.pivot, bone.parent});
     model.locations = {
-        {36543, {0, 0, -62.5f}, HEAD},
+        {36543, {0, 0, -54}, CHEST},
         {39456, {0, 0, -66}, HEAD},
         {0x5F19EA9B, {11.3f, 1, -33}, FOREARM_2},
         {0x0932B878, {-11.3f, 1, -33}, FOREARM_1},

@@ -13,16 +13,16 @@ constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
 
 // Pieces by their numbers
-constexpr u32 SKELETON = 1, ARMOR = 14, FIRST_OUTFIT = 63;
+constexpr u32 SKELETON = 1, ARMOR = 14;
 constexpr u32 FIRST_ITEM_TYPE = 14;
 // The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
 constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 
-constexpr struct { u32 cloth, trim; } ARMORS[PROFESSIONS - 1] = {
-    {0x8A8C92, 0x5A3A28}, {0x58683C, 0x4A3420}, {0x486090, 0xB8A468}, {0x405040, 0x282C28}, {0x7A5088, 0x302040},
-    {0xA04830, 0x503018}, {0x38383E, 0x702020}, {0x9C7A4A, 0x4C2C20}, {0xA8A078, 0x3C5C60}, {0x70604C, 0x8C7C3C},
-};
+// Each profession has a trim of its own. The cloth is red, which is what the dyes are made for.
+constexpr u32 CLOTH = 0xA04830;
+constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
+                                        0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
 
 struct Piece {
     u32 type = 0, profession = 1;
@@ -116,19 +116,13 @@ std::vector<Piece> MakePieces(Factory& factory) {
             Piece& piece = pieces.emplace_back();
             piece.type = ARMOR_TYPES[i];
             piece.profession = profession;
-            const auto& look = ARMORS[profession - 1];
             for (u32 sex = 0; sex < SEXES; ++sex)
-                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = look.cloth, .trim = look.trim}, true);
+                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);
         }
     addHeads({2, 3});
     constexpr u32 CAPE_TYPE = 9;
     const u32 cape = factory.AddCape();
     pieces.push_back({CAPE_TYPE, 1, {cape, 0, 0, 0, 0, cape}});
-    ASSERT(pieces.size() == FIRST_OUTFIT);
-    constexpr u32 wearsRed = 6;
-    for (u32 profession = 1; profession < PROFESSIONS; ++profession)
-        for (FigurePart part : BODY_PARTS)
-            pieces.emplace_back(Piece(pieces[FigureGetArmor(wearsRed, part)])).profession = profession;
     return pieces;
 }
 
@@ -193,8 +187,4 @@ u32 FigureGetArmor(u32 profession, FigurePart part) {
         if (BODY_PARTS[i] == part)
             return ARMOR + (profession - 1) * u32(std::size(BODY_PARTS)) + i;
     return 0;
-}
-
-u32 FigureGetFirstOutfit(u32 profession, FigurePart part) {
-    return FigureGetArmor(profession, part) - ARMOR + FIRST_OUTFIT;
 }

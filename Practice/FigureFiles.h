@@ -12,5 +12,3 @@ void ContentAddFigures(std::vector<ContentFile>& files);
 
 // What a profession (1 to 10) can wear on that part of the body, as an item's model: Torso, Arms, Legs or Feet.
 u32 FigureGetArmor(u32 profession, FigurePart part);
-// The same for new characters. It is red, which is what the dyes are made for.
-u32 FigureGetFirstOutfit(u32 profession, FigurePart part);

@@ -1,5 +1,6 @@
 #include "Practice/ModelFile.h"
 #include "Base/rtl/File.h"
+#include "Engine/Model/MdlData.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ModelFileInt.h"
 
@@ -138,11 +139,14 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
         out.Put(material.isOfParticles ? ADDED_BY_ALPHA : isCutOut(material) ? BLENDED_BY_ALPHA : u8(0));
-    for (u32 i = 0; i < count; ++i)
-        out.Put(u8(i));
+    u8 texture = 0;
+    for (const ModelMaterial& material : model.materials) {
+        out.Put(texture);
+        texture += material.mask ? 2 : 1;
+    }
     for (const ModelMaterial& material : model.materials)
         if (ModelHasSlots(model))
-            out.Put(u8(material.slot));
+            out.Put(u8(material.slot | (material.mask ? MDL_BLIT_PAIRED : 0)));
 }
 
 void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {
@@ -159,8 +163,11 @@ void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {
 
 std::vector<u32> ModelTextureFiles(const ModelFile& model) {
     std::vector<u32> files;
-    for (const ModelMaterial& material : model.materials)
+    for (const ModelMaterial& material : model.materials) {
         files.push_back(material.texture);
+        if (material.mask)
+            files.push_back(material.mask);
+    }
     return files;
 }
 

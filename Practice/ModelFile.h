@@ -19,6 +19,7 @@ struct ModelMesh {
 struct ModelMaterial {
     u32  texture;                                 // file number
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
+    u32  mask = 0;                                // its companion: a file whose alpha tells what dyes colour; 0: none
     bool isLit = true;
     bool isOfParticles = false;                   // added to the picture as their colours say
     bool isGroundCover = false;                   // two-sided, blended by its alpha; such a model has no other

@@ -1,4 +1,5 @@
 #include "Game/Client/CharData.h"
+#include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerLink.h"
@@ -169,14 +170,15 @@ void OnEnterMap(ServerLink& link, u32 serial, u32 map) {
 
 }  // namespace
 
-// It gets the outfit of its profession unless it has one.
+// It gets the outfit of its profession unless it has one, dyed as that profession likes it.
 GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary) {
-    constexpr u32 undyed = 0, cloth = 1;
+    constexpr u32 cloth = 1;
+    constexpr u32 dyes[PROFESSION_COUNT] = {0, 9, 3, 2, 7, 4, 5, 9, 8, 6, 3};
     summary.map = MAP;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
-    if (summary.items.empty() && profession)
+    if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
         for (FigurePart part : {FigurePart::Torso, FigurePart::Legs, FigurePart::Feet, FigurePart::Arms})
-            summary.items.push_back({FigureGetArmor(profession, part), undyed, cloth});
+            summary.items.push_back({FigureGetArmor(profession, part), dyes[profession], cloth});
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     GcCharacterRecord& character = characters.emplace_back();
     character.size = u32(bytes.size());

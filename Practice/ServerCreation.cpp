@@ -35,7 +35,7 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
         draft.items.clear();
         for (const auto& piece : PIECES) {
-            const u32 item = Item(profession, piece.slot), model = FigureGetFirstOutfit(profession, piece.part);
+            const u32 item = Item(profession, piece.slot), model = FigureGetArmor(profession, piece.part);
             if (before) {
                 link.Send(353, Item(before, piece.slot), 0);
                 link.Send(324, INVENTORY, Item(before, piece.slot));

@@ -2,7 +2,7 @@
 
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
-#include "Practice/ArtCanvas.h"
+#include "Practice/ArtPainting.h"
 #include "Practice/Shape.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 
@@ -10,7 +10,7 @@ using namespace IAgentView;
 
 namespace {
 
-constexpr u32 PALETTE_FILE = 912'190, GLOW_FILE = 912'191, MARKER_FILE = 22568;
+constexpr u32 PALETTE_FILE = 912'190, GLOW_FILE = 912'191, DYED_FILE = 912'192, MARKER_FILE = 22568;
 constexpr u32 LINK_STREAK = 0x5D820664, LINK_BOTH_HANDS = 0x1D0CF4FE;
 
 // Everything takes its colours from one texture of stripes.
@@ -22,7 +22,17 @@ ArtFile DrawPalette() {
     ArtCanvas canvas(PAINTS * 8, 8);
     for (u32 i = 0; i < canvas.pixels.size(); ++i)
         canvas.pixels[i] = ArtRgb(COLORS[i % canvas.width / 8]);
-    return canvas.ToTga();
+    return ArtCompress(canvas);
+}
+
+// Its alpha tells which stripes dyes colour.
+ArtFile DrawDyed() {
+    ArtCanvas canvas(PAINTS * 8, 8);
+    for (u32 i = 0; i < canvas.pixels.size(); ++i) {
+        const u32 paint = i % canvas.width / 8;
+        canvas.pixels[i] = {1, 1, 1, paint == LEATHER || paint == RED ? 1.0f : 0.0f};
+    }
+    return ArtCompress(canvas);
 }
 
 ArtFile DrawGlow() {
@@ -81,6 +91,12 @@ public:
             sequence.poses.emplace_back(file.bones.size()).back() = pose;
         return *this;
     }
+    Thing& TakesDyes() {
+        constexpr u32 ARMOR_SLOT = 2;
+        file.materials[0].slot = ARMOR_SLOT;
+        file.materials[0].mask = DYED_FILE;
+        return *this;
+    }
     Thing& Streaks(const Vec3& from, const Vec3& to) {
         file.locations.insert(file.locations.end(), {{LINK_STREAK, from, 0}, {LINK_STREAK, to, 0}});
         return *this;
@@ -117,7 +133,8 @@ Thing Bow() {
     std::vector<ShapeRing> rings;
     for (f32 t = -1; t <= 1; t += 0.25f)
         rings.push_back({{0, -7 * t * t, 26 * t}, 1 - 0.5f * t * t, 1 - 0.5f * t * t});
-    return Thing(24, 8).Round(WOOD, rings, Thing::AHEAD)
+    return Thing(24, 8).TakesDyes().Round(WOOD, rings, Thing::AHEAD)
+        .Rod(LEATHER, -3, 3, 1.3f, Thing::AHEAD)
         .Round(WHITE, {{{0, -7, -26}, 0.15f, 0.15f}, {{0, -7, 26}, 0.15f, 0.15f}}, Thing::AHEAD);
 }
 
@@ -145,6 +162,7 @@ Thing Gem(Paint paint, f32 middle, f32 size) {
 // Weapons lie along y with their grip at the origin.
 Thing Sword(f32 length) {
     return Thing(length / 2, 6)
+        .TakesDyes()
         .Rod(LEATHER, -3, 4, 0.8f, Thing::AHEAD)
         .Box(GOLD, {-0.8f, 3, -4.5f}, {0.8f, 4.4f, 4.5f})
         .Round(STEEL, {{{0, 0, -length}, 0.1f, 0.1f}, {{0, 0, 5 - length}, 0.5f, 1.6f}, {{0, 0, -4}, 0.6f, 1.9f}},
@@ -153,7 +171,9 @@ Thing Sword(f32 length) {
 }
 Thing Staff(f32 length, Paint head) {
     return Thing(24, 6)
+        .TakesDyes()
         .Rod(DARK_WOOD, 8 - length, length / 2, 0.9f, Thing::AHEAD)
+        .Rod(LEATHER, -5, 5, 1.4f, Thing::AHEAD)
         .Round(head, {{{0, 0, -length}, 0.3f, 0.3f}, {{0, 0, 4 - length}, 2.6f, 2.6f}, {{0, 0, 8 - length}, 1, 1}},
                Thing::AHEAD);
 }
@@ -241,13 +261,14 @@ Thing Wake(u32 color) {
 void ContentAddThings(std::vector<ContentFile>& files) {
     files.push_back({{PALETTE_FILE}, DrawPalette()});
     files.push_back({{GLOW_FILE}, DrawGlow()});
+    files.push_back({{DYED_FILE}, DrawDyed()});
     const auto add = [&](u32 id, const Thing& thing) { files.push_back({{id}, ModelWrite(thing.file), 2}); };
 
     add(THING_CHEST, Chest());
     add(THING_SWORD, Sword(36));
     add(THING_BOW, Bow());
     add(THING_STAFF, Staff(42, BLUE));
-    add(THING_SHIELD, Thing(14, 12).Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
+    add(THING_SHIELD, Thing(14, 12).TakesDyes().Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, Thing::ACROSS));
     add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},

@@ -452,6 +452,10 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
+    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
+        LogPrintf(LOG_ERROR, "ProcessBlt(): Format %u can't take that of format %u", m_format, source.m_format);
+        return;
+    }
 
     const ImgSize from = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
     u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);

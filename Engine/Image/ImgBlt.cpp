@@ -46,6 +46,10 @@ void ImgBltFindRoute(ImgFormat target, ImgFormat source, u32 variant, bool palet
     ASSERT(*first && *second);
 }
 
+bool ImgBltHasRoute(ImgFormat target, ImgFormat source, u32 variant) {
+    return Find(target, source, variant) || (Find(IMG_ARGB_8888, source, 0) && Find(target, IMG_ARGB_8888, variant));
+}
+
 void ImgBltConvert(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const u32* dstPitches,
                    const u8* const* srcLevels, const u32* srcPalette, ImgFormat srcFormat, const u32* srcPitches,
                    const ImgSize& size, u32 levels, u32 variant, u32* passes) {

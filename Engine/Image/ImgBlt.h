@@ -32,6 +32,9 @@ struct ImgBlitter {
 void ImgBltFindRoute(ImgFormat target, ImgFormat source, u32 variant, bool palettesEqual, const ImgBlitter** first,
                      const ImgBlitter** second);
 
+// Not every format can be blended into, or take colour and alpha apart. Formats that come from files are asked first.
+bool ImgBltHasRoute(ImgFormat target, ImgFormat source, u32 variant);
+
 // A conversion that is ready to run, any number of times, for areas of up to a given size.
 class ImgBltRoute {
 public:

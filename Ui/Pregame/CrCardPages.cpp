@@ -235,10 +235,10 @@ public:
         for (u32 sex = 0; sex < 2; ++sex) {
             Sitter& sitter = m_sitters[sex];
             sitter.model.Tick(seconds);
-            const auto neck = sitter.model.FindLocation(UiChModel::NECK);
-            const auto parts = neck ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
+            const auto chest = sitter.model.FindLocation(UiChModel::CHEST);
+            const auto parts = chest ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
             UiCharModelBindLights(parts.data(), u32(parts.size()));
-            const Vec3 at = neck ? neck->position : Vec3{};
+            const Vec3 at = chest ? chest->position : Vec3{};
             const UiPortrait::Camera camera = {at + Vec3{0, 67.06707f, 1.401402f}, at + Vec3{0, 0, 0.700701f},
                                                0.312607f};
             if (HGrMaterial picture = sitter.portrait.Draw(parts, camera, sitter.backdrop.get()))

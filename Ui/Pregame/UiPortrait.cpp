@@ -46,7 +46,7 @@ HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& cam
         return nullptr;
     if (!figure.empty()) {
         constexpr f32 far = 1000;
-        const f32 y = std::tan(camera.fieldOfView / 2) * far, x = y * f32(m_size.width) / f32(m_size.height);
+        const f32 x = std::tan(camera.fieldOfView / 2) * far, y = x * f32(m_size.height) / f32(m_size.width);
         const OwnView view;
         GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
         GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);

@@ -8,7 +8,7 @@ class UiPortrait {
 public:
     struct Camera {
         Vec3 eye, target;
-        f32  fieldOfView;                         // from top to bottom
+        f32  fieldOfView;                         // from side to side
     };
     UiPortrait(u32 width, u32 height) : m_size{width, height} {}
 

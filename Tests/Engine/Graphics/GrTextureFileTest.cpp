@@ -85,3 +85,12 @@ TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {
     GrTextureBlt(copy.get(), {0, 0}, good.get(), WHOLE, 0, 0);
     EXPECT_TRUE(Shows(copy.get(), 0x3060C0));
 }
+
+// Only compressed pictures take alpha alone, and a file has the format that it has.
+TEST_F(GrTextureFiles, AFormatThatCannotTakeAChangeStaysAsItIs) {
+    Arrives(0x003060C0);
+    const auto texture = FromFile(LATE, DYNAMIC);
+    constexpr u32 ALPHA_ONLY = 4;
+    GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, ALPHA_ONLY);
+    EXPECT_TRUE(Shows(texture.get(), 0x3060C0));
+}

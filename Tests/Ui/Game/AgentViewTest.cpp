@@ -5,6 +5,7 @@
 #include "Engine/AgentView/AvFootprint.h"
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/CpsTex.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/ClientTell.h"
@@ -454,6 +455,18 @@ TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     Pass(3.5f);
     EXPECT_FALSE(shows("Mind the step"));
     EXPECT_FALSE(shows("+25 experience"));
+}
+
+// A model that is dyed in part has the texture for it, and a mask.
+TEST_F(Figures, WeaponsTakeDyes) {
+    Do([] {
+        for (u32 file : {THING_SWORD, THING_SHIELD, THING_BOW, THING_STAFF}) {
+            HGrTexture mask = nullptr;
+            const HandlePtr<HModel> model = ModelOfFile(file, {});
+            const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), COMPOSITE_BLIT_ARMOR, &mask));
+            EXPECT_TRUE(texture && HandlePtr<HGrTexture>(mask)) << file;
+        }
+    });
 }
 
 TEST_F(Figures, Look) {
