@@ -10,11 +10,6 @@
 
 namespace {
 
-// A scaled luminance and two colour differences, in which the encoder measures.
-struct Ycc {
-    u32 y, cb, cr;
-};
-
 constexpr u32 BLUE_FIELD = 0x001F;
 constexpr u32 GREEN_FIELD = 0x07E0;
 constexpr u32 RED_FIELD = 0xF800;
@@ -25,18 +20,10 @@ struct Endpoints {
     u32 c0, c1;
 };
 
-Ycc DxtRgbToYcc(u32 color) {
-    const u32 red = color >> 16 & 0xFF;
-    const u32 green = color >> 8 & 0xFF;
-    const u32 blue = color & 0xFF;
-    return {13992 * red + 47053 * green + 4748 * blue, 32897 * blue - 7540 * red - 25356 * green + 8388480,
-            32897 * red - 29881 * green - 3015 * blue + 8388480};
-}
-
-u32 DxtYccToRgb(const Ycc& color) {
-    const s64 y = color.y;
-    const s64 cb = color.cb;
-    const s64 cr = color.cr;
+u32 DxtYccToRgb(const u32* ycc) {
+    const s64 y = ycc[0];
+    const s64 cb = ycc[1];
+    const s64 cr = ycc[2];
     const auto channel = [](s64 sum) { return static_cast<u32>(std::clamp<s64>(sum >> 32, 0, 255)); };
     const u32 red = channel(65536 * (y - 13209184) + 103197 * cr);
     const u32 green = channel(65536 * (y + 5498944) - 12272 * cb - 30688 * cr);
@@ -50,7 +37,7 @@ constexpr u32 Widen565(u32 color) {
 }
 
 // The four colours that a pair of endpoints stands for.
-void DecodePalette(u32* palette, u32 c0, u32 c1, u32 transparent) {
+void DecodePalette(u32* palette, u32 c0, u32 c1) {
     palette[0] = Widen565(c0);
     palette[1] = Widen565(c1);
     palette[2] = palette[3] = 0;
@@ -61,7 +48,7 @@ void DecodePalette(u32* palette, u32 c0, u32 c1, u32 transparent) {
         palette[3] |= (c0 > c1 ? (a + 2 * b + 1) / 3 : (a + b + 1) / 2) << shift;
     }
     palette[2] |= 0xFF000000;
-    palette[3] |= c0 > c1 ? 0xFF000000 : transparent;
+    palette[3] |= c0 > c1 ? 0xFF000000 : 0;
 }
 
 // Eight texels at a time, half a block.
@@ -82,12 +69,20 @@ DXT_INLINE Lanes Magnitude(Lanes value) {
     return (value ^ sign) - sign;
 }
 
+// The scaled luminance and two colour differences in which the encoder measures; all are positive.
+template <typename T> DXT_INLINE void DxtRgbToYcc(T argb, T* ycc) {
+    const T red = argb >> 16 & 0xFF, green = argb >> 8 & 0xFF, blue = argb & 0xFF;
+    ycc[0] = 13992 * red + 47053 * green + 4748 * blue;
+    ycc[1] = 32897 * blue - 7540 * red - 25356 * green + 8388480;
+    ycc[2] = 32897 * red - 29881 * green - 3015 * blue + 8388480;
+}
+
 // What the colour encoder works on: the texels that are not transparent.
 struct Texels {
     struct Half {
         Lanes argb;
         Lanes opaque;                   // -1 or 0
-        Lanes components[3];            // y, cb, cr
+        Lanes ycc[3];
     };
     Half halves[2];
     u32  count;
@@ -114,15 +109,15 @@ u32 ToInteger(f64 value) {
 DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& intercept) {
     f64 sumX = 0, sumY = 0, squares = 0, products = 0;
     for (const Texels::Half& half : texels.halves) {
-        sumX += Sum(half.components[x] & half.opaque);
-        sumY += Sum(half.components[y] & half.opaque);
+        sumX += Sum(half.ycc[x] & half.opaque);
+        sumY += Sum(half.ycc[y] & half.opaque);
     }
     const f64 mean = sumX / texels.count;
     for (const Texels::Half& half : texels.halves) {
-        const RealLanes distance = (__builtin_convertvector(half.components[x], RealLanes) - mean) *
+        const RealLanes distance = (__builtin_convertvector(half.ycc[x], RealLanes) - mean) *
                                    __builtin_convertvector(half.opaque & 1, RealLanes);
         squares += Sum(distance * distance);
-        products += Sum(distance * __builtin_convertvector(half.components[y], RealLanes));
+        products += Sum(distance * __builtin_convertvector(half.ycc[y], RealLanes));
     }
     const bool isSteep = squares < 1 || std::abs(products / squares) > 100;
     slope = isSteep ? 0 : products / squares;
@@ -135,7 +130,7 @@ DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
     for (u32 c = 0; c < 3; ++c) {
         s32 min = 0x7FFFFFFF, max = 0;
         for (const Texels::Half& half : texels.halves) {
-            const Lanes least = half.components[c] | (~half.opaque & 0x7FFFFFFF), most = half.components[c] & half.opaque;
+            const Lanes least = half.ycc[c] | (~half.opaque & 0x7FFFFFFF), most = half.ycc[c] & half.opaque;
             for (u32 i = 0; i < 8; ++i) {
                 min = std::min(min, least[i]);
                 max = std::max(max, most[i]);
@@ -158,8 +153,8 @@ DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
         ends[1][c] = ToInteger(slope * high[principal] + intercept);
     }
 
-    const u32 down = DxtYccToRgb({ends[0][0], ends[0][1], ends[0][2]});
-    const u32 up = DxtYccToRgb({ends[1][0], ends[1][1], ends[1][2]});
+    const u32 down = DxtYccToRgb(ends[0]);
+    const u32 up = DxtYccToRgb(ends[1]);
     const auto field = [](u32 color, u32 shift, u32 steps, u32 rounding) {
         return ((color >> shift & 0xFF) * steps + rounding) / 255;
     };
@@ -177,7 +172,7 @@ DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
 
 void DxtBuildPalette(u32* palette, const Endpoints& ends, bool threeColors) {
     ASSERT(ends.c0 == ends.c1 || (ends.c0 < ends.c1) == threeColors);
-    DecodePalette(palette, ends.c0, ends.c1, 0);
+    DecodePalette(palette, ends.c0, ends.c1);
 }
 
 // Each texel takes the nearest colour of the palette. Indices and sums are only reckoned for a fit that beats the best.
@@ -186,9 +181,9 @@ DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& ends, Fi
     u32 palette[4];
     DxtBuildPalette(palette, ends, threeColors);
 
-    Ycc colors[4];
+    s32 colors[4][3];
     for (u32 j = 0; j < 4; ++j)
-        colors[j] = DxtRgbToYcc(palette[j]);
+        DxtRgbToYcc(s32(palette[j]), colors[j]);
 
     Lanes index[2], taken[2];
     u32 error = 0;
@@ -196,9 +191,8 @@ DXT_INLINE bool DxtChooseIndices(const Texels& texels, const Endpoints& ends, Fi
         const Texels::Half& half = texels.halves[h];
         Lanes nearest = Lanes{} + 0x7FFFFFFF;
         for (u32 j = 0; j < (threeColors ? 3u : 4u); ++j) {
-            const Lanes distance = 2 * Magnitude(half.components[0] - s32(colors[j].y)) +
-                                   Magnitude(half.components[1] - s32(colors[j].cb)) +
-                                   Magnitude(half.components[2] - s32(colors[j].cr));
+            const Lanes distance = 2 * Magnitude(half.ycc[0] - colors[j][0]) + Magnitude(half.ycc[1] - colors[j][1]) +
+                                   Magnitude(half.ycc[2] - colors[j][2]);
             const Lanes isNearer = distance < nearest;
             nearest = isNearer ? distance : nearest;
             index[h] = isNearer ? Lanes{} + s32(j) : index[h];
@@ -249,10 +243,7 @@ DXT_INLINE void EncodeColor(u32* out, const u32* argb, u32 threshold) {
         std::memcpy(&half.argb, argb + 8 * h, sizeof half.argb);
         half.opaque = (half.argb >> 24 & 0xFF) >= s32(threshold);
         texels.count += static_cast<u32>(-Sum(half.opaque));
-        const Lanes red = half.argb >> 16 & 0xFF, green = half.argb >> 8 & 0xFF, blue = half.argb & 0xFF;
-        half.components[0] = 13992 * red + 47053 * green + 4748 * blue;
-        half.components[1] = 32897 * blue - 7540 * red - 25356 * green + 8388480;
-        half.components[2] = 32897 * red - 29881 * green - 3015 * blue + 8388480;
+        DxtRgbToYcc(half.argb, half.ycc);
     }
     if (texels.count == 0) {
         const u32 color = ImgPackRgb565(argb[0] >> 16 & 0xFF, argb[0] >> 8 & 0xFF, argb[0] & 0xFF);
@@ -358,7 +349,7 @@ void DxtDecodeBlock(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMod
     } else {
         const u32* colors = layout == DXT_LAYOUT_COLOR ? block : block + 2;
         u32 palette[4];
-        DecodePalette(palette, colors[0] & 0xFFFF, colors[0] >> 16, 0);
+        DecodePalette(palette, colors[0] & 0xFFFF, colors[0] >> 16);
         for (u32 i = 0; i < 16; ++i)
             texels[i] = palette[colors[1] >> (2 * i) & 3];
     }

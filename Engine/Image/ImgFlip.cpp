@@ -76,7 +76,6 @@ void FlipElements(u8* elements, u32 bytes, const ImgSize& size, Directions flip)
 
 void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Directions flip) {
     const u32 blockBytes = 2 * ImgFmtGetBitsPerPixel(format);
-    // Texels change their places inside the blocks, and the blocks change theirs.
     if (size.width <= 4 && size.height <= 4)
         return ImgFlipBlock(pixels, format, size, flip.horizontal, flip.vertical);
     if ((flip.horizontal && size.width % 4 != 0) || (flip.vertical && size.height % 4 != 0)) {
@@ -87,6 +86,7 @@ void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Direction
         ImgBltConvert(&pixels, nullptr, format, nullptr, &scratch, nullptr, IMG_ARGB_8888, nullptr, size, 1, 0, nullptr);
         return;
     }
+    // Texels change their places inside the blocks, and the blocks change theirs.
     const ImgSize blocks = {(size.width + 3) / 4, (size.height + 3) / 4};
     FlipElements(pixels, blockBytes, blocks, flip);
     for (size_t i = 0; i < size_t(blocks.width) * blocks.height; ++i)
