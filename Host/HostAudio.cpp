@@ -635,7 +635,7 @@ u32 HostSoundRelease(HostSound* sound) {
     u32 left = 0;
     Change(sound, true, [&](HostAudio& audio) {
         left = --sound->references;
-        if (!left && sound->wish.play)
+        if (!left && std::exchange(sound->wish.play, false))
             --audio.playing;
     });
     return left;                          // the feeder deletes it

@@ -205,6 +205,31 @@ TEST(HostAudio, MoreVoicesThanSources) {
     HostSoundRelease(sound);
 }
 
+// Each sound is counted once, whoever sees its end first.
+TEST(HostAudio, SoundsAreReleasedWhileTheyEnd) {
+    Audio audio;
+    std::atomic<bool> done = false;
+    std::thread mixer([&] {
+        while (!done)
+            audio.Render(64);
+    });
+    f64 length = 100;                                       // microseconds; settles at the moment of the end
+    for (u32 i = 0; i < 200; ++i) {
+        HostSound* sound = audio.Make(Tone(1000, 64));
+        HostSoundPlay(sound, false);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::duration<f64, std::micro>(length);
+        while (std::chrono::steady_clock::now() < end) {}
+        length *= HostSoundIsPlaying(sound) ? 1.02 : 0.98;
+        HostSoundRelease(sound);
+    }
+    done = true;
+    mixer.join();
+    HostSound* last = audio.Make(Tone(1000, 64));
+    HostSoundPlay(last, false);
+    EXPECT_TRUE(HostSoundIsPlaying(last));
+    HostSoundRelease(last);
+}
+
 TEST(HostAudio, AnEnvironmentEchoesAndMuffles) {
     auto play = [](s32 occlusion, s32 room) {
         Audio audio;
