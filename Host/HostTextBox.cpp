@@ -32,7 +32,7 @@ void HostTextBox::SetText(std::u16string_view text) {
     }
     m_caret = m_anchor = m_manyLines ? 0 : m_text.size();
     m_top = m_left = 0;
-    m_laidOut = -1;
+    Layout(m_laidOut);
 }
 
 std::u16string HostTextBox::GetText() const {
@@ -51,11 +51,9 @@ void HostTextBox::SelectAll() {
 }
 
 void HostTextBox::Layout(s32 width) {
-    if (m_laidOut == width)
-        return;
     m_laidOut = width;
     m_lines.clear();
-    if (!m_manyLines) {
+    if (!m_manyLines || width < 0) {
         m_lines.push_back({0, m_text.size()});
         return;
     }
@@ -122,7 +120,6 @@ void HostTextBox::MoveTo(size_t at, bool extend) {
 }
 
 void HostTextBox::ShowCaret() {
-    Layout(m_laidOut);
     s32 line = s32(LineOf(m_caret));
     if (m_manyLines) {
         m_top = std::clamp(m_top, line - RowCount() + 1, line);
@@ -145,9 +142,7 @@ void HostTextBox::Replace(std::u16string_view text) {
             added.pop_back();             // no half characters
     }
     m_text.replace(begin, end - begin, added);
-    s32 width = m_laidOut;
-    m_laidOut = -1;
-    Layout(width);
+    Layout(m_laidOut);
     MoveTo(begin + added.size(), false);
 }
 
@@ -267,7 +262,8 @@ void HostTextBox::PressTwice() {
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled) {
     m_width = rect.right - rect.left;
     m_height = rect.bottom - rect.top;
-    Layout(m_width - 2 * kPad - (m_manyLines ? HostBarWidth : 0));
+    if (s32 width = m_width - 2 * kPad - (m_manyLines ? HostBarWidth : 0); width != m_laidOut)
+        Layout(width);
     m_top = std::clamp(m_top, 0, MaxTop());
     bool plain = !enabled || m_readOnly;
     canvas.Box(rect, HostLookRadius, plain ? HostLookQuiet : HostLookField, focus ? HostLookAccent : HostLookLine);

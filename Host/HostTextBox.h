@@ -50,7 +50,7 @@ private:
     u32               m_limit = 30000;
     s32               m_top = 0;                      // first line shown
     s32               m_left = 0;                     // pixels that a single line is scrolled by
-    s32               m_laidOut = -1;                 // width that the lines were made for
+    s32               m_laidOut = -1;                 // width that the lines were made for; -1 before the first drawing
     s32               m_width = 0, m_height = 0;
     HostRect          m_caretRect = {};
     bool              m_manyLines, m_readOnly, m_dragsBar = false;

@@ -148,6 +148,22 @@ TEST(HostDialog, MessageBoxes) {
     HostTestOnDialog(nullptr);
 }
 
+TEST(HostDialog, ANewTextTakesAClickBeforeItIsDrawn) {
+    TestDesk desk("dummy");
+    Play play;
+    char16_t text[64];
+    play.steps = {[](HostDialog*) {},                       // the long text is drawn
+                  [](HostDialog* dialog) {
+                      HostDialogSetText(dialog, 11, u"ab");
+                      HostTestButton(HostTestDialogWindow(dialog), 140, 35, 0, true);
+                      HostTestButton(HostTestDialogWindow(dialog), 140, 35, 0, false);
+                      HostTestText(HostTestDialogWindow(dialog), "c");
+                  },
+                  [&](HostDialog* dialog) { HostDialogGetText(dialog, 11, text, 64); }};
+    EXPECT_EQ(play.Run({{Kind::Edit, 11, 4, 16, 100, 14, u"a much longer text", false}}, 200, 110), 7);
+    EXPECT_EQ(std::u16string(text), u"abc");
+}
+
 TEST(HostDialog, KeysAndClicks) {
     TestDesk desk("dummy");
     std::vector<HostControl> controls = {
