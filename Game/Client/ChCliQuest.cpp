@@ -42,7 +42,7 @@ void CharCliQuestAdd(u32 id, MapPoint point, u32 map, u32 flags, const char16_t*
     quest.map = map;
     quest.value = value;
     Current() = id;
-    ClientTell(UI_MSG_QUEST_ADDED, QuestMsg{id, point, map, flags});
+    ClientTell(UI_MSG_QUEST_ADDED, QuestMsg{id, quest.point, map, flags});
 }
 
 void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const char16_t* name, const char16_t* place,

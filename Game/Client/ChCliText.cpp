@@ -34,8 +34,8 @@ static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withG
     line.text = TextMapArgs(text.c_str(), TextPlayer1, TextPlayer3, CharCliGetPlayerName);
     if (withGender) {
         constexpr u32 female = 10, male = 11;
-        const PlayerRecord* player = CharCliFindPlayer(line.player ? line.player : CharCliGetOwnPlayer());
-        if (player)
+        const u32 speaker = line.player ? line.player : CharCliGetOwnPlayer();
+        if (const PlayerRecord* player = speaker ? CharCliFindPlayer(speaker) : nullptr)
             line.text = TextAppendId(line.text, CharCliUnpackAppearance(CHAR_SEX, player->data.appearance) ? female : male);
     }
     ClientTell(event, line);
