@@ -205,6 +205,7 @@ bool Texture::Upload() {
 
 void Texture::TakeFrom(Texture& source) {
     if (!NeedsUpload() || Upload()) {
+        m_core.Use();
         m_core.BindForUpload(m_shape.cubic ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, m_name);
         for (const RECT& rect : source.m_dirty) {
             for (u32 face = 0; face < (m_shape.cubic ? 6u : 1u); ++face) {
