@@ -215,7 +215,10 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         width = whole.right - whole.left;
         height = whole.bottom - whole.top;
     } else if (context.profile == GR_PROFILE_WINDOWED) {
-        width = std::min(width, work.right - work.left);
+        // What fits the primary monitor may be wider than a smaller one that it was moved to.
+        HostMonitor primary = window.monitor;
+        HostMonitorGet(nullptr, primary);
+        width = std::min(width, std::max(work.right - work.left, primary.work.right - primary.work.left));
         height = std::min(height, work.bottom - work.top - insets.top);
         if (changes & DX9_CHANGE_BORDERLESS) {
             x = work.left;

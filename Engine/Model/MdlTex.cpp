@@ -316,7 +316,7 @@ private:
         if (m_set.key == MDL_SET_PART_COUNT)
             return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
         std::u16string name = m_geometry.programNames[program.name];
-        if (m_set.key > 0)
+        if (m_set.key != MDL_SET_PLAIN && m_set.key != MDL_SET_MIP_LEVELS)
             part.effect = MdlEffectFindMaterial(m_set.effects.get(), u32(m_set.key), m_geometry.name, name.c_str());
 
         std::vector<HGrTexture> textures;
@@ -330,7 +330,7 @@ private:
                 if (param.kind == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + param.index);
             const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
-            if (m_set.key > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
+            if (u32(m_set.key) > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
                 m_set.resultFlags |= MDL_INST_TINTED;
         } else {
             name = MdlResolveName(m_geometry.name, name.c_str());
