@@ -360,6 +360,7 @@ bool BringUpToDate(const DnRunOptions& options) {
         DnLoad done;
         done.phase = DnPhase::Loading;
         done.percent = 100;
+        done.filesLeft = 0;
         s_splash->Show(done);
         s_splash->Pump();
     }
