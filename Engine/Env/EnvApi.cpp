@@ -150,6 +150,7 @@ void EnvManager::Apply(const Rect& rect, const TrnTerrain* terrain) {
         regions.UpdateSquare(*record, record->centre, std::sqrt(record->outerSquared));
     SetFog(blended.fog);
     SetHaze(blended.fog);
+    SetWind(*this, blended.wind, 0);              // a steady one isn't set again
 }
 
 EnvManager::~EnvManager() {

@@ -2,6 +2,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -245,6 +246,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
         models = agents;
     if (shows(ENV_REFLECT_PROPS, THINGS)) {
         PropsRenderReflection(*map.props, seconds, map.frame, models);
+        ZnUpdateSway(*map.zones, seconds, EnvGetWindFactor(*map.env));
         ZnDrawReflection(*map.zones, seconds, map.frame, models);
     }
     if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
@@ -265,25 +267,29 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     MapRecord& map = *MapGetCurrent();
     const Vec3 eyeBefore = map.eye, targetBefore = map.target, upBefore = map.up;
     Vec3 direction;
+    GrTransPush(GR_TRANS_VIEW);
+    GrTransIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
     map.hasView = false;                          // nothing is hidden from there
     MapUpdateView(eye, target, 0, up, direction);
     ModelSuppressImpostors(true);
     ModelForceFullDetail(true);
+    MapRenderReflection({}, 0);
     std::vector<HGrModel> models;
     map.drawsOverlays = false;
-    MapDraw(models, nullptr, 0);
+    const MapFog fog = MapDraw(models, nullptr, 0);
     map.drawsOverlays = true;
     if (picture) {
         GrDevSetRenderTarget(nullptr, picture, true);
-        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF000000);
-    }
-    GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
-    if (picture) {
-        GrDevEndScene(nullptr);
+        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, fog.color);
+        GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
         GrDevSetRenderTarget(nullptr, nullptr, true);
+    } else {
+        PostProcManagerApply(models, nullptr, fog.isWanted, fog.color);
     }
     ModelForceFullDetail(false);
     ModelSuppressImpostors(false);
+    GrTransPop(GR_TRANS_VIEW, 1);
     map.hasView = false;
     MapUpdateView(eyeBefore, targetBefore, 0, upBefore, direction);
 }

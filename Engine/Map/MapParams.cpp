@@ -15,7 +15,7 @@ constexpr u32 FIRST_LATER_TYPE = 3;
 constexpr f32 FARTHEST = 1'000'000;
 
 bool IsSide(f32 from, f32 to) {
-    const f32 blocks = (to - from) / MAP_BLOCK;
+    const f32 blocks = (to - from) / TRN_CHUNK;
     return std::fabs(from) <= FARTHEST && std::fabs(to) <= FARTHEST && blocks >= 1 && blocks <= f32(MAP_MAX_BLOCKS) &&
            blocks == std::floor(blocks);
 }
@@ -24,9 +24,9 @@ bool IsSide(f32 from, f32 to) {
 
 MapParams MapParamsFromExtent(const Vec2& extent) {
     const auto side = [](f32 length, f32& from, f32& to) {
-        const s32 blocks = s32(length / MAP_BLOCK);
-        ASSERT(blocks > 0 && f32(blocks) * MAP_BLOCK == length);
-        from = f32(-(blocks / 2)) * MAP_BLOCK;
+        const s32 blocks = s32(length / TRN_CHUNK);
+        ASSERT(blocks > 0 && f32(blocks) * TRN_CHUNK == length);
+        from = f32(-(blocks / 2)) * TRN_CHUNK;
         to = from + length;
     };
     MapParams params;

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Math.h"
+#include "Engine/Terrain/TrnTypes.h"
 
 #include <array>
 #include <span>
@@ -23,8 +24,7 @@ struct MapParams {
     u32 Type() const { return flags >> 24; }
 };
 
-constexpr f32 MAP_BLOCK = 3072;                   // maps are whole blocks wide and high
-constexpr u32 MAP_MAX_BLOCKS = 63;                // either way
+constexpr u32 MAP_MAX_BLOCKS = 63;                // of the terrain's chunks, either way
 
 MapParams MapParamsFromExtent(const Vec2& extent);
 bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8> data);

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr s32 CELLS = 2;                          // of the terrain, to a square either way
-constexpr f32 CELL = 96;
 constexpr u32 SETS = 2, LEVELS = 5;
 constexpr s32 SIZE = 400;                         // squares either way
 constexpr s32 BLOCK = s32(MapVisData::BLOCK), BLOCKS = SIZE / BLOCK, BLOCKS_BEFORE = 12;
@@ -220,7 +219,7 @@ u32 HalveBits(u32 word) {
 
 void Show(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;
-    constexpr f32 SQUARE = CELL * CELLS;
+    constexpr f32 SQUARE = TRN_CELL * CELLS;
     GrCullGroundGrid({mapRect.left + f32(grid.firstColumn) * SQUARE, mapRect.bottom - f32(grid.firstRow) * SQUARE},
                      {SQUARE, -SQUARE}, spans);
     for (u32 set = 0; set < SETS; ++set) {
@@ -260,7 +259,7 @@ void Show(Grid& grid, const Rect& mapRect) {
 //     often it follows.
 bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
     constexpr u32 SIGNATURE = 0x44534956, NO_BLOCK = 0xFFFFFFFF;
-    constexpr f32 BLOCK_SIZE = BLOCK * CELL * CELLS;
+    constexpr f32 BLOCK_SIZE = BLOCK * TRN_CELL * CELLS;
     MsReader reader(data);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != 0)
         return false;
@@ -324,8 +323,8 @@ void MapVisMarkAllVisible() {
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight) {
     Grid& grid = TheGrid();
-    const s32 column = s32((std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left) / (CELL * CELLS));
-    const s32 row = s32((mapRect.bottom - std::clamp(eye.y, mapRect.top, mapRect.bottom)) / (CELL * CELLS));
+    const s32 column = s32((std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left) / (TRN_CELL * CELLS));
+    const s32 row = s32((mapRect.bottom - std::clamp(eye.y, mapRect.top, mapRect.bottom)) / (TRN_CELL * CELLS));
     const s32 firstColumn = (column / BLOCK - BLOCKS_BEFORE) * BLOCK, firstRow = (row / BLOCK - BLOCKS_BEFORE) * BLOCK;
     bool hasChanged = false;
     if (!grid.isBuilt || firstColumn != grid.firstColumn || firstRow != grid.firstRow) {

@@ -174,7 +174,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
                    const Vec3& sunDirection) {
     if (m_chains.empty())
         return;
-    const auto blockOf = [](f32 distance) { return s32(std::floor(distance / MAP_BLOCK)); };
+    const auto blockOf = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = blockOf(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
     const s32 row = blockOf(std::clamp(eye.y, mapRect.top, mapRect.bottom) - mapRect.top);
     std::erase_if(m_blocks, [&](const auto& block) {
@@ -184,9 +184,9 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
     for (s32 y = std::max(row - REACH, 0); y < std::min(row + REACH, rows); ++y)
         for (s32 x = std::max(column - REACH, 0); x < std::min(column + REACH, columns); ++x)
             if (!m_blocks.contains({x, y})) {
-                const Vec2 corner = {mapRect.left + f32(x) * MAP_BLOCK, mapRect.top + f32(y) * MAP_BLOCK};
-                m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + MAP_BLOCK,
-                                                         corner.y + MAP_BLOCK}));
+                const Vec2 corner = {mapRect.left + f32(x) * TRN_CHUNK, mapRect.top + f32(y) * TRN_CHUNK};
+                m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + TRN_CHUNK,
+                                                         corner.y + TRN_CHUNK}));
             }
 
     GrColor color = 0;
@@ -223,7 +223,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {
     // as large as the blocks; its rows begin at the larger y
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);
-    const s32 rows = s32(std::round((mapRect.bottom - mapRect.top) / MAP_BLOCK));
+    const s32 rows = s32(std::round((mapRect.bottom - mapRect.top) / TRN_CHUNK));
     for (const auto& [place, block] : m_blocks)
         if (!block.frequencies.empty() && bits.Test(place.first, rows - 1 - place.second))
             for (const auto& wave : block.waves)

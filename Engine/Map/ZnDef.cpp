@@ -16,7 +16,7 @@ f32 ZnReach(u32 level, u32 detail) {
 
 u32 ZnDefLevelForRadius(f32 radius) {
     u32 level = 0;
-    while (level + 1 < ZN_LEVELS && !(f32(1 << level) * ZN_CELL * RADIUS_PER_CELL > radius))
+    while (level + 1 < ZN_LEVELS && !(f32(1 << level) * TRN_CELL * RADIUS_PER_CELL > radius))
         ++level;
     return level;
 }

@@ -6,11 +6,10 @@
 #include <map>
 #include <unordered_map>
 
-// Within the zones. Each kind of plant belongs to one of five grids by the room it takes. A cell holds up to five
-// plants.
+// Within the zones. Each kind of plant belongs to one of five grids by the room it takes. The finest has the terrain's
+// cells, each next one has cells twice as wide. A cell holds up to five plants.
 
 constexpr u32 ZN_LEVELS = 5, ZN_SLOTS = 5;
-constexpr f32 ZN_CELL = 96;                       // of level 0; each next one is twice as wide
 constexpr s32 ZN_BLOCK = 4;                       // cells of ground cover that are drawn as one, either way
 
 // ---- What grows ----

@@ -15,7 +15,7 @@ constexpr f32 PATIENCE_OPAQUE = 1.5f, PATIENCE_FADED = 0.5f;
 
 u32 s_detail = 1;
 
-f32 CellWidth(u32 level) { return ZN_CELL * f32(1 << level); }
+f32 CellWidth(u32 level) { return TRN_CELL * f32(1 << level); }
 s32 HalfWindow(u32 level, u32 detail) { return MARGIN[level] + s32(ZnReach(level, detail) / CellWidth(level)); }
 
 ZnCellRange Both(const ZnCellRange& a, const ZnCellRange& b) {
@@ -79,7 +79,7 @@ void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3
     zones.toTarget = target - eye;
     if (Vec3LengthSq(zones.toTarget) > 0)
         zones.direction = Vec3Normalize(zones.toTarget);
-    const s32 column = s32(std::floor(eye.x / ZN_CELL)), row = s32(std::floor(eye.y / ZN_CELL));
+    const s32 column = s32(std::floor(eye.x / TRN_CELL)), row = s32(std::floor(eye.y / TRN_CELL));
     // The largest first: smaller plants keep clear of them.
     for (u32 level = ZN_LEVELS - 1; level > 0; --level)
         zones.Recentre(terrain, level, column >> level, row >> level);
@@ -148,7 +148,7 @@ static void ForEachVisible(Zones& zones, u32 set, Plants&& onPlant, Blocks&& onB
 
 static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrModel>& models) {
     constexpr f32 FADE_BAND = 768;
-    const f32 reach = ZnReach(0, zones.detail) + 3 * ZN_CELL;
+    const f32 reach = ZnReach(0, zones.detail) + 3 * TRN_CELL;
     const f32 distance = Vec2Length(cluster.centre - Vec2{zones.eye.x, zones.eye.y});
     const u32 alpha = MathRoundU(std::clamp((reach - distance) / FADE_BAND, 0.0f, 1.0f) * 255);
     for (const auto& model : cluster.models) {

@@ -125,7 +125,7 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
         const Vec2 off = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
         u32 level;
         const HandlePtr<HGrTexture> light(
-            TrnGetChunkTexture(terrain, {u32(std::max(off.x, 0.0f) / ZN_CELL), u32(std::max(off.y, 0.0f) / ZN_CELL)},
+            TrnGetChunkTexture(terrain, {u32(std::max(off.x, 0.0f) / TRN_CELL), u32(std::max(off.y, 0.0f) / TRN_CELL)},
                                level));
         if (!light)
             continue;
@@ -199,6 +199,6 @@ void Zones::BuildCluster(s32 column, s32 row) {
     }
     if (cluster.models.empty())
         return;
-    cluster.centre = {f32(column + ZN_BLOCK / 2) * ZN_CELL, f32(row + ZN_BLOCK / 2) * ZN_CELL};
+    cluster.centre = {f32(column + ZN_BLOCK / 2) * TRN_CELL, f32(row + ZN_BLOCK / 2) * TRN_CELL};
     clusters.emplace(std::pair(column, row), std::move(cluster));
 }

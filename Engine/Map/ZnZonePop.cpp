@@ -60,14 +60,14 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& p, f32 radi
     constexpr f32 FLAT = 2.9929001f, STEEP = 0.332929f;         // squared tangents of 60 and 30 degrees
     if (p.x < map.left || p.y < map.top || p.x >= map.right || p.y >= map.bottom)
         return false;
+    // The corners of all cells that the plant touches
     const TrnCells cells = TrnQueryCells(terrain);
-    const auto cell = [](f32 distance, u32 most) { return u32(std::clamp(distance / ZN_CELL, 0.0f, f32(most))); };
-    const u32 left = cell(p.x - radius - map.left, cells.columns);
-    const u32 right = cell(p.x + radius + ZN_CELL - map.left, cells.columns);
-    const u32 high = cell(map.bottom - p.y - radius, cells.rows);
-    const u32 low = cell(map.bottom - p.y + radius + ZN_CELL, cells.rows);
-    for (u32 row = high; row <= low; ++row)
-        for (u32 column = left; column <= right; ++column)
+    const auto first = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
+    const auto end = [](f32 distance, u32 most) { return u32(std::ceil(std::min(distance / TRN_CELL, f32(most)))); };
+    const u32 left = first(p.x - radius - map.left), right = end(p.x + radius + TRN_CELL - map.left, cells.columns);
+    const u32 high = first(map.bottom - p.y - radius), low = end(map.bottom - p.y + radius + TRN_CELL, cells.rows);
+    for (u32 row = high; row < low; ++row)
+        for (u32 column = left; column < right; ++column)
             if (!AcceptsSurface(TrnMapSurfaceKindAt(terrain, column, row), flags) ||
                 !AcceptsHeight(TrnHeightAt(terrain, column, row), water, flags))
                 return false;
@@ -127,7 +127,7 @@ bool KeepsClear(Zones& zones, u32 level, s32 column, s32 row, const Vec2& p, f32
 } // namespace
 
 void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels) {
-    const f32 width = ZN_CELL * f32(1 << level);
+    const f32 width = TRN_CELL * f32(1 << level);
     const Vec2 corner = {f32(column) * width, f32(row) * width};
     std::vector<Zone*> around;
     partition.QueryCells(partition.GetCellRange({corner.x, corner.y, corner.x + width, corner.y + width}));

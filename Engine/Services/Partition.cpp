@@ -27,7 +27,7 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     Clear();
     m_bounds = bounds;
     m_factor = factor;
-    const f32 size = f32(factor) * UNIT;
+    const f32 size = f32(factor) * TRN_CELL;
     m_perUnit = 1 / size;
     m_columns = MathRoundU((bounds.right - bounds.left) * m_perUnit);
     m_rows = MathRoundU((bounds.bottom - bounds.top) * m_perUnit);
@@ -99,7 +99,7 @@ const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radi
     // The level of the visibility grid whose squares are as large as the cells
     const u32 level = MathHighBit(m_factor) - 1;
     const MapVisibilityBits direct = MapGetVisibilityBits(0, level), byWater = MapGetVisibilityBits(1, level);
-    const f32 size = f32(m_factor) * UNIT, reach = MathCeilF(radius * m_perUnit) * size;
+    const f32 size = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_perUnit) * size;
     // The whole cells around the one that the eye is in
     const f32 x = m_bounds.left + std::floor((eye.x - m_bounds.left) / size) * size;
     const f32 y = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / size) * size;

@@ -34,8 +34,8 @@ public:
     CPartition(const CPartition&) = delete;
     CPartition& operator=(const CPartition&) = delete;
 
-    static constexpr f32 UNIT = 96;               // a cell is `factor` of these wide; 2, 4, 8, 16 or 32
-    void Init(const Rect& bounds, u32 factor);    // at most 255 cells either way
+    // A cell is `factor` cells of the terrain wide: 2, 4, 8, 16 or 32. There are at most 255 either way.
+    void Init(const Rect& bounds, u32 factor);
     void Clear();
 
     void Update(Member& member, const Rect& rect);

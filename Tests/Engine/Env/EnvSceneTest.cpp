@@ -101,3 +101,10 @@ TEST_F(SkyScene, UpperCloudsDriftBeforeTheSun) {
     EXPECT_GT(veiled.r, 80);
     EXPECT_GT(veiled.b, veiled.r + 40);
 }
+
+TEST_F(SkyScene, ASteadyWindBlowsFromTheStart) {
+    env->everywhere.settings.wind = {.azimuth = 1.5707964f, .speed = 100};
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});
+    EXPECT_NEAR(EnvGetWindDirection(*env).y, 1, 0.001f);
+}

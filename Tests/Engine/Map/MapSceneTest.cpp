@@ -93,6 +93,40 @@ TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
     EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
 }
 
+TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
+    Show(eye, target, "Here");
+    const std::vector<u32> here = pixels;
+    // From above, on the screen and in a texture: the well among the grass
+    const auto drawAbove = [](HGrTexture into) {
+        MapRenderAlternateView({0, 1, -900}, {0, 0, -100}, {0, 0, -1}, into);
+    };
+    const auto check = [&](const std::string& name) {
+        Take("Map-Above-" + name);
+        EXPECT_TRUE(Is(At(0.02f, -0.38f), RED)) << name;
+        EXPECT_TRUE(Is(At(-0.8f, 0.8f), GREEN) && Is(At(0.8f, 0.8f), GREEN)) << name;
+    };
+    Begin();
+    drawAbove(nullptr);
+    check("Screen");
+    const HandlePtr<HGrTexture> picture(GrTextureCreateRenderTarget({SIZE, SIZE}, 0));
+    drawAbove(picture.get());
+    LookFlat();
+    Begin();
+    const HandlePtr<HGrMaterial> material = MakeMaterial(picture.get());
+    const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 50, material.get()));
+    Draw({quad.get()});
+    check("Texture");
+
+    DrawFrame(eye, target, 0);
+    Take("Map-Here-Again");
+    size_t others = 0;
+    for (size_t i = 0; i < pixels.size(); ++i)
+        others += !Near(pixels[i], here[i]);
+    EXPECT_LT(others, pixels.size() / 50);
+}
+
 TEST_F(MapScene, GrassSwaysInTheWind) {
     MapLoad(FileIdToName(WORLD_MAP));
     const Vec3 eye = {-250, -420, -170}, target = {-200, -300, -120};

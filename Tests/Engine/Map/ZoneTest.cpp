@@ -1,5 +1,6 @@
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Services/GridWalker.h"
+#include "Practice/Ground.h"
 
 #include <gtest/gtest.h>
 
@@ -62,4 +63,32 @@ TEST(ZnDefinition, LargerPlantsAreSeenFarther) {
     EXPECT_EQ(ZnDefFadeDistance(2, 0, 1), 6796);
     EXPECT_EQ(ZnDefFadeDistance(1, 2, 1), 2416);
     EXPECT_EQ(ZnDefFadeDistance(0, 0, 2), 7180);
+}
+
+TEST(ZnZonePop, OnlyTheGroundUnderAPlantHasToSuitIt) {
+    constexpr Rect RECT = {0, 0, 3072, 3072};
+    constexpr u8 BARE = 0x2;
+    constexpr u32 LEVEL = 2;                      // cells of 384 units
+    GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, BARE}};
+    const auto grows = [&](f32 bareFrom) {
+        ground.texture = [=](const Vec2& at) { return u8(at.x >= bareFrom); };
+        MsProgress progress;
+        TArray<u8> bloated;
+        EXPECT_TRUE(TrnDataBloat(RECT, GroundWrite(ground), progress, bloated));
+        const TrnPtr terrain = TrnImport(RECT, 0, {bloated.Data(), bloated.Count()}, {u"a", u"b"}, progress);
+        ZnDefinition crop = {{LEVEL, 1000, 24, 24, 1, 0, ZN_NOISE_CROP, {{u"x", 0, 1}}}};
+        Zones zones(RECT);
+        Zone& zone = *zones.list.emplace_back(std::make_unique<Zone>());
+        zone.definition = &crop;
+        zone.SetOutline({{0, 0}, {0, 3072}, {3072, 3072}, {3072, 0}});
+        zone.BuildCover(RECT);
+        zones.partition.Update(zone, zone.Bounds());
+        zones.FillCell(*terrain, LEVEL, 2, 2, false);
+        const ZnCell* cell = zones.levels[LEVEL].Find(2, 2);
+        return cell ? cell->slots : 0;
+    };
+    // The first one touches the edge of the cell of the ground that ends at 1152.
+    EXPECT_EQ(grows(10'000), 31u);
+    EXPECT_EQ(grows(1152 + 96) & 1, 1u);
+    EXPECT_EQ(grows(1152) & 1, 0u);
 }
