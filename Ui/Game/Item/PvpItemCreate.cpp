@@ -190,10 +190,11 @@ public:
     }
 
     void Load() {
+        if (!m_agent)
+            return;
         for (u32 kind = 0; kind < PVP_KINDS && IsReady(); ++kind)
             FrameSendMessage(Page(kind), PAGE_LOAD);
-        if (m_agent)
-            UpdateButtons();
+        UpdateButtons();
     }
     static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {{UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
                                                              {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::Load}};
