@@ -387,6 +387,8 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Picture("Registrar");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("<  60 "));
+    player.Hears(199, VENDOR_GUILD_REGISTER, 14);
+    EXPECT_TRUE(player.Sees("No guild may be called Mill Wardens"));
 }
 
 TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
