@@ -81,6 +81,16 @@ void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out)
     MsWrite(out, std::array<u8, N * N / 8>{});
 }
 
+// What a repeated picture shows at the place. Beyond an edge it is mixed with its mirror image: neighbours then agree
+// there too, as the coarse textures show each cell with its margin.
+template <typename Picture>
+auto AcrossEdges(const Vec2& at, const Picture& picture) {
+    const auto isBeyond = [](f32 v) { return v < 0 || v > 1; };
+    const auto show = [&](f32 x, f32 y) { return picture(Vec2{x - std::floor(x), y - std::floor(y)}); };
+    const f32 x = isBeyond(at.x) ? -at.x : at.x, y = isBeyond(at.y) ? -at.y : at.y;
+    return (show(at.x, at.y) + show(x, at.y) + show(at.x, y) + show(x, y)) * 0.25f;
+}
+
 } // namespace
 
 TArray<u8> GroundWrite(const GroundFile& ground) {
@@ -152,7 +162,7 @@ u32 GroundPathChecksum(std::span<const u8> bloated) {
     return checksum;
 }
 
-std::vector<u8> GroundWriteTexture(const std::function<u32(const Vec2&, u32 variation)>& color,
+std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray) {
     constexpr u32 SIDE = TrnLayer::SIDE, QUADRANT = SIDE / 2;
     constexpr f32 MARGIN = 8.5f;                  // of a quadrant, around its cell
@@ -161,14 +171,15 @@ std::vector<u8> GroundWriteTexture(const std::function<u32(const Vec2&, u32 vari
     TrnRange{0, 0, SIDE, SIDE}.ForEach([&](u32 x, u32 y) {
         const auto within = [](u32 texel) { return (f32(texel % QUADRANT) + 0.5f - MARGIN) / (QUADRANT - 2 * MARGIN); };
         const u32 quadrant = y / QUADRANT * 2 + x / QUADRANT, corners = TRN_CORNERS_OF_QUADRANT[quadrant];
-        const Vec2 at = {within(x), within(y)}, wrapped = {at.x - std::floor(at.x), at.y - std::floor(at.y)};
+        const Vec2 at = {within(x), within(y)};
         const auto has = [&](u32 corner) { return f32(corners >> corner & 1); };
         const f32 u = std::clamp(at.x, 0.f, 1.f), v = std::clamp(at.y, 0.f, 1.f);
         const f32 cover = std::lerp(std::lerp(has(0), has(1), u), std::lerp(has(2), has(3), u), v);
         // Its edge lies nearer to the bare corners, so that two pieces together leave no gap.
-        const f32 ragged = cover + (fray(wrapped) - 0.5f) * 4 * cover * (1 - cover) * 0.6f;
+        const f32 ragged = cover + (AcrossEdges(at, fray) - 0.5f) * 4 * cover * (1 - cover) * 0.6f;
         const f32 alpha = std::clamp((ragged - 0.3f) * SHARPNESS + 0.5f, 0.0f, 1.0f);
-        pixels.push_back(MathRoundU(alpha * 255) << 24 | color(wrapped, quadrant));
+        const Vec3 c = AcrossEdges(at, [&](const Vec2& p) { return color(p, quadrant); });
+        pixels.push_back(MathRoundU(alpha * 255) << 24 | u32(c.x) << 16 | u32(c.y) << 8 | u32(c.z));
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
     const TrnImage image(GrImageAlloc(IMG_DXT3, {SIDE, SIDE}, 1, nullptr));

@@ -165,10 +165,7 @@ MapNames MeadowTextureNames() {
 void MeadowAddTextures(std::vector<ContentFile>& files) {
     for (u8 i = 0; i < TEXTURES; ++i) {
         const std::vector<u8> plain = GroundWriteTexture(
-            [&](const Vec2& at, u32 variation) {
-                const Vec3 c = Paint(Texture(i), {at, variation});
-                return u32(c.x) << 16 | u32(c.y) << 8 | u32(c.z);
-            },
+            [&](const Vec2& at, u32 variation) { return Paint(Texture(i), {at, variation}); },
             [](const Vec2& at) { return 0.5f * Noise(at * 7, 70, {7, 7}) + 0.5f * Noise(at * 29, 71, {29, 29}); });
         TArray<u8> bloated;
         TrnTextureBloat(u32(plain.size()), plain.data(), bloated);

@@ -18,12 +18,12 @@ protected:
 
     void SetUp() override {
         GrScene::SetUp();
-        const auto plain = [](u32 color) {
+        const auto plain = [](const Vec3& color) {
             return GroundWriteTexture([=](const Vec2&, u32) { return color; }, [](const Vec2&) { return 0.5f; });
         };
         const std::u16string path = folder.Path(u"Ground.dat");
         ASSERT_TRUE(ContentWriteArchive(
-            path.c_str(), {{{RED_FILE}, plain(0xFF0000)}, {{GREEN_FILE}, plain(0x00FF00)}, {{BROKEN_FILE}, {1, 2, 3}}},
+            path.c_str(), {{{RED_FILE}, plain({255, 0, 0})}, {{GREEN_FILE}, plain({0, 255, 0})}, {{BROKEN_FILE}, {1, 2, 3}}},
             nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
         FileSetDefaultArchive(archive.get());
