@@ -224,7 +224,13 @@ void GmCamMarkInteract() { s_shared.rig.sinceInteract = 0; }
 void GmCamSetFov(f32 degrees) { s_shared.fieldOfView = std::clamp(degrees, 1.0f, 170.0f) * CAM_DEGREE; }
 void GmCamSetSensitivity(f32 factor) { s_shared.sensitivity = std::max(factor, 0.001f); }
 void GmCamSetInvertY(bool on) { s_invertsY = on; }
-void GmCamShake(f32 amplitude, f32 seconds) { GmCamShakeSmooth(amplitude, 0, seconds); }
+void GmCamShake(f32 amplitude, f32 seconds) {
+    Shake& shake = s_camera.shake;
+    if (!shake.secondsLeft || !shake.period)
+        GmCamShakeSmooth(amplitude, 0, seconds);
+    else if (std::isfinite(seconds) && seconds >= 0)
+        shake.secondsLeft = seconds;            // a smooth one goes on
+}
 
 void GmCamShakeSmooth(f32 amplitude, f32 period, f32 seconds) {
     constexpr f32 strongest = 1000;             // these come from servers
