@@ -89,14 +89,14 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 side = 70, gap = 8;
+        constexpr f32 side = 70, gap = 4;
         const u32 edge = FrameTestStyle(frame, GM_DIALOGUE_PORTRAIT_RIGHT) ? MARGINS_RIGHT : MARGINS_LEFT;
         const FrameSize portrait = UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP,
                                                           {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
         const f32 width = placer.left.Width();
         placer.Gap(edge, Child(PORTRAIT) ? side + gap : 0);
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight() / 2);
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
         placer.total = {width, std::max(placer.total.height, portrait.height)};
     }

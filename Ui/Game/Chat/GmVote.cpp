@@ -78,7 +78,7 @@ private:
             placer.Gap(MARGINS_TOP, line / 2);
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         }
-        placer.Gap(MARGINS_TOP, line);
+        placer.Gap(MARGINS_TOP, line / 2);
         placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_LEAST, 0, descriptionHeight});
     }
 
