@@ -19,15 +19,21 @@ Player::Player(u16 otherPort, ServerOptions server)
 void Player::EntersWorld(u32 map) {
     LogsIn(u"ann@practice");
     Clicks("\"Play\"");
-    const auto isIn = [this](u32 wanted) {
-        return Until([=] { return GmViewGetFrame() && MsCliGetMapId() == wanted && AgExists(SERVER_OWN_AGENT); });
-    };
-    ASSERT_TRUE(isIn(SERVER_MEADOW)) << net.Log();
-    if (map != SERVER_MEADOW) {
-        const UiLocation location = {map};
-        net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
-        ASSERT_TRUE(isIn(map)) << net.Log();
-    }
+    ArrivesAt(SERVER_MEADOW);
+    if (map != SERVER_MEADOW)
+        Travels(map);
+}
+
+void Player::Travels(u32 map) {
+    const UiLocation location = {map};
+    net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
+    ArrivesAt(map);
+}
+
+void Player::ArrivesAt(u32 map) {
+    ASSERT_TRUE(Until([=] {
+        return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_OWN_AGENT);
+    })) << net.Log();
     ASSERT_TRUE(Until([] {                          // the view is laid out when it is first drawn
         const HFrame compass = FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS);
         return compass && FrameIsVisible(compass) && FrameGetGeometry(compass).size.width > 0;

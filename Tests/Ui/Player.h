@@ -12,6 +12,7 @@ public:
 
     // From the login screen until the game view stands. The meadow is a combat instance, the town an outpost.
     void EntersWorld(u32 map = SERVER_MEADOW);
+    void Travels(u32 map);                          // until the new view stands
     template <typename... T>                        // a message of the game server; it has been handled afterwards
     void Hears(u32 code, const T&... values) {
         AtGameServer([&](ServerLink& link) { link.Send(code, values...); });
@@ -32,4 +33,7 @@ public:
     std::string Reads(const char16_t* coded);       // inside the context
 
     NetStage net;
+
+private:
+    void ArrivesAt(u32 map);
 };

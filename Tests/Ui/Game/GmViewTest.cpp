@@ -80,6 +80,18 @@ TEST_F(GameView, TheCameraTurnsAndZooms) {
     }
 }
 
+TEST_F(GameView, AJitterDoesNotEndASmoothShake) {
+    EntersWorld();
+    const auto isSteady = [] { return GmCamGetView().eye == GmCamGetView().eye; };       // within a frame
+    net.Do([] { GmCamShake(10, 60); });
+    EXPECT_FALSE(Ask(isSteady));
+    net.Do([] {
+        GmCamShakeSmooth(10, 1, 60);
+        GmCamShake(10, 60);
+    });
+    EXPECT_TRUE(Ask(isSteady));
+}
+
 TEST_F(GameView, InADuelTheCameraShowsBoth) {
     EntersWorld();
     net.Do([] { GmCamSetRequest(GM_CAM_CANNON, true); });
@@ -205,9 +217,7 @@ TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
     const Vec2 title = before.position + Vec2{before.size.width / 2, before.size.height - 15}, way = {200, -40};
     Drags(title, title + way);
 
-    Broadcast(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_TOWN});
-    ASSERT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
-    Pass(200);
+    Travels(SERVER_TOWN);
     ASSERT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
     EXPECT_LT(Vec2Length(Where(IdOf(GM_WINDOW_ATTRIBUTES)).position - before.position - way), 2);
 }

@@ -118,11 +118,7 @@ protected:
     }
 
     void Travels(u32 map) {
-        const UiLocation location = {map};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
-        ASSERT_TRUE(player.Until([=] {
-            return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_OWN_AGENT);
-        })) << player.net.Log();
+        player.Travels(map);
         Passes(2'000);
     }
 

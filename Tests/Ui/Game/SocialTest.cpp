@@ -449,10 +449,7 @@ TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
     player.Hears(53, 2, SERVER_FOE);
     player.Types(u"for ");
 
-    const UiLocation town = {SERVER_TOWN};
-    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &town); });
-    ASSERT_TRUE(player.Sees("Party (1/"));
-    player.net.Do(FrameEndAnimations);
+    player.Travels(SERVER_TOWN);
     player.Types(u"me");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("!Wait for me"));
