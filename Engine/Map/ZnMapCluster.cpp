@@ -85,7 +85,9 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
         GrMatWriteDesc desc;
         desc.textureCount = 2;
         desc.flags = TRANSLUCENT;
-        desc.layers = {{}};
+        // Without shaders as MakePlainMaterial has it
+        constexpr u32 BY_ALPHA = 6, FADES = 0xA;  // as material files count them
+        desc.layers = {{.op = BY_ALPHA, .flags = FADES, .texture = 1}};
         desc.techniques = {{"low", {pass}}};
         return GrMaterialWriteData(desc);
     }();

@@ -140,6 +140,14 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
     EXPECT_GT(changed, pixels.size() / 100);
 }
 
+TEST_F(MapScene, GrassIsGreenAtTheLowestShaderLevel) {
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, 0);
+    GrDevValidate(nullptr);
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show({-250, -420, -170}, {-200, -300, -120}, "Grass-Level0");
+    EXPECT_EQ(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0); }), 0);
+}
+
 TEST_F(MapScene, DevelopersSeeWhatItIsMadeOf) {
     MapLoad(FileIdToName(WORLD_MAP));
     const auto look = [&](const std::string& name) {
