@@ -10,14 +10,12 @@
 
 #include <algorithm>
 #include <ctime>
-#include <sys/resource.h>
-#include <cstdlib>
 
 // The same walk through the meadow each time, with practice servers, interface and all, as fast as frames can be drawn.
 
 namespace {
 
-constexpr u32 FRAME_MS = 16, FRAMES = 9000;        // of the client's clock: ten seconds of walking
+constexpr u32 FRAME_MS = 16, FRAMES = 600;        // of the client's clock: ten seconds of walking
 
 double Now(clockid_t clock) {
     timespec time;
@@ -43,8 +41,6 @@ void WorldWalk(benchmark::State& state) {
     window.KeyDown(FORWARD);
     window.KeyDown(LEFT);
     std::vector<double> times, own, all;
-    struct Rec { double ms, cpu, thread; long faults, inv; u32 frame; bool own; };
-    std::vector<Rec> recs;
     for (auto _ : state) {
         for (u32 frame = 0; frame < FRAMES; ++frame) {
             // Every eighth frame goes as far as the device, which draws nothing: what is left is the client's own time.
@@ -53,23 +49,15 @@ void WorldWalk(benchmark::State& state) {
                 HostD3dFail("DrawIndexedPrimitive", HRESULT(1), GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME));
             const double start = Now(CLOCK_MONOTONIC), processor = Now(CLOCK_THREAD_CPUTIME_ID),
                          threads = Now(CLOCK_PROCESS_CPUTIME_ID);
-            rusage before, after; getrusage(RUSAGE_SELF, &before);
             window.Run(FRAME_MS);
             if (isOwn)
                 own.push_back(Now(CLOCK_THREAD_CPUTIME_ID) - processor);
             gl.Finish();
-            getrusage(RUSAGE_SELF, &after);
-            recs.push_back({Now(CLOCK_MONOTONIC) - start, Now(CLOCK_PROCESS_CPUTIME_ID) - threads, Now(CLOCK_THREAD_CPUTIME_ID) - processor, after.ru_minflt - before.ru_minflt, after.ru_nivcsw-before.ru_nivcsw, frame, isOwn});
             if (!isOwn) {
                 times.push_back(Now(CLOCK_MONOTONIC) - start);
                 all.push_back(Now(CLOCK_PROCESS_CPUTIME_ID) - threads);
             }
         }
-    }
-    for (int key = 0; key < 3; ++key) {
-        std::sort(recs.begin(), recs.end(), [&](const Rec& a, const Rec& b) { return key == 0 ? a.cpu > b.cpu : key == 1 ? a.thread > b.thread : a.ms > b.ms; });
-        fprintf(stderr, "by %s; median %f %f %f\n", key == 0 ? "cpu" : key == 1 ? "thread" : "ms", recs[recs.size()/2].ms, recs[recs.size()/2].cpu, recs[recs.size()/2].thread);
-        for (int i = 0; i < 15; ++i) { auto& r = recs[i]; fprintf(stderr, "%6u own%d ms %7.2f cpu %7.2f thread %6.2f faults %ld inv %ld\n", r.frame, r.own, r.ms, r.cpu, r.thread, r.faults, r.inv); }
     }
     StageSnapshot(window, "World-end");
     window.KeyUp(FORWARD);
