@@ -23,7 +23,7 @@ class AttributeTip : public CUiPage {
 public:
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
-        FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextMlProc);
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextMlProc));
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
