@@ -31,12 +31,16 @@ public:
 
 namespace {
 
-constexpr u32 GLYPH_GAP = 1;                      // bold letters are a pixel wider than their glyph
 constexpr u32 PIXEL_BYTES = 2;                    // text is drawn in ARGB 4444
 
 // Letters stand close where their shapes allow it; figures and signs keep their columns.
 bool IsLetter(u32 code) {
     return (code >= 65 && code <= 90) || (code >= 97 && code <= 122) || (code >= 192 && code <= 383);
+}
+
+// Between two characters. Large ones need more air; bold ones are a pixel wider than their glyph.
+u32 GapOf(const GrFontMetrics& metrics, u32 effects) {
+    return std::max((metrics.height + 4) / 12, 1u) + (effects & FONT_BOLD ? 1 : 0);
 }
 
 CGrFont* Get(HGrFont handle) {
@@ -48,7 +52,7 @@ CGrFont* Get(HGrFont handle) {
 // Walks along a line of text; measuring and drawing must agree on every pixel.
 class Line {
 public:
-    Line(const CGrFont& font, u32 effects) : m_font(font), m_gap(GLYPH_GAP + (effects & FONT_BOLD ? 1 : 0)) {}
+    Line(const CGrFont& font, u32 effects) : m_font(font), m_gap(GapOf(font.metrics, effects)) {}
 
     struct Placed {
         const FntGlyphRecord* glyph;              // null for a space

@@ -19,7 +19,7 @@ const ConstFontRecord& ConstFontGet(u32 index);
 std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges();
 
 // Font files are drawn in these heights, in pixels. A size between two uses the smaller one.
-constexpr u32 ConstFontHeights[] = {12, 14, 16, 24, 52};
+constexpr u32 ConstFontHeights[] = {12, 14, 16, 18, 21, 24, 28, 33, 52};
 constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; only these are there in every height
 u32 ConstFontGetFile(u32 heightIndex, u32 range);   // 0: none
 
