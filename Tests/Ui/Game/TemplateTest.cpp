@@ -44,6 +44,7 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     player.Types(u"Second");
     player.Picture("TemplateManage");
     player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Sees("is now called \"Second\""));
     player.Chooses("\"Second\"");
     player.Chooses("\"Delete\"");
     player.net.Do([] {

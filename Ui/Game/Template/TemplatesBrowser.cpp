@@ -367,7 +367,8 @@ private:
         constexpr u32 textRenamed = 63269, textNotRenamed = 63270;
         const u32 id = SelectedTemplate();
         const std::u16string name = AcctCliTemplateGetName(id);
-        Report(AcctCliTemplateRename(id, newName.c_str()) == TEMPLATE_OK ? textRenamed : textNotRenamed, name, newName);
+        Report(AcctCliTemplateRename(id, newName.c_str()) == TEMPLATE_OK ? textRenamed : textNotRenamed, name,
+               newName.substr(1));
         Send(LIST, TEMPLATE_LIST_RELOAD);           // it may have made a folder
     }
     void Arrange(UiPlacer& placer) override {
