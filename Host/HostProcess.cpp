@@ -49,11 +49,13 @@ std::u16string MakeCommandLine() {
     char16_t program[1024];
     if (!HostPathGetProgram(program, u32(std::size(program))))
         program[0] = 0;
+    std::u16string name = program;
+    std::erase(name, u'"');                           // one in a folder's name would end the word too early
     std::string arguments = ReadWhole("/proc/self/cmdline");
     std::u16string line;
     line.reserve(std::size(program) + 4 * arguments.size());      // never moved: it may hold a password
     line += u'"';
-    line += program;
+    line += name;
     line += u'"';
     for (size_t at = arguments.find('\0') + 1; at != 0 && at < arguments.size(); at = arguments.find('\0', at) + 1) {
         std::u16string word = HostTextFromUtf8(arguments.c_str() + at);
