@@ -71,6 +71,13 @@ class StoreBrokenAt : public testing::TestWithParam<Break> {};
 constexpr Break LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
                 ORDER = {"Order", "\"Buy\"", "48201"};
 
+struct Silence {
+    const char* name;
+    u32 request;                                  // that the server never answers
+    std::vector<const char*> way, wayOut;         // what the player clicks on before and after
+};
+class StoreSilentAt : public testing::TestWithParam<Silence> {};
+
 }  // namespace
 
 TEST(StoreRules, WhatBuildsOnACampaignComesAndGoesWithIt) {
@@ -278,6 +285,39 @@ TEST_P(StoreBrokenAt, GoesOn) {
     player.Picture("StoreAgain" + std::string(c.name));
 }
 INSTANTIATE_TEST_SUITE_P(, StoreBrokenAt, testing::Values(LOGIN, QUOTE, ORDER),
+                         [](const auto& info) { return info.param.name; });
+
+// What takes long can be cancelled. The player is where he was, and can leave and play.
+TEST_P(StoreSilentAt, LetsGo) {
+    const Silence& c = GetParam();
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+        return link.Kind() == ServerKind::Auth && record[0] == c.request;
+    }});
+    Opens(player);
+    for (const char* text : c.way)
+        Clicks(player, text);
+    if (c.way.size() > 1) {
+        Fills(player, {u"ann", u"hunter22"});
+        player.Clicks("\"Next\"");
+    }
+    if (c.request == AuthStorePhoneOption.MsgCode)
+        Clicks(player, "Make a call");
+    ASSERT_TRUE(player.HasSent(StrFormat("auth < %3u", c.request)));
+    player.net.Pass(4000);
+    player.Picture("StoreSilent" + std::string(c.name));
+    player.Clicks("\"Cancel\"");
+    for (const char* text : c.wayOut)
+        Clicks(player, text);
+    Clicks(player, "\"Play\"");
+    EXPECT_TRUE(player.Until(GmViewGetFrame)) << Drawn() << player.net.Log();
+}
+INSTANTIATE_TEST_SUITE_P(, StoreSilentAt, testing::Values(
+    Silence{"Opening", AuthStoreOpen.MsgCode, {}, {}}, Silence{"FirstPrices", AuthStoreGuestPrices.MsgCode, {}, {}},
+    Silence{"Login", AuthStoreLink.MsgCode, {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
+            {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
+    Silence{"Prices", AuthStorePrices.MsgCode, {"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"},
+            {"\"Cancel\"", "\"Leave\"", "\"Yes\""}},
+    Silence{"Phone", AuthStorePhoneOption.MsgCode, {"\"Character slot\"", "Pay by phone", "I have one"}, {"\"Leave\""}}),
                          [](const auto& info) { return info.param.name; });
 
 TEST(Store, SellsByPhone) {

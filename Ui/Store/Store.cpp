@@ -5,7 +5,6 @@
 #include "Net/Conn/GcQuestion.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Ui/DlgNetCancel.h"
 #include "Ui/Store/StoreBackdrop.h"
 #include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
@@ -183,8 +182,8 @@ public:
             return FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
         case CHILD_PHONE:
             GoBack();
-            return UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption,
-                                  notify.a.Ptr<const GcStorePhoneResult>());
+            return notify.a ? UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption,
+                                             notify.a.Ptr<const GcStorePhoneResult>()) : void();
         case CHILD_BAR: return notify.code == STORE_BAR_NOTIFY_CHECKOUT ? BeginCheckout(CHECKOUT) : AskToLeave();
         case CHILD_CATALOG:
             return StoreFlyPicture(frame, CHILD_FLYING, StoreCover(notify.a.U32(), 1), RectIn(notify.b.U32(), frame),
@@ -222,10 +221,7 @@ public:
         Go(Page(GAMES + a.U32()));
         FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a);
     }
-    void Wait() {
-        FrameEnable(frame, false);
-        AddWait(CHILD_WAIT);
-    }
+    void Wait() { WaitFor(0); }                   // for an order, which can't be taken back
     static constexpr UiMessage<CStore> MESSAGES[] = {
         {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_EVENT_LEAVE_TO_LOGIN, &CStore::OnLeaving},
         {STORE_MSG_CART_ADDED, &CStore::OnCartChanged},   {STORE_MSG_CART_QUANTITY, &CStore::OnCartChanged},
@@ -354,7 +350,8 @@ private:
         const bool retries = code == UI_ERROR_NOTIFY_AGREED;
         switch (child) {
         case CHILD_LEAVE_QUESTION: return code == DLG_MSG_NOTIFY_YES ? Leave() : void();
-        case CHILD_CONNECTING: return code == DLG_MSG_NOTIFY_CANCEL ? Leave() : void();
+        case CHILD_WAIT:
+        case CHILD_CONNECTING: return code == DLG_MSG_NOTIFY_CANCEL ? GiveUp() : void();
         case CHILD_IDLE: return Leave();
         case CHILD_ACCOUNT_ERROR:
             if (retries)
@@ -374,13 +371,23 @@ private:
 
     // Requests
 
+    void WaitFor(u32 requestType) {
+        FrameEnable(frame, false);
+        AddWait(CHILD_WAIT, requestType);
+    }
+    void GiveUp() {                               // before the answer
+        for (u32 id : {CHILD_WAIT, CHILD_CONNECTING})
+            Close(id);
+        m_account = Account::None;
+        m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
+    }
+
     void Open() {
-        Close(CHILD_CONNECTING);
-        FrameCreate(frame, 0, CHILD_CONNECTING, DlgNetCancelProc, GcTypeStoreOpen);
+        Await(CHILD_CONNECTING, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
     void LinkAccount() {
-        Wait();
+        WaitFor(m_page == NEW_LOGIN ? GcTypeStoreBilling : GcTypeStoreLink);
         m_account = Account::Linking;
         if (m_page == NEW_LOGIN) {
             GcSecret<GcBillingForm> form;
@@ -394,6 +401,8 @@ private:
     }
     void OnAccount(const GcNumberResult& answer) {
         constexpr u32 notLinked = 176;
+        if (answer.result == GcResultCancelled)
+            return;
         Close(CHILD_CONNECTING);
         Close(CHILD_WAIT);
         if (answer.result != GcResultOk)
@@ -408,8 +417,14 @@ private:
         AskPrices();
     }
 
-    void AskPrices() { m_account == Account::None ? GcStoreListItemsAlt() : GcStoreListItems(); }
+    void AskPrices() {
+        Await(CHILD_CONNECTING, GcTypeStorePrices);
+        m_account == Account::None ? GcStoreListItemsAlt() : GcStoreListItems();
+    }
     void OnPrices(const GcStorePricesResult& list) {
+        if (list.result == GcResultCancelled)
+            return;
+        Close(CHILD_CONNECTING);
         if (list.result != GcResultOk || !m_cart.TakePrices(list))
             return UiErrorShowResult(frame, CHILD_PRICES_ERROR, list.result ? list.result : u32(GcResultTooMuch));
         FrameEnable(frame, true);

@@ -7,6 +7,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Ui/DlgNetCancel.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
@@ -366,12 +367,17 @@ HFrame CStorePage::AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32
     return edit;
 }
 
-HFrame CStorePage::AddWait(u32 id) {
+void CStorePage::AddWait(u32 id, u32 requestType) {
     constexpr u32 wait = 41250;
+    constexpr u32 style = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
     Close(id);
-    HFrame box = AddText(id, TextEncodeId(wait), FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
-    FrameAddProc(box, UiCtlDlgProc, UI_DIALOG_NO_ESCAPE);
-    return box;
+    if (!requestType) {
+        FrameAddProc(AddText(id, TextEncodeId(wait), style), UiCtlDlgProc, UI_DIALOG_NO_ESCAPE);
+        return;
+    }
+    HFrame box = FrameCreate(frame, style, id, DlgNetCancelProc, requestType);
+    FrameSendMessage(box, DLG_MSG_SET_TEXT, TextEncodeId(wait));
+    FrameShow(box, true);
 }
 
 HFrame CStorePage::AddList(u32 id) {

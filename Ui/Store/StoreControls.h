@@ -57,7 +57,8 @@ protected:
     HFrame AddPicture(u32 id, const StorePicture& picture);
     HFrame AddSeparator(u32 id);                  // to be placed over the full width
     HFrame AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style = 0);
-    HFrame AddWait(u32 id);                       // "please wait", over everything
+    // "Please wait", over everything. With a button that cancels the requests of this type, if there is one.
+    void   AddWait(u32 id, u32 requestType = 0);
     HFrame AddList(u32 id);                       // a view of a frame list; the list
 
 private:

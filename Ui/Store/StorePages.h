@@ -61,7 +61,7 @@ bool StoreIsGoodPassword(std::u16string_view password);
 
 intptr_t StorePhoneProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_PHONE_BEGIN = 64;             // with the cart's phone entry
-constexpr u32 STORE_PHONE_NOTIFY_FAILED = 6;      // a: GcStorePhoneResult
+constexpr u32 STORE_PHONE_NOTIFY_FAILED = 6;      // a: GcStorePhoneResult, or none when the player gave up
 
 // The provider's page of that name about an entry; empty: there is none.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman);

@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/Store/StoreControls.h"
 #include "Ui/Store/StorePages.h"
@@ -244,8 +245,13 @@ public:
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId < OPTIONS && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.childId < OPTIONS && notify.code == CTL_BTN_NOTIFY_CLICK) {
             Choose(notify.childId);
+        } else if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL) {
+            Close(CHILD_WAIT);
+            m_chosen = OPTIONS;
+            FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED);
+        }
     }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code != GcEventStorePhoneOption || !m_unanswered || --m_unanswered || m_chosen == OPTIONS)
@@ -284,7 +290,7 @@ private:
     void Choose(u32 option) {
         if (std::exchange(m_chosen, option) == option)
             return;
-        AddWait(CHILD_WAIT);
+        AddWait(CHILD_WAIT, GcTypeStorePhoneOption);
         ++m_unanswered;
         GcStoreRequest52(StorePurchaseCode(StoreGetCart().PhoneEntry()), option == BY_CALL);
     }
