@@ -23,6 +23,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <stdexcept>
 
@@ -159,22 +160,22 @@ std::vector<std::string> ContentListFolder(const std::string& folder) {
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
     files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
-    ContentAddFigures(files);
-    ContentAddItemArt(files);
-    ContentAddScenery(files);
-    ContentAddAgentArt(files);
-    ContentAddThings(files);
-    ContentAddPregameArt(files);
-    ContentAddStoreArt(files);
-    ContentAddWorld(files);
-    ContentAddMapArt(files);
-    ContentAddContinent(files);
-    ContentAddBookArt(files);
-    ContentAddMatchArt(files);
-    ContentAddControlArt(files);
-    ContentAddSocialArt(files);
-    ContentAddViewArt(files);
-    ContentAddSkillArt(files);
+    // Painting takes seconds, so everybody paints at once. The files keep their order: the same content makes the same
+    // archive.
+    constexpr void (*painters[])(std::vector<ContentFile>&) = {
+        ContentAddFigures, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
+        ContentAddThings, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
+        ContentAddMapArt, ContentAddContinent, ContentAddBookArt, ContentAddMatchArt,
+        ContentAddControlArt, ContentAddSocialArt, ContentAddViewArt, ContentAddSkillArt};
+    std::vector<std::future<std::vector<ContentFile>>> painted;
+    for (const auto painter : painters)
+        painted.push_back(std::async(std::launch::async, [painter] {
+            std::vector<ContentFile> own;
+            painter(own);
+            return own;
+        }));
+    for (auto& some : painted)
+        std::ranges::move(some.get(), std::back_inserter(files));
     files.push_back({{UI_FILE_FORMS}, ReadAll(dataFolder + "/Forms")});
     for (u32 height = 0; height < std::size(ConstFontHeights); ++height) {
         const std::string name = dataFolder + "/Fonts/" + std::to_string(ConstFontHeights[height]) + "-";
