@@ -130,10 +130,11 @@ private:
             return;
         u32 layer = u32(std::countr_zero(candidates));
         if (layer > 0 && IsBase(m_ops[m_group]) && ((m_textures | m_colorOnly) & 1)) {
-            // The overlay goes first and the base is blended under it.
+            // The overlay goes first and the base is blended under it, in the same pass: in the next one it would lie
+            // above.
             u32 swapped = STAGE_OPS[m_ops[m_group + layer]];
             ASSERT(swapped != NO_COMBINE);
-            if (swapped >= 16 && m_counts[m_pass] < 2)
+            if (m_counts[m_pass] < 3)
                 return;
             m_swapOp = swapped;
         }

@@ -299,6 +299,34 @@ TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
     }
 }
 
+// However the layers of a material are spread over stages and passes
+TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
+    LookFlat();
+    constexpr u32 FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,
+                  BRIGHTENED = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
+    const HandlePtr<HGrTexture> base = MakeTexture(1, 1, {0xB4CC6633}), overlay = MakeTexture(1, 1, {0xEA406080});
+    const HGrTexture textures[] = {base.get(), overlay.get()};
+    auto quad = Quad(-1, -1, 1, 1);
+    for (u32 op : {1u, 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u, 11u, 13u, 14u})
+        for (u32 flags : {0u, FADED, BRIGHTENED}) {
+            const u32 ops[] = {0, op}, layerFlags[] = {0, flags};
+            auto draw = [&](u32 first, u32 count) {
+                const HandlePtr<HGrMaterial> material(GrMaterialCreate(
+                    count, textures + first, ops + first, layerFlags + first, nullptr, nullptr, 0, 0));
+                Draw({Model(quad.get(), material.get(), 0xC0302010).get()});
+            };
+            Begin(0);
+            draw(0, 2);
+            Take("Layers");
+            const u32 together = At(0, 0);
+            Begin(0);
+            draw(0, 1);
+            draw(1, 1);
+            Take("Layers");
+            EXPECT_TRUE(Near(together, At(0, 0))) << op << " " << flags;
+        }
+}
+
 TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
     constexpr u32 TEST_ALPHA = 0x1;
     LookFlat();
