@@ -110,6 +110,9 @@ TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     EXPECT_TRUE(player.Sees("(harsh)")) << Drawn();
     EXPECT_FALSE(Draws("<c=#")) << Drawn();
     player.Picture("PartySearch");
+    const Vec2 row = player.Finds("A <b>wolf");
+    player.net.Window().Move(row.x, row.y);
+    EXPECT_TRUE(player.Sees("3 of 4, with 1 hero\""));
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("< 162 "));
 }
