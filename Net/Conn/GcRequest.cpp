@@ -6,6 +6,8 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 
+#include <algorithm>
+
 static constinit TList<GcRequest, &GcRequest::queue> s_queue;
 static u32 s_lastSerial;
 static EvtContext* s_context;
@@ -71,10 +73,14 @@ void GcRequest::SendAtOnce() {
 }
 
 void GcPumpRequests() {
-    while (GcRequest* head = s_queue.Head()) {
-        if (!head->Step())
+    const auto next = [] {                      // what is cancelled waits for nothing before it
+        const auto cancelled = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);
+        return cancelled == s_queue.end() ? s_queue.Head() : &*cancelled;
+    };
+    while (GcRequest* request = next()) {
+        if (!request->Step())
             return;
-        delete head;
+        delete request;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
 
@@ -268,6 +269,13 @@ TEST_F(Request, TheLastPreferencesGoOutWhenTheProgramEnds) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_NE(net.Log().find("preferences size"), std::string::npos);
     EXPECT_NE(net.Log().find("<3 bytes>"), std::string::npos) << net.Log();
+}
+
+TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
+    constexpr u32 details = 34;
+    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
+    net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
+    EXPECT_EQ(net.AwaitResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
 TEST_F(Request, TheServerMaySpeakUnasked) {
