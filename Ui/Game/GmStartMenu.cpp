@@ -114,12 +114,12 @@ private:
     enum : u32 { CHILD_ICON, CHILD_HIGHLIGHT, CHILD_NAME, CHILD_KEY };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3);
-        placer.Place(Child(CHILD_ICON), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, 21, 21});
+        constexpr f32 keyWidth = 26, gap = 4;       // short names of keys stand in the middle of one column
+        placer.Place(Child(CHILD_ICON), UiPlacer::ROW, Exactly(21, 21));
         placer.Gap(MARGINS_LEFT, 7);
-        placer.Place(Child(CHILD_KEY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                     {MARGINS_WIDTH_AT_LEAST, 26});
-        placer.Gap(MARGINS_RIGHT, 8);
+        placer.Gap(MARGINS_RIGHT, FrameGetDesiredSize(Child(CHILD_KEY), {}).width > keyWidth ? gap : 0);
+        placer.Place(Child(CHILD_KEY), ROW_RIGHT, {MARGINS_WIDTH_AT_LEAST, keyWidth});
+        placer.Gap(MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 

@@ -93,7 +93,9 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 6;
+        constexpr f32 gap = 6, lower = 1;           // the letters sit high in their line
+        placer.left.bottom -= lower;
+        placer.left.top -= lower;
         if (placer.Place(Child(PROFESSIONS), UiPlacer::ROW).width > 0 && Child(NAME))
             placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);

@@ -141,7 +141,7 @@ class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_type = s_sections[param.U32()].type;
-        Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
+        Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
         Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(s_sections[param.U32()].hint));
     }
@@ -188,7 +188,8 @@ public:
         constexpr u32 label = 490;
         constexpr struct { u32 text, status; } choices[] = {
             {494, FRIEND_ONLINE}, {491, FRIEND_AWAY}, {492, FRIEND_BUSY}, {493, FRIEND_OFFLINE}};
-        UiStyleText(AddLine(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), 0, u"CharName"), UI_FONT_HEADING);
+        UiStyleText(AddLine(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), 0, u"CharName"), UI_FONT_HEADING,
+                    UI_COLOR_LABEL, FONT_SHADOW);
         AddLine(LABEL, TextEncodeId(label), 0, u"StatusLabel");
         const HFrame list = Add(CHOICE, UiDropListProc, 0, {}, u"StatusList");
         for (const auto& choice : choices)

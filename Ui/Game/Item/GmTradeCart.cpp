@@ -50,13 +50,13 @@ public:
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
-            FrameNotifyParent(frame, SLOT_ASKS_TAKES, GmItemOfDrag(drag))) {
+            FrameNotifyParent(frame, SLOT_ASKS_TAKES, GmItemOfDrag(drag)))
             *drag.accept = GM_DROP_MOVE;
-            Mark(ITEM_IMAGE_TARGET);
-        }
         return 0;
     }
-    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Mark(0); }
+    intptr_t OnDropTarget(FrameArg isOver, FrameArg) {
+        return Mark(isOver && !FrameNotifyParent(frame, SLOT_ASKS_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
+    }
     intptr_t OnDrop(FrameArg a, FrameArg) {
         Mark(0);
         return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemOfDrag(a.Ref<FrameDragMsg>()));

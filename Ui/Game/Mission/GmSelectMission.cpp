@@ -12,6 +12,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 
+#include <cmath>
+
 namespace {
 
 constexpr u32 ANY_MAP = 0;
@@ -48,11 +50,12 @@ private:
     static constexpr f32 HEIGHT = 100;
 
     void Arrange(UiPlacer& placer) override {
-        const f32 gap = FontHeight() / 2;
-        placer.Place(Child(PICTURE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, HEIGHT, HEIGHT});
-        placer.Gap(MARGINS_LEFT | MARGINS_TOP | MARGINS_BOTTOM, gap);
+        const f32 line = FontHeight();
+        placer.Place(Child(PICTURE), UiPlacer::ROW, Exactly(HEIGHT, HEIGHT));
+        placer.Gap(MARGINS_LEFT | MARGINS_TOP, std::ceil(line / 2));
+        placer.Gap(MARGINS_BOTTOM, line);
         placer.Place(Child(NAME), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, gap);
+        placer.Gap(MARGINS_TOP, line);
         placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
     }
 };
@@ -114,19 +117,19 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 optionsHeight = 160;
-        const f32 gap = FontHeight() / 2;
+        const f32 line = FontHeight(), gap = std::ceil(line / 2);
         placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
         const FrameRect all = placer.left;
         placer.left.bottom = std::min(all.bottom + optionsHeight, all.top);
         placer.Place(Child(MAPS), UI_PLACE_FILL);
-        placer.left = {all.left + gap, all.bottom + gap, all.right - gap, placer.left.bottom - 2 * gap};
+        placer.left = {all.left + gap, all.bottom + gap, all.right, placer.left.bottom - line};
         placer.Place(Child(NAME), UiPlacer::STACK);
         placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
         placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_HEIGHT_EXACT, 0, FrameGetDesiredSize(Child(OPTIONS), {}).height});
         placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
+        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP, gap);
         placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
     }
 
