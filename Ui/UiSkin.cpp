@@ -59,12 +59,14 @@ FramePoint CloseCorner(u32 flags, f32 right, f32 top) {
     return flags & UI_DIALOG_TITLE ? FramePoint{right - 8, top - 2} : FramePoint{right - 10, top + 2};
 }
 
-bool ClosesOnEscape(const FrameMsg& msg) {
-    const u32 flags = Flags(msg);
-    return flags & UI_DIALOG_CLOSABLE && !(flags & UI_DIALOG_NO_ESCAPE) && !PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE);
+bool MayCloseOnEscape(const FrameMsg& msg) {
+    return (msg.procFlags & (UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE)) == UI_DIALOG_CLOSABLE;
 }
+bool ClosesOnEscape(const FrameMsg& msg) { return MayCloseOnEscape(msg) && !PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE); }
 
 void UpdateEscape(const FrameMsg& msg) {
+    if (!MayCloseOnEscape(msg))
+        return;                                   // the key is its page's, which may have a button for it
     if (ClosesOnEscape(msg))
         FrameRegisterHotkey(msg.frame, EvtKeyEscape, 0);
     else

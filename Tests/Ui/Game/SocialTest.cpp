@@ -210,6 +210,26 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     EXPECT_TRUE(player.HasSent("Ida Corrin,Are you there?"));
 }
 
+TEST_F(SocialWindows, AReportBeginsWithTheReasonOfTheLastOne) {
+    constexpr const char* window = "Why do you want to report Hob Tanner?";
+    const auto open = [&](u32 isInHisParty) {
+        const ReportPlayerMsg report = {isInHisParty, u"Hob Tanner"};
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report); });
+        EXPECT_TRUE(player.Sees(window));
+    };
+    player.EntersWorld();
+    open(true);
+    player.Clicks("Letting the team down");
+    player.Presses(EvtKeyEscape);
+    EXPECT_TRUE(Loses(window));
+    open(true);
+    player.Clicks("\"Report\"");
+    EXPECT_TRUE(player.HasSent("\"Hob Tanner\", 3"));
+    open(false);
+    player.Clicks("\"Report\"");
+    EXPECT_TRUE(player.HasSent("\"Hob Tanner\", 2")) << "that reason is only for the own party";
+}
+
 TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     player.EntersWorld();
     OpenChat();

@@ -80,7 +80,7 @@ public:
     }
 
     void OnGetInsets(FrameRect& insets) override {
-        insets = m_isPressed ? FrameRect{7, 3, 5, 5} : FrameRect{6, 4, 6, 4};
+        insets = m_isPressed ? FrameRect{5, 3, 3, 5} : FrameRect{4, 4, 4, 4};
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))

@@ -35,6 +35,7 @@ public:
         AddMarkup(DESCRIPTION, nullptr);
         AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(REPORT, TEXT_REPORT, SIZES);
+        TakeDialogKeys();
 
         const u32 last = u32(std::ranges::find(s_reasons, u32(PrGetInt(PrIntVote)), &Reason::value) - s_reasons);
         Choose(last < REASONS && FrameIsEnabled(Child(last)) ? last : 0);
@@ -88,4 +89,4 @@ private:
 
 }  // namespace
 
-intptr_t GmVoteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CVote>(msg, a, b); }
+intptr_t GmVoteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CVote>(msg, a, b); }
