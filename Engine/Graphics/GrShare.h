@@ -22,8 +22,6 @@ public:
         return fresh;
     }
 
-    bool IsShared() const { return m_isShared; }
-
 protected:
     ~GrShared() {
         if (!m_isShared)

@@ -12,12 +12,12 @@ constexpr u32 MAX_GROUP = 32;                     // one bit for each layer
 // stage operation that does the same inside a pass.
 constexpr bool CHAINS[16] = {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0};
 constexpr bool REPEATS[16] = {0, 0, 0, 1, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1, 0, 0};
-constexpr u32 STAGE_OPS[16] = {0, 18, 17, 3, 20, 19, 6, 22, 21, 10, 9, 12, 11, 13, 14, 24};
+constexpr u32 STAGE_OPS[16] = {0, 18, 17, 3, 20, 19, 6, 22, 21, 10, 9, 12, NO_COMBINE, 13, 14, NO_COMBINE};
 
 bool Chains(u32 op) { return op < 16 && CHAINS[op]; }
 bool Repeats(u32 op) { return op < 16 && REPEATS[op]; }
 bool IsBase(u32 op) { return op <= 2; }
-bool NeedsAlpha(u32 op) { return op >= 16 || STAGE_OPS[op] >= 16 || op == 11 || op == 12; }
+bool NeedsAlpha(u32 op) { return op >= 16 || STAGE_OPS[op] >= 16 || op == 11; }
 
 // The operation that combines a layer with its constant or vertex colour.
 u32 ColorCombine(u32 flags) {

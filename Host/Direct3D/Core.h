@@ -333,7 +333,6 @@ public:
     HRESULT SetRenderState(DWORD state, DWORD value);
     HRESULT SetStageState(DWORD stage, DWORD state, DWORD value);
     HRESULT SetSamplerState(DWORD sampler, DWORD state, DWORD value);
-    DWORD   RenderState(DWORD state) const { return m_render[state & 0xFF]; }
     DWORD   StageState(DWORD stage, DWORD state) const { return m_stage[stage & 7][state & 31]; }
     DWORD   SamplerState(DWORD sampler, DWORD state) const { return m_sampler[sampler & 7][state & 15]; }
     FixedVertices& Fixed() { return m_fixed; }

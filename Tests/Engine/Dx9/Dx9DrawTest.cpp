@@ -307,7 +307,7 @@ TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
     const HandlePtr<HGrTexture> base = MakeTexture(1, 1, {0xB4CC6633}), overlay = MakeTexture(1, 1, {0xEA406080});
     const HGrTexture textures[] = {base.get(), overlay.get()};
     auto quad = Quad(-1, -1, 1, 1);
-    for (u32 op : {1u, 3u, 4u, 5u, 6u, 7u, 8u, 9u, 10u, 11u, 13u, 14u})
+    for (u32 op = 1; op < 15; ++op)
         for (u32 flags : {0u, FADED, BRIGHTENED}) {
             const u32 ops[] = {0, op}, layerFlags[] = {0, flags};
             auto draw = [&](u32 first, u32 count) {
