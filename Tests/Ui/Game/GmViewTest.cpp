@@ -266,6 +266,22 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     EXPECT_FALSE(Child(GM_CHILD_FREE));
 }
 
+TEST_F(GameView, AWindowStaysLargeEnoughToBeUsed) {
+    EntersWorld();
+    for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_GUILD, GM_WINDOW_HELP,
+                       GM_WINDOW_BAGS, GM_WINDOW_MISSION_MAP, GM_WINDOW_QUESTS}) {
+        Ask([=] { return GmViewOpenWindow(window); });
+        Pass(200);
+        const FrameGeometry before = Where(IdOf(window));
+        const Vec2 corner = before.position + Vec2{before.size.width - 10, 8};
+        Drags(corner, corner + Vec2{-before.size.width, before.size.height});
+        const FrameSize after = Where(IdOf(window)).size;
+        EXPECT_LT(after.height, before.size.height) << window;
+        EXPECT_GE(std::min(after.width, after.height), 200) << window;
+        Ask([=] { return GmViewCloseWindow(window), true; });
+    }
+}
+
 TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     EntersWorld(SERVER_TOWN);
     Clicks("district 1");
