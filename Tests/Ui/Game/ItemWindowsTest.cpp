@@ -1,3 +1,4 @@
+#include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/MsCli.h"
@@ -93,10 +94,12 @@ TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
 using ItemWindows = ItemStage;
 
 TEST_F(ItemWindows, ANewLookCostsAUse) {
-    enum : u32 { APPLY = 0, SEX = 12 };
+    enum : u32 { APPLY = 0, SEX = 12, HAIR_STYLES = 14 };
     constexpr u32 newLook = 101, newBody = 102;
     player.Hears(16, newLook, 2, 0);
     Open(GM_WINDOW_HAIR_STYLE);
+    const HFrame styles = In(GM_WINDOW_HAIR_STYLE, {HAIR_STYLES, 0});
+    EXPECT_GT(Ask([=] { return CtlViewGetHorzScroll(styles).position; }), 0) << "his own style is the second";
     EXPECT_FALSE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
     Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
     player.Picture("HairStyle");

@@ -71,7 +71,10 @@ public:
         if (tile.code == DOLL_NOTIFY_MOUSE_DOWN && tile.a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
             FrameNotifyParent(frame, STYLIST_OPTIONS_NOTIFY_CHOSEN, tile.id);
     }
-    void OnTimer(const FrameTimerMsg&) override { GmScrollToSelected(Child(CHILD_VIEW), m_marked); }
+    void OnRender(f32) override {
+        FrameUnregisterMessage(frame, FRAME_MSG_DRAW);
+        GmScrollToSelected(Child(CHILD_VIEW), m_marked);
+    }
 
     void SetCount(FrameArg a) {
         const DollMouse still = {false, false, m_zoomPreset};
@@ -90,8 +93,7 @@ public:
         }
     }
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
-    // When the tiles have their places.
-    void ScrollToMark() { FrameSetTimer(frame, 0, 0.1f); }
+    void ScrollToMark() { Hears({FRAME_MSG_DRAW}); }            // by then the tiles have their places
     static constexpr UiMessage<COptions> MESSAGES[] = {
         {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_MARK, &COptions::Mark},
         {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_MARK, &COptions::ScrollToMark},
