@@ -38,6 +38,8 @@ void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     HeroData* data = FindData(hero);
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
+    if (!agent)
+        return GameMsgRefuse(__func__, hero, "No agent");
     data->agent = agent;
     ClientTell(UI_MSG_HERO_ACTIVATED, Context().heroes.Insert({hero, agent, inventory, mode, {}, 0}));
 }

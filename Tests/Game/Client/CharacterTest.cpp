@@ -269,6 +269,7 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
         {Send(68, OTHER, 40u), "removed 40"},
         {Send(114, 3u, OTHER, 9u, 1u), ""},                     // the hero isn't known yet
         {Send(115, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
+        {Send(114, 3u, 0u, 9u, 1u), ""},                        // 0 is nobody's
         {Send(114, 3u, OTHER, 9u, 1u), "joins 3 5"},
         {Send(98, OTHER, 2u), "mode 3 5"},
         {Send(98, 6u, 2u), ""},
