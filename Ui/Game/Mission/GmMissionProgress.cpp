@@ -12,6 +12,7 @@
 #include "Ui/Controls/UiCtlTipButton.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmViewArt.h"
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtlHelpers.h"
@@ -58,9 +59,10 @@ public:
         Fill(m_fraction.current);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 ground = 143005, layer = 0, textureFlags = 26;
+        constexpr u32 layer = 0, textureFlags = 26;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, content.frame, FileIdToName(ground), {32, 32}, UI_ART_BLEND, textureFlags, layer);
+            FrameAddNineSlice(frame, content.frame, FileIdToName(GM_FILE_PROGRESS_GROUND), {32, 32}, UI_ART_BLEND,
+                              textureFlags, layer);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
