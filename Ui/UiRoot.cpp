@@ -245,6 +245,7 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         ASSERT(!s_root.exists);
         s_root.exists = true;
         SetUp(msg.frame);
+        UpdateScale();
         return 0;
     case FRAME_MSG_DESTROY: TearDown(); return 0;
     case FRAME_MSG_KEY_DOWN: OnKeyDown(msg.frame, a.Ref<const FrameKeyMsg>()); return 0;

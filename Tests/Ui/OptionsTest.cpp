@@ -4,6 +4,15 @@
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Options/UiOptions.h"
+#include "Ui/UiStart.h"
+
+TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
+    NetStage net({.hasScreens = true, .width = 800, .height = 600});
+    net.Do([] {
+        UiCreateRoot();
+        EXPECT_EQ(FrameGetTextSize(), -1);
+    });
+}
 
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;

@@ -84,13 +84,13 @@ void NameServer() {
 std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
 
 // The steps of the client's own start and end, without patcher and sound.
-static void StartScreens() {
+static void StartScreens(u32 width, u32 height) {
     constexpr u32 compositeFile = 13290;
     PrLoad();
     PrSetString(PrStringEmail, u"");            // an earlier test's
     PrSetFlag(PrFlagWindowed, true);
-    PrSetInt(PrIntWindowSizeX, 1024);
-    PrSetInt(PrIntWindowSizeY, 768);
+    PrSetInt(PrIntWindowSizeX, s32(width));
+    PrSetInt(PrIntWindowSizeY, s32(height));
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
     CompositeInitialize(compositeFile);
@@ -114,8 +114,8 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
     stage.replay = options.replay;
     stage.frames = false;
     if (options.hasScreens) {
-        stage.width = 1024;
-        stage.height = 768;
+        stage.width = options.width;
+        stage.height = options.height;
     }
     stage.start = [=] {
         EvtSetHandler(EvtTypePosted, Hear, 0);
@@ -123,7 +123,7 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
         EvtSetHandler(EvtTypeShutdown, options.hasScreens ? StopScreens : StopNet, 0);
         GcNetStart(port);
         if (options.hasScreens)
-            StartScreens();
+            StartScreens(options.width, options.height);
     };
     s_screen = options.screen;
     g_account = {};                             // an earlier test's

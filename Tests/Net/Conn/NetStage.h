@@ -26,7 +26,8 @@ public:
         const char16_t* record = nullptr;       // as for Stage
         const char16_t* replay = nullptr;
         std::function<void(u32 event)> screen;  // hears what the screens hear, inside the context
-        bool hasScreens = false;                // a window of 1024 x 768, and the whole practice archive
+        bool hasScreens = false;                // a window, and the whole practice archive
+        u32  width = 1024, height = 768;        // of the window
     };
     NetStage() : NetStage(Options()) {}
     explicit NetStage(const Options& options);
