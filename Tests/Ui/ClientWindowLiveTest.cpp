@@ -82,7 +82,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Desktop desktop;
     Ask("xdotool mousemove 10 10");
     ClientProcess client({"-windowed", "-nosound"});
-    EXPECT_EQ(Differences("Login", "408x436+550+176"), 0u);
+    EXPECT_EQ(Differences("Login", "408x436+526+176"), 0u);
     Ask("xdotool mousemove 750 232 click 1");
     Ask("xdotool type player@practice");
     Ask("xdotool key Tab");
@@ -90,7 +90,7 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     Ask("xdotool key Return");
     EXPECT_TRUE(client.ServersSay("\"Ada Practice\""));
     Ask("xdotool mousemove 10 10");
-    EXPECT_EQ(Differences("Characters", "452x48+286+708"), 0u);
+    EXPECT_EQ(Differences("Characters", "383x48+321+708"), 0u);
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
 }
