@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
@@ -240,7 +241,9 @@ public:
         const auto& item = *param.Ptr<const UiDropMenuItem>();
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
-        FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE, CHILD_TEXT, CtlTextProc, item.text);
+        const HFrame text =
+            FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE, CHILD_TEXT, CtlTextProc, item.text);
+        FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, FONT_SHADOW_SOFT);
         ShowState();
     }
     void OnEnable(bool) override { ShowState(); }

@@ -1,6 +1,7 @@
 #include "Ui/Game/GmStartMenu.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliObserve.h"
 #include "Game/Client/PyCli.h"
 #include "Ui/Controls/GmCtlSelection.h"
@@ -58,7 +59,6 @@ Corner CornerOf(HFrame button) {
             2 * at.position.y + at.size.height > at.parentSize.height};
 }
 
-constexpr u32 SHADOW = 16;                      // of a font
 constexpr f32 DRAG_DISTANCE = 4;
 constexpr u32 ROW_SET_LIT = 64;                 // a: bool
 
@@ -71,10 +71,10 @@ public:
         FrameCreate(frame, GM_ICON_IN_LIST, CHILD_ICON, GmStartMenuIconProc, command);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_HIGHLIGHT, GmCtlSelectionProc), -1);
         UiStyleText(AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL,
-                    isEnabled ? UI_COLOR_CHOSEN : UI_COLOR_GREY, SHADOW);
+                    isEnabled ? UI_COLOR_CHOSEN : UI_COLOR_GREY, FONT_SHADOW);
         UiStyleText(
             AddText(CHILD_KEY, GmCommandGetKeyName(GmStartMenuGetAction(command)), SIZES | UI_STYLE_CENTRED_LINE),
-            UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, SHADOW);
+            UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, FONT_SHADOW);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         CUiPage::OnMeasure(measure);
@@ -199,7 +199,7 @@ public:
         constexpr u32 menu = 842;
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
-                    SHADOW);
+                    FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {84, 21}; }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }

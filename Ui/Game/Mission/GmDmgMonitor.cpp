@@ -1,6 +1,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstSkill.h"
@@ -23,11 +24,10 @@ public:
 
     void OnCreate(FrameArg) override {
         constexpr GrColor red = 0xFFFF8080;
-        constexpr u32 shadowed = 16;
         UiIgnoreMouse(frame);
-        UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_LABEL, red, shadowed);
+        UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_SIZE_PARENT), UI_FONT_LABEL, red, FONT_SHADOW);
         UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red,
-                    shadowed);
+                    FONT_SHADOW);
         m_images.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
     }
 

@@ -1,3 +1,4 @@
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
@@ -92,8 +93,7 @@ private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
 
     void AddLine(u32 id, const char16_t* text, u32 style) {
-        constexpr u32 outlined = 8;
-        UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, outlined);
+        UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, FONT_OUTLINE);
     }
     void Arrange(UiPlacer& placer) override {
         for (u32 line : {MESSAGE, TIME})
