@@ -344,8 +344,9 @@ class MoraleIcon : public CounterIcon<MORALE> {
 constexpr u32 MAP_COUNTS_ENEMIES = 0x10000000, MISSION_WITH_BONUS = 3;
 bool IsMission() { return MsCliGetMapType() == 5 || MsCliGetMapType() == 6; }
 bool IsMapDone() {
+    const auto [left, defeated] = CharCliGetPairValue();
     if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
-        return !CharCliGetPairValue().first;
+        return !left && defeated;               // none of both: they haven't been counted yet
     return !IsMission() || CharCliGetIdStateA(MsCliGetMapId()) == MISSION_WITH_BONUS;
 }
 const char16_t* DescribeProgress(u32) {
