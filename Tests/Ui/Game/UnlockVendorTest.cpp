@@ -41,6 +41,8 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     EXPECT_TRUE(player.Sees("\"Your arena points: 1,000"));
     EXPECT_FALSE(Draws("\"Cost: 3,000"));
 
+    constexpr u32 unlocked = 29, noSkill = 0xFFFF;
+    player.Hears(unlocked, noSkill, 0);
     constexpr u32 accountFeature = 16, skillUnlocks = 2;
     player.Hears(accountFeature, skillUnlocks, 3, 0);
     player.Chooses("\"Sweeping Cut");

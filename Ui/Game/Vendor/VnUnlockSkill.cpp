@@ -41,7 +41,8 @@ public:
         ShowSelection();
     }
     void OnUnlocked(u32 skill) {
-        SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
+        if (skill < SKILL_COUNT)
+            SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
         ShowSelection();
     }
     static constexpr UiMessage<SkillPage> MESSAGES[] = {
