@@ -21,6 +21,8 @@ struct HostWaitable {
 };
 s32  HostThreadNativeId(HostWaitable* thread);        // the kernel's id, 0 when it is no thread or has ended (HostThread)
 
+bool HostIsInterrupted();                             // whether the event of HostInterrupt was ever set (HostThread)
+
 void HostFaultPrepareThread();                        // gives the calling thread its signal stack; it goes with the thread (HostFault)
 
 std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes that they stand for (HostFile)

@@ -219,6 +219,8 @@ void HostSleep(u32 ms) {
     }
 }
 
+static constinit std::atomic<bool> s_isInterrupted{false};
+
 HostWaitable* HostInterrupt() {
     static HostWaitable* const interrupt = HostEventCreate(false, false);
     static constinit std::atomic<bool> taken{false};
@@ -227,6 +229,7 @@ HostWaitable* HostInterrupt() {
     struct sigaction action = {};
     action.sa_handler = [](int) {
         const int error = errno;
+        s_isInterrupted = true;
         HostEventSet(interrupt);
         errno = error;
     };
@@ -238,4 +241,8 @@ HostWaitable* HostInterrupt() {
             sigaction(signal, &action, nullptr);
     }
     return interrupt;
+}
+
+bool HostIsInterrupted() {
+    return s_isInterrupted;
 }

@@ -3,6 +3,7 @@
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
+#include "Host/HostThread.h"
 #include "Host/HostWindowState.h"
 
 #include <SDL.h>
@@ -54,6 +55,7 @@ struct State {
     HostWindow*    capture = nullptr;
     HostWindow*    pointerIn = nullptr;
     s32            wheelRest = 0;         // thousandths of a wheel step not reported yet
+    bool           toldInterrupt = false;
 };
 
 State& S() {
@@ -439,6 +441,9 @@ void Collect() {
     RunRequests();
     if (!IsOwner())
         return;                           // a request destroyed the last window
+    // The main thread waits for the signals itself, but not while it shows a dialog.
+    if (HostThreadIsMain() && HostIsInterrupted() && !std::exchange(s.toldInterrupt, true))
+        HostMessageQuit();
     SDL_PumpEvents();
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)

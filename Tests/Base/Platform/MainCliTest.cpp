@@ -36,6 +36,16 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
     }
 }
 
+TEST(MainCli, ASignalAlsoEndsADialogOfTheStart) {
+    unsetenv("HOST_BATCH");
+    ClientProcess client({"-diag"}, {ClientProcess::Nothing});
+    for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
+        HostSleep(1);
+    client.Signal(SIGINT);
+    EXPECT_EQ(client.Wait(), 0);
+    setenv("HOST_BATCH", "1", 1);
+}
+
 TEST(MainCli, TheStartRecordTakesOptionsCutToTheirFields) {
     PrLoad();
     ParamParse(u"-email ann@b.c -password s3cret -character \"Somebody With A Very Long Name\"");
