@@ -120,6 +120,20 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     EXPECT_TRUE(player.Sees("\"Customised\""));
 }
 
+TEST_F(Vendor, AProtectedItemIsAskedAbout) {
+    constexpr u32 protection = 316;
+    player.Hears(protection, SWORD, 1);
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    player.Clicks("\"Customise\"");
+    EXPECT_TRUE(player.Sees("Wayfarer's Blade is protected"));
+    player.Clicks("\"Cancel\"");
+    EXPECT_EQ(Sent(80), "");
+    player.Clicks("\"Customise\"");
+    player.Clicks("\"Continue\"");
+    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
+}
+
 TEST_F(Vendor, APlaceForABagStaysAsThePlayerHasIt) {
     constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
     player.net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });
