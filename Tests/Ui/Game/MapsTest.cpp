@@ -274,6 +274,20 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
     EXPECT_FALSE(Draws("\"17\""));
 }
 
+TEST(Scores, ABoxShowsItsTimerInThePlaceOfAName) {
+    constexpr u32 box = 1, timed = 2, noIcon = 18;
+    Player player;
+    player.EntersWorld();
+    const auto shows = [&](const char16_t* name) {
+        player.net.Do([&] { MsCliOnScoreBox(box, timed, 0, Plain(u"Relic").c_str(), ~0u, name, ~0u, noIcon, 0); });
+    };
+    shows(nullptr);
+    EXPECT_TRUE(player.Sees("\"00:00\""));
+    shows(Plain(u"Otters").c_str());
+    EXPECT_TRUE(player.Sees("Otters"));
+    EXPECT_FALSE(Draws("\"00:00\""));
+}
+
 TEST(MapsAndLists, NoMessageEndsThem) {
     // Quests, flags, markers and drawings, goals and scores, books, tournaments, matches, score boxes, battles
     constexpr std::pair<u32, u32> codes[] = {{73, 84}, {103, 103}, {138, 147}, {154, 154}, {188, 190}, {192, 195},

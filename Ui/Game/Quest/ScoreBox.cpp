@@ -63,9 +63,9 @@ private:
 
         FrameKillTimer(frame, 0);
         m_seconds = 0;
-        SetLine(CHILD_TIMER, box.flags & BOX_HAS_TIMER ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING,
-                UI_COLOR_LABEL);
-        if (box.flags & BOX_HAS_TIMER)
+        const bool showsTimer = box.flags & BOX_HAS_TIMER && !HasText(box.name);      // there is room for one line
+        SetLine(CHILD_TIMER, showsTimer ? ConstTimeFormatDuration(0) : nullptr, UI_FONT_HEADING, UI_COLOR_LABEL);
+        if (showsTimer)
             OnTimer({});
 
         SetLine(CHILD_NAME, box.name, box.flags & BOX_LARGE ? FONT_SCORE : u32(UI_FONT_BODY), box.nameColor);
