@@ -179,6 +179,12 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Clicks("\"Bank card\"");
     player.Clicks("\"Credit card\"");
     EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
+    player.Picture("Store");
+    player.Types(u"42222222");                    // the number is another card's
+    EXPECT_TRUE(player.Sees("\"42222222\""));
+    player.Clicks("\"1\"");
+    player.Presses(EvtKeyEnd);
+    player.Presses(EvtKeyBackspace);
     player.Types(u"2");                           // the quantity: the total that is shown no longer holds
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("$10.98"));
@@ -187,7 +193,7 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     EXPECT_TRUE(player.HasSent("auth <  54"));
     ASSERT_TRUE(player.Sees("48201")) << player.net.Log();
     player.Picture("StoreConfirm");
-    for (const char* secret : {"hunter22", "41111111"})
+    for (const char* secret : {"hunter22", "41111111", "42222222"})
         EXPECT_EQ(player.net.Log().find(secret), std::string::npos);
     player.Clicks("Leave the store");
     EXPECT_TRUE(player.Sees("\"Ada Practice\""));

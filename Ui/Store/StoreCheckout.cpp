@@ -28,12 +28,12 @@ public:
         constexpr u32 cardDigits = 19, codeDigits = 4, bankCodeDigits = 8, issueDigits = 32;
         const u32 year = StoreToday().year;
         AddLabel(CHILD_TITLE, TITLE, UI_FONT_HEADING);
-        FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
-        AddRow(NO_LABEL, {METHOD});
-        AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
         AddText(STORED, nullptr, SIZES);
         AddRow(NO_LABEL, {STORED});
         AddField(HOLDER, 34879, std::size(GcCardPayment().holderName));
+        FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
+        AddRow(NO_LABEL, {METHOD});
+        AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
         AddField(NUMBER, 34882, cardDigits + 1, STORE_DIGITS);
         AddFilteredEdit(CODE, codeDigits + 1, STORE_DIGITS, CTL_EDIT_MASKED);
         AddPicture(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
@@ -55,8 +55,10 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > ISSUE || notify.childId == STORED || notify.code != CTL_EDIT_NOTIFY_CHANGED)
             return;
-        if (notify.childId == METHOD)
+        if (notify.childId == METHOD) {
             ShowMethod();
+            FocusWhenSeen(NUMBER);
+        }
         Check();
     }
 
@@ -190,12 +192,12 @@ public:
         AddLabel(CHILD_TITLE, title, UI_FONT_HEADING);
         AddField(STREET, 34872, LINE_SIZE);
         AddField(SECOND_LINE, 1, LINE_SIZE);
+        AddPlace(std::size(sizes.otherCountry), true);
         AddField(CITY, 36095, std::size(sizes.city));
         AddField(POSTAL_CODE, 34887, std::size(sizes.postalCode));
-        AddPlace(std::size(sizes.otherCountry), true);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId <= OTHER_STATE && notify.code == CTL_EDIT_NOTIFY_CHANGED && Child(OTHER_STATE))
+        if (notify.childId <= OTHER_STATE && notify.code == CTL_EDIT_NOTIFY_CHANGED && Child(POSTAL_CODE))
             FrameNotifyParent(frame, NOTIFY_COMPLETE,
                               CheckPlace() && Length(STREET) && Length(CITY) && Length(POSTAL_CODE));
     }
