@@ -3,7 +3,6 @@
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
-#include "Host/HostThread.h"
 #include "Host/HostWindowState.h"
 
 #include <SDL.h>
@@ -441,8 +440,8 @@ void Collect() {
     RunRequests();
     if (!IsOwner())
         return;                           // a request destroyed the last window
-    // The main thread waits for the signals itself, but not while it shows a dialog.
-    if (HostThreadIsMain() && HostIsInterrupted() && !std::exchange(s.toldInterrupt, true))
+    // The program waits for the signals itself, but whoever shows a dialog hears nothing else until it is closed.
+    if (HostIsInterrupted() && !std::exchange(s.toldInterrupt, true))
         HostMessageQuit();
     SDL_PumpEvents();
     SDL_Event event;
