@@ -42,6 +42,7 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
         break;
     case ArtSign::Warning: ring(), line(p(.5f, .3f), p(.5f, .54f)), dot(p(.5f, .69f)); break;
     case ArtSign::Cross: line(p(.28f, .28f), p(.72f, .72f)), line(p(.72f, .28f), p(.28f, .72f)); break;
+    case ArtSign::Close: line(p(.28f, .09f), p(.72f, .53f)), line(p(.72f, .09f), p(.28f, .53f)); break;
     case ArtSign::Up: canvas.Polygon(color, {p(.5f, .28f), p(.78f, .68f), p(.22f, .68f)}); break;
     case ArtSign::Down: canvas.Polygon(color, {p(.22f, .32f), p(.78f, .32f), p(.5f, .72f)}); break;
     case ArtSign::Left: canvas.Polygon(color, {p(.28f, .5f), p(.68f, .22f), p(.68f, .78f)}); break;

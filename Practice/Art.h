@@ -12,6 +12,7 @@ using ArtFile = std::vector<u8>;
 
 enum class ArtSign {
     None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
+    Close,                                        // a cross in line with a window's title, whose cell lies lower
 };
 // A veil is a panel for a coloured ground, a mark a highlight that is laid two pixels around its row. A glow lightens
 // what it is laid over: middle grey leaves it as it is.

@@ -81,7 +81,7 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_CAPTION_BUTTONS},
                    ArtDrawSheet(128, 32, 21, {{S::Cross}, {S::Cross, true}, {S::Restore}, {S::Restore, true},
                                               {S::Minimise}, {S::Minimise, true}})});
-    out.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross, true}})});
+    out.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{S::Close}, {S::Close, true}, {S::Close, true}})});
     // The arrow, a hand for what can be clicked in the news, and those for sizing: across, up and down, both diagonals
     out.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, hand)});
     out.push_back({{UI_FILE_CURSOR_1}, DrawHand()});
