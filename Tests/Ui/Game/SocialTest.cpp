@@ -515,4 +515,12 @@ TEST_F(SocialWindows, AnObserverChoosesATeam) {
     player.net.Window().Click(behindTheTeams.x - 32, behindTheTeams.y);
     EXPECT_TRUE(Loses("Otters"));
     EXPECT_TRUE(player.Sees("Herons"));
+
+    player.net.Window().Click(behindTheTeams.x, behindTheTeams.y);      // another window for another team
+    player.Picture("ObservedParties");
+    const Vec2 second = player.Finds("@917004");
+    EXPECT_FALSE(second == behindTheTeams);
+    player.net.Window().Click(second.x - 57, second.y);
+    EXPECT_TRUE(player.Sees("Otters"));
+    EXPECT_TRUE(Draws("Herons"));
 }
