@@ -53,6 +53,25 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     });
 }
 
+TEST_F(Templates, AFolderIsOpenedByItsName) {
+    const auto opensSave = [&] { Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN}); };
+    opensSave();
+    player.Types(u"Sets\\Inner");
+    player.Chooses("\"Save\"");
+    opensSave();
+    player.Types(u"sets\\");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Sees("/Templates/Skills/Sets/"));
+    player.Types(u"inner");
+    player.Chooses("\"Save\"");
+    player.net.Do([] {
+        u32 id = 0, count = 0;
+        while (AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\Sets\\", id))
+            ++count;
+        EXPECT_EQ(count, 1u) << "the same one is written anew";
+    });
+}
+
 TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {
     player.SwapsSlots(0, 7);
     const SkillPlayer::Bar before = player.Skills();
