@@ -5,8 +5,8 @@
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstMission.h"
-#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/Game/Party/PtFrame.h"
 #include "Ui/UiCtl.h"
@@ -29,24 +29,16 @@ class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const u32 map = param.U32();
-        FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, HIGHLIGHT, GmCtlSelectionProc), -1);
         UiStyleText(AddText(NAME, NameOf(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
         AddDescription(frame, DESCRIPTION, map == ANY_MAP ? 840 : ConstMissionGet(map).description);
         FrameCreate(frame, 0, PICTURE, UiMapPictureProc, map);
         for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(PICTURE)})
             FrameSetMouseFlags(part, 0, ~0u);
     }
-    void OnMouseDown(const FrameMouseMsg& mouse) override { FrameClickNotify(frame, mouse); }
-    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, HEIGHT}; }
 
-    template <bool isSelected>
-    intptr_t Select(FrameArg, FrameArg) { return Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected); }
-    static constexpr UiMessage<CRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CRow::Select<false>},
-                                                   {CTL_ITEM_SELECTED, &CRow::Select<true>}};
-
 private:
-    enum : u32 { HIGHLIGHT, DESCRIPTION, NAME, PICTURE };
+    enum : u32 { DESCRIPTION = UI_ROW_TEXT + 1, NAME, PICTURE };       // the name keeps its colour
     static constexpr f32 HEIGHT = 100;
 
     void Arrange(UiPlacer& placer) override {
@@ -59,6 +51,7 @@ private:
         placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
     }
 };
+intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
 
 class CWindow : public CUiPage {
 public:
@@ -81,9 +74,9 @@ public:
         Send(OPTIONS, CTL_DROP_LIST_SELECT, 0);
 
         const HFrame list = UiCtlCreateListView(frame, MAPS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
-        CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstance<CRow>, ANY_MAP);
+        CtlFrameListAddItem(list, 0, ANY_MAP, RowProc, ANY_MAP);
         for (u32 map : m_maps)
-            CtlFrameListAddItem(list, 0, map, UiCtlInstance<CRow>, map);
+            CtlFrameListAddItem(list, 0, map, RowProc, map);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
