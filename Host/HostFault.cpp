@@ -320,16 +320,15 @@ Slot* AskToPark(pid_t thread) {
     return nullptr;
 }
 
+u64 NowMs() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return u64(now.tv_sec) * 1000 + u64(now.tv_nsec) / 1000000;
+}
+
 // Waits until the thread stands still. When it doesn't in time, it only frees the slot if it comes later.
-bool AwaitParked(Slot& slot, u32 ms) {
-    timespec now, end;
-    clock_gettime(CLOCK_MONOTONIC, &end);
-    const u64 last = u64(end.tv_sec) * 1000 + u64(end.tv_nsec) / 1000000 + ms;
-    while (slot.state == u32(Parked::Asked)) {
-        clock_gettime(CLOCK_MONOTONIC, &now);
-        const u64 ago = u64(now.tv_sec) * 1000 + u64(now.tv_nsec) / 1000000;
-        if (ago >= last)
-            break;
+bool AwaitParked(Slot& slot, u64 endMs) {
+    while (slot.state == u32(Parked::Asked) && NowMs() < endMs) {
         const timespec step = {0, 5000000};
         FutexWait(slot.state, u32(Parked::Asked), &step);
     }
@@ -347,7 +346,7 @@ void LetGo(Slot& slot) {
 bool HostThreadSuspend(HostWaitable* thread, HostContext& out) {
     const s32 id = HostThreadNativeId(thread);
     Slot* slot = id ? AskToPark(id) : nullptr;
-    if (!slot || !AwaitParked(*slot, PARK_MS))
+    if (!slot || !AwaitParked(*slot, NowMs() + PARK_MS))
         return false;
     out = slot->context;
     return true;
@@ -518,10 +517,12 @@ void StopOthers(Dump& dump) {
     }
     if (folder >= 0)
         close(folder);
-    // All were asked before the first is waited for, so they stand still at about the same moment.
+    // All were asked before the first is waited for, so they stand still at about the same moment. Some never do: the
+    // graphics driver's own take no signals.
+    const u64 endMs = NowMs() + PARK_MS;
     u32 kept = 0;
     for (u32 i = 0; i < dump.threadCount; ++i) {
-        if (dump.slots[i] && !AwaitParked(*dump.slots[i], PARK_MS))
+        if (dump.slots[i] && !AwaitParked(*dump.slots[i], endMs))
             continue;
         if (dump.slots[i]) {
             dump.threads[i].context = dump.slots[i]->context;

@@ -1,3 +1,4 @@
+#include "Host/HostClock.h"
 #include "Host/HostFault.h"
 #include "Host/HostProcess.h"
 #include "Host/HostSymbol.h"
@@ -6,6 +7,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <thread>
 
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -208,6 +210,33 @@ struct Signals { HostWaitable *isThere, *stop; };
 }
 
 } // namespace
+
+// The graphics driver has many such threads.
+TEST(HostFault, ThreadsThatTakeNoSignalsAreWaitedForOnce) {
+    constexpr u32 count = 20;
+    const TestFolder folder;
+    std::atomic<u32> deaf = 0;
+    std::atomic<bool> ends = false;
+    std::vector<std::thread> threads;
+    for (u32 i = 0; i < count; ++i) {
+        threads.emplace_back([&] {
+            sigset_t all;
+            sigfillset(&all);
+            pthread_sigmask(SIG_SETMASK, &all, nullptr);
+            ++deaf;
+            ends.wait(false);
+        });
+    }
+    while (deaf < count)
+        HostSleep(1);
+    const u32 beginMs = HostClockMs();
+    EXPECT_TRUE(HostDumpWrite(folder.Path(u"Crash.dmp").c_str(), nullptr));
+    EXPECT_LT(HostClockMs() - beginMs, 5'000u);
+    ends = true;
+    ends.notify_all();
+    for (std::thread& thread : threads)
+        thread.join();
+}
 
 TEST(HostFault, GdbReadsTheDumpOfEveryThread) {
     TestFolder folder;
