@@ -21,6 +21,7 @@ enum Text : u32 { MERCHANT = 9600, KEEPER };
 enum Refusal : u32 { NO_GOLD = 3, NO_ROOM = 5, NOT_OFFERED = 10 };
 constexpr u32 FIRST_OFFERED = 1'000'000;
 constexpr u32 FIRST_ON_GROUND = 1000;                   // as an agent, with the item's number added
+constexpr size_t MOST_ON_GROUND = 12;
 constexpr f32 SCATTER = 40;
 
 // These give 0, or why not. Without a quantity all of it is meant.
@@ -64,9 +65,14 @@ void Deal(ServerLink& link, u32 kind, std::span<const u32> items, std::span<cons
 // On the ground
 
 void LayDown(ServerLink& link, const ServerItem& item, Vec2 place) {
+    auto& ground = link.visit.ground;
+    if (ground.size() == MOST_ON_GROUND) {          // what has lain longest makes room
+        link.Send(34, ground.begin()->first);
+        ground.erase(ground.begin());
+    }
     const u32 id = ServerClerk(link).Show(item);
     ServerAddAgent(link, FIRST_ON_GROUND + id, AG_ITEM, id, place, 0);
-    link.visit.ground[FIRST_ON_GROUND + id] = item;
+    ground[FIRST_ON_GROUND + id] = item;
 }
 void Drop(ServerLink& link, u32 id, u32 quantity) {
     ServerClerk clerk(link);
