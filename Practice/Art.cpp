@@ -63,7 +63,7 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     const f32 w = f32(width), h = f32(height);
     const f32 radius = std::min(w, h) / 8;
     if (look == ArtBox::Highlight || look == ArtBox::Mark) {
-        const f32 rim = look == ArtBox::Mark ? 3 : 1;
+        const f32 rim = look == ArtBox::Mark ? 2 : 1;
         canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, rim, radius));
         canvas.Fill(Rgb(GLOW, .8f),
                     [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, rim + .5f, radius)(x, y)) - .5f; });
