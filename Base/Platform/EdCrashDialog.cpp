@@ -56,25 +56,25 @@ public:
 
     void Run() {
         const std::u16string report = StrFromUtf8(m_report.c_str());
-        const bool canMail = *DeployGet(Deploy::MailRelay);
-        if (!canMail) {
+        if (!m_canMail) {
             m_texts[EXPLAIN] = StrFormatW(u"Tolvane had to end because of an error. What happened is written in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
+        const s32 end = m_canMail ? 121 : 69;           // what belongs to the mail is left out
         using Kind = HostControlKind;
         const HostControl controls[] = {
             {Kind::Text, ID_EXPLAIN, 10, 3, 399, 24, m_texts[EXPLAIN].c_str(), false},
-            {Kind::Text, ID_EXPLAIN_MORE, 10, 30, 399, 16, m_texts[EXPLAIN_MORE].c_str(), !canMail},
+            {Kind::Text, ID_EXPLAIN_MORE, 10, 30, 399, 16, m_texts[EXPLAIN_MORE].c_str(), !m_canMail},
             {Kind::Button, ID_SHOW_DETAILS, 10, 49, 66, 14, m_texts[DETAILS].c_str(), false},
-            {Kind::DefaultButton, ID_SEND, 212, 49, 120, 14, m_texts[SEND].c_str(), !canMail},
+            {Kind::DefaultButton, ID_SEND, 212, 49, 120, 14, m_texts[SEND].c_str(), !m_canMail},
             {Kind::Button, ID_CANCEL, 339, 49, 70, 14, m_texts[CANCEL].c_str(), false},
-            {Kind::CheckBox, ID_INCLUDE_ADDRESS, 212, 64, 185, 10, m_texts[INCLUDE_ADDRESS].c_str(), !canMail},
-            {Kind::Text, ID_NOTES_LABEL, 10, 73, 399, 8, m_texts[NOTES_LABEL].c_str(), !canMail},
-            {Kind::EditLines, ID_NOTES, 10, 84, 399, 33, u"", !canMail},
-            {Kind::ReadLines, ID_DETAILS, 10, 121, 399, 126, report.c_str(), true},
+            {Kind::CheckBox, ID_INCLUDE_ADDRESS, 212, 64, 185, 10, m_texts[INCLUDE_ADDRESS].c_str(), !m_canMail},
+            {Kind::Text, ID_NOTES_LABEL, 10, 73, 399, 8, m_texts[NOTES_LABEL].c_str(), !m_canMail},
+            {Kind::EditLines, ID_NOTES, 10, 84, 399, 33, u"", !m_canMail},
+            {Kind::ReadLines, ID_DETAILS, 10, end, 399, 126, report.c_str(), true},
         };
         m_font = HostFontCreate("Courier New", 12, false, false);
-        HostDialogRun({ProductGetShortName(), 420, 122, 8, true, controls, u32(std::size(controls)), OnEvent, this});
+        HostDialogRun({ProductGetShortName(), 420, end + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
         HostFontDestroy(m_font);
         if (m_thread) {
             m_mailer.Stop();
@@ -95,7 +95,7 @@ private:
             HostDialogSetFont(dialog, ID_DETAILS, m_font);
             HostDialogSetLimit(dialog, ID_NOTES, NOTES_MAX);
             HostDialogSetTicked(dialog, ID_INCLUDE_ADDRESS, true);
-            HostDialogSetFocus(dialog, ID_NOTES);
+            HostDialogSetFocus(dialog, m_canMail ? ID_NOTES : ID_CANCEL);
             break;
         case HostDialogEvent::Command:
             if (control == ID_SHOW_DETAILS) {
@@ -170,6 +170,7 @@ private:
 
     const CrashData& m_data;
     const std::string m_report;
+    const bool m_canMail = *DeployGet(Deploy::MailRelay);
     std::u16string m_texts[EdErrorDialogTexts];
     HostFont* m_font = nullptr;
     EdMail m_mail;
