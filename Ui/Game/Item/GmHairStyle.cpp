@@ -118,6 +118,20 @@ public:
         }
     }
 
+    // A figure takes time to make, so each row gets one in a frame, from the chosen option on.
+    void OnFrameUpdate(const FramePreDrawMsg&) override {
+        bool isDone = true;
+        for (u32 i = 0; i < std::size(PICKERS); ++i) {
+            const u32 count = Options(m_filledFor, PICKERS[i]);
+            if (m_shownOptions < count)
+                ShowOption(i, (Get(m_filledFor, PICKERS[i].field) + m_shownOptions) % count);
+            isDone &= m_shownOptions + 1 >= count;
+        }
+        ++m_shownOptions;
+        if (isDone)
+            FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
+    }
+
     void OnEquipment() { Change(m_word); }
     static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipment},
                                                          {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipment}};
@@ -162,21 +176,23 @@ private:
         }
     }
 
-    // Each tile shows the character as it is now, but for one thing.
     void FillPickers() {
+        for (u32 i = 0; i < std::size(PICKERS); ++i)
+            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, Options(m_word, PICKERS[i]));
+        m_filledFor = m_word;
+        m_shownOptions = 0;
+        Hears({FRAME_MSG_PRE_DRAW});
+    }
+
+    // The character as it is now, but for one thing.
+    void ShowOption(u32 picker, u32 option) const {
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
-        const u32 base = With(m_own, CHAR_SEX, Get(m_word, CHAR_SEX));
-        for (u32 i = 0; i < std::size(PICKERS); ++i) {
-            const u32 field = PICKERS[i].field, count = Options(base, PICKERS[i]);
-            Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, count);
-            for (u32 option = 0; option < count; ++option) {
-                const HFrame tile = HFrame(Send(CHILD_PICKERS + i, STYLIST_OPTIONS_GET_TILE, option));
-                const u32 word = With(base, field, option);
-                FrameSendMessage(tile, DOLL_SET_APPEARANCE, field == CHAR_HAIR_COLOR ? WithVisibleHair(word) : word);
-                FrameSendMessage(tile, DOLL_FOCUS, &portrait);
-                StylistFadeIn(tile);
-            }
-        }
+        const HFrame tile = HFrame(Send(CHILD_PICKERS + picker, STYLIST_OPTIONS_GET_TILE, option));
+        const u32 field = PICKERS[picker].field,
+                  word = With(With(m_own, CHAR_SEX, Get(m_word, CHAR_SEX)), field, option);
+        FrameSendMessage(tile, DOLL_SET_APPEARANCE, field == CHAR_HAIR_COLOR ? WithVisibleHair(word) : word);
+        FrameSendMessage(tile, DOLL_FOCUS, &portrait);
+        StylistFadeIn(tile);
     }
 
     void Change(u32 word, bool fades = true) {
@@ -195,6 +211,7 @@ private:
     }
 
     u32 m_own = 0, m_word = 0;                      // appearances: as it is, and as it is chosen
+    u32 m_filledFor = 0, m_shownOptions = 0;        // of the rows: the choice when they were made, and figures in each
 };
 
 }  // namespace
