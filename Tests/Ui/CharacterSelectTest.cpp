@@ -1,6 +1,8 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Const/ConstStore.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
 #include "Ui/Pregame/UiChOffer.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
@@ -162,6 +164,15 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.Clicks("\"Yes\"");
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
         << player.net.Log() << Drawn();
+}
+
+TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+        return link.Kind() == ServerKind::Auth && record[0] == AuthGetOffer.MsgCode;
+    }});
+    player.LogsIn();
+    player.Clicks("\"Play\"");
+    EXPECT_TRUE(player.Until(GmViewGetFrame)) << player.net.Log();
 }
 
 TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {

@@ -306,6 +306,7 @@ private:
             return OpenDialog(CHILD_RENAME_DIALOG, UiChRenameProc);
         if (refusal)
             return UiErrorShowResult(frame, CHILD_ERROR, refusal);
+        GcCancelRequest(GcTypeOffer);             // a server that never answers it would hold the player up
         GcCharacterRecord current;
         GcGetCharacterByName(nullptr, &current);
         if (m_selected == current.name)
