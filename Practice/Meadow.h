@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 #include "Practice/Content.h"
 #include "Practice/Ground.h"
 

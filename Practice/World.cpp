@@ -3,6 +3,7 @@
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Map/MapData.h"
+#include "Engine/Map/MapPath.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"

@@ -10,6 +10,12 @@ namespace {
 struct Room { std::string files; std::vector<std::string> mayInclude; };
 const std::string EVENTS = "Engine/Frame/Evt", EVERYTHING = "";
 const std::vector<std::string> SHOWS_STATE = {"Host/", "Base/", "Engine/", "Net/", "Game/", "Item/"};
+// The layers of a map and the sounds on it ask the whole map through the first one, which knows none of them.
+const std::string MAP_QUESTIONS = "Engine/Map/MapQuery.h", GROUND_SIZES = "Engine/Terrain/TrnTypes.h";
+const std::string MODELS = "Engine/Model/M";                    // without the figures
+const std::string EFFECTS = "Engine/AgentView/Gr", POST_PROCESSING = "Engine/AgentView/PostProc.h";
+const std::vector<std::string> DRAWS = {"Host/", "Base/", "Engine/Graphics/", "Engine/AgentView/AvDraw.h", EFFECTS,
+                                        "Engine/AgentView/PostProc"};
 const std::vector<Room> ROOMS = {
     {"Host/", {"Host/", "Base/rtl/Types.h"}},
 
@@ -24,10 +30,34 @@ const std::vector<Room> ROOMS = {
 
     {"Net/", {"Host/", "Base/", "Net/", EVENTS}},
 
+    // The engine, from the bottom up
+    {"Engine/Services/", {"Host/", "Base/", "Engine/Services/", GROUND_SIZES}},
+    {"Engine/Image/", {"Host/", "Base/", "Engine/Image/"}},
+    {"Engine/Graphics/", {"Host/", "Base/", "Engine/Services/", "Engine/Image/", "Engine/Graphics/"}},
+    {"Engine/Dx", {"Host/", "Base/", "Engine/Graphics/", "Engine/Dx", "Engine/Controls/ImeInput.h"}},
+    {"Engine/AgentView/AvDraw.", DRAWS},
+    {EFFECTS, DRAWS},
+    {"Engine/AgentView/PostProc", DRAWS},
+    {"Engine/Text/", {"Host/", "Base/", "Engine/Text/"}},
+    {"Engine/Frame/", {"Host/", "Base/", "Engine/Graphics/", "Engine/Text/", "Engine/Frame/"}},
+    {MAP_QUESTIONS, {"Base/", "Engine/Graphics/GrTypes.h", "Engine/Services/MapTypes.h", GROUND_SIZES}},
+    {"Engine/Sound/", {"Host/", "Base/", "Engine/Sound/", MAP_QUESTIONS}},
+    {MODELS, {"Host/", "Base/", "Engine/Services/", "Engine/Graphics/", "Engine/Sound/", EFFECTS, MODELS}},
+    {"Engine/Controls/", {"Host/", "Base/", "Engine/Graphics/", "Engine/Text/", "Engine/Frame/", MODELS,
+                          "Engine/Controls/"}},
+    {"Engine/Terrain/", {"Host/", "Base/", "Engine/Services/", "Engine/Image/", "Engine/Graphics/", MODELS,
+                         "Engine/Terrain/", MAP_QUESTIONS}},
+    // Where one can walk is worked out from all layers of a map.
+    {"Engine/Path/PathData.", {"Base/", "Engine/Path/", "Engine/Map/MapData.h"}},
+    {"Engine/Path/", {"Host/", "Base/", "Engine/Services/", "Engine/Terrain/", "Engine/Path/", MAP_QUESTIONS}},
+    {"Engine/Env/", {"Host/", "Base/", "Engine/Services/", "Engine/Graphics/", "Engine/Sound/", MODELS,
+                     "Engine/Terrain/", "Engine/Env/", POST_PROCESSING}},
+    {"Engine/Map/", {"Host/", "Base/", "Engine/Services/", "Engine/Graphics/", "Engine/Sound/", MODELS,
+                     "Engine/Terrain/", "Engine/Path/", "Engine/Env/", "Engine/Map/", POST_PROCESSING}},
+
     // Figures show what the client knows of them.
     {"Engine/Agent", SHOWS_STATE},
     {"Engine/Model/Cps", SHOWS_STATE},
-    {"Engine/", {"Host/", "Base/", "Engine/"}},
 
     {"Game/", SHOWS_STATE},
     {"Item/", SHOWS_STATE},

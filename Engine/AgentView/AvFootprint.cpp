@@ -6,8 +6,7 @@
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
-#include "Engine/Dx9/Dx9Shader.h"
-#include "Engine/Dx9/Dx9ShaderGen.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrDyn.h"
 #include "Engine/Graphics/GrMat.h"
@@ -196,9 +195,8 @@ PrintLook LookOn(u32 ground) {
 }  // namespace
 
 void AvFootprintInit() {
-    constexpr u32 PIXEL_SHADERS = 0x8000, VERTEX_SHADERS = 0x800000, DIRECT3D_8 = 0x200;
     const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
-    s.hasRelief = caps & PIXEL_SHADERS && caps & VERTEX_SHADERS && !(caps & DIRECT3D_8);
+    s.hasRelief = caps & DX_CAP_PIXEL_SHADERS && caps & DX_CAP_VERTEX_SHADERS && !(caps & DX_CAP_DIRECT3D_8);
     s.material = s.hasRelief ? MakeReliefMaterial() : MakeFlatMaterial();
     s.map = MapGetRect();
     s.columns = MathFloorU(s.map.GetSize().x / AvTrailGrid::CELL) + 1;

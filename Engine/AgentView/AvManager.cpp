@@ -36,7 +36,9 @@ void MarkVisible() {
     const Rect map = MapGetRect();
     const Vec2 eye = {std::clamp(CameraPosition().x, map.left, map.right),
                       std::clamp(CameraPosition().y, map.top, map.bottom)};
-    for (IPartition::Cell* cell : s.partition.MarkVisibleCells(eye, VIEW_DISTANCE))
+    const u32 level = s.partition.VisibilityLevel();
+    for (IPartition::Cell* cell : s.partition.MarkVisibleCells(eye, VIEW_DISTANCE, MapGetVisibilityBits(0, level),
+                                                               MapGetVisibilityBits(1, level)))
         for (IPartition::Member* member : cell->members)
             member->secondMark = s.visibleMark;
 }

@@ -4,6 +4,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvFiles.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
@@ -34,8 +35,7 @@ struct Shadows {
 } s;
 
 void CreatePool() {
-    constexpr u32 HAS_RENDER_TARGETS = 0x80000;
-    const auto [count, size] = POOLS[GrDevGetSetting(nullptr, GR_SETTING_CAPS) & HAS_RENDER_TARGETS ? s_quality : 0];
+    const auto [count, size] = POOLS[GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS ? s_quality : 0];
     s.free.clear();
     s.copy.reset();
     s.scratch.reset();

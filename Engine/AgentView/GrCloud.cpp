@@ -1,17 +1,17 @@
 #include "Engine/AgentView/GrCloud.h"
 
 #include "Base/rtl/Random.h"
-#include "Engine/AgentView/AvUtil.h"
 #include "Engine/Graphics/GrModelInt.h"
 
 #include <algorithm>
 #include <cstring>
+#include <numbers>
 
 using IAgentView::Box;
-using IAgentView::PI;
 
 namespace {
 
+constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 MOST_TABLE_ENTRIES = 256, TURNS = 16;
 
 struct Particle {

@@ -1,7 +1,8 @@
 #include "Engine/AgentView/GrLightning.h"
 
 #include "Base/rtl/Random.h"
-#include "Engine/AgentView/AvUtil.h"
+
+#include <numbers>
 
 namespace {
 
@@ -46,7 +47,7 @@ Vec3 PointAround(const GrBoltEnd& end, const Vec3& other) {
     if (end.shape != GrBoltShape::Ring)
         return end.position +
                RandomVectorInHemisphere(end.radius, end.shape == GrBoltShape::Ball ? Vec3{} : other - end.position);
-    const f32 angle = GrRange{0, 2 * IAgentView::PI}.Random();
+    const f32 angle = GrRange{0, 2 * std::numbers::pi_v<f32>}.Random();
     return end.position + Vec3{std::cos(angle), std::sin(angle), 0} * end.radius.Random();
 }
 

@@ -2,6 +2,7 @@
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/AgentView/PostProcPass.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTex.h"
 
@@ -87,7 +88,8 @@ void Render(const std::vector<HGrModel>& models, u32 pass) {
 }  // namespace
 
 void PostProcManagerInit() {
-    constexpr u32 NEEDED = 0x80000 | 0x4000, UNFIT = 0x200, LEAST_MEMORY = 32 << 20;    // render targets and shaders
+    constexpr u32 NEEDED = DX_CAP_TARGETS | DX_CAP_ANY_TEXTURE_SIZE, UNFIT = DX_CAP_DIRECT3D_8;
+    constexpr u32 LEAST_MEMORY = 32 << 20;
     PostProcRelease();
     s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (NEEDED | UNFIT)) == NEEDED &&
                   GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= LEAST_MEMORY;

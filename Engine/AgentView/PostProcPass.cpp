@@ -2,7 +2,6 @@
 
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvDraw.h"
-#include "Engine/AgentView/AvUtil.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrDyn.h"
@@ -13,6 +12,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numbers>
 #include <string>
 
 using namespace IAgentView;
@@ -197,7 +197,7 @@ bool TargetsWork() {
 }  // namespace
 
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& d) {
-    constexpr f32 ROOT_2 = std::numbers::sqrt2_v<f32>;
+    constexpr f32 PI = std::numbers::pi_v<f32>, ROOT_2 = std::numbers::sqrt2_v<f32>;
     const Vec2 p = point - Vec2{0.5f, 0.5f};
     const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * PI * way + d.phase); };
     const auto inside = [](f32 at) { return std::min(10 * std::min(at, 1 - at), 1.0f); };

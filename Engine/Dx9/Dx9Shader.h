@@ -1,24 +1,12 @@
 #pragma once
 #include "Engine/Dx9/Dx9ShaderCache.h"
 #include "Engine/Dx9/Dx9State.h"
+#include "Engine/Graphics/GrMatWrite.h"
 
 #include <memory>
 
 // Materials as the device draws them: passes with their states and shaders, made when a material is first drawn. A
 // material file may bring programs for some of the device's abilities; all others are drawn by texture stages.
-
-enum Dx9PassFlags : u32 {
-    DX9_PASS_NO_COLOR = 0x4,
-    DX9_PASS_ALPHA_ONLY = 0x8,
-    DX9_PASS_LESS_EQUAL = 0x10,       // a later pass that doesn't lie on the first one
-    DX9_PASS_NO_DEPTH_TEST = 0x20,
-    DX9_PASS_NO_DEPTH_WRITE = 0x40,
-    DX9_PASS_FOG_BLACK = 0x80,        // fog that fits the blending; without one of these: the device's colour
-    DX9_PASS_FOG_GREY = 0x100,
-    DX9_PASS_FOG_WHITE = 0x200,
-    DX9_PASS_BUMP = 0x400,
-    DX9_PASS_TRANSFORMS = 0x800,
-};
 
 struct Dx9Pass {
     struct Stage {

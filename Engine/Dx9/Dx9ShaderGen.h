@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Graphics/GrFvf.h"
+#include "Engine/Graphics/GrMatWrite.h"
 
 #include <vector>
 
@@ -39,44 +40,8 @@ struct Dx9ConstantBinding {
     bool operator==(const Dx9ConstantBinding&) const = default;
 };
 
-// What the shader makes of its lights.
-enum Dx9ShaderOutputs : u32 {
-    DX9_OUT_COLOR = 0x1,
-    DX9_OUT_SECOND_COLOR = 0x2,       // all but the first directional light, with the ambient
-    DX9_OUT_VIEW_ANGLE = 0x4,         // faces that look away from the eye get less
-    DX9_OUT_WRAP = 0x8,               // light reaches round to the back
-    DX9_OUT_HALVE = 0x10,
-    DX9_OUT_FROM_FILES = 0x1F,
-    DX9_OUT_ALL_AND_SHADE = 0x20,     // all light in the first colour; in the second, all that isn't directional
-    DX9_OUT_FAR_PLANE = 0x40,         // the vertex lies behind everything
-};
-
 enum class Dx9Fog : u8 { Plain, Haze, None };
 
-// How a texture coordinate is made.
-enum Dx9TexWord : u32 {
-    DX9_TEX_SOURCE = 0xF,             // a set of the vertex up to 7, or:
-    DX9_TEX_EYE = 8,
-    DX9_TEX_HALF = 9,
-    DX9_TEX_LIGHT = 10,
-    DX9_TEX_NORMAL = 11,
-    DX9_TEX_POSITION = 12,
-    DX9_TEX_DEPTH = 13,
-    DX9_TEX_TANGENT_SPACE = 0x10,     // without one of these: object space
-    DX9_TEX_VIEW_SPACE = 0x20,
-    DX9_TEX_WORLD_SPACE = 0x30,
-    DX9_TEX_SPACE = 0xF0,
-    DX9_TEX_VECTOR = 0xFF,            // source and space
-    DX9_TEX_PROJECTED = 0x100,
-    DX9_TEX_THREE = 0x200,            // components
-    DX9_TEX_SCREEN = 0x400,
-    DX9_TEX_REFLECTED = 0x2000,
-    DX9_TEX_TRANSFORM_2D = 0x8000,
-    DX9_TEX_TRANSFORM_3D = 0x10000,
-    DX9_TEX_TO_COLOR = 0x20000,
-    DX9_TEX_REVERSED = 0x40000,       // colours only
-    DX9_TEX_NONE = 0xFFFFFFFF,
-};
 inline constexpr u32 DX9_TEX_WORDS = 7;
 
 struct Dx9ShaderKey {

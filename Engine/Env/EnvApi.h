@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 
 #include <memory>
 #include <span>

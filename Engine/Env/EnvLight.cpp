@@ -1,6 +1,5 @@
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrLight.h"
-#include "Engine/Map/Map.h"
 
 #include <numbers>
 

@@ -1,6 +1,5 @@
-#include "Engine/Dx9/Dx9Shader.h"
-#include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Engine/Env/EnvInt.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"

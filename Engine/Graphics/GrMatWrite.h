@@ -27,6 +27,58 @@ struct GrMatWriteStage {
     u32 texture = 0;
     GrMatWriteStates samplers;
 };
+
+// What the shaders and states of a pass are made from
+enum Dx9PassFlags : u32 {
+    DX9_PASS_NO_COLOR = 0x4,
+    DX9_PASS_ALPHA_ONLY = 0x8,
+    DX9_PASS_LESS_EQUAL = 0x10,       // a later pass that doesn't lie on the first one
+    DX9_PASS_NO_DEPTH_TEST = 0x20,
+    DX9_PASS_NO_DEPTH_WRITE = 0x40,
+    DX9_PASS_FOG_BLACK = 0x80,        // fog that fits the blending; without one of these: the device's colour
+    DX9_PASS_FOG_GREY = 0x100,
+    DX9_PASS_FOG_WHITE = 0x200,
+    DX9_PASS_BUMP = 0x400,
+    DX9_PASS_TRANSFORMS = 0x800,
+};
+
+// What the shader makes of its lights.
+enum Dx9ShaderOutputs : u32 {
+    DX9_OUT_COLOR = 0x1,
+    DX9_OUT_SECOND_COLOR = 0x2,       // all but the first directional light, with the ambient
+    DX9_OUT_VIEW_ANGLE = 0x4,         // faces that look away from the eye get less
+    DX9_OUT_WRAP = 0x8,               // light reaches round to the back
+    DX9_OUT_HALVE = 0x10,
+    DX9_OUT_FROM_FILES = 0x1F,
+    DX9_OUT_ALL_AND_SHADE = 0x20,     // all light in the first colour; in the second, all that isn't directional
+    DX9_OUT_FAR_PLANE = 0x40,         // the vertex lies behind everything
+};
+
+// How a texture coordinate is made.
+enum Dx9TexWord : u32 {
+    DX9_TEX_SOURCE = 0xF,             // a set of the vertex up to 7, or:
+    DX9_TEX_EYE = 8,
+    DX9_TEX_HALF = 9,
+    DX9_TEX_LIGHT = 10,
+    DX9_TEX_NORMAL = 11,
+    DX9_TEX_POSITION = 12,
+    DX9_TEX_DEPTH = 13,
+    DX9_TEX_TANGENT_SPACE = 0x10,     // without one of these: object space
+    DX9_TEX_VIEW_SPACE = 0x20,
+    DX9_TEX_WORLD_SPACE = 0x30,
+    DX9_TEX_SPACE = 0xF0,
+    DX9_TEX_VECTOR = 0xFF,            // source and space
+    DX9_TEX_PROJECTED = 0x100,
+    DX9_TEX_THREE = 0x200,            // components
+    DX9_TEX_SCREEN = 0x400,
+    DX9_TEX_REFLECTED = 0x2000,
+    DX9_TEX_TRANSFORM_2D = 0x8000,
+    DX9_TEX_TRANSFORM_3D = 0x10000,
+    DX9_TEX_TO_COLOR = 0x20000,
+    DX9_TEX_REVERSED = 0x40000,       // colours only
+    DX9_TEX_NONE = 0xFFFFFFFF,
+};
+
 struct GrMatWritePass {
     std::vector<GrMatWriteStage> stages;
     GrMatWriteStates renderStates;

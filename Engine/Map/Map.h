@@ -23,8 +23,6 @@
 // FileIdToName makes of a file number, or a path; "(null)" is the empty plain.
 bool MapLoad(const char16_t* name, void (*progress)(void* user, f32 done) = nullptr, void* user = nullptr);
 void MapRelease();
-bool MapContextExists();
-u32  MapGetMissionId();
 void MapSetMissionId(u32 id);
 bool MapIsPathDataInSync();                       // one can walk just where the servers think
 
@@ -72,6 +70,4 @@ void MapEnvFade(u32 target, u32 source);
 void MapEnvStartFireworks(const struct EnvFireworksDesc& desc);
 void MapEnvStopFireworks();
 
-// Which lights shine on the models that are drawn next: the map's own, one that follows the camera, or the sun alone.
-enum MapLightZone : u32 { MAP_LIGHTS_DEFAULT, MAP_LIGHTS_FILL, MAP_LIGHTS_SUN };
-void MapUseLightZone(u32 zone);
+void MapUseLightZone(u32 zone);                   // MapLightZone

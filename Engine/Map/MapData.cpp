@@ -1,6 +1,7 @@
 #include "Engine/Map/MapData.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
+#include "Engine/Map/MapPath.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 

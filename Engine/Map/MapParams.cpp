@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Model/MdlTex.h"
 #include "Engine/Services/MsChunk.h"
+#include "Engine/Terrain/TrnTypes.h"
 
 // The chunk, 41 bytes:
 //     u32 0x5943EEEF    u8 2    f32 smaller x, smaller y, larger x, larger y    u32 flags    u32 id[4]

@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
 #include "Engine/Graphics/GrTypes.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Terrain/TrnTypes.h"
 
 #include <functional>
@@ -10,6 +11,8 @@
 // Questions to the current map. Heights are z values: of two surfaces the one with the smaller z is the higher one.
 // Without a map the world is an open plain.
 
+bool MapContextExists();
+u32  MapGetMissionId();                                 // 0 without a map
 Rect MapGetRect();                                      // top is the smaller y
 
 // Where one can walk
@@ -24,10 +27,6 @@ u32  MapWalkDirection(const MapPoint& start, Vec2 way, bool isStraight, std::spa
 u32  MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points);
 
 // The seconds until a circle that moves so touches an obstacle, infinite when it never does. The obstacles are circles.
-struct MapObstacle {
-    Vec2 centre;
-    f32  radius = 0;
-};
 f32  MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& within, MapObstacle& hit);
 
 // Ground. A radius asks for the highest ground under a disc.
@@ -69,18 +68,7 @@ MapLight MapGetLight(u32 kind);                         // 0: here and now, 1: t
 HGrTextureCube MapGetCubeMap(u32 kind);                 // a new handle, or null
 HGrTextureCube MapGetCubeMapTexture(const Vec3& position);
 
-// What can be seen: a bit for each square of the ground, from 192 units wide at level 0 to 3,072 at level 4. Set 0 is
-// seen directly, set 1 by way of the water.
-struct MapVisibilityBits {
-    const u32* words = nullptr;
-    u32 columns = 0, rows = 0;                          // 400 of each at level 0
-    u32 wordsPerRow = 0;
-    s32 firstColumn = 0, firstRow = 0;                  // of the map's squares at this level
-    bool Test(s32 column, s32 row) const {              // counted from the map's corner
-        const u32 x = u32(column - firstColumn), y = u32(row - firstRow);
-        return x < columns && y < rows && (words[y * wordsPerRow + x / 32] >> x % 32 & 1);
-    }
-};
+// What can be seen. Set 0 is seen directly, set 1 by way of the water.
 MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level);
 
 // Places where a mission's characters stand; list 0 to 2.

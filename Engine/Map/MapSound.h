@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
 // What a map sounds like: an ambience and music everywhere, and places with their own. Ambiences mix; of the music only

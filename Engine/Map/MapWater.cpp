@@ -1,6 +1,4 @@
 #include "Engine/Map/MapWater.h"
-#include "Engine/Dx9/Dx9Shader.h"
-#include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"

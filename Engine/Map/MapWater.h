@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Env/EnvApi.h"
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 
 // The water of a map: one plane without end at its level, seen wherever the ground lies lower. It mirrors what stands
 // above it: before a frame is drawn, the mirrored view goes into a picture.

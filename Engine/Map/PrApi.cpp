@@ -133,7 +133,10 @@ void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 dist
         props.direction = Vec3Normalize(props.toTarget);
     props.toDraw.clear();
     props.toReflect.clear();
-    const auto& cells = props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance));
+    const u32 level = props.partition.VisibilityLevel();
+    const auto& cells = props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance),
+                                                         MapGetVisibilityBits(0, level),
+                                                         MapGetVisibilityBits(1, level));
     const s32 mark = props.partition.NextMark();
     for (const IPartition::Cell* cell : cells)
         for (IPartition::Member* member : cell->members) {

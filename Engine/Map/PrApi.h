@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/rtl/Array.h"
 #include "Engine/Graphics/GrTypes.h"
-#include "Engine/Map/MapPath.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlApi.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsProgress.h"
 
 #include <memory>

@@ -2,7 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Engine/Model/MdlReader.h"
+#include "Engine/Services/MsReader.h"
 #include "Game/Const/ConstChar.h"
 
 #include <vector>
@@ -34,7 +34,7 @@ bool CompositeRecord::IsItem() const { return Type() >= COMPOSITE_FIRST_ITEM; }
 
 bool CompositeDataParse(std::span<const u8> file) {
     s_tables = {};
-    MdlReader in(file);
+    MsReader in(file);
     Tables tables;
     tables.races = in.Get<u8>();
     for (u32 i = 0; i < tables.races * PROFESSION_COUNT * COMPOSITE_TYPES && !in.HasFailed(); ++i)

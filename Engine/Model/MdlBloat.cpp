@@ -41,7 +41,7 @@ bool WriteImages(u32 fileId, HRiff packed) {
         const MdlChunkData chunk(packed, image.chunk);
         if (chunk.Bytes().empty())
             return image.chunk != MDL_UI_IMAGE;   // the second one is only there with the first
-        MdlReader in(chunk.Bytes());
+        MsReader in(chunk.Bytes());
         const u32 first = in.Get<u32>();
         in.Skip(4);
         const u32 third = in.Get<u32>(), offset = in.Get<u32>();
@@ -55,16 +55,16 @@ bool WriteImages(u32 fileId, HRiff packed) {
 
 bool CopyAll(std::span<const u8> packed, MdlWriter& out) {
     out.PutBytes(packed);
-    return MdlReader(packed).Get<u32>() == 1;
+    return MsReader(packed).Get<u32>() == 1;
 }
 bool CopyNames(std::span<const u8> packed, MdlWriter& out) {
-    MdlReader in(packed);
+    MsReader in(packed);
     const bool isKnown = in.Get<u32>() == 1;
     out.PutBytes(in.Take(in.Left()));
     return isKnown;
 }
 bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
-    MdlReader in(packed);
+    MsReader in(packed);
     const u32 version = in.Get<u32>(), count = in.Get<u32>();
     if (in.HasFailed())
         return true;
@@ -74,7 +74,7 @@ bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
     return !in.HasFailed() && version == 2;
 }
 bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
-    MdlReader in(packed);
+    MsReader in(packed);
     const u32 version = in.Get<u32>(), count = in.Get<u32>();
     for (u32 i = 0; i < count && !in.HasFailed(); ++i) {
         in.Skip(4);
@@ -135,7 +135,7 @@ private:
         const MdlChunkData geometry(m_packed, MDL_PACKED_GEOMETRY), definition(m_packed, MDL_PACKED_DEFINITION);
         if (geometry.Bytes().size() >= MDL_PACKED_GEOMETRY_HEADER)
             std::memcpy(&m_geometry, geometry.Bytes().data(), MDL_PACKED_GEOMETRY_HEADER);
-        MdlReader in(definition.Bytes());
+        MsReader in(definition.Bytes());
         const auto header = in.Take(MDL_PACKED_DEFINITION_HEADER);
         if (in.HasFailed())
             return;

@@ -1,4 +1,5 @@
 #include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -115,8 +116,8 @@ HGrCloth MakeCloth(const MdlCloth& c) {
     desc.matrices = c.matrices.data();
     desc.groupMatrixCounts = c.groupBoneCounts;
     desc.groupMatrices = c.groupBones;
-    constexpr u32 HAS_SHADERS = 0x100;            // they take care of the normals' length
-    desc.flags = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & HAS_SHADERS ? 0u : u32(GR_CLOTH_UNIT_NORMALS);
+    // A device that transforms also takes care of the normals' length.
+    desc.flags = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TRANSFORM ? 0u : u32(GR_CLOTH_UNIT_NORMALS);
     if (c.flags & MDL_CLOTH_DOUBLE_SIDED)
         desc.flags |= GR_CLOTH_DOUBLE_SIDED;
     if (c.flags & MDL_CLOTH_BLENDED)

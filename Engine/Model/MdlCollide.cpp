@@ -4,7 +4,7 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlInstance.h"
-#include "Engine/Model/MdlReader.h"
+#include "Engine/Services/MsReader.h"
 
 #include <bit>
 
@@ -30,7 +30,7 @@ void ReadChunks(HFile file, std::initializer_list<std::pair<MdlChunk, Read>> chu
         for (const auto& [id, read] : chunks) {
             u32 length = 0;
             if (const u8* bytes = RiffLockChunk(riff.get(), id, &length)) {
-                read(MdlReader({bytes, length}));
+                read(MsReader({bytes, length}));
                 RiffUnlockChunk(riff.get(), id);
             }
         }
@@ -39,7 +39,7 @@ void ReadChunks(HFile file, std::initializer_list<std::pair<MdlChunk, Read>> chu
 }
 
 template <typename T>
-void Append(MdlReader in, u32 version, std::vector<T>& out) {
+void Append(MsReader in, u32 version, std::vector<T>& out) {
     if (in.Get<u32>() != version)
         return;
     const std::vector<T> records = in.GetMany<T>(in.Get<u32>());
@@ -72,23 +72,23 @@ HFile ModelOpenCollision(const char16_t* name, u32* error) {
 }
 
 void ModelReadCollisionData(HFile file, ModelCollisionData& out) {
-    using Read = void (*)(MdlReader, ModelCollisionData&);
-    auto with = [&](Read read) { return [&out, read](MdlReader in) { read(in, out); }; };
+    using Read = void (*)(MsReader, ModelCollisionData&);
+    auto with = [&](Read read) { return [&out, read](MsReader in) { read(in, out); }; };
     ReadChunks(file, {
-        std::pair(MDL_COLLISION_HEADER, with([](MdlReader in, ModelCollisionData& data) {
+        std::pair(MDL_COLLISION_HEADER, with([](MsReader in, ModelCollisionData& data) {
             const u32 version = in.Get<u32>(), classFlags = in.Get<u32>(), kindFlags = in.Get<u32>();
             if (version == 1 && !in.HasFailed()) {
                 data.classFlags = classFlags;
                 data.kindFlags = kindFlags;
             }
         })),
-        std::pair(MDL_OUTLINES, with([](MdlReader in, ModelCollisionData& data) { Append(in, 2, data.points); })),
-        std::pair(MDL_BOUNDS, with([](MdlReader in, ModelCollisionData& data) { Append(in, 1, data.bounds); })),
+        std::pair(MDL_OUTLINES, with([](MsReader in, ModelCollisionData& data) { Append(in, 2, data.points); })),
+        std::pair(MDL_BOUNDS, with([](MsReader in, ModelCollisionData& data) { Append(in, 1, data.bounds); })),
     });
 }
 
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out) {
-    auto read = [&](MdlReader in) {
+    auto read = [&](MsReader in) {
         constexpr u32 FLAGS[] = {12, 13, 14, 4, 8};
         if (in.Get<u32>() != 1)
             return;

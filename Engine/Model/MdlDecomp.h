@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlData.h"
-#include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlWriter.h"
+#include "Engine/Services/MsReader.h"
 
 // The parts of a packed model file. Each answers false when its data is damaged; what it wrote until then is useless.
 
 bool MdlExpandGeometry(std::span<const u8> packed, MdlWriter& out);
-bool MdlExpandCloths(MdlReader& in, u32 count, MdlWriter& out);
+bool MdlExpandCloths(MsReader& in, u32 count, MdlWriter& out);
 
 // Sequences may lie in other files with the same skeleton. These are the names that a file lists; those that could be
 // used come back, in the order in which the sequences count them.
@@ -16,5 +16,5 @@ bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name,
                          MdlWriter& out);
 
 // Codes for numbers that change slowly; see MdlDecompKeys.cpp.
-std::vector<u32> MdlReadPackedTimes(MdlReader& in, u32 count);
-std::vector<MdlRotation> MdlReadPackedRotations(MdlReader& in, u32 count);
+std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count);
+std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count);

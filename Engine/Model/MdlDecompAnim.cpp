@@ -369,7 +369,7 @@ private:
 
     static constexpr u32 SOUND_RECORD = 12;
 
-    MdlReader m_in;
+    MsReader m_in;
     const std::u16string& m_name;
     MdlAnimationList& m_animations;
     MdlDefinitionHeader m_head{};

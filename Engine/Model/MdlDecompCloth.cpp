@@ -36,7 +36,7 @@ private:
 
 class Cloth {
 public:
-    explicit Cloth(MdlReader& in) : m_in(in) {}
+    explicit Cloth(MsReader& in) : m_in(in) {}
 
     bool Expand(MdlWriter& out) {
         if (!Read())
@@ -270,7 +270,7 @@ private:
             out.Put(refine.vertices);
     }
 
-    MdlReader& m_in;
+    MsReader& m_in;
     u32 m_material = 0, m_stride = 0;
     u8  m_flags = 0, m_iterations = 0, m_bendSprings = 0, m_texSets = 0;
     f32 m_mass = 0;
@@ -286,7 +286,7 @@ private:
 
 }  // namespace
 
-bool MdlExpandCloths(MdlReader& in, u32 count, MdlWriter& out) {
+bool MdlExpandCloths(MsReader& in, u32 count, MdlWriter& out) {
     for (u32 i = 0; i < count; ++i)
         if (!Cloth(in).Expand(out))
             return false;

@@ -150,7 +150,7 @@ private:
     bool Cloths() {
         const size_t sizeAt = m_out.Size();
         const u32 size = CopyWord(), count = CopyWord();
-        MdlReader cloths(m_in.Take(size));
+        MsReader cloths(m_in.Take(size));
         const size_t start = m_out.Size();
         if (m_in.HasFailed() || !MdlExpandCloths(cloths, count, m_out))
             return false;
@@ -298,7 +298,7 @@ private:
         }
     }
 
-    MdlReader m_in;
+    MsReader m_in;
     MdlWriter& m_out;
     MdlGeometryHeader m_head{};
 };

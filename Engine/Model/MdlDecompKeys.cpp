@@ -18,7 +18,7 @@ struct Code {
 constexpr Code TIMES{"ExpandUnsignedDeltaDeltaVLEToDword()", -1, 4, 31};
 constexpr Code ANGLES{"ExpandSignedDeltaVLEToWord()", 0, 2, 7};
 
-void Fail(MdlReader& in, const Code& code, s32 level) {
+void Fail(MsReader& in, const Code& code, s32 level) {
     if (level >= 0)
         LogPrintf(LOG_ERROR, "%s parse error lvl(%d)", code.name, level);
     in.Fail();
@@ -28,7 +28,7 @@ struct Difference {
     u32  size;
     bool isMarked;                                // the sign bit
 };
-Difference ReadDifference(MdlReader& in, const Code& code) {
+Difference ReadDifference(MsReader& in, const Code& code) {
     Difference d{};
     for (u32 i = 0; !in.HasFailed(); ++i) {
         const u8 byte = in.Get<u8>();
@@ -57,7 +57,7 @@ MdlRotation FromAngles(const Vec3& a) {
 }  // namespace
 
 // Times are expected to go on at the same pace.
-std::vector<u32> MdlReadPackedTimes(MdlReader& in, u32 count) {
+std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
     std::vector<u32> times;
     u32 last = 0, before = 0;
     for (u32 i = 0; i < count; ++i) {
@@ -77,7 +77,7 @@ std::vector<u32> MdlReadPackedTimes(MdlReader& in, u32 count) {
     return times;
 }
 
-std::vector<MdlRotation> MdlReadPackedRotations(MdlReader& in, u32 count) {
+std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
     constexpr f32 PI = std::numbers::pi_v<f32>;
     std::vector<MdlRotation> rotations;
     u16 words[3] = {};

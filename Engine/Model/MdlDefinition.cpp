@@ -1,6 +1,6 @@
 #include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Engine/Model/MdlReader.h"
+#include "Engine/Services/MsReader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +15,7 @@ constexpr u32 MAX_BONE_LEVELS = 30;               // of the renderer's transform
 constexpr s32 LATEST = 2'000'000'000;             // so that times can be added up
 
 template <typename T>
-MdlTrack<T> ReadTrack(MdlReader& in, u32 count) {
+MdlTrack<T> ReadTrack(MsReader& in, u32 count) {
     MdlTrack<T> track;
     track.times = in.GetMany<s32>(count);
     track.values = in.GetMany<T>(count);
@@ -23,7 +23,7 @@ MdlTrack<T> ReadTrack(MdlReader& in, u32 count) {
 }
 
 template <typename T>
-bool ReadNamedTracks(MdlReader& in, u32 count, std::vector<MdlNamedTrack<T>>& out) {
+bool ReadNamedTracks(MsReader& in, u32 count, std::vector<MdlNamedTrack<T>>& out) {
     for (u32 i = 0; i < count && !in.HasFailed(); ++i) {
         const u32 id = in.Get<u32>(), keys = in.Get<u32>();
         out.push_back({ReadTrack<T>(in, keys), id});
@@ -227,7 +227,7 @@ private:
         return distance > 3000 ? std::min(distance, 16'000.0f) : 3000;
     }
 
-    MdlReader m_in;
+    MsReader m_in;
     MdlDefinitionFile& m_out;
     MdlDefinitionHeader m_head{};
 };

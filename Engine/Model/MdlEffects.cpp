@@ -5,9 +5,9 @@
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlTexInt.h"
 #include "Engine/Model/MdlTranslate.h"
+#include "Engine/Services/MsReader.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -56,12 +56,12 @@ public:
     bool IsGood() const { return m_isGood; }
     void Fail() { m_isGood = false; }
 
-    MdlReader At(u64 offset) {
+    MsReader At(u64 offset) {
         if (offset > m_bytes.size()) {
             Fail();
             offset = m_bytes.size();
         }
-        return MdlReader(m_bytes.subspan(size_t(offset)));
+        return MsReader(m_bytes.subspan(size_t(offset)));
     }
     template <typename T>
     std::vector<T> Many(u64 offset, u64 count) {
@@ -72,7 +72,7 @@ public:
             Fail();
         if (!m_isGood)
             return {};
-        MdlReader in = At(offset);
+        MsReader in = At(offset);
         std::vector<T> values = in.GetMany<T>(count);
         m_isGood = m_isGood && !in.HasFailed();
         return values;
@@ -85,7 +85,7 @@ public:
     u64 Follow(u64 offset) { return offset + u64(s64(s32(Word(offset)))); }
     template <typename Text>
     Text String(u64 offset) {
-        MdlReader in = At(offset);
+        MsReader in = At(offset);
         Text text;
         if constexpr (std::is_same_v<Text, std::string>)
             text = in.GetText();

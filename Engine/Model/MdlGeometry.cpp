@@ -2,8 +2,8 @@
 #include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlFvf.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlTranslate.h"
+#include "Engine/Services/MsReader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ namespace {
 constexpr u32 MAX_VIS_GROUPS = 32, BAD_KIND = 8;
 
 template <typename T>
-void ReadKeys(MdlReader& in, u32 count, MdlTrack<T>& track) {
+void ReadKeys(MsReader& in, u32 count, MdlTrack<T>& track) {
     for (f32 seconds : in.GetMany<f32>(count)) {
         const f32 ticks = seconds * MDL_TICKS_PER_SECOND;
         track.times.push_back(std::fabs(ticks) < 2e9f ? s32(ticks) : 0);
@@ -407,8 +407,8 @@ private:
 
     bool Particles() {
         if (m_head.particleBytes) {
-            MdlReader all = std::exchange(m_in, MdlReader());
-            m_in = MdlReader(all.Take(m_head.particleBytes));
+            MsReader all = std::exchange(m_in, MsReader());
+            m_in = MsReader(all.Take(m_head.particleBytes));
             const bool isGood = !all.HasFailed() && ReadParticles();
             m_in = all;
             if (!isGood)
@@ -493,7 +493,7 @@ private:
         return true;
     }
 
-    MdlReader m_in;
+    MsReader m_in;
     MdlGeometryContent& m_out;
     MdlGeometryHeader m_head{};
 };

@@ -1,5 +1,6 @@
 #include "Engine/Model/MdlImpostor.h"
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -23,7 +24,6 @@ constexpr f32 EYE_HEIGHT = 205.4f, TARGET_HEIGHT = 76,
 constexpr f32 INSET = 0.006f;                     // keeps the neighbours' pixels out
 constexpr u32 STANDS = 0x8985FC36;                // the sequence for pictures
 constexpr u32 PICTURE_EFFECT = 2, DEBUG_ID = 0xC0000000;
-constexpr u32 CAN_DRAW_PICTURES = 0x100000, HAS_SHADERS = 0x8000;                     // of GR_SETTING_CAPS
 
 // From the model to the camera, for each side
 constexpr Vec2 SIDE_DIRECTIONS[SIDES] = {
@@ -192,7 +192,7 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
                                f32(side.rect.bottom) / SIZE});
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
     // Materials don't leave in alpha what they cover: with shaders that is drawn on its own.
-    const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & HAS_SHADERS;
+    const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
     const bool isOnlyPrograms = geometry->materials.empty();
     if (!isOnlyPrograms || !hasShaders)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
@@ -388,7 +388,7 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
 
 void ImpostorSystemInit() {
     ASSERT(s_sheets.empty());
-    if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & CAN_DRAW_PICTURES))
+    if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS))
         return;
     std::vector<HGrTexture> textures;
     std::vector<HandlePtr<HGrTexture>> owned;
@@ -419,7 +419,7 @@ void ImpostorTick() {
     if (s_sheets.empty())
         return;
     if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(s_resets, resets) != resets) {
-        if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & CAN_DRAW_PICTURES)
+        if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
             ImpostorPictures::DrawAgain();
         else
             ImpostorSystemShutdown();

@@ -6,8 +6,8 @@
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlChunks.h"
-#include "Engine/Model/MdlReader.h"
 #include "Engine/Model/MdlTexInt.h"
+#include "Engine/Services/MsReader.h"
 
 #include <cmath>
 
@@ -114,7 +114,7 @@ std::u16string MdlResolveName(const std::u16string& from, const char16_t* name) 
 }
 
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
-    MdlReader in(chunk);
+    MsReader in(chunk);
     std::vector<std::u16string> names;
     const u32 count = in.Get<u32>();
     for (u32 i = 0; i < count && !in.HasFailed(); ++i)

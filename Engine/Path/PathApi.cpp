@@ -1,5 +1,5 @@
 #include "Base/rtl/Log.h"
-#include "Engine/Map/Map.h"
+#include "Engine/Map/MapQuery.h"
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>

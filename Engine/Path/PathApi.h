@@ -1,8 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 #include "Base/rtl/MapPoint.h"
-#include "Engine/Map/MapParams.h"
-#include "Engine/Map/MapQuery.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsProgress.h"
 
 #include <memory>

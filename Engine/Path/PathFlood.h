@@ -1,6 +1,6 @@
 #pragma once
-#include "Engine/Map/MapParams.h"
 #include "Engine/Path/PathBuild.h"
+#include "Engine/Services/MapTypes.h"
 
 class TrnTerrain;
 

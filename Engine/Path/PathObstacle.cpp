@@ -1,6 +1,7 @@
 #include "Engine/Path/PathObstacle.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Services/GridWalker.h"
+#include "Engine/Terrain/TrnTypes.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Map/MapQuery.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsChunk.h"
 
 // What grows on a map is too small and too many to be cut out of its planes. One steers around it instead: circles in a

@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/rtl/Array.h"
-#include "Engine/Model/MdlReader.h"
+#include "Engine/Services/MsReader.h"
 
 // The bodies of a map's chunks are sequences of tagged parts: a tag byte, then the length of what follows it. Maps as
 // they are shipped leave the lengths out: there a part ends where its content does, and none can be passed over.
@@ -10,8 +10,6 @@ enum MapVariant : u32 {
     MAP_STRIPPED,                                 // as it is shipped
     MAP_BLOATED,                                  // with all that the client works out of it once
 };
-
-using MsReader = MdlReader;
 
 // The part that comes next must have this tag. With a length, the reader fails when that much isn't there.
 bool MsChunkExpectTag(u32 variant, MsReader& reader, u8 tag, u32* length = nullptr);

@@ -1,5 +1,5 @@
 #include "Engine/Services/Partition.h"
-#include "Engine/Map/MapQuery.h"
+#include "Engine/Terrain/TrnTypes.h"
 
 #include <algorithm>
 
@@ -95,10 +95,8 @@ const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
     return m_result;
 }
 
-const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius) {
-    // The level of the visibility grid whose squares are as large as the cells
-    const u32 level = MathHighBit(m_factor) - 1;
-    const MapVisibilityBits direct = MapGetVisibilityBits(0, level), byWater = MapGetVisibilityBits(1, level);
+const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
+                                                       const MapVisibilityBits& byWater) {
     const f32 size = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_perUnit) * size;
     // The whole cells around the one that the eye is in
     const f32 x = m_bounds.left + std::floor((eye.x - m_bounds.left) / size) * size;

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Math.h"
+#include "Engine/Services/MapTypes.h"
 
 #include <vector>
 
@@ -47,8 +47,11 @@ public:
     CellRange GetCellRange(const Rect& rect) const;
     // The cells in which something is, until the next query.
     const std::vector<Cell*>& QueryCells(const CellRange& range);
-    // Those within the radius that the map's visibility grid shows, with their flags.
-    const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius);
+    // Those within the radius that can be seen, with their flags. Of the map's visibility this takes the level whose
+    // squares are as large as the cells.
+    const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
+                                               const MapVisibilityBits& byWater);
+    u32 VisibilityLevel() const { return MathHighBit(m_factor) - 1; }
     // Adds what lies in the cells of the last query, each object once.
     template <typename T>
     void GatherObjects(std::vector<T*>& out) {

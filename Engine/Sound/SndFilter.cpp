@@ -2,7 +2,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Random.h"
-#include "Engine/Map/Map.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Sound/SndFade.h"
 

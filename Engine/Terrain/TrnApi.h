@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 #include "Engine/Graphics/GrTypes.h"
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsProgress.h"
 #include "Engine/Terrain/TrnTypes.h"
 

@@ -1,4 +1,3 @@
-#include "Engine/Map/MapParams.h"
 #include "Engine/Terrain/TrnInt.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
 #include "Base/rtl/Log.h"
-#include "Engine/Map/MapParams.h"
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Terrain/TrnInt.h"
 

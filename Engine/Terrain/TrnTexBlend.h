@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrTypes.h"
-#include "Engine/Map/MapPath.h"
+#include "Engine/Services/MapTypes.h"
 #include "Engine/Terrain/TrnMap.h"
 #include "Engine/Terrain/TrnTexFile.h"
 

@@ -1,5 +1,3 @@
-#include "Engine/Dx9/Dx9Shader.h"
-#include "Engine/Dx9/Dx9ShaderGen.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrMatWrite.h"

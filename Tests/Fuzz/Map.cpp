@@ -1,6 +1,7 @@
 #include "Engine/Env/EnvInt.h"
 #include "Base/rtl/File.h"
 #include "Engine/Map/MapData.h"
+#include "Engine/Map/MapPath.h"
 #include "Tests/Host/TestFolder.h"
 
 // The chunks of a map, each alone, and a whole map that has to be bloated first. The first byte chooses.

@@ -28,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         break;
     }
     case 4: {
-        MdlReader in(body);
+        MsReader in(body);
         MdlExpandCloths(in, 1, out);
         break;
     }

@@ -186,7 +186,7 @@ TEST(MdlDecompKeys, TimesGoOnAtTheirPace) {
         {{0x4A, 0x0B}, {}},                       // back in time
     };
     for (const auto& c : cases) {
-        MdlReader in(c.bytes);
+        MsReader in(c.bytes);
         const std::vector<u32> times = MdlReadPackedTimes(in, c.times.empty() ? 2 : u32(c.times.size()));
         EXPECT_EQ(times, c.times);
         EXPECT_EQ(in.HasFailed(), c.times.empty());
@@ -226,10 +226,10 @@ struct ClothCase {
         packed.PutMany(indices);
 
         MdlWriter out;
-        MdlReader in(packed.bytes);
+        MsReader in(packed.bytes);
         if (!MdlExpandCloths(in, 1, out))
             return false;
-        MdlReader record(out.bytes);
+        MsReader record(out.bytes);
         record.Skip(36);
         const u32 count = record.Get<u16>();
         record.Skip(46 - 38 + 8 + 4 * locked + 20 * corners.size() + 2 * indices.size());

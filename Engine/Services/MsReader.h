@@ -7,12 +7,12 @@
 #include <type_traits>
 #include <vector>
 
-// Reads little-endian values one after the other from a chunk of a model file. What isn't there any more reads as zero
-// or empty, and from then on the reader has failed: a caller asks once, at the end of a section.
-class MdlReader {
+// Reads little-endian values one after the other from a chunk of a map or a model. What isn't there any more reads as
+// zero or empty, and from then on the reader has failed: a caller asks once, at the end of a section.
+class MsReader {
 public:
-    MdlReader() = default;
-    explicit MdlReader(std::span<const u8> data) : m_at(data.data()), m_end(data.data() + data.size()) {}
+    MsReader() = default;
+    explicit MsReader(std::span<const u8> data) : m_at(data.data()), m_end(data.data() + data.size()) {}
 
     size_t Left() const { return size_t(m_end - m_at); }
     bool HasFailed() const { return m_failed; }
