@@ -55,8 +55,9 @@ const std::vector<Room> ROOMS = {
     {"Engine/Map/", {"Host/", "Base/", "Engine/Services/", "Engine/Graphics/", "Engine/Sound/", MODELS,
                      "Engine/Terrain/", "Engine/Path/", "Engine/Env/", "Engine/Map/", POST_PROCESSING}},
 
-    // Figures show what the client knows of them.
-    {"Engine/Agent", SHOWS_STATE},
+    // Figures show what the client knows of them. Where they are doesn't depend on how they look.
+    {"Engine/Agent/", {"Host/", "Base/", "Net/", "Game/", "Item/", EVENTS, "Engine/Map/", "Engine/Agent/"}},
+    {"Engine/AgentView/", SHOWS_STATE},
     {"Engine/Model/Cps", SHOWS_STATE},
 
     {"Game/", SHOWS_STATE},
