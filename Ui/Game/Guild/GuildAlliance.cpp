@@ -13,10 +13,9 @@ const char16_t* NameOf(u32 guild) { return GuCliGetGuildName(guild) ? GuCliGetGu
 
 constexpr u32 ROW_SET = 66;                         // a: GuildAllianceEntry
 
-class CAlly : public CGuildRow {
+class CAlly : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        AddHighlight(u"Selection");
         FrameCreate(frame, 0, TABARD, UiTabardViewProc, {}, u"Tabard");
         UiStyleText(AddLine(TITLE, nullptr, 0, u"TxtTitle"), UI_FONT_LABEL, UI_COLOR_TEXT, FONT_SHADOW);
         UiStyleText(AddLine(FACTION, nullptr, 0, u"TxtFaction"), UI_FONT_FAINT, {}, FONT_SHADOW);
@@ -35,16 +34,14 @@ public:
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
-    static constexpr UiMessage<CAlly> MESSAGES[] = {
-        {ROW_SET, &CAlly::Set},
-        {CTL_ITEM_SELECTED, &CAlly::Select<true>},
-        {CTL_ITEM_DESELECTED, &CAlly::Select<false>},
-    };
+    static constexpr UiMessage<CAlly> MESSAGES[] = {{ROW_SET, &CAlly::Set}};
 
 private:
-    enum : u32 { TABARD = TITLE + 1, FACTION, DATE };
+    enum : u32 { TITLE = UI_ROW_TEXT, TABARD, FACTION, DATE };
 };
-intptr_t AllyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAlly>(msg, a, b); }
+intptr_t AllyProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CAlly>(UiCtlRowProc, msg, a, b);
+}
 
 class CAlliance : public CUiPage {
 public:

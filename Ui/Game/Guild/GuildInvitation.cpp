@@ -16,13 +16,12 @@
 namespace {
 
 // Create parameter: the invitation's index.
-class CInvitation : public CGuildRow {
+class CInvitation : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 invitedBy = 522;
         m_index = param.U32();
         const GuildInvitation& invitation = *GuCliGetInvitation(m_index);
-        AddHighlight(u"Select");
         UiStyleText(AddLine(TITLE, GuildTitleText(invitation.guildName, invitation.tag), 0, u"TxtGuild"), UI_FONT_BODY,
                     {}, FONT_SHADOW);
         const char16_t* from =
@@ -37,7 +36,7 @@ public:
     void OnTimer(const FrameTimerMsg&) override { ShowTimeLeft(); }
 
 private:
-    enum : u32 { INVITER = TITLE + 1, TIME };
+    enum : u32 { TITLE = UI_ROW_TEXT, INVITER, TIME };
 
     void ShowTimeLeft() const {
         enum : u32 { GUEST_MINUTES = 480, TEXT_HOURS = 519, TEXT_MINUTES = 520 };
@@ -54,7 +53,9 @@ private:
 
     u32 m_index = 0;
 };
-intptr_t InvitationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInvitation>(msg, a, b); }
+intptr_t InvitationProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CInvitation>(UiCtlRowProc, msg, a, b);
+}
 
 class CInvitationList : public CUiPage {
 public:

@@ -1,6 +1,5 @@
 #pragma once
 #include "Game/Client/GuCli.h"
-#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"
@@ -27,22 +26,3 @@ void GuildShowTabard(HFrame view, u32 guild);       // hides the view for a guil
 
 // Keeps the bit of a group that the player has opened or closed in this list.
 bool GuildNoteToggledGroup(const FrameNotify& notify, u32& collapsed);
-
-// A row of a select list, with a highlight and a title that show whether it is selected.
-class CGuildRow : public CUiPage {
-public:
-    template <bool IsSelected>
-    void Select() { ListRowSetSelected(frame, IsSelected); }
-    static constexpr UiMessage<CGuildRow> MESSAGES[] = {{CTL_ITEM_SELECTED, &CGuildRow::Select<true>},
-                                                        {CTL_ITEM_DESELECTED, &CGuildRow::Select<false>}};
-    void OnMouseOver(bool over) override { ListRowSetMouseOver(frame, over); }
-    void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
-
-protected:
-    enum : u32 { HIGHLIGHT, TITLE };
-
-    ~CGuildRow() = default;
-    void AddHighlight(const char16_t* name = nullptr) {
-        FrameSetPriority(FrameCreate(frame, 0, HIGHLIGHT, GmCtlSelectionProc, {}, name), -1);
-    }
-};

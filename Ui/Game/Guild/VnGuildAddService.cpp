@@ -24,7 +24,7 @@ constexpr u32 NO_SERVICE = 0;
 const char16_t* NameOf(u32 service) { return TextEncodeId(s_services[service].name); }
 
 // A row of the list, or the pane that describes what is selected.
-class CEntry : public CGuildRow {
+class CEntry : public CUiPage {
 public:
     enum : u32 { DETAIL = 0x400 };                  // style
     enum : u32 { SET = 66 };                        // a: the service, b: whether the guild has it
@@ -40,10 +40,7 @@ public:
         const CtlContent text = {0, CtlTextProc};
         if (HasStyle(DETAIL))
             FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTION, UiViewProc, &text);
-        else
-            AddHighlight();
     }
-    void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, std::max(2 * FontHeight(), SMALL_ICON) + 4};
     }
@@ -59,17 +56,14 @@ public:
         Show(OWNED, bool(isOwned));
         Show(PRICE, !isOwned);
     }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET, &CEntry::Describe},
-                                                     {CTL_ITEM_SELECTED, &CEntry::Select<true>},
-                                                     {CTL_ITEM_DESELECTED, &CEntry::Select<false>}};
+    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET, &CEntry::Describe}};
 
 private:
-    enum : u32 { ICON = TITLE + 1, OWNED, PRICE, DESCRIPTION };
+    enum : u32 { TITLE = UI_ROW_TEXT, ICON, OWNED, PRICE, DESCRIPTION };
     static constexpr f32 SMALL_ICON = 24, LARGE_ICON = 64;
 
     void Arrange(UiPlacer& placer) override {
         const f32 icon = HasStyle(DETAIL) ? LARGE_ICON : SMALL_ICON;
-        UiPlacer(placer).Place(Child(HIGHLIGHT), FILL);
         UiPlacer line = placer;
         if (HasStyle(DETAIL)) {
             line.left.bottom = line.left.top - icon;
@@ -84,7 +78,9 @@ private:
         line.Place(Child(TITLE), FILL);
     }
 };
-intptr_t EntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEntry>(msg, a, b); }
+intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CEntry>(UiCtlRowProc, msg, a, b);
+}
 
 class CServices : public CUiPage {
 public:
@@ -95,12 +91,12 @@ public:
         AddText(HELP, TextEncodeId(TEXT_HELP), SIZES);
         FrameSetTooltipPlacement(AddButton(BUY, TEXT_BUY, SIZES), FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
-        Add(DETAIL, EntryProc, CEntry::DETAIL);
+        Add(DETAIL, UiCtlInstance<CEntry>, CEntry::DETAIL);
         const HFrame list =
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         for (u32 service = 1; service < std::size(s_services); ++service)
             if (offer.values[0] >> service & 1)
-                Describe(CtlFrameListAddItem(list, 0, service, EntryProc), service);
+                Describe(CtlFrameListAddItem(list, 0, service, RowProc), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
         Refresh();
     }

@@ -2,12 +2,12 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCliRequest.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/Inv.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/ItemUi.h"
-#include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 
 namespace {
@@ -34,6 +34,12 @@ private:
     SheetCell m_picture = {};
 };
 
+intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
+        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_PICTURE_OPEN, 0);
+    return FrameDefaultProc(msg, a, b);
+}
+
 // Create parameter: the component, or for the materials their stack or 0.
 class CSalvageRow : public CUiPage {
 public:
@@ -42,11 +48,13 @@ public:
         constexpr SheetCell materials = {{ITEM_FILE_SALVAGE_ICONS, {256, 256}, {64, 64}}, 3};
         const u32 item = param.U32();
         m_hasItem = item;
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_GROUND, GroundProc));
         const ItemImageCreateRecord image = {ITEM_IMAGE_NO_TIP, 0, item};
         if (item)
             FrameSetMouseFlags(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image), 0, ~0u);
         else
             FrameCreate(frame, 0, CHILD_IMAGE, UiCtlInstance<CPicture>, &materials);
+        FrameSetPriority(Child(CHILD_IMAGE), 1);                        // above the ground
         const bool isComponent = item && !(ItCliGetItemInfo(item).flags & ITEM_STACKS);
         const ItemTexts texts =
             isComponent ? ItCliGetItemNameEx(item, ITEM_NAME_COLOR) : ItemTexts{TextEncodeId(forMaterials)};
@@ -56,40 +64,33 @@ public:
         GmTipItemSet(frame, item);
         ItemTipAtRight(frame);
     }
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        if (!UiIsBuilding(content, 0))
-            return;
-        UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
-        const FrameGeometry image = FrameGetGeometry(Child(CHILD_IMAGE));
-        const FramePoint at = image.position;
-        if (m_isSelected)
-            InvSlotDrawPicture(frame, {at.x, at.y, at.x + image.size.width, at.y + image.size.height}, INV_PICTURE_OPEN,
-                               0);
-    }
-    void OnMouseOver(bool) override { FrameInvalidate(frame); }
-    void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK); }
 
     template <bool Selected>
     void Select() {
-        m_isSelected = Selected;
-        if (m_hasItem)                          // with a ground of its own while it is chosen
+        Show(CHILD_GROUND, Selected);
+        if (m_hasItem)                          // else its image has another ground
             Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_PICTURE) : 0));
-        FrameInvalidate(frame);
     }
     static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
                                                           {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
 
 private:
-    enum : u32 { CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME };
+    enum : u32 {                                    // the name keeps its colour
+        CHILD_GROUND = UI_ROW_TEXT + 1, CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME,
+    };
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
+        UiPlacer(placer).Place(Child(CHILD_GROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 
-    bool m_hasItem = false, m_isSelected = false;
+    bool m_hasItem = false;
 };
+intptr_t SalvageRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<CSalvageRow>(UiCtlRowProc, msg, a, b);
+}
 
 // In percent. Two titles make it smaller.
 u32 DestroyChance(u32 kit) {
@@ -120,10 +121,10 @@ public:
                                   CtlFrameListSelectProc);
         for (u32 row = 0; row < ROW_MATERIALS; ++row) {
             if (m_offer.components[row])
-                CtlFrameListAddItem(list, SIZES, row, UiCtlInstance<CSalvageRow>, m_offer.components[row]);
+                CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
         }
         if (InvSalvageGivesMaterials(m_offer.kit, m_offer.offered))
-            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, UiCtlInstance<CSalvageRow>,
+            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc,
                                 ItCliGetItemInfo(target).flags & ITEM_STACKS ? target : 0);
         const u32 heading = IsStack() ? ofStack : HasComponents() ? withParts : withoutParts;
         const char16_t* name = ItCliBuildItemName(m_offer.offered, ITEM_NAME_ALL);
