@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrLight.h"
 #include "Engine/Graphics/GrModel.h"
@@ -177,8 +178,8 @@ void UiPregameScene::Draw(f32 seconds) {
     render(m_landscape);
     render(m_extras[0]);
     render(m_extras[1]);
-    constexpr u32 hasVertexShaders = 0x10000, goodShaders = 2;
-    const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & hasVertexShaders)
+    constexpr u32 goodShaders = 2;
+    const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14)
                           || GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
     render(isSimple ? m_trees : m_treesWithShaders);
     if (m_isFigureShown) {

@@ -5,6 +5,7 @@
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstTxtEmb.h"
@@ -120,7 +121,12 @@ private:
 
     void FillSamples() {
         constexpr struct { u32 level, capability, text; } samples[] = {
-            {0, 0, 1360}, {1, 1024, 1361}, {2, 2048, 1362}, {3, 4096, 1363}, {4, 8192, 100268}};
+            {0, 0, 1360},
+            {1, DX_CAP_ANTIALIAS_2, 1361},
+            {2, DX_CAP_ANTIALIAS_3, 1362},
+            {3, DX_CAP_ANTIALIAS_4, 1363},
+            {4, DX_CAP_ANTIALIAS_8, 100268},
+        };
         for (const auto& s : samples)
             if (!s.capability || GrDevGetSetting(nullptr, GR_SETTING_CAPS) & s.capability)
                 CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncodeId(s.text), s.level);

@@ -1,5 +1,6 @@
 #include "Ui/Pregame/UiPortrait.h"
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -28,11 +29,10 @@ struct OwnView {
 }  // namespace
 
 bool UiPortrait::Prepare() {
-    constexpr u32 hasTargets = 0x80000;
     if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(m_resets, resets) == resets)
         return bool(m_material);
     m_material.reset();
-    if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & hasTargets))
+    if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS))
         return false;
     GrDevEndScene(nullptr);                       // forgets earlier failures
     m_target.reset(GrTextureCreateRenderTarget(m_size, 0));

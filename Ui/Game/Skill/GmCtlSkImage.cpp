@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
+#include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrFvf.h"
 #include "Engine/Graphics/GrGeo.h"
@@ -206,9 +207,9 @@ public:
 
     void OnCreate(FrameArg) override {
         // Cards that can't mix plain and packed textures in one pass get all icons packed.
-        constexpr u32 mixesFormats = 0x8000, mixesBadly = 0x200;
+        const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
         m_cache = &SkImageIconCacheAddRef();
-        if ((GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (mixesFormats | mixesBadly)) != mixesFormats)
+        if (!(caps & DX_CAP_PIXEL_SHADERS) || caps & DX_CAP_DIRECT3D_8)
             m_cache->SetConversion({{IMG_DXT1, {64, 64}}});
         m_cache->Acquire(m_file);
     }
