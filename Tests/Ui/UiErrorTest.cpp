@@ -41,6 +41,7 @@ TEST(UiError, SaysWhatTheServerMeant) {
         {45, 1, 4, false, "This account is suspended for 1 more hours."},
         {45, 61, 4, false, "This account is suspended for 2 more hours."},
         {45, 525'540, 4, false, "This account is suspended for 8,759 more hours."},
+        {45, 60, 25, false, "This account is suspended for 1 more hours. Support is looking into it."},
         {45, 525'541, 4, false, "This account is closed."},
         {45, ~0u, 99, false, "This account is closed."},
         {9999, 0, 0, false, "Something went wrong."},

@@ -44,10 +44,10 @@ void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t*
                  a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());
 }
 
-// In its second round of four.
+// In its second round of four, on three grounds.
 void HearsTournament(Player& player, u32 id, u32 name) {
-    constexpr u32 start = 800'000'000, playing = 2;
-    player.Hears(TOURNAMENT, id, 0, name, TextIdNone, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0,
+    constexpr u32 start = 800'000'000, playing = 2, threeNames = 88057;
+    player.Hears(TOURNAMENT, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0,
                  5, 0, 0, 0, playing);
 }
 
@@ -182,6 +182,7 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     player.Hears(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
     Opens(player, GM_WINDOW_TOURNAMENTS);
     player.Clicks("You take part");
+    EXPECT_TRUE(player.Sees("The Threshing Floor, The Sheepfold and The Goose Green"));
     player.Picture("Tournaments");
     player.Clicks("\"Standings\"");
     EXPECT_TRUE(player.Sees("Round 2 (yours)"));
