@@ -432,11 +432,11 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     MarkFullDirty();
 }
 
-bool CIGrTexture2dData::MakeLevels() {
+bool CIGrTexture2dData::MakeLevels(bool isWrittenWhole) {
     if (m_levels)
         return false;
     m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
-    for (u32 level = 0; level < m_levelCount; ++level)
+    for (u32 level = 0; level < m_levelCount && !isWrittenWhole; ++level)
         std::memset(m_levels[level], 0, ImgCalcLevelBytes(m_format, m_size, level));
     return true;
 }
@@ -467,10 +467,10 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         return;
     }
 
-    const bool fresh = MakeLevels();
+    const bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
+    const bool fresh = MakeLevels(whole && !blit.flags);
     u32 shared = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
     u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
-    bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
     if (whole) {
         ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,
                       shared, blit.flags, nullptr);
@@ -494,7 +494,7 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
 void CIGrTexture2dData::BltFromMemory(u8* const* levels, ImgFormat format, const ImgSize& imageSize, u32 levelCount,
                                       const GrPointU& point, const ImgSize& rect) {
     ASSERT(m_loaded);
-    const bool fresh = MakeLevels();
+    const bool fresh = MakeLevels(false);
     ImgBltRect(m_levels, nullptr, m_format, {point.x, point.y}, m_size, nullptr, levels, nullptr, format,
                {0, 0, rect.width, rect.height}, imageSize, nullptr, std::min(m_levelCount, levelCount), 0, nullptr);
     if (fresh)

@@ -75,7 +75,8 @@ private:
     void DoRemoveLevel(bool mark);
     void DoUnpack(u32 variant);
     bool CanChange() const;
-    bool MakeLevels();                            // true: there were none, and the devices must fetch them all
+    // Cleared, unless all of them are written next. True: there were none, and the devices must fetch them all.
+    bool MakeLevels(bool isWrittenWhole);
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }
     void Reload(bool wait);

@@ -101,6 +101,23 @@ TEST(ImgBlt, EveryFormatConvertsIntoEveryOther) {
     }
 }
 
+// So a new picture needs no clearing before one is copied over all of it.
+TEST(ImgBlt, NothingShinesThroughWhatIsCopiedWhole) {
+    const ImgSize size = {22, 9};
+    for (u32 s = 0; s < IMG_FORMATS; ++s)
+        for (u32 t = 0; t < IMG_FORMATS; ++t) {
+            if (!ImgBltHasRoute(ImgFormat(t), ImgFormat(s), 0))
+                continue;
+            const RefImage source(ImgFormat(s), size, PaletteOf(ImgFormat(s)));
+            RefImage black(ImgFormat(t), size, PaletteOf(ImgFormat(t))), white = black;
+            std::ranges::fill(black.bytes, u8(0));
+            std::ranges::fill(white.bytes, u8(0xFF));
+            Convert(black, source);
+            Convert(white, source);
+            EXPECT_EQ(black.bytes, white.bytes) << Pair(source.format, black.format);
+        }
+}
+
 TEST(ImgBlt, WideningAgreesWithThePixelRuleForEveryValue) {
     for (ImgFormat format : {IMG_ARGB_4444, IMG_ARGB_1555, IMG_RGB_565, IMG_RGB_555, IMG_AL_88, IMG_AL_44, IMG_AL_8,
                              IMG_L_8, IMG_A_8}) {
