@@ -4,13 +4,8 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Text/Text.h"
-#include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
-
-namespace {
-enum : u32 { ROW_HIGHLIGHT, ROW_TEXT };
-}  // namespace
 
 bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style) {
     if (msg.message != FRAME_MSG_QUERY_BASE)
@@ -45,15 +40,6 @@ HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FramePr
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
     if (press.button == EvtButtonLeft && press.inside)
         FrameNotifyParent(item, press.doubleClick & 1 ? UI_ITEM_NOTIFY_DOUBLE_CLICK : u32(CTL_ITEM_NOTIFY_CLICK));
-}
-
-void ListRowSetSelected(HFrame row, bool selected) {
-    FrameSendMessage(FrameGetChild(row, ROW_TEXT), CTL_TEXT_SET_COLOR, selected ? &UI_COLOR_CHOSEN : &UI_COLOR_TEXT);
-    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), SELECTION_SET_SELECTED, selected);
-}
-
-void ListRowSetMouseOver(HFrame row, bool over) {
-    FrameSendMessage(FrameGetChild(row, ROW_HIGHLIGHT), SELECTION_SET_HOVER, over);
 }
 
 void GmScrollToSelected(HFrame view, u32 itemId) {

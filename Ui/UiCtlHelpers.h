@@ -23,9 +23,6 @@ HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FramePr
 // Items of a select list. A press on one tells the list CTL_ITEM_NOTIFY_CLICK, or this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press);
-// For rows whose child 0 is the selection's highlight and child 1 their text.
-void ListRowSetSelected(HFrame row, bool selected);
-void ListRowSetMouseOver(HFrame row, bool over);
 // Brings an item of the list in a horizontal view to the view's left edge.
 void GmScrollToSelected(HFrame view, u32 itemId);
 

@@ -102,7 +102,7 @@ bool UiListIsDoubleClick(const FrameNotify& notify) {
 intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: FrameSetPriority(FrameCreate(msg.frame, FRAME_STYLE_FILL, 0, GmCtlSelectionProc), -1); break;
-    case FRAME_MSG_MOUSE_OVER: ListRowSetMouseOver(msg.frame, bool(a)); break;
+    case FRAME_MSG_MOUSE_OVER: FrameSendMessage(FrameGetChild(msg.frame, 0), SELECTION_SET_HOVER, bool(a)); break;
     case FRAME_MSG_MOUSE_DOWN: FrameClickNotify(msg.frame, a.Ref<FrameMouseMsg>()); return 0;
     case CTL_ITEM_SELECTED:
     case CTL_ITEM_DESELECTED:
