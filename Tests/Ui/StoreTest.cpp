@@ -11,6 +11,7 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
 
+#include <atomic>
 #include <map>
 
 namespace {
@@ -229,7 +230,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.
 TEST(Store, WithoutAQuoteThereIsAWayOut) {
-    u32 quotes = 0;
+    std::atomic<u32> quotes = 0;                     // counted by the server's thread
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         constexpr u32 refused = 179;
         if (record[0] == AuthStoreQuote.MsgCode && !quotes++)
