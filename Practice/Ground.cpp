@@ -87,8 +87,10 @@ template <typename Picture>
 auto AcrossEdges(const Vec2& at, const Picture& picture) {
     const auto isBeyond = [](f32 v) { return v < 0 || v > 1; };
     const auto show = [&](f32 x, f32 y) { return picture(Vec2{x - std::floor(x), y - std::floor(y)}); };
-    const f32 x = isBeyond(at.x) ? -at.x : at.x, y = isBeyond(at.y) ? -at.y : at.y;
-    return (show(at.x, at.y) + show(x, at.y) + show(at.x, y) + show(x, y)) * 0.25f;
+    const auto row = [&](f32 y) {
+        return isBeyond(at.x) ? (show(at.x, y) + show(-at.x, y)) * 0.5f : show(at.x, y);
+    };
+    return isBeyond(at.y) ? (row(at.y) + row(-at.y)) * 0.5f : row(at.y);
 }
 
 } // namespace

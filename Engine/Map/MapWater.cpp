@@ -25,10 +25,8 @@ constexpr u32 WAVES = 32;                         // painted ones
 enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURES };
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
 
-// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
-// and through both the ground below. The sun glitters where the ripples mirror it. Fog makes it denser, for the ground
-// has fog of its own.
-constexpr char SHADER[] = R"(ps_2_0
+// How the shaders of newer devices begin
+constexpr char INPUTS[] = R"(ps_2_0
     def c5, 1, 1.7, 0.5, 2
     dcl t0.xy
     dcl t1
@@ -37,6 +35,11 @@ constexpr char SHADER[] = R"(ps_2_0
     dcl_2d s0
     dcl_2d s1
     dcl_2d s2
+)";
+// What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
+// and through both the ground below. The sun glitters where the ripples mirror it. Fog makes it denser, for the ground
+// has fog of its own.
+constexpr char SHADER[] = R"(
     mul r1.xy, t2, c5.y
     texld r0, t2, s0
     texld r1, r1, s0
@@ -72,15 +75,7 @@ constexpr char SHADER[] = R"(ps_2_0
 )";
 // Without fresnel and ripples it mirrors alike at all angles, and waves go over it that are painted: one picture after
 // the other, in which grey leaves everything as it is.
-constexpr char WAVES_SHADER[] = R"(ps_2_0
-    def c5, 1, 0, 0, 0
-    dcl t0.xy
-    dcl t1
-    dcl t2.xy
-    dcl t3.xyz
-    dcl_2d s0
-    dcl_2d s1
-    dcl_2d s2
+constexpr char WAVES_SHADER[] = R"(
     texld r0, t2, s0
     texldp r2, t1, s1
     texld r6, t0, s2
@@ -95,7 +90,7 @@ constexpr char WAVES_SHADER[] = R"(ps_2_0
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
 )";
-// How both end
+// How they end
 constexpr char FOG_SHADER[] = R"(
     mad r9.x, -t3.z, c6.z, c6.w
     min r9.x, r9.x, c7.x
@@ -207,7 +202,7 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    const std::string shader = std::string(hasWaves ? WAVES_SHADER : SHADER) + FOG_SHADER;
+    const std::string shader = std::string(INPUTS) + (hasWaves ? WAVES_SHADER : SHADER) + FOG_SHADER;
     pass.pixel = {shader.c_str(),
                   {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                    {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
