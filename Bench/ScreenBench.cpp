@@ -93,7 +93,9 @@ intptr_t Slot(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << FrameTextLayer) {
         const std::string digits = std::to_string(FrameGetUserData(msg.frame).U32() % 1000);
         const std::u16string text(digits.begin(), digits.end());
-        FrameAddTextRecord(msg.frame, text.c_str(), u32(text.size()), a.Ref<FrameContentMsg>().client, 0, 0);
+        FrameRect rect = a.Ref<FrameContentMsg>().client;
+        rect.right = rect.left + TEXT_WIDTH;          // one line, as on the other side
+        FrameAddTextRecord(msg.frame, text.c_str(), u32(text.size()), rect, 0, 0);
     }
     return FrameDrawPartProc(msg, a, b);
 }
