@@ -53,13 +53,20 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
             language = FindLanguage(std::string_view(line).substr(1, line.size() - 2));
             continue;
         }
-        u32 id;
-        const auto [end, error] = std::from_chars(line.data(), line.data() + line.size(), id);
-        const std::string_view rest(end, line.data() + line.size());
-        if (error != std::errc() || !rest.starts_with(" ="))
+        const char* const lineEnd = line.data() + line.size();
+        u32 first = 0;
+        std::from_chars_result number = std::from_chars(line.data(), lineEnd, first);
+        u32 last = first;
+        if (number.ptr != lineEnd && *number.ptr == '-')
+            number = std::from_chars(number.ptr + 1, lineEnd, last);
+        const std::string_view rest(number.ptr, lineEnd);
+        if (number.ec != std::errc() || last < first || last >= ConstTextStringCount || !rest.starts_with(" ="))
             throw std::runtime_error(path + ": not a text: " + line);
-        if (!languages[language].emplace(id, ReadText(rest.substr(std::min<size_t>(3, rest.size())))).second)
-            throw std::runtime_error(path + ": another text has this number: " + line);
+        const std::u16string text = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
+        for (u32 id = first; id <= last; ++id) {
+            if (!languages[language].emplace(id, text).second)
+                throw std::runtime_error(path + ": another text has the number " + std::to_string(id) + ": " + line);
+        }
     }
 }
 

@@ -60,6 +60,6 @@ TEST(UiError, SaysWhatTheServerMeant) {
     // The store's reasons: 1050 is none.
     EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");
     EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
-    EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "81472");
+    EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
     EXPECT_EQ(Show(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text, "The name Ada is taken.");
 }
