@@ -8,6 +8,7 @@
 #include "Engine/Controls/Margins.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrInput.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstKey.h"
@@ -33,8 +34,10 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 version = 1346;
         const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
-        AddText(CHILD_VERSION, TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
-                CTL_TEXT_MIDDLE);
+        UiStyleText(AddText(CHILD_VERSION,
+                            TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
+                            CTL_TEXT_MIDDLE),
+                    UI_FONT_BODY, {}, FONT_SHADOW);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
         static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame;
         } list[PAGE_COUNT] = {

@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlDropList.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstChapter.h"
@@ -93,7 +94,8 @@ public:
 
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SELECTOR, UiChSelectorProc, {}, u"Selector"), -1);
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SORT, UiCtlInstance<CSort>, {}, u"Sort"), 2);
-        FrameSetFont(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL);
+        UiStyleText(AddText(CHILD_SLOTS, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"SlotCount"), UI_FONT_LABEL, {},
+                    FONT_OUTLINE);
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
         FrameApplyForm(frame, u"UiCharSelect");
         TakeDialogKeys();

@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CharData.h"
@@ -57,10 +58,10 @@ public:
         m_key = key.Ref<AttribKey>();
         FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
         FrameCreate(frame, 0, RAISE, ArrowProc, {}, u"BtnInc");
-        AddText(RANK, nullptr, UI_STYLE_CENTRED_LINE, u"Level");
+        UiStyleText(AddText(RANK, nullptr, UI_STYLE_CENTRED_LINE, u"Level"), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         UiStyleText(AddText(NAME, TextEncodeId(ConstAttribGetName(m_key.attribute)),
                             CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"Name"),
-                    UI_FONT_BODY, UI_COLOR_LABEL);
+                    UI_FONT_BODY, UI_COLOR_LABEL, FONT_SHADOW_SOFT);
         for (u32 child : {LOWER, RAISE, RANK, NAME}) {
             FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
             FrameSetTooltip(Child(child), tips[child].style, GmTipCharAttribProc, &m_key, sizeof m_key);

@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Const/ConstGuild.h"
@@ -32,7 +33,8 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_OWNED = 981, OWNED_FONT = 4 };
         FrameShow(AddIcon(ICON, {{VN_FILE_SERVICE_ICONS, {256, 256}, {64, 64}}}), false);
-        UiStyleText(AddText(TITLE, nullptr, CTL_TEXT_MIDDLE), HasStyle(DETAIL) ? UI_FONT_LABEL : UI_FONT_BODY);
+        UiStyleText(AddText(TITLE, nullptr, CTL_TEXT_MIDDLE), HasStyle(DETAIL) ? UI_FONT_LABEL : UI_FONT_BODY, {},
+                    FONT_SHADOW_SOFT);
         UiStyleText(AddLine(OWNED, TextEncodeId(TEXT_OWNED)), OWNED_FONT);
         FrameSetMouseFlags(Add(PRICE, GmGoldProc, GOLD_PRICE), 0, ~0u);
         Show(OWNED, false);

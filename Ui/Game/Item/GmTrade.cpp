@@ -2,6 +2,7 @@
 
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/DlgMsg.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/TrdCli.h"
@@ -217,7 +218,7 @@ private:
                                      u"TxtWarnModified");
         FrameAddProc(changed, UiCtlTipProc);
         FrameSetPriority(changed, 1);
-        UiStyleText(changed, UI_FONT_HEADING, UI_COLOR_WARNING);
+        UiStyleText(changed, UI_FONT_HEADING, UI_COLOR_WARNING, FONT_OUTLINE);
         AddText(CHILD_LABEL, TextEncodeId(youOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
         FrameCreate(frame, SIZES | TRADE_CART_READ_ONLY, CHILD_PARTNER_CART, GmTradeCartProc, {}, u"CartPartner");

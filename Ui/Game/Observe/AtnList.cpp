@@ -1,4 +1,5 @@
 #include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Const/ConstTime.h"
 #include "Game/Const/ConstTournament.h"
 #include "Ui/Controls/UiRowList.h"
@@ -108,7 +109,7 @@ public:
     void OnCreate(FrameArg id) override {
         constexpr u32 entered = 65453, line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
-        AddText(UI_ROW_TEXT, nullptr, line);
+        UiStyleText(AddText(UI_ROW_TEXT, nullptr, line), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(entered), line | FRAME_STYLE_SIZE_PARENT), UI_FONT_FAINT);
         Refresh();
     }

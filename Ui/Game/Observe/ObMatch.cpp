@@ -1,5 +1,6 @@
 #include "Ui/Game/Observe/ObMatch.h"
 #include "Base/Platform/Pr.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Model/CpsApi.h"
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Const/ConstColor.h"
@@ -60,7 +61,8 @@ public:
         const char16_t* title = match.teams.empty()
             ? TextEncodeId(TEXT_NOTHING)
             : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, TeamName(match, 0)}, {TextCoded2, TeamName(match, 1)}});
-        AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
+        UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_BODY, {},
+                    FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
@@ -94,7 +96,8 @@ public:
             FrameSetFont(AddText(CHILD_TEAM + side, nullptr, line), UI_FONT_HEADING);
             FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc);
         }
-        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line), UI_FONT_BODY, UI_COLOR_GREY);
+        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line), UI_FONT_BODY, UI_COLOR_GREY,
+                    FONT_SHADOW_SOFT);
         FrameSetFont(AddText(CHILD_MISSION, nullptr, line), UI_FONT_LABEL);
         AddText(CHILD_TIME, nullptr, line);
         FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, CHILD_PICTURE, UiMapPictureProc, MAP_NONE);

@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
@@ -34,9 +35,11 @@ bool IsInUse(const std::u16string& name) {
 class CRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        CtlTextSetLiteral(AddText(CHILD_NAME, nullptr, SIZES), param.Ptr<const char16_t>());
+        const HFrame name = AddText(CHILD_NAME, nullptr, SIZES);
+        UiStyleText(name, UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        CtlTextSetLiteral(name, param.Ptr<const char16_t>());
         if (IsInUse(param.Ptr<const char16_t>()))
-            FrameSetFont(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT);
+            UiStyleText(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT, {}, FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
 

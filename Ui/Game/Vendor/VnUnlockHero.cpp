@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Const/ConstHero.h"
@@ -36,8 +37,8 @@ public:
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
             {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
-        UiIgnoreMouse(AddText(NAME, name, style));
-        UiIgnoreMouse(AddText(COST, nullptr, style));
+        UiStyleText(UiIgnoreMouse(AddText(NAME, name, style)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddText(COST, nullptr, style)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
