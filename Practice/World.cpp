@@ -4,6 +4,7 @@
 #include "Base/rtl/Riff.h"
 #include "Engine/Map/MapData.h"
 #include "Engine/Map/MapPath.h"
+#include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
@@ -194,18 +195,19 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     files.push_back({{id}, ModelWrite(model), 2});
 }
 
-// What the zones ask of a plant's collision: how large it is
-std::vector<u8> WriteBounds(f32 radius, f32 height) {
-    constexpr u32 containerVersion = 2, version = 1, count = 1, whole = 0;
+// A model's collision, of one kind
+template <typename Write>
+void AddCollision(std::vector<ContentFile>& files, u32 id, MdlChunk kind, u32 count, Write write) {
+    constexpr u32 containerVersion = 2, version = 1;
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_BOUNDS);
-    for (u32 word : {version, count, whole})
-        MsWrite(chunk, word);
-    MsWrite(chunk, Vec3{height, radius, height});
-    RiffEndChunkWrite(riff.get(), MDL_BOUNDS);
+    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
+    MsWrite(chunk, version);
+    MsWrite(chunk, count);
+    write(chunk);
+    RiffEndChunkWrite(riff.get(), kind);
     TArray<u8> out;
     RiffWrite(riff.get(), out);
-    return {out.Data(), out.Data() + out.Count()};
+    files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
 }
 
 void AddPlants(std::vector<ContentFile>& files) {
@@ -214,8 +216,13 @@ void AddPlants(std::vector<ContentFile>& files) {
     ModelMesh bush;
     for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
         ShapeAddRound(bush, 0, {{at + Vec3{0, 0, -2}, 11, 11}, {at + Vec3{0, 0, 2}, 11, 11}}, Paint(LEAVES), 9, 3);
-    AddModel(files, BUSH, std::move(bush), 22, 28);
-    files.push_back({{BUSH}, WriteBounds(22, 28), MDL_STREAM_COLLISION});
+    constexpr f32 radius = 22, height = 28;
+    AddModel(files, BUSH, std::move(bush), radius, height);
+    AddCollision(files, BUSH, MDL_BOUNDS, 1, [](TArray<u8>& out) {           // zones ask how large a plant is
+        constexpr u32 whole = 0;
+        MsWrite(out, whole);
+        MsWrite(out, Vec3{height, radius, height});
+    });
 }
 
 // ---- The map ----
@@ -226,7 +233,15 @@ struct Placed {
     u8    turn;                                   // 256 to a circle
     u8    size;                                   // 128 is as it was made
 
-    f32 Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
+    f32  Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
+    Vec3 Position() const {
+        constexpr f32 sunk = 3;                   // so that no foot stands free on a slope
+        return {at.x, at.y, MeadowHeight(at) + sunk};
+    }
+    Vec3 Forward() const {
+        const f32 angle = TURN * f32(turn) / 256;
+        return {std::sin(angle), std::cos(angle), 0};
+    }
 };
 
 std::vector<Placed> PlaceProps() {
@@ -245,13 +260,46 @@ std::vector<Placed> PlaceProps() {
     return props;
 }
 
-// By model: what nobody walks through, with room for the walker, and what throws its shadow
-const struct { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
+// By model: what nobody walks through, with room for the walker; and what throws its shadow and is in a camera's way
+const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
     {6, 26, {{{}, 0, 60, 9, 7}, {{}, 50, 300, 62, 4}}},
     {6, 34, {{{}, 0, 130, 16, 10}, {{}, 130, 175, 70, 108}, {{}, 175, 255, 108, 35}}},
     {7, 48, {{{}, 0, 36, 34, 14}}},
     {4, 140, {{{}, 0, 98, 95, 95}, {{}, 98, 205, 122, 2}}},
     {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}}};
+
+// Each part of a body with as many sides as it has corners, a top and a bottom
+void ListSolids(const Body& body, u32 kind, ModelCollisionShapes& out) {
+    for (const MeadowShade& part : body.shades) {
+        const f32 slope = (part.highRadius - part.lowRadius) / (part.high - part.low);
+        out.flags.push_back(kind);
+        out.planeCounts.push_back(body.corners + 2);
+        for (u32 side = 0; side < body.corners; ++side) {
+            const f32 angle = TURN * (f32(side) + 0.5f) / f32(body.corners), length = std::hypot(1.0f, slope);
+            out.planes.push_back({Vec3{std::cos(angle), std::sin(angle), slope} * (1 / length),
+                                  (slope * part.low - part.lowRadius) / length});
+        }
+        out.planes.push_back({{0, 0, -1}, -part.high});
+        out.planes.push_back({{0, 0, 1}, part.low});
+    }
+}
+
+void AddSolids(std::vector<ContentFile>& files) {
+    constexpr u32 cameraOnly = 3;
+    for (u32 model = FIR; model < MODELS_END; ++model) {
+        ModelCollisionShapes solids;
+        ListSolids(BODIES[model - FIR], cameraOnly, solids);
+        AddCollision(files, model, MDL_SHAPES, u32(solids.flags.size()), [&](TArray<u8>& out) {
+            auto plane = solids.planes.begin();
+            for (size_t i = 0; i < solids.flags.size(); ++i) {
+                MsWrite(out, solids.flags[i]);
+                MsWrite(out, solids.planeCounts[i]);
+                for (u32 left = solids.planeCounts[i]; left > 0; --left)
+                    MsWrite(out, *plane++);
+            }
+        });
+    }
+}
 
 Collision OutlineProps() {
     Collision collision;
@@ -337,7 +385,6 @@ TArray<u8> WriteParams() {
 }
 
 TArray<u8> WriteProps(u32 variant) {
-    constexpr f32 SUNK = 3;                       // so that no foot stands free on a slope
     const std::vector<Placed> props = PlaceProps();
     TArray<u8> out;
     MsWrite(out, u32(0x39583392));
@@ -347,15 +394,14 @@ TArray<u8> WriteProps(u32 variant) {
         MsWrite(out, u16(props.size()));
         for (const Placed& prop : props) {
             MsWrite(out, u16(prop.model - FIR));
-            MsWrite(out, Vec3{prop.at.x, prop.at.y, MeadowHeight(prop.at) + SUNK});
+            MsWrite(out, prop.Position());
             if (variant == MAP_STRIPPED) {
                 for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
                     MsWrite(out, value);
                 continue;
             }
-            const f32 angle = TURN * f32(prop.turn) / 256;
             MsWrite(out, Vec3{0, 0, -1});
-            MsWrite(out, Vec3{std::sin(angle), std::cos(angle), 0});
+            MsWrite(out, prop.Forward());
             MsWrite(out, prop.Scale());
             MsWrite(out, 0.0f);                   // found out when it is drawn
             MsWrite(out, u16(0));
@@ -366,6 +412,30 @@ TArray<u8> WriteProps(u32 variant) {
             part(tag, [&] { MsWrite(out, u32(0)); });
     part(4, [&] { MsWrite(out, u16(0)); });
     part(255, [] {});
+    return out;
+}
+
+TArray<u8> WriteSight(u32 variant) {
+    TArray<u8> shipped, out;
+    MsWrite(shipped, u32(0x53474854));
+    MsWrite(shipped, u32(2));
+    MsChunkWriteTag(MAP_STRIPPED, 255, shipped);
+    if (variant == MAP_STRIPPED)
+        return shipped;
+    std::vector<FileStreamName> names;
+    for (u32 model = FIR; model < MODELS_END; ++model)
+        names.push_back(FileIdToName(model));
+    std::vector<PropSummary> things;
+    for (const Placed& prop : PlaceProps())
+        things.push_back({names[prop.model - FIR].text, prop.Position(), prop.Forward(), {0, 0, -1}, prop.Scale(),
+                          u32(-1), 0});
+    bool isComplete = true;
+    const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
+        ListSolids(BODIES[FileNameToId(model) - FIR], SIGHT_CAMERA, solids);
+        return true;
+    };
+    if (!StBloat(RECT, shipped, things, out, isComplete, readSolids))
+        FATAL("What stands on the practice map is unsound");
     return out;
 }
 
@@ -533,7 +603,7 @@ TArray<u8> WriteSound() {
 
 std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = false) {
     constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, WATER = 6, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
-        COLLISION = 14, SHORE = 16, SOUND = 18, FILES = 0x01000000;
+        COLLISION = 14, SHORE = 16, SIGHT = 17, SOUND = 18, FILES = 0x01000000;
     static const Land land = MakeLand();
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -569,6 +639,7 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = 
         add(SHORE, WriteShore());
         addFiles(SHORE, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
+    add(SIGHT, WriteSight(variant));
     add(SOUND, WriteSound());
     TArray<u8> sounds;
     MapPathWrite({FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text}, sounds);
@@ -599,6 +670,7 @@ void ContentAddWaves(std::vector<ContentFile>& files) {
 void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPictures(files);
     AddModels(files);
+    AddSolids(files);
     AddPlants(files);
     MeadowAddTextures(files);
     files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});

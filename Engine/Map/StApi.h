@@ -48,6 +48,11 @@ private:
     u32 m_query = 0;
 };
 
+// A model's solid parts, which are those of its file unless somebody else knows them. False: they aren't there yet.
+struct ModelCollisionShapes;
+using StReadSolids = bool (*)(const char16_t* model, ModelCollisionShapes& out);
+bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& out);
+
 // From what stands on the map. `isComplete` as for the props.
 bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& things, TArray<u8>& out,
-             bool& isComplete);
+             bool& isComplete, StReadSolids readSolids = StReadFileSolids);

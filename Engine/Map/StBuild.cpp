@@ -62,15 +62,8 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
     return out.size() > before;
 }
 
-Shape ReadShape(const char16_t* name, bool& isComplete) {
+Shape MakeShape(const ModelCollisionShapes& read) {
     Shape shape;
-    const HandlePtr<HFile> file(ModelOpenCollision(name));
-    if (!file) {
-        isComplete = false;
-        return shape;
-    }
-    ModelCollisionShapes read;
-    ModelReadCollisionShapes(file.get(), read);
     if (read.flags.size() != read.planeCounts.size())
         return shape;
     constexpr u32 KNOWN_FLAGS = 0xF;
@@ -185,8 +178,15 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
 
 } // namespace
 
+bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& out) {
+    const HandlePtr<HFile> file(ModelOpenCollision(model));
+    if (file)
+        ModelReadCollisionShapes(file.get(), out);
+    return bool(file);
+}
+
 bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& things, TArray<u8>& out,
-             bool& isComplete) {
+             bool& isComplete, StReadSolids readSolids) {
     MsReader reader(stripped);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
         !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END))
@@ -198,8 +198,11 @@ bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vecto
         if (thing.flags & PROP_SEEN_THROUGH)
             continue;
         const auto [at, isNew] = shapes.try_emplace(thing.file);
-        if (isNew)
-            at->second = ReadShape(thing.file, isComplete);
+        if (isNew) {
+            ModelCollisionShapes solids;
+            isComplete &= readSolids(thing.file, solids);
+            at->second = MakeShape(solids);
+        }
         Shape& shape = at->second;
         if (shape.corners.empty())
             continue;

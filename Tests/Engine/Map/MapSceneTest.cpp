@@ -2,6 +2,7 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Env/EnvApi.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/StApi.h"
 #include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Model/MdlDraw.h"
@@ -208,6 +209,14 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     MapLoad(FileIdToName(WORLD_MAP));
     Show({0, -620, -290}, {0, 180, -140}, "Ready");
     const std::vector<u32> ready = pixels;
+    const auto toTheWall = [] {                   // of the first hut, on the way from beside it to its middle
+        const Vec3 hut = {WORLD_HUTS[0].x, WORLD_HUTS[0].y, WORLD_GROUND - 50};
+        f32 fraction = 1;
+        MapTestLineOfSight(hut + Vec3{300, 0, 0}, hut, SIGHT_CAMERA, &fraction);
+        return 300 * fraction;
+    };
+    const f32 wall = toTheWall();
+    EXPECT_NEAR(wall, 175, 20) << "a camera stays out of houses";
     MapRelease();
 
     Store(0, WorldWriteShipped());
@@ -219,6 +228,7 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
     for (size_t i = 0; i < pixels.size(); ++i)
         others += !Near(pixels[i] & 0xFFFFFF, ready[i] & 0xFFFFFF);
     EXPECT_LT(others, pixels.size() / 50) << "the clouds have moved on, nothing else";
+    EXPECT_NEAR(toTheWall(), wall, 1);
 }
 
 TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {

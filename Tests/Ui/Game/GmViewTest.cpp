@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
+#include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Game/InWorld.h"
@@ -78,6 +79,16 @@ TEST_F(GameView, TheCameraTurnsAndZooms) {
         Scrolls(clicks);
         EXPECT_NEAR(Vec3Length(Sight()), distance, 25) << clicks;
     }
+}
+
+TEST_F(GameView, TheCameraStaysOutOfHouses) {
+    EntersWorld();
+    const f32 inTheOpen = Vec3Length(Sight());
+    const Vec2 hut = WORLD_HUTS[1];
+    Hears(45, SERVER_OWN_AGENT, hut.x, hut.y + 200, 0);
+    Pass(2000);
+    EXPECT_LT(Vec3Length(Sight()), inTheOpen / 2) << "its wall is behind the character";
+    Picture("CameraAtHouse");
 }
 
 TEST_F(GameView, AJitterDoesNotEndASmoothShake) {
