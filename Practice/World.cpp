@@ -260,41 +260,46 @@ std::vector<Placed> PlaceProps() {
     return props;
 }
 
-// By model: what nobody walks through, with room for the walker; and what throws its shadow and is in a camera's way
-const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
+// By model: what nobody walks through, with room for the walker; what throws its shadow; and whether that stops a camera.
+// Trees don't: they fade when they stand in its way.
+const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; bool isSolid = false; } BODIES[] = {
     {6, 26, {{{}, 0, 60, 9, 7}, {{}, 50, 300, 62, 4}}},
     {6, 34, {{{}, 0, 130, 16, 10}, {{}, 130, 175, 70, 108}, {{}, 175, 255, 108, 35}}},
     {7, 48, {{{}, 0, 36, 34, 14}}},
-    {4, 140, {{{}, 0, 98, 95, 95}, {{}, 98, 205, 122, 2}}},
+    {4, 140, {{{}, 0, 98, 95, 95}, {{}, 98, 205, 122, 2}}, true},
     {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}}};
 
-// Each part of a body with as many sides as it has corners, a top and a bottom
-void ListSolids(const Body& body, u32 kind, ModelCollisionShapes& out) {
+// Each with as many sides as the body has corners, a top and a bottom
+ModelCollisionShapes ListSolids(u32 model) {
+    const Body& body = BODIES[model - FIR];
+    ModelCollisionShapes solids;
     for (const MeadowShade& part : body.shades) {
-        const f32 slope = (part.highRadius - part.lowRadius) / (part.high - part.low);
-        out.flags.push_back(kind);
-        out.planeCounts.push_back(body.corners + 2);
+        if (!body.isSolid)
+            break;
+        const f32 slope = (part.highRadius - part.lowRadius) / (part.high - part.low), length = std::hypot(1.0f, slope);
+        solids.flags.push_back(SIGHT_CAMERA | SIGHT_SOUND);
+        solids.planeCounts.push_back(body.corners + 2);
         for (u32 side = 0; side < body.corners; ++side) {
-            const f32 angle = TURN * (f32(side) + 0.5f) / f32(body.corners), length = std::hypot(1.0f, slope);
-            out.planes.push_back({Vec3{std::cos(angle), std::sin(angle), slope} * (1 / length),
-                                  (slope * part.low - part.lowRadius) / length});
+            const f32 angle = TURN * (f32(side) + 0.5f) / f32(body.corners);
+            solids.planes.push_back({Vec3{std::cos(angle), std::sin(angle), slope} * (1 / length),
+                                     (slope * part.low - part.lowRadius) / length});
         }
-        out.planes.push_back({{0, 0, -1}, -part.high});
-        out.planes.push_back({{0, 0, 1}, part.low});
+        solids.planes.push_back({{0, 0, -1}, -part.high});
+        solids.planes.push_back({{0, 0, 1}, part.low});
     }
+    return solids;
 }
 
 void AddSolids(std::vector<ContentFile>& files) {
-    constexpr u32 cameraOnly = 3;
+    constexpr u32 stopsAll = 0;
     for (u32 model = FIR; model < MODELS_END; ++model) {
-        ModelCollisionShapes solids;
-        ListSolids(BODIES[model - FIR], cameraOnly, solids);
+        const ModelCollisionShapes solids = ListSolids(model);
         AddCollision(files, model, MDL_SHAPES, u32(solids.flags.size()), [&](TArray<u8>& out) {
             auto plane = solids.planes.begin();
-            for (size_t i = 0; i < solids.flags.size(); ++i) {
-                MsWrite(out, solids.flags[i]);
-                MsWrite(out, solids.planeCounts[i]);
-                for (u32 left = solids.planeCounts[i]; left > 0; --left)
+            for (u32 count : solids.planeCounts) {
+                MsWrite(out, stopsAll);
+                MsWrite(out, count);
+                for (; count > 0; --count)
                     MsWrite(out, *plane++);
             }
         });
@@ -431,7 +436,7 @@ TArray<u8> WriteSight(u32 variant) {
                           u32(-1), 0});
     bool isComplete = true;
     const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
-        ListSolids(BODIES[FileNameToId(model) - FIR], SIGHT_CAMERA, solids);
+        solids = ListSolids(FileNameToId(model));
         return true;
     };
     if (!StBloat(RECT, shipped, things, out, isComplete, readSolids))
