@@ -6,9 +6,9 @@
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Template/TemplatesSummary.h"
-#include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"
@@ -31,57 +31,47 @@ public:
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<EntryRecord>();
         FrameSetUserData(frame, &m_record);
+        CtlTextSetLiteral(UiIgnoreMouse(AddLine(NAME, nullptr)), m_record.name.c_str());
+        Select<false>();
         const TemplateTip tip = {ToItem(FrameGetChildId(frame)).id, m_record.agent};
         if (m_record.rank > EntryRecord::FOLDER)
             FrameSetTooltip(frame, 0, TemplatesTipProc, &tip, sizeof tip);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {2, 1, 2, 1}; }
-    void OnMouseOver(bool) override { FrameInvalidate(frame); }
-    void OnMouseDown(const FrameMouseMsg& mouse) override {
-        if (mouse.button != EvtButtonLeft)
-            return;
-        FrameNotifyParent(frame, CTL_ITEM_NOTIFY_CLICK);
-        if (mouse.doubleClick && FrameIsValid(frame))
-            FrameNotifyParent(frame, UI_ITEM_NOTIFY_DOUBLE_CLICK);
-    }
-    void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {INDENT + CtlTextWidth(frame, m_record.name), std::max(FontHeight(), INDENT)};
-    }
-    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+    void OnLayout(const FramePlacedMsg& placed) override {
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
-                                 {std::min(size.width, 250.f), 0});
+                                 {std::min(placed.width, 250.f), 0});
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet icons = {283991, {64, 16}, {16, 16}};
         constexpr u32 cells[] = {1, 0, 2, 2};       // by rank
         const f32 middle = content.height / 2;
-        if (UiIsBuilding(content, 0)) {
-            UiArtDrawHighlight(frame, content.client, 0, FrameIsMouseOver(frame), m_isSelected);
+        if (UiIsBuilding(content, 0))
             icons.Draw(frame, {1, middle - 8, 17, middle + 8}, cells[m_record.rank], 0);
-        }
-        if (UiIsBuilding(content, FrameTextLayer))
-            FrameAddText(frame,
-                         {.text = m_record.name.c_str(),
-                          .rect = {INDENT, 0, std::max(content.width, INDENT), content.height},
-                          .flags = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
-                          .color = m_record.rank == EntryRecord::UNUSABLE
-                                       ? (m_isSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
-                                       : (m_isSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT)},
-                         FrameTextLayer);
     }
     template <bool IsSelected>
     void Select() {
-        m_isSelected = IsSelected;
-        FrameInvalidate(frame);
+        const GrColor color = m_record.rank == EntryRecord::UNUSABLE ? (IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY)
+                                                                     : (IsSelected ? UI_COLOR_CHOSEN : UI_COLOR_TEXT);
+        Send(NAME, CTL_TEXT_SET_COLOR, &color);
     }
     static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::Select<false>},
                                                     {CTL_ITEM_SELECTED, &Entry::Select<true>}};
 
 private:
-    static constexpr f32 INDENT = 20;
+    enum : u32 { NAME = UI_ROW_TEXT + 1 };          // it has colours of its own
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 indent = 20;
+        placer.Gap(MARGINS_LEFT, indent);
+        placer.Place(Child(NAME), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, indent});
+    }
+
     EntryRecord m_record = {};
-    bool m_isSelected = false;
 };
+intptr_t EntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstanceOn<Entry>(UiCtlRowProc, msg, a, b);
+}
 
 bool TemplatesListCompare(HFrame a, HFrame b) {
     const auto &first = FrameGetUserData(a).Ref<EntryRecord>(), &second = FrameGetUserData(b).Ref<EntryRecord>();
@@ -164,7 +154,7 @@ private:
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
         const auto add = [&](const TemplateListItem& item, const EntryRecord& record) {
-            CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), UiCtlInstance<Entry>, &record);
+            CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
         };
         if (m_path.size() > 1)
             add({0, false}, {EntryRecord::UP, u".."});

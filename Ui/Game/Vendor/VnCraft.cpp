@@ -174,7 +174,6 @@ private:
     // Gives the height of the name.
     f32 ArrangeRow(UiPlacer& placer) {
         const f32 gap = FrameGetFontHeight(m_frame) / 2;
-        placer.Place(Child(CHILD_SELECTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
         placer.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, GOLD_SIZE);
         ArrangeCosts(placer, MARGINS_CENTRE);

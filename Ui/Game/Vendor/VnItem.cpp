@@ -3,10 +3,15 @@
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
-#include "Ui/Controls/GmCtlSelection.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/ItemUi.h"
+
+void CVnItem::OnClassMessage(const FrameMsg& msg, FrameArg a) {
+    if (msg.message == FRAME_MSG_QUERY_BASE && !(*a.Ref<FrameProcQuery>().style & VN_ITEM_DETAIL))
+        a.Ref<FrameProcQuery>().baseProc = UiCtlRowProc;
+}
 
 intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
@@ -18,18 +23,7 @@ intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (const u32 item = a.Ref<FrameArg>().U32())
             SetItem(item);
         break;
-    case FRAME_MSG_MOUSE_DOWN:
-        if (!IsDetail())
-            FrameClickNotify(m_frame, a.Ref<FrameMouseMsg>());
-        break;
-    case FRAME_MSG_MOUSE_OVER:
-        if (!IsDetail())
-            FrameSendMessage(Child(CHILD_SELECTION), SELECTION_SET_HOVER, a);
-        break;
     case FRAME_MSG_PLACED: VnItemPlaceTooltip(m_frame, a.Ref<FramePlacedMsg>()); break;
-    case CTL_ITEM_DESELECTED:
-    case CTL_ITEM_SELECTED:
-        return FrameSendMessage(Child(CHILD_SELECTION), SELECTION_SET_SELECTED, msg.message == CTL_ITEM_SELECTED);
     case VN_ITEM_FORGET: m_item = 0; return 0;
     case VN_ITEM_GET: return CtlAnswer(b, m_item);
     case VN_ITEM_SET: SetItem(a.U32()); return 0;
@@ -51,7 +45,6 @@ void CVnItem::CreateChildren() {
     HFrame name = FrameCreate(m_frame, UI_STYLE_SIZES | CTL_TEXT_MIDDLE, CHILD_NAME, CtlTextMlProc, {}, u"TxtName");
     FrameSetMouseFlags(name, 0, ~0u);
     FrameSendMessage(name, CTL_TEXT_ML_SET_EFFECTS, ITEM_TEXT_SHADOW);
-    FrameSetPriority(FrameCreate(m_frame, UI_STYLE_SIZES, CHILD_SELECTION, GmCtlSelectionProc, {}, u"Selection"), -1);
     if (!IsDetail()) {
         FrameSetMouseFlags(picture, 0, ~0u);        // a click on it chooses the row
         return;

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Ui/Controls/UiRowList.h"
 
 // An item on a vendor's page: a row of a select list, or the pane that tells more of the chosen one. Create parameter:
 // the item, or 0.
@@ -20,11 +20,12 @@ class CVnItem {
 public:
     explicit CVnItem(const FrameMsg& msg) : m_frame(msg.frame) {}
     virtual ~CVnItem() = default;
+    static void OnClassMessage(const FrameMsg& msg, FrameArg a);
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 protected:
-    // Named "ImgItem", "Selection", "TxtDesc" (only in the pane) and "TxtName" for forms.
-    enum : u32 { CHILD_IMAGE, CHILD_SELECTION, CHILD_DESCRIPTION, CHILD_NAME, CHILD_FIRST_FREE };
+    // Named "ImgItem", "TxtDesc" (only in the pane) and "TxtName" for forms. The name keeps its colour.
+    enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_DESCRIPTION, CHILD_NAME, CHILD_FIRST_FREE };
 
     virtual void AdjustNameFlags(u32& /*flags*/) {}
     virtual void Refresh(bool isNewItem);
