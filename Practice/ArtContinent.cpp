@@ -9,11 +9,15 @@
 #include "Ui/Controls/UiMapPicture.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
-// The pictures of the first continent, for every piece that the constant tables name. Places are its pixels.
+// The pictures of the continents, for every piece that the constant tables name. Places are pixels of the first one, and
+// the other lies east of it.
 
 namespace {
 
-constexpr u32 WORLD = 0;
+constexpr struct Land {
+    u32  world;
+    Vec2 corner, middle, reach;
+} LANDS[] = {{0, {0, 0}, {3900, 4300}, {4300, 4900}}, {2, {20'480, 0}, {23'600, 2300}, {3400, 2700}}};
 constexpr f32 SEA_LEVEL = 0.42f;
 
 ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
@@ -21,22 +25,28 @@ ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
     return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, 1};
 }
 
-Vec2 Home(u32 map = SERVER_MEADOW) { return {f32(ConstMissionGet(map).iconX), f32(ConstMissionGet(map).iconY)}; }
+const Land& LandAt(Vec2 at) { return LANDS[at.x >= LANDS[1].corner.x]; }
+Vec2 Home(u32 map = SERVER_MEADOW) {
+    const MapRecord& record = ConstMissionGet(map);
+    return LANDS[record.world == LANDS[1].world].corner + Vec2{f32(record.iconX), f32(record.iconY)};
+}
 
 // Land in the middle of the world and around the practice ground, sea at the edges.
 f32 Height(Vec2 at, u32 octaves) {
-    static const Vec2 home = Home();
-    const f32 inland = 1 - Vec2LengthSq((at - Vec2{3900, 4300}) / Vec2{4300, 4900});
+    static const Vec2 homes[] = {Home(), Home(SERVER_LANDING)};
+    const Land& land = LandAt(at);
+    const Vec2 home = homes[&land - LANDS];
+    const f32 inland = 1 - Vec2LengthSq((at - land.middle) / land.reach);
     const f32 nearHome = std::exp(-Vec2LengthSq(at - home) / (330 * 330));
     const f32 far = 0.2f + 0.3f * inland + 0.25f * std::exp(-Vec2LengthSq(at - home - Vec2{400, 400}) / (900 * 900)) +
                     0.6f * (ArtNoise(at.x / 800, at.y / 800, octaves) - 0.5f);
     return far + (0.5f - far) * nearHome;
 }
 
-// The green of the practice ground in its ring of trees, twice: the meadow and the town have the same ground.
+// The green of the practice ground in its ring of trees, wherever a map has the same ground.
 ArtColor AddHome(const ArtColor& color, Vec2 at) {
-    static const Vec2 meadow = Home(), town = Home(SERVER_TOWN);
-    const Vec2 home = Vec2LengthSq(at - meadow) < Vec2LengthSq(at - town) ? meadow : town;
+    static const Vec2 homes[] = {Home(), Home(SERVER_TOWN), Home(SERVER_LANDING)};
+    const Vec2 home = *std::ranges::min_element(homes, {}, [&](Vec2 one) { return Vec2LengthSq(at - one); });
     const Vec2 place = (at - home) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
     const f32 away = Vec2Length(place);
     if (away > 6000)
@@ -91,22 +101,25 @@ ArtFile Draw(Vec2 corner, f32 side, u32 texels, u32 octaves, ArtColor (*shade)(V
 }  // namespace
 
 void ContentAddContinent(std::vector<ContentFile>& files) {
-    const WorldRecord& world = ConstWorldGet(WORLD);
-    const struct {
-        WorldGrid grid;
-        FileStreamName (*name)(u32 world, u32 column, u32 row);
-        u32 texels, octaves;
-        ArtColor (*shade)(Vec2, f32, f32);
-    } levels[] = {{world.tiles, ConstWorldMapGetTileName, MAP_TILE, 7, Explored},
-                  {world.bases, ConstWorldMapGetBaseName, 128, 5, Unexplored},
-                  {world.fogs, ConstWorldMapGetFogName, 256, 5, Explored}};
-    for (const auto& level : levels) {
-        const f32 side = f32(world.tiles.columns * MAP_TILE / level.grid.columns);
-        for (u32 row = 0; row < level.grid.rows; ++row)
-            for (u32 column = 0; column < level.grid.columns; ++column)
-                if (const FileStreamName name = level.name(WORLD, column, row); *name.text)
-                    files.push_back({{FileNameToId(name)}, Draw(Vec2{f32(column), f32(row)} * side, side, level.texels,
-                                                                level.octaves, level.shade)});
+    for (const Land& land : LANDS) {
+        const WorldRecord& world = ConstWorldGet(land.world);
+        const struct {
+            WorldGrid grid;
+            FileStreamName (*name)(u32 world, u32 column, u32 row);
+            u32 texels, octaves;
+            ArtColor (*shade)(Vec2, f32, f32);
+        } levels[] = {{world.tiles, ConstWorldMapGetTileName, MAP_TILE, 7, Explored},
+                      {world.bases, ConstWorldMapGetBaseName, 128, 5, Unexplored},
+                      {world.fogs, ConstWorldMapGetFogName, 256, 5, Explored}};
+        for (const auto& level : levels) {
+            const f32 side = f32(world.tiles.columns * MAP_TILE / level.grid.columns);
+            for (u32 row = 0; row < level.grid.rows; ++row)
+                for (u32 column = 0; column < level.grid.columns; ++column)
+                    if (const FileStreamName name = level.name(land.world, column, row); *name.text)
+                        files.push_back({{FileNameToId(name)},
+                                         Draw(land.corner + Vec2{f32(column), f32(row)} * side, side, level.texels,
+                                              level.octaves, level.shade)});
+        }
     }
     files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).pictureFile},
                      Draw(Home() - Vec2{24, 24}, 48, 128, 7, Explored)});

@@ -115,7 +115,8 @@ void AddSigns(std::vector<ContentFile>& files) {
         Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
     })});
     files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
-    for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0x4070E0u}, {MAP_FILE_FRONTIER_1, 0xE05040u}})
+    // Each side's band lies on the other's land.
+    for (const auto& [file, color] : {std::pair{MAP_FILE_FRONTIER_0, 0xE05040u}, {MAP_FILE_FRONTIER_1, 0x4070E0u}})
         files.push_back(
             {{file}, Paint(16, 16, [&](f32, f32 v) { return ArtRgb(color, std::min(8 * v, 1 - v) * .7f); })});
 
@@ -161,21 +162,77 @@ void AddTags(std::vector<ContentFile>& files) {
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     })});
     // A mission's ground, the glow while it is still to be done, and its two goals
-    constexpr u32 mission = 7, glow = 8, goal = 9, bonus = 10;
-    const u32 ground = LocationTagGetImage(mission).file;
-    files.push_back({{ground}, Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+    constexpr u32 mission = 7, glow = 8, goal = 9, bonus = 10, contested = 9;     // + contested: the same over the sea
+    const auto onBothSides = [](u32 image) {
+        return std::vector{LocationTagGetImage(image).file, LocationTagGetImage(image + contested).file};
+    };
+    files.push_back({onBothSides(mission), Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
         Disc(canvas, ArtRgb(INK), at, 21);
         Disc(canvas, ArtRgb(isLit ? 0xE8D3A6 : 0xB4946A), at, 19);
         Disc(canvas, ArtRgb(0x4A2420), at, 16);
     })});
-    files.push_back({{LocationTagGetImage(glow).file}, Single(128, [](ArtCanvas& canvas, ArtPoint at) {
+    files.push_back({onBothSides(glow), Single(128, [](ArtCanvas& canvas, ArtPoint at) {
         canvas.Fill(ArtRgb(0), [](f32, f32) { return -1.f; });
         Ring(canvas, ArtRgb(0x907030), at, 23, 5);
     })});
     for (const auto& [image, color, size] : {std::tuple(goal, 0xD8503Cu, 14.f), {bonus, 0xF4DFA8u, 7.f}})
-        files.push_back({{LocationTagGetImage(image).file}, Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
+        files.push_back({onBothSides(image), Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
             Star(canvas, ArtRgb(color), at, 4, size / 2, size);
         })});
+    // The second cell is lit up: under the pointer, and for caves and landmarks once they are done.
+    const auto addSign = [&](u32 image, auto paint) {
+        const TagImage tag = LocationTagGetImage(image);
+        files.push_back({{tag.file}, Sheet(2, 1, tag.cell.width, [&](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+            for (const auto& [color, grow] : {std::pair{INK, 2.f}, {isLit ? 0xF4E8C8u : 0xB0A088u, 0.f}})
+                paint(canvas, ArtRgb(color), grow, at);
+        })});
+    };
+    enum : u32 { GUILD = TAG_GUILD_IMAGE, VILLAGE = 22, FORT, PORT = 3, FAR_PORT, GATE = 45, CAVE = 47, LANDMARK };
+    for (const auto& [image, scale] : {std::pair{PORT, 2.f}, {FAR_PORT, 1.f}})
+        addSign(image, [&](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {      // an anchor
+            const f32 width = 2.4f * scale + 2 * grow;
+            const auto line = [&](f32 x0, f32 y0, f32 x1, f32 y1) {
+                canvas.Line(color, {at.x + x0 * scale, at.y + y0 * scale}, {at.x + x1 * scale, at.y + y1 * scale},
+                            width);
+            };
+            line(0, -9, 0, 13);
+            line(-6, -5, 6, -5);
+            for (f32 side : {-1.f, 1.f}) {
+                line(0, 13, side * 7, 10);
+                line(side * 7, 10, side * 11, 3);
+            }
+            Ring(canvas, color, {at.x, at.y - 12 * scale}, 3 * scale, width);
+        });
+    addSign(GATE, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        for (f32 side : {-9.f, 9.f})
+            canvas.Line(color, {at.x + side, at.y - 10}, {at.x + side * 1.2f, at.y + 14}, 7 + 2 * grow);
+        canvas.Line(color, {at.x - 13, at.y - 12}, {at.x + 13, at.y - 14}, 6 + 2 * grow);
+    });
+    addSign(CAVE, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        canvas.Polygon(color, {{at.x - 14 - 2 * grow, at.y + 13 + grow}, {at.x - 7 - grow, at.y - 10 - grow},
+                               {at.x + 4 + grow, at.y - 15 - grow}, {at.x + 14 + 2 * grow, at.y + 13 + grow}});
+        if (!grow)
+            canvas.Line(ArtRgb(INK), {at.x, at.y + 3}, {at.x, at.y + 8}, 10);
+    });
+    addSign(LANDMARK, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        for (f32 side : {-10.f, 0.f, 10.f})
+            canvas.Line(color, {at.x + side, at.y - 8 + std::abs(side) / 2}, {at.x + side, at.y + 11}, 6 + 2 * grow);
+    });
+    addSign(VILLAGE, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        for (f32 side : {-10.f, 10.f})
+            canvas.Polygon(color, {{at.x + side - 9 - grow, at.y + 12 + grow}, {at.x + side - 9 - grow, at.y},
+                                   {at.x + side, at.y - 10 - grow}, {at.x + side + 9 + grow, at.y},
+                                   {at.x + side + 9 + grow, at.y + 12 + grow}});
+    });
+    addSign(FORT, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        canvas.Line(color, {at.x - 20, at.y + 10}, {at.x + 20, at.y + 10}, 20 + 2 * grow);
+        for (f32 side : {-20.f, 0.f, 20.f})
+            canvas.Line(color, {at.x + side, at.y - 14}, {at.x + side, at.y + 10}, 11 + 2 * grow);
+    });
+    // It takes the colour of the side, and the guild's emblem lies on it.
+    addSign(GUILD, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+        Disc(canvas, grow ? color : ArtRgb(0xC04030), at, 13 + grow);
+    });
     files.push_back({{LocationTagGetImage(pins).file}, Sheet(4, 4, 32, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
         Disc(canvas, ArtRgb(INK), {16, 12}, 7);

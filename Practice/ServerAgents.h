@@ -13,8 +13,8 @@ class ServerLink;
 
 // Who stands in the practice map, and where the player walks. The server knows no obstacles: all its ways are straight.
 
-// All on the same ground: a combat instance, an outpost, and one from which a mission begins.
-constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800;
+// All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
+constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
 constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
 constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe only on the meadow
 constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;

@@ -124,7 +124,7 @@ void OnChat(ServerLink& link, const u32* record) {
 void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     constexpr u32 district = 1, english = 0, playing = 0, north = 64;
     link.ForgetLater();
-    const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL;
+    const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL || map == SERVER_LANDING;
     link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
     link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
     link.Send(371, 0);

@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr u32 MAP = SERVER_MEADOW, OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN};
+constexpr u32 MAP = SERVER_MEADOW;
+constexpr u32 OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN, SERVER_LANDING, 802, 803, 804, 805, 806, 807};
 constexpr Vec2 WELL = {0, 180};
 enum Text : u32 { CATEGORY = 98'810, ROAD_NAME, WELL_NAME = 98'816, WISP_NAME };
 
@@ -48,8 +49,10 @@ std::u16string Coded(u32 text) {
 
 // The practice ground's surroundings, in bands of 16 rows: runs of cells that are unknown and explored in turn.
 void SendExplored(ServerLink& link) {
-    constexpr u32 band = 16, goesOn = 255, reach = 9;
-    const MapRecord& map = ConstMissionGet(MAP);
+    constexpr u32 band = 16, goesOn = 255;
+    const bool isOverSea = link.visit.map == SERVER_LANDING;
+    const f32 reach = isOverSea ? 7 : 9;                // as far as there are pictures
+    const MapRecord& map = ConstMissionGet(isOverSea ? SERVER_LANDING : MAP);
     const WorldGrid tiles = ConstWorldGet(map.world).tiles;
     const u32 width = tiles.columns * MAP_TILE / MAP_CELL, height = tiles.rows * MAP_TILE / MAP_CELL;
     const Vec2 home = Vec2{f32(map.iconX), f32(map.iconY)} * (1.f / MAP_CELL);

@@ -44,6 +44,19 @@ std::vector<f32> Sent(Player& player, u32 code) {
     return {std::istream_iterator<f32>(in), {}};
 }
 
+// The middle of a place's sign on the world map
+FramePoint TagAt(Player& player, u32 map) {
+    constexpr u32 firstTag = 8;
+    FramePoint at;
+    player.net.Do([&] {
+        HFrame tag = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + map);
+        ASSERT_TRUE(tag);
+        const FrameSize size = FrameGetGeometry(tag).size;
+        at = FrameMapPoint(tag, {size.width / 2, size.height / 2}, 0);
+    });
+    return at;
+}
+
 constexpr f32 PER_SIDE = 4500 / 0.40625f;         // units of the map across the compass
 
 // Points of the compass's square on the screen, from its middle and in its sides.
@@ -196,24 +209,34 @@ TEST(WorldMap, LeadsToATownFromAfar) {
     stage.Release();
     EXPECT_FALSE(Draws("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
 
-    const auto townAt = [&] {
-        FramePoint at;
-        player.net.Do([&] {
-            constexpr u32 firstTag = 8;
-            HFrame town = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + SERVER_TOWN);
-            ASSERT_TRUE(town);
-            const FrameSize size = FrameGetGeometry(town).size;
-            at = FrameMapPoint(town, {size.width / 2, size.height / 2}, 0);
-        });
-        return at;
-    };
-    stage.Click(townAt().x + 25, townAt().y - 10);
+    const FramePoint town = TagAt(player, SERVER_TOWN);
+    stage.Click(town.x + 25, town.y - 10);
     Waits(player, 1000);
-    stage.Click(townAt().x, townAt().y);
+    stage.Click(TagAt(player, SERVER_TOWN).x, TagAt(player, SERVER_TOWN).y);
     EXPECT_TRUE(player.Sees("\"Travel\""));
     player.Picture("WorldMap");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
+}
+
+TEST(WorldMap, APortLeadsToAnotherContinent) {
+    constexpr u32 port = 801, gate = 756;
+    Player player;
+    player.EntersWorld();
+    player.net.Do(GmViewToggleWorldMap);
+    Waits(player, 1500);
+    Stage& stage = player.net.Window();
+    stage.Click(TagAt(player, gate).x, TagAt(player, gate).y);
+    EXPECT_TRUE(player.Sees("\"Travel\""));
+    stage.Click(TagAt(player, port).x, TagAt(player, port).y);
+    EXPECT_TRUE(player.Sees("\"Destinations\""));
+    player.Picture("Port");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_LANDING && GmViewChildFrame(GM_CHILD_COMPASS); }));
+    Waits(player, 1500);
+    player.net.Do(GmViewToggleWorldMap);
+    EXPECT_TRUE(player.Sees("\"Reedmoor\""));
+    player.Picture("Frontier");
 }
 
 TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {
