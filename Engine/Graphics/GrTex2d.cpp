@@ -178,9 +178,11 @@ void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
         FinishLoad();
         RunOps(true);
     }
-    m_uploadPending = false;
-    if (CanReload())
+    if (CanReload()) {
+        m_uploadPending = true;                   // this device is here already: none needs to be told
         Reload(true);
+    }
+    m_uploadPending = false;
     flags = m_flags;
     bool hasPixels = m_levels || (m_flags & GR_TEX_RENDER_TARGET);
     size = hasPixels ? m_size : ImgSize{PLACEHOLDER_SIDE, PLACEHOLDER_SIDE};

@@ -343,9 +343,10 @@ CGrSnapshot* GrTransCapture() {
     const GrMatrix34& view = Current(GR_TRANS_VIEW);
     const GrMatrix34& projection = Current(GR_TRANS_PROJECTION);
     if (s_last && Same(s_last->view, view) && Same(s_last->projection, projection)) {
-        const std::vector<GrPlane>& now = Same(view, s_occluderView) ? s_occluders : std::vector<GrPlane>();
-        if (s_last->occluders.size() == now.size() &&
-            (now.empty() || std::memcmp(s_last->occluders.data(), now.data(), now.size() * sizeof(GrPlane)) == 0))
+        const std::vector<GrPlane>& last = s_last->occluders;
+        const size_t count = Same(view, s_occluderView) ? s_occluders.size() : 0;
+        if (last.size() == count &&
+            (count == 0 || std::memcmp(last.data(), s_occluders.data(), count * sizeof(GrPlane)) == 0))
             return s_last.Get();
     }
     s_last = new CGrSnapshot(view, projection);

@@ -94,3 +94,18 @@ TEST_F(GrTextureFiles, AFormatThatCannotTakeAChangeStaysAsItIs) {
     GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, ALPHA_ONLY);
     EXPECT_TRUE(Shows(texture.get(), 0x3060C0));
 }
+
+// A picture whose texels live on the device alone is read again for another device, and for who wants to keep them.
+TEST_F(GrTextureFiles, ADiscardedPictureIsReadAgain) {
+    constexpr u32 DISCARDABLE = 0x20000, KEPT = 2;
+    Arrives(0xFF3060C0);
+    const auto texture = FromFile(LATE, DISCARDABLE);
+    ASSERT_TRUE(Shows(texture.get(), 0x3060C0));
+    Arrives(0xFF40C020);
+    device.reset();
+    GrScene::SetUp();
+    EXPECT_TRUE(Shows(texture.get(), 0x40C020));
+    Arrives(0xFFC03020);
+    FromFile(LATE, KEPT);
+    EXPECT_TRUE(Shows(texture.get(), 0xC03020));
+}
