@@ -190,6 +190,8 @@ private:
             SetPixelConstants(draw);
         if (m_pass->flags & DX9_PASS_TRANSFORMS && m_pass->wordCount)
             SetTransforms(draw, isFixed);
+        if (m_pass->flags & DX9_PASS_BUMP && m_pass->bumpStages)
+            SetBumps(draw);
 
         const Dx9Geometry& geometry = record.geometry;
         HRESULT result;
@@ -440,9 +442,9 @@ private:
             else if (m_pass->transforms[i] >= 0 && m_bindings[DX9_TEX_TRANS + i])
                 Set(DX9_TEX_TRANS + i, Transposed(matrices[i]));
         }
+    }
 
-        if (!(m_pass->flags & DX9_PASS_BUMP))
-            return;
+    void SetBumps(const DdiDraw& draw) {
         const f32(*bumps)[4] = GrTransGetBumpMatrices(draw.modelId, m_pass->wordCount, m_pass->transforms);
         for (u32 stages = m_pass->bumpStages; stages; stages &= stages - 1) {
             u32 stage = u32(std::countr_zero(stages));

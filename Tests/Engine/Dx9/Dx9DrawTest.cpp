@@ -440,6 +440,29 @@ TEST_P(Dx9Draw, BumpsMoveThePictureBehindThem) {
     Take("Bumps");
     EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
+
+    // The same by a program, whose coordinates have no matrices.
+    GrMatWriteDesc desc;
+    desc.textureCount = 2;
+    desc.transformCount = 1;
+    desc.layers = {{}};
+    GrMatWritePass pass;
+    pass.stages = {{0, {}}, {1, {}}};
+    pass.words = {0, 0};
+    pass.transforms = {DX9_TEX_NONE, 0x100};
+    pass.flags = DX9_PASS_BUMP;
+    pass.pixel = {"ps_1_1\n tex t0\n texbem t1, t0\n mov r0, t1", {}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    constexpr s32 transform = 0;
+    material.reset(GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 1, &transform, 0));
+    model = Model(quad.get(), material.get());
+    GrModelSetTexTransformAlt(model.get(), 0);
+    Begin(0);
+    Draw({model.get()});
+    Take("Bumps-program");
+    EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
+    EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
 }
 
 TEST_P(Dx9Draw, ACubeShowsItsSides) {
