@@ -279,6 +279,7 @@ void FrUpdateSize(CFrame& frame);
 void FrLayoutReset(CFrame& frame);
 void FrLayoutPass();
 void FrSetScreenPixels(u32 width, u32 height);
+FrameSize FrScreenPixel();                              // the size of one pixel
 FrameRect FrScreenRect();
 FrameRect FrClipArea(const CFrame& frame);  // where the frame itself can be seen, whole pixels
 FrameRect FrAnchoredRect(const FrameAnchors& anchors, FrameSize parent);

@@ -33,9 +33,10 @@ Mouse& State() {
 
 constexpr s32 NOT_ASKED = -1;
 
+// An event names the upper left corner of a pixel. What the pixel shows is decided in its middle.
 Vec2 ScreenPoint(const EvtMouse& event) {
-    FrameSize screen = FrameGetScreenSize();
-    return {event.x * screen.width, event.y * screen.height};
+    FrameSize screen = FrameGetScreenSize(), pixel = FrScreenPixel();
+    return {event.x * screen.width + pixel.width / 2, event.y * screen.height - pixel.height / 2};
 }
 
 Vec2 LocalPoint(const CFrame& frame, const EvtMouse& event) {
@@ -329,7 +330,8 @@ void FrMouseOnWheel(const EvtMouse& event) {
 
 void FrMouseOnRelative(const EvtMouse& event) {
     ASSERT(event.held);
-    Vec2 motion = ScreenPoint(event);
+    FrameSize screen = FrameGetScreenSize();
+    Vec2 motion{event.x * screen.width, event.y * screen.height};
     for (HFrame id : PressHolders(event.held))
         if (CFrame* frame = FrFind(id)) {
             FrameMouseMsg msg{event.button, event.doubleClick & 1, motion.x, motion.y, 1, frame->heldButtons,

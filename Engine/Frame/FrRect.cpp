@@ -331,6 +331,11 @@ void FrSetScreenPixels(u32 width, u32 height) {
     }
 }
 
+FrameSize FrScreenPixel() {
+    const Screen& screen = State();
+    return {screen.size.width / f32(screen.width), screen.size.height / f32(screen.height)};
+}
+
 FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum) {
     constexpr f32 unlimited = 100000;
     FrameSize16 least = FrameGetDefSize(frame.id);

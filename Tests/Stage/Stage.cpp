@@ -74,7 +74,7 @@ void OsInputEndRelativeMouse() {}
 
 Stage::Stage() : Stage(Options{}) {}
 
-Stage::Stage(const Options& options) : m_height(options.height) {
+Stage::Stage(const Options& options) : m_size{options.width, options.height} {
     s_world = {};
     s_world.options = options;
     if (options.replay) {
@@ -109,12 +109,13 @@ void Stage::Leave() { PropSetThreadTable(nullptr); }
 
 void Stage::Input(u32 kind, s32 a, s32 b, u32 c, u32 d) { s_world.input.push_back({kind, a, b, c, d, nullptr}); }
 void Stage::Resize(u32 width, u32 height) {
-    m_height = height;
+    m_size = {width, height};
     Input(OsInputSize, s32(width), s32(height));
 }
 void Stage::Move(f32 x, f32 y) {
-    m_x = s32(x);
-    m_y = s32(f32(m_height) - y);
+    const FrameSize units = FrameGetScreenSize();
+    m_x = s32(x * f32(m_size.width) / units.width);
+    m_y = s32(m_size.height) - 1 - s32(y * f32(m_size.height) / units.height);
     Input(OsInputMouseMove, m_x, m_y);
 }
 void Stage::Press(u32 button, bool doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }

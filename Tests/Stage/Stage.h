@@ -11,7 +11,7 @@
 
 // A stage for windows: the main event context runs when a test says so, on a clock and with a mouse and a keyboard of
 // the test, and what is drawn is written down: for frames and controls by a recorder in place of the renderer, for the
-// game's screens by a watcher at the real one. Positions are pixels from the screen's lower-left corner.
+// game's screens by a watcher at the real one. Positions are those of frames, from the screen's lower-left corner.
 
 class Stage {
 public:
@@ -53,7 +53,7 @@ public:
     void Leave();
 
 private:
-    u32 m_height;
+    EvtScreenSize m_size;                           // pixels
     s32 m_x = 0, m_y = 0;
 };
 

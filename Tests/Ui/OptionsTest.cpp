@@ -7,11 +7,11 @@
 #include "Ui/UiStart.h"
 
 TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
-    NetStage net({.hasScreens = true, .width = 800, .height = 600});
-    net.Do([] {
-        UiCreateRoot();
-        EXPECT_EQ(FrameGetTextSize(), -1);
-    });
+    Player player(0, {}, {800, 600});
+    player.Clicks("\"Options\"");
+    player.net.Do([] { EXPECT_EQ(FrameGetTextSize(), -1); });
+    player.Clicks("\"Sound\"");
+    EXPECT_TRUE(player.Sees("\"Defaults\""));
 }
 
 TEST(Options, EachPageChangesWhatItSays) {

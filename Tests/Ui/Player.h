@@ -8,7 +8,8 @@
 // and types.
 class Player {
 public:
-    explicit Player(u16 otherPort = 0, ServerOptions server = {});        // the port of a server of the test's own
+    // otherPort: of a server of the test's own
+    explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768});
 
     // From the login screen until the game view stands. The meadow is a combat instance, the town an outpost.
     void EntersWorld(u32 map = SERVER_MEADOW);

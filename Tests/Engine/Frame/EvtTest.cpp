@@ -375,7 +375,7 @@ TEST(Evt, ADamagedRecordingDoesNoHarm) {
         Stage::Options options{.record = name.c_str()};
         Stage stage(options);
         for (u32 i = 0; i < 10; ++i) {
-            stage.Move(f32(i), 20);
+            stage.Input(OsInputMouseMove, s32(i), 20);
             stage.Key(EvtKeyA);
             stage.Run();
         }

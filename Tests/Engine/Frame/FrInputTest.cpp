@@ -312,5 +312,5 @@ TEST_F(FrInput, PointersBelongToFrames) {
     stage.Move(120, 50);
     stage.Run();
     EXPECT_EQ(Logged(), "a- b+");
-    EXPECT_TRUE(Draws("110 40 130 60 #FF000000"));
+    EXPECT_TRUE(Draws("110 41 130 61 #FF000000"));
 }
