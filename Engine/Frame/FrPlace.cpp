@@ -125,9 +125,11 @@ void Run::Place(const FramePlacementRule& rule) {
         WidenToBand(r, flags, reference->region);
     const Edges across{r.left, r.right}, up{r.bottom, r.top};
 
-    FrameSize wanted = flags & SIZE_IS_LIMIT ? FrameSize{} : rule.sizeA;
+    FrameSize wanted;
     bool hidden = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
     if (child && !hidden) {
+        if (!(flags & SIZE_IS_LIMIT))
+            wanted = rule.sizeA;
         FrameSize room{1, 1};
         if (!window)
             room = {Available(flags, HORIZONTAL, across, size.width, margin.x, space),

@@ -207,6 +207,8 @@ TEST_F(FrLayout, AContainerMeasuresItsRules) {
         Child(2);
         FrameAddPlacementRule(parent, 1, FRAME_RULE_CONTAINER, -1, {100, 20});
         FrameAddPlacementRule(parent, 2, FRAME_RULE_CONTAINER | FRAME_RULE_LEFT, -1, {30, 40});
+        FrameShow(Child(3), false);
+        FrameAddPlacementRule(parent, 3, FRAME_RULE_CONTAINER | FRAME_RULE_SKIP_HIDDEN, -1, {200, 50});
         FrameSize size = FrameGetDesiredSize(parent, {400, 300});
         EXPECT_EQ(size.width, 100 + 2 * 30 + 14);
         EXPECT_EQ(size.height, 40);
