@@ -55,10 +55,7 @@ public:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
                 Release();
             break;
-        case FRAME_MSG_MOUSE_WHEEL:
-            FrameNotifyParent(m_frame, s32(a.Ref<FrameMouseMsg>().button) > 0 ? CTL_SCROLL_NOTIFY_BACK
-                                                                              : CTL_SCROLL_NOTIFY_FORWARD);
-            return 0;
+        case FRAME_MSG_MOUSE_WHEEL: OnWheel(msg.frame, s32(a.Ref<FrameMouseMsg>().button)); return 0;
         case FRAME_MSG_TIMER:
             if (a.Ref<FrameTimerMsg>().id == REPEAT_TIMER)
                 Repeat();
@@ -179,6 +176,15 @@ private:
                                                          : CTL_SCROLL_NOTIFY_PAGE_FORWARD;
     }
 
+    // A step for each notch, which a smooth wheel sends in small parts.
+    void OnWheel(HFrame frame, s32 delta) {
+        constexpr s32 notch = 120;
+        const s32 turned = m_wheel + delta;
+        m_wheel = turned % notch;
+        for (s32 steps = std::abs(turned / notch); steps > 0 && FrameIsValid(frame); --steps)
+            FrameNotifyParent(frame, turned > 0 ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD);
+    }
+
     void Drag() {
         const Way track = GetTrack();
         const s32 position = FromWay(Along(m_pointer) - m_grip - track.from, m_range, ThumbWay(track));
@@ -195,6 +201,7 @@ private:
     s32        m_position = 0;
     s32        m_pressed = 0;
     u32        m_step = 0;                      // what the press notified
+    s32        m_wheel = 0;                     // the part of a notch that has come
     bool       m_isInside = false;              // the pointer, while a button is held
     f32        m_grip = 0;                      // of a dragged thumb, from its near edge
     FramePoint m_pointer;

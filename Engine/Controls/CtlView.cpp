@@ -236,8 +236,11 @@ private:
     intptr_t OnWheel(s32 delta) {
         constexpr s32 notch = 120;
         const u32 axis = m_axes[VERT].isScrolling ? VERT : HORZ;
-        if (m_isActive)
-            ScrollTo(axis, s64(m_axes[axis].position) - s64(delta) * GetStep() / notch);
+        if (!m_isActive)
+            return 0;
+        const s64 way = s64(delta) * GetStep() + m_wheel;       // a smooth wheel sends small parts of a notch
+        m_wheel = s32(way % notch);
+        ScrollTo(axis, m_axes[axis].position - way / notch);
         return 0;
     }
 
@@ -247,6 +250,7 @@ private:
     bool   m_isChat;
     bool   m_isActive = true;
     s32    m_step = 3;
+    s32    m_wheel = 0;                         // less than a unit, in 120ths
 };
 
 CtlViewScroll GetScroll(HFrame view, u32 axis) {

@@ -74,6 +74,21 @@ TEST_F(CtlScrollTest, AHeldTrackStopsAtThePointer) {
     EXPECT_EQ(positions, std::vector<s32>(60, 84));
 }
 
+// It sends a notch in parts. A line is 16 high, a step of the view three lines.
+TEST_F(CtlScrollTest, ASmoothWheelScrollsNoFasterThanAnotherOne) {
+    const CtlContent content{0, High};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 100}, &content);
+    Create(2, CtlScrollProc, 0, {200, 0}, {16, 116});
+    for (const f32 x : {50.0f, 208.0f}) {
+        stage.Move(x, 50);
+        for (u32 i = 0; i < 60; ++i)
+            stage.Wheel(-4);
+        stage.Run();
+    }
+    stage.Do([&] { EXPECT_EQ(CtlViewGetVertScroll(view).position, 2 * 3 * 16); });
+    EXPECT_EQ(Heard(), "1:2147483647 2:6 2:6 ");
+}
+
 TEST_F(CtlScrollTest, APassiveViewLeavesTheWheelToWhatIsBehind) {
     static u32 s_turns;
     s_turns = 0;
