@@ -186,6 +186,7 @@ private:
         for (u32 key : {EvtKeyUp, EvtKeyDown, EvtKeyPageUp, EvtKeyPageDown, EvtKeyEnter, EvtKeyKeypadEnter})
             FrameRegisterHotkey(list, key, flags);
         // What types a character must not be a command of the game meanwhile.
+        FrameRegisterHotkey(list, EvtKeySpace, flags);
         for (u32 i = 0; i < 10; ++i)
             FrameRegisterHotkey(list, EvtKey0 + i, flags);
         for (u32 i = 0; i < 26; ++i) {

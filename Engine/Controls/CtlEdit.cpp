@@ -688,11 +688,12 @@ void CtlEdit::EnableInputMethod(bool on) const {
 void CtlEdit::TellInputMethod(FramePoint caret) const {
     if (!Has(CTL_EDIT_INPUT_METHODS) || !FrameHasFocus(m_frame))
         return;
-    const f32 pixel = FrameGetPixelSize(), screen = FrameGetScreenSize().height;
+    const FrameSize screen = FrameGetScreenSize();
+    const f32 perUnit = f32(EvtGetScreenSize().height) / screen.height;
     const FramePoint at = FrameMapPoint(m_frame, caret, 0);
-    const auto ToPixels = [pixel](f32 units) { return u32(std::max(units / pixel, 0.0f)); };
-    OsInputSetCompositionRect(ToPixels(at.x), ToPixels(screen - at.y - FrameGetFontHeight(m_frame)), ToPixels(at.x) + 1,
-                              ToPixels(screen - at.y));
+    const auto ToPixels = [perUnit](f32 units) { return u32(std::max(units * perUnit, 0.0f)); };
+    OsInputSetCompositionRect(ToPixels(at.x), ToPixels(screen.height - at.y - FrameGetFontHeight(m_frame)),
+                              ToPixels(at.x) + 1, ToPixels(screen.height - at.y));
 }
 
 } // namespace
