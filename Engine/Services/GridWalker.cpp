@@ -31,16 +31,24 @@ bool GridWalker::StartClipped(const Vec2& from, const Vec2& direction, const Rec
     return StartRay(from, direction, std::numeric_limits<f32>::infinity());
 }
 
-// Moves the point to where the ray meets an edge, if it does within its length. Edges are a point and a vector.
+// How far away the ray meets an edge, if it does within its length. Edges are a point and a vector.
+bool GridWalker::Meets(const Vec2& from, const Vec2& edge, f32& away) const {
+    f32 alongEdge;
+    return MathLineIntersect2d(point, m_direction, from, edge, &away, &alongEdge) && alongEdge >= 0 && alongEdge <= 1 &&
+           away >= 0 && away <= remaining;
+}
+
+void GridWalker::Advance(f32 length) {
+    point += length * m_direction;
+    remaining -= length;
+}
+
 bool GridWalker::Cross(const Vec2& from, const Vec2& edge) {
-    f32 alongRay, alongEdge;
-    if (!MathLineIntersect2d(point, m_direction, from, edge, &alongRay, &alongEdge))
-        return false;
-    if (!(alongEdge >= 0 && alongEdge <= 1 && alongRay >= 0 && alongRay <= remaining))
-        return false;
-    point += alongRay * m_direction;
-    remaining -= alongRay;
-    return true;
+    f32 away;
+    const bool meets = Meets(from, edge, away);
+    if (meets)
+        Advance(away);
+    return meets;
 }
 
 bool GridWalker::Start() {
@@ -52,22 +60,13 @@ bool GridWalker::Start() {
         const Vec2 across = {b.right - b.left, 0}, up = {0, b.bottom - b.top};
         const struct { Vec2 from, edge; } edges[] = {
             {{b.left, b.bottom}, across}, {{b.left, b.top}, across}, {{b.right, b.top}, up}, {{b.left, b.top}, up}};
-        const Vec2 start = point;
-        const f32 length = remaining;
-        Vec2 nearest = point;
-        f32 left = -1;
-        for (const auto& edge : edges) {
-            if (Cross(edge.from, edge.edge) && remaining > left) {
-                nearest = point;
-                left = remaining;
-            }
-            point = start;
-            remaining = length;
-        }
-        if (left < 0)
+        f32 nearest = std::numeric_limits<f32>::infinity();
+        for (const auto& edge : edges)
+            if (f32 away; Meets(edge.from, edge.edge, away))
+                nearest = std::min(nearest, away);
+        if (!std::isfinite(nearest))
             return false;
-        point = nearest;
-        remaining = left;
+        Advance(nearest);
     }
     point = {std::clamp(point.x, b.left, b.right), std::clamp(point.y, b.top, b.bottom)};
     column = std::min(MathFloorU((point.x - b.left) / m_width), m_columns - 1);

@@ -28,7 +28,9 @@ public:
 
 private:
     bool Start();
-    bool Cross(const Vec2& from, const Vec2& edge);
+    bool Meets(const Vec2& from, const Vec2& edge, f32& away) const;
+    void Advance(f32 length);
+    bool Cross(const Vec2& from, const Vec2& edge);             // goes to where it meets that
 
     Rect m_bounds;
     u32  m_columns, m_rows;

@@ -33,6 +33,9 @@ TEST(GridWalker, StaysInTheCellsItIsClippedTo) {
         ++steps;
     EXPECT_EQ(steps, 5u);
     EXPECT_FALSE(walker.StartClipped({5, 5}, {1, 0}, {20, 50, 61, 60}));
+    // From outside it enters where it first meets the grid, though it has no end.
+    ASSERT_TRUE(walker.StartClipped({-25, 55}, {1, 0}, {0, 0, 100, 100}));
+    EXPECT_EQ(walker.column, 0u);
 }
 
 TEST(Polygon, TellsWhatLiesInside) {
