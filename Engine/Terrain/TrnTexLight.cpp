@@ -7,12 +7,13 @@ namespace {
 
 // The share of a texel that lies in shadow. Small texels take in their neighbours, which softens the edges.
 struct Shade { u32 dark, all; };
-Shade ShadeOf(const TrnShadowMask& mask, u32 detail, u32 x, u32 y) {
+Shade ShadeOf(const TrnShadowMask& mask, u32 detail, s32 x, s32 y) {
     constexpr u32 COARSEST_SOFTENED = 1;
+    constexpr s32 MARGIN = TRN_SHADOW_SAMPLES, PITCH = TRN_SHADOW_SIDE;
     const u32 size = 1 << detail;
-    const u8* first = &mask[(TRN_SHADOW_SAMPLES + y * size) * TRN_SHADOW_SIDE + TRN_SHADOW_SAMPLES + x * size];
+    const u8* first = &mask[size_t((MARGIN + y * s32(size)) * PITCH + MARGIN + x * s32(size))];
     const auto count = [&](s32 dx, s32 dy) {
-        const u8* at = first + (dy * s32(TRN_SHADOW_SIDE) + dx) * s32(size);
+        const u8* at = first + (dy * PITCH + dx) * s32(size);
         u32 sum = 0;
         TrnRange{0, 0, size, size}.ForEach([&](u32 i, u32 j) { sum += at[j * TRN_SHADOW_SIDE + i]; });
         return sum;
@@ -23,28 +24,41 @@ Shade ShadeOf(const TrnShadowMask& mask, u32 detail, u32 x, u32 y) {
     return {line(-1) + 2 * line(0) + line(1), 16 * size * size};
 }
 
+// Texels are counted from the chunk's first one; those just beyond its edges belong to its neighbours.
+u32 LightAt(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 detail, s32 x, s32 y) {
+    const s32 n = s32(TRN_LIGHT_SIDE >> detail) / s32(TRN_CHUNK_CELLS), shift = s32(MathHighBit(u32(n)));
+    const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(x >> shift),
+              row = chunk.row * TRN_CHUNK_CELLS + u32(y >> shift);
+    if (map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS)
+            .IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
+        return 0;
+    const s32 i = x & (n - 1), j = y & (n - 1);
+    const s32 topRight = map.intensities.At(column + 1, row), bottomLeft = map.intensities.At(column, row + 1);
+    const s32 sum = i + j <= n
+        ? (n - i - j) * map.intensities.At(column, row) + i * topRight + j * bottomLeft
+        : (i + j - n) * map.intensities.At(column + 1, row + 1) + (n - i) * bottomLeft + (n - j) * topRight;
+    const u32 value = u32(sum + n / 2) >> shift;
+    const Shade shade = mask ? ShadeOf(*mask, detail, x, y) : Shade{0, 1};
+    return value * (shade.all - shade.dark) >> MathHighBit(shade.all);
+}
+
 } // namespace
 
 void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 detail, u32 firstRow,
                     u32 endRow, std::span<u8> light) {
-    const u32 side = TRN_LIGHT_SIDE >> detail, n = side / TRN_CHUNK_CELLS, shift = MathHighBit(n);
-    const TrnRange vertices = TrnVerticesOf(chunk);
-    const TrnShadowRecord& shadows = map.shadows.At(chunk.column, chunk.row);
-    TrnRange{0, firstRow, TRN_CHUNK_CELLS, endRow}.ForEach([&](u32 column, u32 row) {
-        const bool isDark = shadows.IsDark(column, row);
-        const auto corner = [&](u32 x, u32 y) -> u32 {
-            return isDark ? 0 : map.intensities.At(vertices.c0 + column + x, vertices.r0 + row + y);
-        };
-        const u32 topLeft = corner(0, 0), topRight = corner(1, 0), bottomLeft = corner(0, 1),
-                  bottomRight = corner(1, 1);
-        TrnRange{0, 0, n, n}.ForEach([&](u32 i, u32 j) {
-            const u32 x = column * n + i, y = row * n + j;
-            const u32 sum = i + j <= n ? (n - i - j) * topLeft + i * topRight + j * bottomLeft
-                                       : (i + j - n) * bottomRight + (n - i) * bottomLeft + (n - j) * topRight;
-            const u32 value = (sum + n / 2) >> shift;
-            const Shade shade = mask ? ShadeOf(*mask, detail, x, y) : Shade{0, 1};
-            light[y * side + x] = u8(value * (shade.all - shade.dark) >> MathHighBit(shade.all));
-        });
+    const u32 side = TRN_LIGHT_SIDE >> detail, n = side / TRN_CHUNK_CELLS;
+    const TrnRange chunks = map.Chunks();
+    // The texel behind an edge, or the same one. Both sides of an edge get their mean, or shadows would show a seam.
+    const auto beyond = [&](u32 at, u32 place, u32 places) {
+        return at == 0 && place > 0 ? -1 : at + 1 == side && place + 1 < places ? s32(side) : s32(at);
+    };
+    TrnRange{0, firstRow * n, side, endRow * n}.ForEach([&](u32 x, u32 y) {
+        const s32 xs[] = {s32(x), beyond(x, chunk.column, chunks.c1)}, ys[] = {s32(y), beyond(y, chunk.row, chunks.r1)};
+        u32 sum = 0, count = 0;
+        for (u32 i = 0; i < (xs[0] == xs[1] ? 1 : 2); ++i)
+            for (u32 j = 0; j < (ys[0] == ys[1] ? 1 : 2); ++j, ++count)
+                sum += LightAt(map, chunk, mask, detail, xs[i], ys[j]);
+        light[y * side + x] = u8(sum / count);
     });
 }
 

@@ -73,6 +73,16 @@ protected:
 
 } // namespace
 
+// Where two chunks meet, so do their pictures of the light.
+TEST_F(TerrainScene, AShadowThatEndsBetweenChunksHasASoftEdge) {
+    ground.isInShadow = [](const Vec2& p) { return p.x > 0; };
+    Load();
+    Look("Seam");
+    const int dark = Seen(60, -300).r, lit = Seen(-60, -300).r;
+    EXPECT_GT(lit, dark + 60);
+    EXPECT_NEAR(Seen(6, -300).r, Seen(-6, -300).r, (lit - dark) / 5);
+}
+
 TEST_F(TerrainScene, TexturesAndShadowsLieWhereTheMapSays) {
     TrnTerrain& terrain = Load();
     for (u32 detail : {2, 0, 4}) {
