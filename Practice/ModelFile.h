@@ -67,6 +67,7 @@ struct ModelFile {
     std::vector<ModelLocation> locations;
     std::vector<u32> animations;    // files with further sequences for the same bones; only in packed files
     bool isForParts = false;
+    bool sways = false;                           // ground cover, in the wind
     u32  kindFlags = 0;                           // MdlKindFlags
     u32  attachLocation = 0;
     u32  signature = 1;                           // of the skeleton that parts fit

@@ -192,6 +192,7 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     model.sequences = {{1, 1, {}}};
     model.radius = width / 2;
     model.height = height;
+    model.sways = true;
     files.push_back({{id}, ModelWrite(model), 2});
 }
 

@@ -162,7 +162,7 @@ struct Zones {
 
     ZnLevel levels[ZN_LEVELS];
     std::map<std::pair<s32, s32>, ZnCluster> clusters;          // by the first cell
-    struct ClusterModel { HandlePtr<HGrGeoset> geoset; u32 texture; };
+    struct ClusterModel { HandlePtr<HGrGeoset> geoset; u32 texture; bool sways; };
     std::vector<ClusterModel> clusterModels;
     std::vector<HandlePtr<HGrTexture>> clusterTextures;
     std::vector<HandlePtr<HGrMaterial>> clusterMaterials;       // one for each texture, without light

@@ -7,7 +7,6 @@ namespace {
 
 constexpr u32 PARTITION_FACTOR = 16;
 constexpr s32 MARGIN[ZN_LEVELS] = {4, 1, 1, 1, 1};              // cells around what is drawn
-constexpr f32 SPEEDS[] = {1, 1.01f, 0.99f, 1.005f};             // so that equal plants don't sway in step
 
 // As with props that hide the target of the view
 constexpr f32 MIN_FADING_RADIUS = 36, FADED_ALPHA = 0.2f, FADE_OUT_RATE = 2, FADE_IN_RATE = 4;
@@ -128,6 +127,12 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         ModelSetAlpha(plant.handle.get(), MathRoundU(plant.alpha * 255));
 }
 
+// Moves a plant on, once in each frame. The phase tells neighbours apart, so that equal ones don't sway in step.
+static f32 SecondsFor(ZnPlant& plant, u32 frame, u32& phase, f32 seconds) {
+    constexpr f32 SPEEDS[] = {1, 1.01f, 0.99f, 1.005f};
+    return std::exchange(plant.frame, frame) == frame ? 0 : seconds * SPEEDS[++phase % std::size(SPEEDS)];
+}
+
 // Calls it for each plant, and for each block of ground cover, that the set of the visibility grid shows.
 template <typename Plants, typename Blocks>
 static void ForEachVisible(Zones& zones, u32 set, Plants&& onPlant, Blocks&& onBlock) {
@@ -166,17 +171,16 @@ void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models)
         if (zones.AlphaAt(*plant.layer, Vec2Length({plant.position.x - zones.eye.x,
                                                     plant.position.y - zones.eye.y})) == 0)
             return;
-        const bool isNew = std::exchange(plant.frame, frame) != frame;
         const size_t first = models.size();
-        ModelRender(plant.handle.get(), &models, isNew ? seconds * SPEEDS[++phase % std::size(SPEEDS)] : 0, 0);
+        ModelRender(plant.handle.get(), &models, SecondsFor(plant, frame, phase, seconds), 0);
         zones.UpdateAlpha(plant, models.data() + first, models.size() - first, seconds);
     }, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
 }
 
 void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
+    u32 phase = frame;
     ForEachVisible(zones, 1, [&](ZnPlant& plant) {
-        const bool isNew = std::exchange(plant.frame, frame) != frame;
-        ModelRender(plant.handle.get(), &models, isNew ? seconds : 0, MODEL_DRAW_KEEP_DETAIL);
+        ModelRender(plant.handle.get(), &models, SecondsFor(plant, frame, phase, seconds), MODEL_DRAW_KEEP_DETAIL);
     }, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
 }
 

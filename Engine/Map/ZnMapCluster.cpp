@@ -3,12 +3,14 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCluster.h"
 #include "Host/Direct3D/D3DTypes.h"
 
 #include <numbers>
+#include <optional>
 
 namespace {
 
@@ -96,6 +98,23 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
         GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr, FLAGS));
 }
 
+// Stands for a plant whose model is missing or can't be drawn as one of many.
+HandlePtr<HGrGeoset> MakeCard() {
+    constexpr f32 HALF_WIDTH = 16, HEIGHT = 32;
+    struct Vertex { Vec3 position, normal; Vec2 texture; };
+    constexpr Vec3 UP = {0, 0, -1};
+    constexpr Vertex VERTICES[] = {{{-HALF_WIDTH, 0, 0}, UP, {0, 1}}, {{-HALF_WIDTH, 0, -HEIGHT}, UP, {0, 0}},
+                                   {{HALF_WIDTH, 0, 0}, UP, {1, 1}}, {{HALF_WIDTH, 0, -HEIGHT}, UP, {1, 0}}};
+    constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(std::size(VERTICES)), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
+                                               VERTICES, u32(std::size(INDICES)), INDICES, 0));
+}
+
+u32 SwayId() {
+    static const u32 id = GrMatConstGetId("znAfs");
+    return id;
+}
+
 } // namespace
 
 void Zones::LoadClusterModels() {
@@ -112,8 +131,18 @@ void Zones::LoadClusterModels() {
                 model.cluster = at->second;
             }
     std::vector<HandlePtr<HGrTexture>> textures;
-    for (ModelCluster& cluster : ClusterModelsLoad(names, textures))
-        clusterModels.push_back({std::move(cluster.geoset), cluster.texture});
+    std::optional<u32> white;
+    for (ModelCluster& cluster : ClusterModelsLoad(names, textures)) {
+        if (!cluster.geoset) {                    // the log told why
+            if (!white) {
+                white = u32(textures.size());
+                textures.emplace_back(GrTextureCreateSolidDefault(0xFFFFFFFF));
+            }
+            cluster = {MakeCard(), *white};
+        }
+        const bool sways = cluster.flags & MODEL_CLUSTER_SWAYS;
+        clusterModels.push_back({std::move(cluster.geoset), cluster.texture, sways});
+    }
     for (auto& texture : textures) {
         clusterMaterials.push_back(MakePlainMaterial(texture.get()));
         clusterTextures.push_back(std::move(texture));
@@ -146,9 +175,9 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
 void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
     constexpr f32 WIDTH = 16, FREQUENCY = 0.2f;   // units; radians a unit
     constexpr f64 TURN = 2 * std::numbers::pi;
-    static const u32 sway = GrMatConstGetId("znAfs"), light = GrMatConstGetId("znLight");
+    static const u32 light = GrMatConstGetId("znLight");
     zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, TURN);
-    GrDevSetConstant(nullptr, sway, {WIDTH, FREQUENCY, 0, f32(zones.swayPhase)});
+    GrDevSetConstant(nullptr, SwayId(), {WIDTH, FREQUENCY, 0, f32(zones.swayPhase)});
     // From the world to the light textures, one for each chunk of the terrain
     GrDevSetConstant(nullptr, light, {1 / TRN_CHUNK, -1 / TRN_CHUNK, -zones.mapRect.left / TRN_CHUNK,
                                       zones.mapRect.bottom / TRN_CHUNK});
@@ -157,13 +186,13 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
 void Zones::BuildCluster(s32 column, s32 row) {
     struct Part { HGrGeoset geoset; GrPlacement placement; };
     std::vector<std::vector<Part>> byTexture(clusterMaterials.size());
+    bool sways = false;
     for (s32 y = row; y < row + ZN_BLOCK; ++y)
         for (s32 x = column; x < column + ZN_BLOCK; ++x)
             if (const ZnCell* cell = levels[0].Find(x, y))
                 for (const ZnPlant& plant : cell->plants) {
                     const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.model].cluster)];
-                    if (!model.geoset)
-                        continue;                 // missing or unsuitable; the log told
+                    sways |= model.sways;
                     const Vec3 &f = plant.forward, &u = plant.up, s = Vec3Cross(f, u), &p = plant.position;
                     byTexture[model.texture].push_back(
                         {model.geoset.get(), {{{-s.x, s.y, -s.z, p.x}, {-f.x, f.y, -f.z, p.y},
@@ -193,6 +222,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
             cluster.textures.push_back(u32(texture));
             const HGrModel model = cluster.models.back().get();
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
+            if (!sways)
+                GrModelSetPartConstant(model, 0, SwayId(), {0, 0, 0, 0});
             GrTransPush(GR_TRANS_WORLD);
             GrTransIdentity(GR_TRANS_WORLD);
             GrModelSetTransform(model, 0);

@@ -129,16 +129,27 @@ TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
 }
 
 TEST_F(MapScene, GrassSwaysInTheWind) {
-    MapLoad(FileIdToName(WORLD_MAP));
-    const Vec3 eye = {-250, -420, -170}, target = {-200, -300, -120};
-    Show(eye, target, "Grass");
-    const std::vector<u32> before = pixels;
-    DrawFrame(eye, target, 1.5f);
-    Take("Map-Grass-Later");
-    size_t changed = 0;
-    for (size_t i = pixels.size() / 2; i < pixels.size(); ++i)  // below the horizon
-        changed += !Near(pixels[i], before[i]);
-    EXPECT_GT(changed, pixels.size() / 100);
+    constexpr u32 GROUND_COVER[] = {940'051, 940'052};
+    const auto changes = [&](const std::string& name) {
+        const Vec3 eye = {-250, -420, -170}, target = {-200, -300, -120};
+        MapLoad(FileIdToName(WORLD_MAP));
+        Show(eye, target, name);
+        const std::vector<u32> before = pixels;
+        DrawFrame(eye, target, 1.5f);
+        Take("Map-" + name + "-Later");
+        size_t changed = 0;
+        for (size_t i = pixels.size() / 2; i < pixels.size(); ++i)              // below the horizon
+            changed += !Near(pixels[i], before[i]);
+        return changed;
+    };
+    EXPECT_GT(changes("Grass"), pixels.size() / 100);
+    MapRelease();
+    ModelFlushCaches();
+    // White cards stand in for what is missing, and stand still.
+    for (u32 id : GROUND_COVER)
+        FileWrite(HandlePtr<HFile>(FileOpenInArchive(archive.get(), id, 2, ExeFileWrite)).get(), "none", 4);
+    EXPECT_LT(changes("Cards"), pixels.size() / 1000);
+    EXPECT_GT(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0xFFFFFFFF); }), 100);
 }
 
 TEST_F(MapScene, GrassIsGreenAtTheLowestShaderLevel) {
