@@ -2,6 +2,7 @@
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
 
 // Each account name makes the practice servers want something else.
@@ -84,4 +85,32 @@ TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     player.Types(u"1234");
     player.Clicks("\"Log In\"");
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+}
+
+TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
+    for (const bool hasManyAccounts : {false, true}) {
+        bool isForgotten = true;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+            constexpr u32 logInAgain = 14;
+            if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode
+                || !std::exchange(isForgotten, false))
+                return false;
+            link.Send(3, record[1], logInAgain);
+            return true;
+        }});
+        ASSERT_TRUE(player.Sees("\"Account\""));
+        player.Types(hasManyAccounts ? u"many@practice" : u"ann@practice");
+        player.Presses(EvtKeyTab);
+        player.Types(u"secret77");
+        player.Presses(EvtKeyEnter);
+        if (hasManyAccounts) {
+            player.Clicks("\"Practice 2\"");
+            player.Clicks("\"Log In\"");
+        }
+        player.Clicks("\"Play\"");
+        ASSERT_TRUE(player.Sees("\"Password\""));
+        player.Types(u"secret77");
+        player.Presses(EvtKeyEnter);
+        EXPECT_TRUE(player.Until(GmViewGetFrame)) << hasManyAccounts << player.net.Log() << Drawn();
+    }
 }

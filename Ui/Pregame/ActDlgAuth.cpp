@@ -78,6 +78,8 @@ private:
     }
 
     void OnResult(const GcLoginResult& login) {
+        if (login.result == GcResultPortalManyAccounts)         // the player has already chosen one of them
+            return void(GcLoginPortal(nullptr, nullptr, nullptr, nullptr));
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         if (login.result == GcResultOk) {

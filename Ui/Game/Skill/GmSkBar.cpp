@@ -108,7 +108,7 @@ public:
         case FRAME_MSG_DROP:
             Drop(a.Ref<FrameDragMsg>());
             return void(Send(IMAGE, SK_IMAGE_SET_SELECTED, false));
-        case FRAME_MSG_DROP_TARGET: 
+        case FRAME_MSG_DROP_TARGET:
             if (!a)
                 Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
             return;
