@@ -253,7 +253,7 @@ void SndUpdate() {
 
 void SndStopAll(u32 fadeMs) {
     SndSoundsStop(fadeMs);
-    SndMusicFade(fadeMs);
+    SndMusicStop(fadeMs);
 }
 
 void SndSetChannelVolume(u32 channel, f32 volume) {

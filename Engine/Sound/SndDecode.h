@@ -27,4 +27,5 @@ bool SndShouldStream(const std::vector<u8>& data, u32 flags);
 // With SND_STREAMED the voice is a ring that is kept filled.
 SndDecodedPtr SndDecodeStart(SndData data, u32 flags, std::shared_ptr<CSndLoudness> loudness = nullptr);
 void SndFadeStart(SndVoicePtr voice, u32 ms, s32 level);                // from this level to silence
+constexpr u32 SndLongestStreamFade = 3500;                              // a ring isn't filled any more, and runs out
 u32  SndDecodeCount();                                                  // being decoded now

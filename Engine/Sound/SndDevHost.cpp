@@ -11,12 +11,13 @@ HostAudio* s_audio = nullptr;           // of the device that is open
 
 class CHostVoice final : public CSndVoice {
 public:
-    CHostVoice(HostSound* sound, const SndDistanceModel& distance) : m_sound(sound), m_distance(distance) {}
+    CHostVoice(HostSound* sound, const SndDistanceModel& distance, bool hasEnvironment)
+        : m_sound(sound), m_distance(distance), m_hasEnvironment(hasEnvironment) {}
     ~CHostVoice() override { HostSoundRelease(m_sound); }
 
     SndVoicePtr MakeVoice() override {
         HostSound* voice = HostSoundVoice(m_sound);
-        return voice ? std::make_shared<CHostVoice>(voice, m_distance) : nullptr;
+        return voice ? std::make_shared<CHostVoice>(voice, m_distance, m_hasEnvironment) : nullptr;
     }
     void Play(const SndPlayRecord& record, s32 gain, const SndFormat& format) override {
         SetVolume(gain);
@@ -53,12 +54,14 @@ public:
         HostSoundSetSpace(m_sound, position, range * m_distance.minimumFactor, range * m_distance.maximumFactor);
     }
     void SetEnvironment(const SndVoiceEnvironment& e) override {
-        HostSoundSetEnvironment(m_sound, e.direct, e.directHf, e.room, e.roomHf, e.occlusion);
+        if (m_hasEnvironment)
+            HostSoundSetEnvironment(m_sound, e.direct, e.directHf, e.room, e.roomHf, e.occlusion);
     }
 
 private:
     HostSound*       m_sound;
     SndDistanceModel m_distance;        // as it was when the samples came
+    const bool       m_hasEnvironment;
 };
 
 class CHostDevice final : public CSndDevice {
@@ -73,9 +76,11 @@ public:
             return false;
         static bool s_isNoted = false;
         if (!std::exchange(s_isNoted, true))
-            EdErrorAddNote("Sound Device Info",
-                           StrFormat("Name         = %s\r\n3D channels  = %u\r\n2D channels  = %u\r\nDevice count = %u\r\n",
-                                     info.name, info.voices3d, info.voices2d, info.devices).c_str());
+            EdErrorAddNote("DirectSound Device Info",
+                           StrFormat("Description  = %s\r\nCompany      = %s\r\n3D channels  = %u\r\n2D channels  = %u\r\n"
+                                     "EAX support  = %s\r\nDevice count = %u\r\n",
+                                     info.name, info.vendor, info.voices3d, info.voices2d,
+                                     info.effects ? "EAX 3" : "None", info.devices).c_str());
         m_info = info;
         return true;
     }
@@ -92,7 +97,7 @@ public:
         else if (flags & SND_SPACE)
             kind |= HostSoundSpace;
         HostSound* sound = HostSoundCreate(s_audio, kind, format.channels, format.rate, bytes, data);
-        return sound ? std::make_shared<CHostVoice>(sound, m_distance) : nullptr;
+        return sound ? std::make_shared<CHostVoice>(sound, m_distance, m_isHardware) : nullptr;
     }
     void SetDistanceModel(const SndDistanceModel& distance) override {
         m_distance = distance;

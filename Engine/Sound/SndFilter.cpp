@@ -194,17 +194,18 @@ void SndEnvironmentReset() {
     SndGetDevice().SetEnvironment(ToReverb(s_filter.current));
 }
 
-// How much of a sound comes past what stands between: 1 is all.
-static f32 TestWalls(const Vec3& position, bool isTested) {
+// How much of a sound comes past what stands between: 1 is all. Only a look at the map is put off until later.
+static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
     constexpr f32 earHeight = 120, nearSquared = 240 * 240, behind = 0.75f;
-    constexpr u32 mask = 0x1C, testsPerFrame = 3, goodQuality = 3;
+    constexpr u32 mask = 0x1C, testsPerFrame = 3, goodQuality = 3, retestMs = 1500, spreadMs = 500;
     const Vec3 ear = SndGetListener() - Vec3{0, 0, earHeight};
     const Vec3 way = position - ear;
     const f32 squared = way.x * way.x + way.y * way.y + way.z * way.z;
     if (!MapContextExists() || !SndGetEaxEnabled() || squared <= nearSquared || SndGetQualityLevel() < goodQuality ||
-        (s_filter.tests >= testsPerFrame && isTested))
+        (s_filter.tests >= testsPerFrame && occlusion.isTested))
         return 1;
     ++s_filter.tests;
+    occlusion.nextTest = SndGetNow() + retestMs + RandomRange(0, spreadMs);
     f32 hit = 1;
     if (!MapTestLineOfSight(ear, position, mask, &hit) || hit >= behind)
         return 1;
@@ -212,11 +213,9 @@ static f32 TestWalls(const Vec3& position, bool isTested) {
 }
 
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category) {
-    constexpr u32 retestMs = 1500, spreadMs = 500;
     constexpr f32 changePerSecond = 0.5f;
     if (!occlusion.isTested || !TimeBefore(SndGetNow(), occlusion.nextTest)) {
-        occlusion.target = TestWalls(position, occlusion.isTested);
-        occlusion.nextTest = SndGetNow() + retestMs + RandomRange(0, spreadMs);
+        occlusion.target = TestWalls(occlusion, position);
         if (!std::exchange(occlusion.isTested, true))
             occlusion.gain = occlusion.target;
     }

@@ -47,11 +47,16 @@ void Stop(CMusicTrack& track) {
     if (track.state == State::Stopping || track.state == State::Over)
         return;
     if (track.record.duration && track.voice && track.voice->IsPlaying())
-        SndFadeStart(track.voice, track.record.duration, track.gain);
-    // What the stream is ahead covers the fade.
+        SndFadeStart(track.voice, std::min(track.record.duration, SndLongestStreamFade), track.gain);
     track.voice.reset();
     track.state = std::exchange(track.stream, nullptr) ? State::Stopping : State::Over;
     track.stopMs = SndGetNow();
+}
+
+void Stop(CMusicTrack& track, u32 fadeMs) {
+    if (!track.record.duration)
+        track.record.duration = fadeMs;
+    Stop(track);
 }
 
 State Open(CMusicTrack& track) {
@@ -145,7 +150,9 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
     track.name = name;
     track.record = record;
     track.record.flags = (record.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC | SND_STREAMED | SND_HAS_CATEGORY;
-    if (track.record.flags & SND_VOLUME_ENVELOPE)
+    if (!(record.flags & SND_BASE_VOLUME))
+        track.record.baseVolume = 0;
+    if (record.flags & SND_VOLUME_ENVELOPE)
         track.record.baseVolume = track.record.volumeEnvelope.At(0);
     track.handle = handle;
     handle->track = &track;
@@ -165,17 +172,21 @@ bool SndMusicIsLoading() {
     return !s_tracks.empty() && (s_tracks.front().state == State::Waiting || s_tracks.front().state == State::Loading);
 }
 
-void SndMusicStop() {
+void SndMusicEnd(HMusic music, u32 fadeMs) {
+    if (CMusicTrack* track = HandleGet(music, handleKey)->track)
+        Stop(*track, fadeMs);
+}
+
+void SndMusicStop(u32 fadeMs) {
     DropWaiting();
     if (!s_tracks.empty())
-        Stop(s_tracks.front());
+        Stop(s_tracks.front(), fadeMs);
 }
 
 void SndMusicFade(u32 ms) {
-    constexpr u32 longest = 3500;       // as much as the stream is ahead
     if (!s_tracks.empty())
-        s_tracks.front().record.duration = std::min(ms, longest);
-    SndMusicStop();
+        s_tracks.front().record.duration = ms;
+    SndMusicStop(0);
 }
 
 void SndMusicUpdate() {

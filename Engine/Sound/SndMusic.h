@@ -8,7 +8,9 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record);         
 void SndMusicSetVolume(HMusic music, f32 volume);
 bool SndMusicIsPlaying(HMusic music);
 bool SndMusicIsLoading();
-void SndMusicStop();
+// The fade is that of tracks without one of their own.
+void SndMusicEnd(HMusic music, u32 fadeMs);
+void SndMusicStop(u32 fadeMs);
 void SndMusicFade(u32 ms);
 
 void SndMusicUpdate();

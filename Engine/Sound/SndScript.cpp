@@ -306,7 +306,7 @@ u32 CSndScript::Step() {
         break;
     }
     case OP_HAS_MUSIC: Push(m_music && SndMusicIsPlaying(m_music)); break;
-    case OP_STOP_MUSIC: SndMusicStop(); break;
+    case OP_STOP_MUSIC: SndMusicStop(0); break;
     case OP_FADE_MUSIC: SndMusicFade(u32(std::max(Pop(), 0))); break;
     case OP_GET_MUSIC_STATE: Push(s32(SndGetMusicState())); break;
     case OP_SET_MUSIC_STATE: SndSetMusicState(u32(Pop()), 0); break;
@@ -382,9 +382,20 @@ void CSndScript::End() {
     Reset();
 }
 
+// Without an owner there is nothing that lasts.
+void CSndScript::Restart() {
+    Reset();
+    if (m_hasEnded && m_baseFlags & SND_UNOWNED)
+        return;
+    m_at = 0;
+    m_hasEnded = false;
+}
+
 void CSndScript::Stop(u32 fadeMs) {
     for (HSound sound : m_sounds)
         SndStop(sound, fadeMs);
+    if (m_music)
+        SndMusicEnd(m_music, fadeMs);
     End();
 }
 

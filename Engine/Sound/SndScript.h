@@ -27,6 +27,7 @@ public:
     u32  Run();                         // the milliseconds until the next time, 0: it has ended and all is quiet
     void Stop(u32 fadeMs);
     void Reset();                       // closes what it plays
+    void Restart();                     // and begins again
     void End();
     void Move(const Vec3& position);
     void SetVolume(f32 volume);

@@ -399,7 +399,7 @@ static void Stop(CSoundImp& sound, u32 fadeMs) {
     if (sound.script)
         sound.script->Stop(fadeMs);
     if (fadeMs && sound.voice && sound.state == State::Playing)
-        SndFadeStart(sound.voice, fadeMs, sound.gain);
+        SndFadeStart(sound.voice, sound.stream ? std::min(fadeMs, SndLongestStreamFade) : fadeMs, sound.gain);
     End(sound);
 }
 
@@ -478,9 +478,9 @@ void SndSoundsStop(u32 fadeMs) {
 void SndSoundsClear(bool keepScripts) {
     ForEach([&](CSoundImp& sound) {
         if (!keepScripts || !sound.script)
-            End(sound);
-        else
-            sound.script->Reset();
+            return End(sound);
+        sound.script->Restart();
+        sound.scriptDue = SndGetNow();
     });
     std::erase_if(s_sounds, [](const auto& sound) { return sound->IsOver(); });
 }

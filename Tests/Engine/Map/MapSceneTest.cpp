@@ -1,11 +1,15 @@
+#include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Env/EnvApi.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/StApi.h"
 #include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Sound/SndDev.h"
+#include "Engine/Sound/SndFilter.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/World.h"
@@ -195,6 +199,40 @@ TEST_F(MapScene, ThePracticeMapCanBeWalked) {
     EXPECT_EQ(MapFindPath({0, 0}, {100, -1500}, 5000, corners), 1u);
     EXPECT_GT(MapFindPath({0, 0}, {0, 400}, 5000, corners), 1u);
     EXPECT_NEAR(MapGetWalkDistance({0, 0}, {0, 400}, 1000), 415, 10);
+}
+
+TEST_F(MapScene, ManySoundsBehindTheGroundStayMuffled) {
+    PropTable* table = PropTableCreate(PropInteractive);
+    PropSetThreadTable(table);
+    TimeSetSimulated(1000, 1);
+    TimeUseSimulatedClock();
+    ASSERT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
+    SndDevSetLoopback(true);
+    SndSetDeviceChoice(SND_OUTPUT_HARDWARE);
+    SndSetHardwareAccel(true);
+    SndSetQualityLevel(4);
+    SndInit(1);
+    SndSetEaxEnabled(true);
+    constexpr Vec3 ear{10, 20, -1000}, under{10, 20, 2000};
+    SndSetListener(ear, {0, 1, 0});
+    const CSndCategory category;
+    SndOcclusion sounds[40];
+    s32 loudest = -10000;
+    for (u32 ms = 0; ms < 8000; ms += 40) {
+        TimeAdvanceSimulated(40);
+        SndUpdate();
+        for (SndOcclusion& sound : sounds)
+            loudest = std::max(loudest, SndOcclude(sound, under, category).occlusion);
+    }
+    EXPECT_LT(loudest, -600);
+    SndShutdown();
+    SndResetOptions();
+    SndSetDeviceChoice(SND_OUTPUT_AUTO);
+    SndDevSetLoopback(false);
+    MapRelease();
+    TimeUseRealClock();
+    PropSetThreadTable(nullptr);
+    PropTableDestroy(table);
 }
 
 TEST_F(MapScene, FireworksBurstInANightSky) {

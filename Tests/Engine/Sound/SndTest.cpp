@@ -343,6 +343,55 @@ TEST_F(Snd, APlaceThatAScriptNamesEchoes) {
     }
 }
 
+TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
+    folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 40)));
+    // a soft sound; then the second name as music, of which nothing is said; wait for its end
+    folder.Write("music.snd", Script(std::u16string_view(u"mono.mp3\0low.mp3\0", 17),
+                                     {2, 10, 0, 0, 0, 15, 2, 0, 0, 0, 0, 13, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0,
+                                      2, 1, 0, 0, 0, 26, 27, 10}));
+    SndPlay(Name(u"music.snd").c_str(), SND_MUSIC | SND_NO_HANDLE);
+    Decode();
+    Listen(50);
+    Decode();
+    EXPECT_GT(Listen(300).left, kLevel / 2);
+    SndStopAll(600);
+    HostSleep(200);
+    const s32 heard = Listen(150).left;
+    EXPECT_GT(heard, 2000);
+    EXPECT_LT(heard, kLevel);
+    HostSleep(600);
+    Listen(20);
+    EXPECT_LE(Listen(150).left, kNoise);
+}
+
+TEST_F(Snd, AScriptBeginsAgainOnANewOutput) {
+    // a loop, then a long wait
+    folder.Write("bed.snd", Script(std::u16string_view(u"mono.mp3\0", 9),
+                                   {2, 0, 0, 0, 0, 19, 2, 0, 0, 0, 0, 13, 2, 0xE0, 0x93, 4, 0, 11, 10}));
+    const HSound bed = SndPlay(Name(u"bed.snd").c_str(), SND_BACKGROUND);
+    for (bool isStereo : {false, true}) {
+        SndSetForceStereo(isStereo);
+        Decode();
+        Listen(50);
+        Decode();
+        EXPECT_GT(Listen(300).left, kLevel / 2) << isStereo;
+    }
+    HandleClose(bed);
+}
+
+TEST_F(Snd, EchoesThatFadeLowerNoSoundWithoutThem) {
+    // fades the echo to 0 percent in 0 ms
+    folder.Write("dry.snd", Script({}, {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 42, 10}));
+    SndPlay(Name(u"dry.snd").c_str(), SND_EFFECT | SND_NO_HANDLE);
+    Decode();
+    Listen(50);
+    const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT, {0, 100, 0}, 0);
+    Decode();
+    Listen(30);
+    EXPECT_GT(Listen(50).left, kLevel / 2);
+    HandleClose(sound);
+}
+
 // What plays behind the screens before the game, and what their buttons play
 TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     std::vector<ContentFile> files;
@@ -388,8 +437,8 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
 
     const HSound meadow = SndPlay(FileIdToName(SOUND_MEADOW), SND_BACKGROUND);
     s32 wind = 32767, bird = 0;
-    for (u32 ms = 0; ms < 30'000; ms += 500) {
-        const s32 heard = ListenOn(ms, 500);
+    for (u32 ms = 0; ms < 30'000; ms += 20) {
+        const s32 heard = ListenOn(ms, 20);
         wind = std::min(ms > 1000 ? heard : wind, wind);
         bird = std::max(heard, bird);
     }
