@@ -11,6 +11,7 @@ constexpr u32 COMPOSITE_DATA = 13290;
 constexpr u32 FIRST_FILE = 940'100;
 constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
+constexpr u32 IS_HEARD = 0x4000;                  // the material that has a sound for its steps, and for a sword's blow
 
 // Pieces by their numbers
 constexpr u32 SKELETON = 1, ARMOR = 14;
@@ -50,6 +51,7 @@ public:
         ModelFile model;
         model.meshes = FigureMakePart(part, style, false);
         model.materials = {{m_blank, SKIN_SLOT}, {m_blank, CLOTH_SLOT}};
+        model.classFlags = IS_HEARD;
         if (part != FigurePart::Face && part != FigurePart::Hair)
             ContentAddArmorIcon(m_files, m_next, part);
         return Add(ModelWrite(model), 2);
@@ -165,6 +167,7 @@ void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 te
             model.meshes.push_back(std::move(mesh));
     model.materials = {{textureId}};
     model.pictureFrom = 2500;
+    model.classFlags = IS_HEARD;
     files.push_back({{textureId}, FigureDrawAll(style)});
     files.push_back({std::move(fileIds), ModelWritePacked(model)});
 }

@@ -18,7 +18,7 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
     out.Words(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
     constexpr u32 SWAYS = 0x1000;
-    out.Words(model.sways ? SWAYS : 0);
+    out.Words(model.classFlags | (model.sways ? SWAYS : 0));
     const size_t emitters = model.emitters.size();
     out.Zeros(12);
     out.Words(emitters * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)), emitters, emitters, 0);

@@ -69,6 +69,7 @@ struct ModelFile {
     bool isForParts = false;
     bool sways = false;                           // ground cover, in the wind
     u32  kindFlags = 0;                           // MdlKindFlags
+    u32  classFlags = 0;                          // what it is made of, for the sounds of steps and blows
     u32  attachLocation = 0;
     u32  signature = 1;                           // of the skeleton that parts fit
     f32  radius = 24, height = 72;

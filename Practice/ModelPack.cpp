@@ -57,7 +57,7 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS, model.signature, model.signature, 0,
-              materials, materials, ModelHasSlots(model), 0);
+              materials, materials, ModelHasSlots(model), model.classFlags);
     out.Put(SECOND_LEVEL);
     out.Put(THIRD_LEVEL);
     ModelWriteMaterials(out, model);

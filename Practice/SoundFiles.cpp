@@ -18,6 +18,19 @@ std::vector<u8> Read(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+// An MP3 that is heard without a gap when it plays round and round: the note says how many samples of silence its encoder
+// has put before and behind.
+std::vector<u8> ReadLoop(const std::string& path) {
+    constexpr u32 before = 1105, behind = 227;
+    std::vector<u8> file = {'A', 'M', 'P'};
+    for (u32 value : {before, behind})
+        for (u32 shift = 0; shift < 32; shift += 8)
+            file.push_back(u8(value >> shift));
+    const std::vector<u8> mp3 = Read(path);
+    file.insert(file.end(), mp3.begin(), mp3.end());
+    return file;
+}
+
 // The evening's music comes again and again, after a pause.
 std::vector<u8> WriteMusic(u32 file) {
     const u32 music = SndNameId("music");
@@ -31,11 +44,11 @@ std::vector<u8> WriteMusic(u32 file) {
     return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
 }
 
-// Another sound, once
-std::vector<u8> WriteVariant(u32 file, u32 pitchPercent, u32 volumePercent) {
-    constexpr u8 push = 2, play = 13, volume = 15, pitch = 16;
+// Another sound, once; in space it comes from where the script was started.
+std::vector<u8> WriteVariant(u32 file, u32 pitchPercent, u32 volumePercent, bool isInSpace) {
+    constexpr u8 push = 2, play = 13, volume = 15, pitch = 16, mode = 17;
     const u8 code[] = {push, u8(pitchPercent), 0, 0, 0, pitch, push, u8(volumePercent), 0, 0, 0, volume,
-                       push, 0, 0, 0, 0, play};
+                       push, isInSpace, 0, 0, 0, mode, push, 0, 0, 0, 0, play};
     const std::u16string name = FileIdToName(file).text;
     return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
 }
@@ -95,13 +108,14 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(evening)});
     files.push_back({{evening}, Read(folder + "/Evening.mp3")});
     files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird)});
-    files.push_back({{wind}, Read(folder + "/Wind.mp3")});
+    files.push_back({{wind}, ReadLoop(folder + "/Wind.mp3")});
     files.push_back({{bird}, Read(folder + "/Bird.mp3")});
     constexpr u32 click = 900'905, page = 900'906, bell = UI_FILE_SCENE_SOUND;
     files.push_back({{click}, Read(folder + "/Click.mp3")});
     files.push_back({{page}, Read(folder + "/Page.mp3")});
     // Everything else is one of these, higher or lower, louder or softer, in percent.
-    const struct { u32 sound, pitch, volume; std::vector<u32> files; } all[] = {
+    struct Variant { u32 sound, pitch, volume; std::vector<u32> files; };
+    const Variant everywhere[] = {
         // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
         {click, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
         // Items are equipped, used, dyed, traded, made and sold; one that fits improves another
@@ -113,6 +127,8 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {click, 60, 80, {230194}},                    // something is broken off
         {bell, 55, 100, {265625}},                    // the player's death
         {bell, 150, 100, {265626}},                   // and return
+    };
+    const Variant inSpace[] = {
         // Loot falls, and is picked up
         {click, 70, 60, {91602, 91604, 91606, 91607, 91612, 91617, 91619, 91626}},
         {click, 130, 70, {91603, 91605, 91611, 91613, 91614, 91618, 91620, 91627}},
@@ -123,6 +139,8 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {bell, 230, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
         {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
     };
-    for (const auto& [sound, pitch, volume, ids] : all)
-        files.push_back({ids, WriteVariant(sound, pitch, volume)});
+    for (const auto& [sound, pitch, volume, ids] : everywhere)
+        files.push_back({ids, WriteVariant(sound, pitch, volume, false)});
+    for (const auto& [sound, pitch, volume, ids] : inSpace)
+        files.push_back({ids, WriteVariant(sound, pitch, volume, true)});
 }
