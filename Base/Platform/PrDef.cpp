@@ -100,7 +100,7 @@ const PrIntDef PR_INTS[PrIntCount] = {
     {25, Account, u"SkillListSortMethod", false, Any, METHOD_MAP},
     {26, Account, u"SkillListViewMode", false, Any, VIEW_MAP},
     {17, Machine, u"SoundQuality", true, Within<0, 4>},
-    {23, Machine, u"StorageBagPage", false, Within<0, 7>},
+    {23, Machine, u"StorageBagPage", false, Within<0, 14>},
     {22, Machine, u"Territory", false, Within<0, 6>},
     {4, Machine, u"TextureLod", false, Within<0, 2>},
     {28, Machine, u"TexFilterMode", false, Any},

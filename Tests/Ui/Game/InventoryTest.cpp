@@ -153,6 +153,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
     EXPECT_TRUE(Holds(BAG_STORAGE, 0, TONICS));
     player.Picture("Storage");
     Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    EXPECT_EQ(Ask([] { return PrGetInt(PrIntStorageBagPage); }), MATERIALS) << "it opens there again";
 
     player.Clicks("Deposit Gold");
     player.Clicks("All (1p 250g)");
