@@ -65,7 +65,7 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
         HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
         if (texture && isShifted)
             CompositeTextureAdjust(texture.get(), ShiftOf(shape));
-        else if (!texture)
+        else if (isShifted)
             LogPrintf(LOG_ERROR,
                       "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
                       "FileId=%x.",

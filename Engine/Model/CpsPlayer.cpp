@@ -311,8 +311,10 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
             m_pending |= 1u << part;
         m_geometryDirty |= 1u << part;
     }
+    worn.dye.reset();
     if (!ConstColorIsDefault(color, itemFlags))
-        worn.dye = worn.skin = ConstItemColorTransform(color, itemFlags, dye);
+        worn.dye = ConstItemColorTransform(color, itemFlags, dye);
+    worn.skin = worn.dye;
 
     if (m_profession) {
         const u32 column = m_profession - 1;
@@ -416,8 +418,6 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 bool CICompositePlayer::Update() {
     const bool isDone = CIComposite::Update();
-    if (m_textureDirty & HEAD_PARTS)
-        m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         if (m_pending >> part & 1) {
             const bool base = m_base[part].Refresh(m_resolution), worn = m_worn[part].Refresh(m_resolution);
@@ -426,6 +426,8 @@ bool CICompositePlayer::Update() {
                 m_textureDirty |= 1u << part;
             }
         }
+    if (m_textureDirty & HEAD_PARTS)
+        m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
     if (m_geometryDirty | m_textureDirty) {

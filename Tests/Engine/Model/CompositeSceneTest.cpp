@@ -107,6 +107,11 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     const std::vector<u32> armed = pixels;
     Show({model}, "Armor");
     EXPECT_EQ(pixels, armed);
+    for (u32 color : {0x1234u, NO_COLOR}) {
+        CompositePlayerSetItem(character.get(), FigureGetArmor(1, FigurePart::Torso), color, 0);
+        Show({model}, "Dyed");
+        EXPECT_EQ(pixels == armed, color == NO_COLOR);
+    }
     CompositePlayerReset(character.get());
     Show({model}, "Undressed");
     EXPECT_EQ(pixels, plain);
