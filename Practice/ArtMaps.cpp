@@ -161,33 +161,45 @@ void AddTags(std::vector<ContentFile>& files) {
         }
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     })});
-    // A mission's ground, the glow while it is still to be done, and its two goals
-    constexpr u32 mission = 7, glow = 8, goal = 9, bonus = 10, contested = 9;     // + contested: the same over the sea
-    const auto onBothSides = [](u32 image) {
-        return std::vector{LocationTagGetImage(image).file, LocationTagGetImage(image + contested).file};
+    // A mission's ground, the glow while it is still to be done, and a star for each degree of success: of the first
+    // continent, of the other one, and in the harder mode
+    const auto filesOf = [](std::initializer_list<u32> images) {
+        std::vector<u32> ids;
+        for (u32 image : images)
+            ids.push_back(LocationTagGetImage(image).file);
+        return ids;
     };
-    files.push_back({onBothSides(mission), Sheet(2, 1, 128, [](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
-        Disc(canvas, ArtRgb(INK), at, 21);
-        Disc(canvas, ArtRgb(isLit ? 0xE8D3A6 : 0xB4946A), at, 19);
-        Disc(canvas, ArtRgb(0x4A2420), at, 16);
-    })});
-    files.push_back({onBothSides(glow), Single(128, [](ArtCanvas& canvas, ArtPoint at) {
+    for (const auto& [ids, rim, lit] : {std::tuple(filesOf({7, 16}), 0xB4946Au, 0xE8D3A6u),
+                                        {filesOf({50, 55}), 0x9060A0u, 0xE0B0F0u}})
+        files.push_back({ids, Sheet(2, 1, 128, [&](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+            Disc(canvas, ArtRgb(0x4A2420, .35f), at, 16);           // it can lie over the stars
+            Ring(canvas, ArtRgb(INK), at, 18.5f, 6);
+            Ring(canvas, ArtRgb(isLit ? lit : rim), at, 18, 3);
+        })});
+    files.push_back({filesOf({8, 17, 51}), Single(128, [](ArtCanvas& canvas, ArtPoint at) {
         canvas.Fill(ArtRgb(0), [](f32, f32) { return -1.f; });
         Ring(canvas, ArtRgb(0x907030), at, 23, 5);
     })});
-    for (const auto& [image, color, size] : {std::tuple(goal, 0xD8503Cu, 14.f), {bonus, 0xF4DFA8u, 7.f}})
-        files.push_back({onBothSides(image), Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
+    for (const auto& [ids, color, size] :
+         {std::tuple(filesOf({9, 18, 52}), 0xD8503Cu, 14.f), {filesOf({10, 19, 53}), 0xF4DFA8u, 7.f},
+          {filesOf({20, 54}), 0x60C0F0u, 4.f}})
+        files.push_back({ids, Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
             Star(canvas, ArtRgb(color), at, 4, size / 2, size);
         })});
     // The second cell is lit up: under the pointer, and for caves and landmarks once they are done.
-    const auto addSign = [&](u32 image, auto paint) {
+    const auto addSign = [&](u32 image, auto paint, u32 dim = 0xB0A088, u32 lit = 0xF4E8C8) {
         const TagImage tag = LocationTagGetImage(image);
-        files.push_back({{tag.file}, Sheet(2, 1, tag.cell.width, [&](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
-            for (const auto& [color, grow] : {std::pair{INK, 2.f}, {isLit ? 0xF4E8C8u : 0xB0A088u, 0.f}})
+        const ImgSize& cell = tag.cell;
+        files.push_back({{tag.file}, Cells(tag.texture, cell, 2, [&](ArtCanvas& canvas, u32 isLit, ArtPoint at) {
+            for (const auto& [color, grow] : {std::pair{INK, 2.f}, {isLit ? lit : dim, 0.f}})
                 paint(canvas, ArtRgb(color), grow, at);
         })});
     };
-    enum : u32 { GUILD = TAG_GUILD_IMAGE, VILLAGE = 22, FORT, PORT = 3, FAR_PORT, GATE = 45, CAVE = 47, LANDMARK };
+    enum : u32 {
+        PORT = 3, FAR_PORT, GUILD = TAG_GUILD_IMAGE, VILLAGE = 22, FORT, GATE = 45, CAVE = 47, LANDMARK, OPEN_COUNTRY,
+        HARD_CAVE = 56, HARD_LANDMARK,
+    };
+    constexpr u32 hard = 0x9060A0, hardLit = 0xE0B0F0;
     for (const auto& [image, scale] : {std::pair{PORT, 2.f}, {FAR_PORT, 1.f}})
         addSign(image, [&](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {      // an anchor
             const f32 width = 2.4f * scale + 2 * grow;
@@ -208,16 +220,27 @@ void AddTags(std::vector<ContentFile>& files) {
             canvas.Line(color, {at.x + side, at.y - 10}, {at.x + side * 1.2f, at.y + 14}, 7 + 2 * grow);
         canvas.Line(color, {at.x - 13, at.y - 12}, {at.x + 13, at.y - 14}, 6 + 2 * grow);
     });
-    addSign(CAVE, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+    const auto cave = [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
         canvas.Polygon(color, {{at.x - 14 - 2 * grow, at.y + 13 + grow}, {at.x - 7 - grow, at.y - 10 - grow},
                                {at.x + 4 + grow, at.y - 15 - grow}, {at.x + 14 + 2 * grow, at.y + 13 + grow}});
         if (!grow)
             canvas.Line(ArtRgb(INK), {at.x, at.y + 3}, {at.x, at.y + 8}, 10);
-    });
-    addSign(LANDMARK, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
+    };
+    const auto landmark = [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
         for (f32 side : {-10.f, 0.f, 10.f})
             canvas.Line(color, {at.x + side, at.y - 8 + std::abs(side) / 2}, {at.x + side, at.y + 11}, 6 + 2 * grow);
-    });
+    };
+    addSign(CAVE, cave);
+    addSign(LANDMARK, landmark);
+    addSign(HARD_CAVE, cave, hard, hardLit);
+    addSign(HARD_LANDMARK, landmark, hard, hardLit);
+    addSign(OPEN_COUNTRY, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {        // crossed blades
+        at.y -= 12;                                                 // its name stands in the lower half
+        for (f32 side : {-1.f, 1.f}) {
+            canvas.Line(color, {at.x - 12 * side, at.y - 12}, {at.x + 10 * side, at.y + 10}, 3 + 2 * grow);
+            canvas.Line(color, {at.x + 12 * side, at.y + 4}, {at.x + 4 * side, at.y + 12}, 3 + 2 * grow);
+        }
+    }, hardLit, hard);
     addSign(VILLAGE, [](ArtCanvas& canvas, const ArtColor& color, f32 grow, ArtPoint at) {
         for (f32 side : {-10.f, 10.f})
             canvas.Polygon(color, {{at.x + side - 9 - grow, at.y + 12 + grow}, {at.x + side - 9 - grow, at.y},

@@ -85,6 +85,8 @@ void SendParty(ServerLink& link) {
     link.Send(435, SERVER_PARTY, isLeader);
     if (!link.visit.IsOutpost())
         return;
+    constexpr u32 hasModes = 1;
+    link.Send(112, hasModes);
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, {260, 300}, CHAR_RESIDENT,
                               SERVER_OWN_GROUP, HIRELING_LEVEL});
     link.Send(113, SERVER_HIRELING);

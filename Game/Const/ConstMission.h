@@ -14,6 +14,7 @@ enum MapFlag : u32 {
     MAP_ALWAYS_KNOWN = 0x10000,
     MAP_LOCAL_PICTURE = 0x40000,                    // and no limited skills, and team colours
     MAP_REDIRECTS = 0x8000000,
+    MAP_CAN_BE_CLEARED = 0x10000000,                // open country whose foes count in the harder mode
 };
 
 struct MapRectangle { u32 left = 0, top = 0, right = 0, bottom = 0; };

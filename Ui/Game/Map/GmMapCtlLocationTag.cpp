@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr u32 MAP_CAN_BE_CLEARED = 0x10000000;    // flag of open country whose enemies count in the harder mode
 constexpr u32 TEXTURE_OWN_COPY = 0x70;
 
 struct Picture {
