@@ -43,6 +43,10 @@ public:
         if (HasStyle(DETAIL))
             FrameCreate(frame, CTL_VIEW_VERTICAL, DESCRIPTION, UiViewProc, &text);
     }
+    void OnGetInsets(FrameRect& insets) override {
+        if (!HasStyle(DETAIL))
+            insets = {0, 2, 0, 2};
+    }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, std::max(2 * FontHeight(), SMALL_ICON) + 4};
     }
@@ -163,7 +167,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 120, detailHeight = 130, gap = 8;
+        constexpr f32 buttonWidth = 120, detailHeight = 150, gap = 8;
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, gap);
         placer.Buttons({Child(CANCEL), Child(BUY)}, buttonWidth);

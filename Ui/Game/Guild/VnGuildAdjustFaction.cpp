@@ -11,6 +11,7 @@
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -24,11 +25,39 @@ constexpr struct Side {
     {COUNTER_FACTION_2, 1018, 31190, 31191, 31192, 31193, 31194, 31195, 1022, 1019},
 };
 
-// The player gives points to his alliance, and signs for that with his name.
+// What the player signs with his name. Its parent hears of the signature in its place. Create parameter: the title.
+class CDeed : public CUiPage {
+public:
+    enum : u32 { TITLE, QUESTION, SIGNATURE };
+
+    void OnCreate(FrameArg title) override {
+        constexpr u32 hint = 1009, longestName = 20;
+        FrameSetFont(AddMarkup(TITLE, title.Ptr<char16_t>()), UI_FONT_HEADING);
+        AddMarkup(QUESTION, nullptr);
+        Add(SIGNATURE, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
+        Send(SIGNATURE, CTL_EDIT_SET_MAX_LENGTH, longestName);
+        Send(SIGNATURE, CTL_EDIT_SET_HINT, TextEncodeId(hint));
+    }
+    void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == SIGNATURE && notify.code >= FRAME_NOTIFY_USER)
+            FrameNotifyParent(frame, notify.code);
+    }
+    void OnEnable(bool enabled) override { EnableChildren(enabled); }
+
+private:
+    void Arrange(UiPlacer& placer) override {
+        for (u32 id : {TITLE, QUESTION, SIGNATURE}) {
+            placer.Place(Child(id), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, id == SIGNATURE ? FontHeight() / 2 : FontHeight());
+        }
+    }
+};
+
+// The player gives points to his alliance.
 class CGift : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        enum : u32 { TEXT_HINT = 1009, TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
+        enum : u32 { TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
         m_faction = param.Ref<const VendorOffer>().values[0];
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
         if (m_faction >= std::size(s_sides))
@@ -36,11 +65,7 @@ public:
         const char16_t* requirement = TextEncodeIdArgs(Texts().requirement, {{TextNum1, GIFT}, {TextNum2, GIFT}});
         UiStyleText(AddText(REQUIREMENT, requirement, SIZES), REQUIREMENT_FONT);
         AddMarkup(STATUS, nullptr);
-        FrameSetFont(AddMarkup(TITLE, TextEncodeId(Texts().title)), UI_FONT_HEADING);
-        AddMarkup(QUESTION, nullptr);
-        Add(SIGNATURE, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
-        Send(SIGNATURE, CTL_EDIT_SET_MAX_LENGTH, std::size(m_name));
-        Send(SIGNATURE, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
+        FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(Texts().title)), UiWindowFrameProc, UI_FRAME_2);
         AddButton(GIVE, TEXT_GIVE, SIZES);
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
         Refresh();
@@ -71,15 +96,15 @@ public:
         } else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK) {
             m_request.Sent(CharCliSendRequest59(0, m_faction, GIFT));
             UpdateGive();
-        } else if (notify.childId == SIGNATURE && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+        } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             UpdateGive();
-        } else if (notify.childId == SIGNATURE && notify.code == CTL_EDIT_NOTIFY_ENTER) {
+        } else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_ENTER) {
             Send(GIVE, CTL_BTN_CLICK);
         }
     }
 
 private:
-    enum : u32 { STATUS, REQUIREMENT, TITLE, QUESTION, SIGNATURE, GIVE, CANCEL, NOTICE };
+    enum : u32 { STATUS, REQUIREMENT, DEED, GIVE, CANCEL, NOTICE };
 
     const Side& Texts() const { return s_sides[m_faction]; }
 
@@ -101,24 +126,25 @@ private:
         CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(standing, {{TextNum1, GuCliGetAllianceFaction().amount},
                                                                     {TextNum2, CharCliGetCounter(Texts().counter)},
                                                                     {TextNum3, GIFT}, player, alliance}));
-        CtlTextMlSetText(Child(QUESTION), TextEncodeIdArgs(Texts().question, {player, alliance}));
+        CtlTextMlSetText(FrameGetChild(Child(DEED), CDeed::QUESTION),
+                         TextEncodeIdArgs(Texts().question, {player, alliance}));
         Show(REQUIREMENT, standing == Texts().enough || standing == Texts().halfWay || standing == Texts().few);
-        for (u32 id : {TITLE, QUESTION, SIGNATURE, GIVE})
+        for (u32 id : {DEED, GIVE})
             Show(id, standing == Texts().enough);
         UpdateGive();
     }
 
     void UpdateGive() const {
         const bool isOpen = IsShown(GIVE) && !m_request.IsPending();
-        Enable(SIGNATURE, isOpen);
-        Enable(GIVE, isOpen && *m_name && CtlEditGetText(Child(SIGNATURE)) == m_name);
+        Enable(DEED, isOpen);
+        Enable(GIVE, isOpen && *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name);
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 120, measuredWidth = 272;
         if (placer.measures)
             placer.left.right = placer.left.left + measuredWidth;
-        for (u32 id = STATUS; id <= SIGNATURE; ++id)
+        for (u32 id : {STATUS, REQUIREMENT, DEED})
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
                 placer.Gap(MARGINS_TOP, FontHeight());
         placer.Buttons({Child(CANCEL), Child(GIVE)}, buttonWidth);

@@ -33,7 +33,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {NAME_LABEL, NAME, TAG_LABEL, TAG}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, id == NAME ? FontHeight() : FontHeight() / 2);
+            placer.Gap(MARGINS_TOP, id == NAME ? 2 * FontHeight() : FontHeight() / 2);
         }
     }
 };
