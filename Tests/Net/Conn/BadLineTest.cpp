@@ -158,17 +158,10 @@ TEST(BadLine, AServerMaySendByteByByte) {
     }
 }
 
-namespace {
-
-struct Usage {
-    size_t files = 0, bytes = mallinfo2().uordblks;
-    Usage() {
-        for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
-            ++files;
-    }
-};
-
-}  // namespace
+static std::ptrdiff_t OpenFiles() {
+    const std::filesystem::directory_iterator files("/proc/self/fd");
+    return std::distance(begin(files), end(files));
+}
 
 TEST(BadLine, TenThousandConnectionsLeaveNothing) {
     // Every request is answered, and then the connection is dropped in one way or another.
@@ -183,19 +176,28 @@ TEST(BadLine, TenThousandConnectionsLeaveNothing) {
             link.SendRaw(NONSENSE.data(), u32(NONSENSE.size()));
         return true;
     }}});
+    size_t used;                                        // at the least, after any of the connections
     auto connect = [&](u32 times) {
+        used = SIZE_MAX;
         for (u32 i = 0; i < times; ++i) {
             net.Do([] { GcValidationRequest(); });
             ASSERT_EQ(net.AwaitResult<u32>(GcEventValidation), 0u);
             ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
             net.Forget();
+            used = std::min(used, mallinfo2().uordblks);
         }
     };
-    constexpr u32 connections = 10'000, fewBytes = 20;
-    connect(100);
-    const Usage before;
-    connect(connections);
-    const Usage after;
-    EXPECT_LE(after.files, before.files + 1);           // the last one may still be closing
-    EXPECT_LT(after.bytes, before.bytes + connections * fewBytes);
+    constexpr u32 rounds = 11, connections = 900, fewBytes = 20;
+    ASSERT_NO_FATAL_FAILURE(connect(100));
+    const std::ptrdiff_t files = OpenFiles();
+    std::ptrdiff_t grown[rounds];
+    for (std::ptrdiff_t& growth : grown) {
+        const size_t before = used;
+        ASSERT_NO_FATAL_FAILURE(connect(connections));
+        growth = std::ptrdiff_t(used - before);
+    }
+    EXPECT_LE(OpenFiles(), files + 1);                  // the last one may still be closing
+    // A leak shows in every round; a buffer that grows once, in one.
+    std::ranges::sort(grown);
+    EXPECT_LT(grown[rounds / 2], connections * fewBytes);
 }
