@@ -168,7 +168,8 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
             right = {side * std::cos(angle), side * std::sin(angle), 0};
             up = {-right.y, right.x, 0};
         }
-        const u32 cell = sheet.first + u32(std::min(sheet.rate * p.age + 0.5f, 1e9f)) % sheet.count;
+        // The first cell also says where in the round of cells a particle begins.
+        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * p.age + 0.5f, 1e9f))) % sheet.count;
         const Vec2 corner = {f32(cell % sheet.columns), f32(cell / sheet.columns)};
         const GrColor color = colors.At(p.age);
         const auto put = [&](f32 u, f32 v) {

@@ -62,6 +62,22 @@ TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
     EXPECT_FALSE(GrCloudCreate({.lifetime = {2, 1}}));
 }
 
+TEST_F(EffectScene, ParticlesShowTheCellsOfTheirSheetInTurn) {
+    constexpr GrMatrix34 IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+    const Effect cloud(GrCloudCreate({}));
+    ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 10}));
+    ASSERT_TRUE(GrCloudSetTextureSheet(cloud.get(), {4, 1, 1, 3, 10}));
+    for (f32 left : {0.5f, 0.75f, 0.25f, 0.5f}) {       // at 0, 0.1 seconds and so on
+        GrCloudUpdate(cloud.get(), left == 0.5f && !Vertices(cloud) ? 0.001f : 0.1f);
+        CGrEffect::Vertex corners[4];
+        u16 indices[6];
+        bool isInWorld;
+        GrEffectGet<CGrEffect>(cloud.get())
+            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &IDENTITY, IDENTITY, isInWorld, 0);
+        EXPECT_FLOAT_EQ(corners[0].texture.x, left);
+    }
+}
+
 TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
     const Effect lightning(GrLightningCreate({.segments = 12, .halfWidth = 2, .jaggedness = 0.05f}));
     ASSERT_TRUE(GrLightningAddSource(lightning.get(), {.position = {-40, 0, 0}}, 0.25f, 1));
