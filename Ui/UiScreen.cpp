@@ -2,7 +2,6 @@
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"
-#include "Base/Platform/Pr.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Engine/AgentView/AvApi.h"
@@ -26,7 +25,7 @@ constexpr u32 BEST = 3;                           // of the map's details and of
 
 struct Armed {
     bool is = false, hidesUi = false;
-    u32  mapDetails[2] = {}, textureDetail = 0;
+    u32  mapDetails[2] = {}, shadows = 0, textureDetail = 0;
 };
 Armed s_armed;
 
@@ -45,7 +44,7 @@ void ShowUi(bool show) {
 void UiScreenArm(bool withInterface) {
     if (s_armed.is)
         return;
-    s_armed = {true, !withInterface, {}, GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL)};
+    s_armed = {true, !withInterface, {}, AgentViewGetShadowPref(), GrDevGetSetting(nullptr, GR_SETTING_TEXTURE_DETAIL)};
     if (s_armed.hidesUi)
         ShowUi(false);
     FrameShowCursor(false);
@@ -55,7 +54,7 @@ void UiScreenArm(bool withInterface) {
         MapSetDetailSetting(MAP_DETAILS[i], BEST);
     }
     MapApplyTerrainPrefs();
-    AgentViewSetShadowPref(std::max(u32(PrGetEnum(PrEnumShadowQuality)), BEST));
+    AgentViewSetShadowPref(std::max(s_armed.shadows, BEST));
     SetTextureDetail(0);
 }
 
@@ -76,7 +75,7 @@ void UiScreenTake() {
     for (u32 i = 0; i < std::size(MAP_DETAILS); ++i)
         MapSetDetailSetting(MAP_DETAILS[i], s_armed.mapDetails[i]);
     MapApplyTerrainPrefs();
-    AgentViewSetShadowPref(u32(PrGetEnum(PrEnumShadowQuality)));
+    AgentViewSetShadowPref(s_armed.shadows);
     SetTextureDetail(s_armed.textureDetail);
     s_armed = {};
 }
