@@ -46,10 +46,8 @@ bool AgContext::Create(const AgDescription& description) {
 
     AgDescription seen = description;
     const u32 difference = client.timer.Now() - server.timer.Now();
-    for (u32* end : {&seen.walkEnd, &seen.turnEnd}) {
-        if (*end)
-            *end = *end + difference ? *end + difference : 1;
-    }
+    if (seen.walkEnd)
+        seen.walkEnd = seen.walkEnd + difference ? seen.walkEnd + difference : 1;
     slot.client = std::make_unique<CAgent>(client, seen);
     return true;
 }

@@ -65,8 +65,9 @@ void AgOnSetTime(u32 time) {
     }
 }
 
+// The end of its turn is of no use: nothing says where it turns to.
 void AgOnCreate(u32 agent, u32 kindWord, u32 kind, u32 flags, MapPoint position, Vec2 facing, u32 facingMode,
-                f32 baseSpeed, f32 speedFactor, f32 radius, u32 group, f32 groupRadius, u32 walkEnd, u32 turnEnd,
+                f32 baseSpeed, f32 speedFactor, f32 radius, u32 group, f32 groupRadius, u32 walkEnd, u32,
                 u32 baseTime, u32 detours, Vec2 velocity, MapPoint finalDestination, u32 followed,
                 MapPoint destination) {
     AgContext& context = AgContext::Get();
@@ -80,7 +81,7 @@ void AgOnCreate(u32 agent, u32 kindWord, u32 kind, u32 flags, MapPoint position,
         !IsIn(speedFactor, AG_MIN_SPEED_FACTOR, 1) || !IsIn(radius, 0, MAX_RADIUS) || !IsIn(groupRadius, 0, radius))
         REFUSE("Impossible values");
     if (!context.Create({agent, kindWord, kind, flags, position, facing, facingMode % AG_FACINGS,
-                         baseSpeed, speedFactor, radius, group, groupRadius, walkEnd, turnEnd, baseTime, detours,
+                         baseSpeed, speedFactor, radius, group, groupRadius, walkEnd, baseTime, detours,
                          velocity, finalDestination, followed, destination}))
         REFUSE("Unknown kind");
     context.Deliver();

@@ -7,7 +7,7 @@
 void AgOnTick(u32 elapsedMs);
 void AgOnSetTime(u32 time);
 void AgOnCreate(u32 agent, u32 kindWord, u32 kind, u32 flags, MapPoint position, Vec2 facing, u32 facingMode,
-                f32 baseSpeed, f32 speedFactor, f32 radius, u32 group, f32 groupRadius, u32 walkEnd, u32 turnEnd,
+                f32 baseSpeed, f32 speedFactor, f32 radius, u32 group, f32 groupRadius, u32 walkEnd, u32,
                 u32 baseTime, u32 detours, Vec2 velocity, MapPoint finalDestination, u32 followed,
                 MapPoint destination);
 void AgOnRemove(u32 agent);

@@ -35,7 +35,6 @@ CAgent::CAgent(AgSet& set, const AgDescription& from)
         if (m_destination != m_finalDestination)
             m_flags |= AG_ON_DETOUR;
     }
-    m_turnEnd = from.turnEnd;
 
     const u32 now = Now();
     const MapPoint position = Position();

@@ -27,7 +27,7 @@ constexpr u32 AG_NEVER = 0x1FFFFFFF;    // a delay
 constexpr u32 AG_KEEP_PLANE = 0xFFFF;
 constexpr f32 AG_MIN_SPEED_FACTOR = 0.01f;
 
-// As the server describes it. Times of 0 mean that it stands, or doesn't turn.
+// As the server describes it. A walk's end of 0 means that it stands.
 struct AgDescription {
     u32 agent, kindWord, kind, flags;
     MapPoint position;
@@ -36,7 +36,7 @@ struct AgDescription {
     f32 baseSpeed, speedFactor, radius;
     u32 group;
     f32 groupRadius;
-    u32 walkEnd, turnEnd, baseTime, detours;
+    u32 walkEnd, baseTime, detours;
     Vec2 velocity;
     MapPoint finalDestination;
     u32 followed;

@@ -25,6 +25,7 @@ struct Look {
     f32 speed = 100, radius = 10;
     u32 group = 0;
     f32 groupRadius = 5;
+    u32 turnEnd = 0;
 };
 
 class Agents : public testing::Test {
@@ -40,7 +41,7 @@ protected:
     void Place(u32 id, f32 x, f32 y, const Look& look = {}) {
         constexpr f32 none = 0;
         wire.Send(33, id, 7u, look.kind, look.flags, x, y, 0u, 0.0f, 1.0f, 1u, look.speed, 1.0f, look.radius, look.group,
-                  look.groupRadius, 0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
+                  look.groupRadius, 0u, look.turnEnd, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     void Walk(u32 id, f32 x, f32 y, u32 followed = 0) { wire.Send(43, id, x, y, 0u, 0xFFFFu, followed); }
     void Pass(u32 ms) {                         // on both sides
@@ -112,6 +113,12 @@ TEST_F(Agents, TurnTheShortWay) {
     AgStopRotation(1, 8);
     AgTick(0);
     EXPECT_EQ(Notices(), "1 turn stopped 8; ");
+}
+
+TEST_F(Agents, ThatAppearWhileTheyTurnLookWhereTheServerSaid) {
+    Place(1, 100, 100, {.turnEnd = START + 500});
+    Pass(1000);
+    EXPECT_EQ(AgGetDirection(1), (Vec2{0, 1}));
 }
 
 TEST_F(Agents, KeepTheirDistance) {
