@@ -44,8 +44,9 @@ bool AgContext::Create(const AgDescription& description) {
     slot.server = std::make_unique<CAgent>(server, description);
     Post(AG_NOTICE_CREATED, id, 0);
 
-    AgDescription seen = description;
+    AgDescription seen = description;               // whose times are on the server's clock
     const u32 difference = client.timer.Now() - server.timer.Now();
+    seen.baseTime += difference;
     if (seen.walkEnd)
         seen.walkEnd = seen.walkEnd + difference ? seen.walkEnd + difference : 1;
     slot.client = std::make_unique<CAgent>(client, seen);

@@ -121,6 +121,22 @@ TEST_F(Agents, ThatAppearWhileTheyTurnLookWhereTheServerSaid) {
     EXPECT_EQ(AgGetDirection(1), (Vec2{0, 1}));
 }
 
+TEST_F(Agents, ThatAppearOnTheirWayWalkItEvenly) {
+    wire.Send(31, 200u);                        // the player's clock is behind
+    constexpr f32 speed = 100;
+    wire.Send(33, 1u, 7u, u32(AG_ITEM), 1u, 1000.0f, 1000.0f, 0u, 1.0f, 0.0f, 1u, speed, 1.0f, 10.0f, 0u, 5.0f,
+              START + 1200, 0u, START + 200, 0u, speed, 0.0f, 1100.0f, 1000.0f, 0u, 0u, 1100.0f, 1000.0f, 0u);
+    f32 x = AgGetPosition(1).x;
+    for (u32 ms = 0; ms < 1500; ms += 20) {
+        wire.Send(31, 20u);
+        AgTick(20);
+        const f32 next = AgGetPosition(1).x;
+        EXPECT_LE(next - x, 4) << ms;
+        x = next;
+    }
+    EXPECT_EQ(x, 1100);
+}
+
 TEST_F(Agents, KeepTheirDistance) {
     struct { const char* what; Look mover, other; u32 followed; f32 distance; const char* notice; } cases[] = {
         {"of one kind", {.radius = 10}, {.radius = 12}, 0, 78, "1 stopped 9; "},
