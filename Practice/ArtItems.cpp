@@ -133,6 +133,7 @@ void Helm(Pen& p) {
     p.Box(STEEL, {11, 14}, {41, 46}, 14);
     p.Box(STEEL, {11, 30}, {21, 52}, 2);
     p.Box(STEEL, {31, 30}, {41, 52}, 2);
+    p.Box(WOOD, {10, 28}, {42, 33}, 2);
 }
 void Hat(Pen& p) {
     p.Shape(LINEN, {{30, 10}, {38, 44}, {15, 44}});
@@ -496,6 +497,7 @@ void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, FigureP
     const Painter icon = part == FigurePart::Torso  ? Chest
                          : part == FigurePart::Legs ? Legs
                          : part == FigurePart::Feet ? Boots
+                         : part == FigurePart::Helm ? Helm
                                                     : Gloves;
     AddIcon(files, modelFile, icon, icon);
 }

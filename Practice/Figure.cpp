@@ -79,6 +79,15 @@ void MakeHair(Sculptor& s, const FigureStyle& style) {
         s.Add(HEAD, FIGURE_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
 }
 
+// Flat below, so that it leaves the eyes free; the neck has a guard of its own.
+void MakeHelm(Sculptor& s) {
+    s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
+                               {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
+                               {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
+    s.Add(HEAD, FIGURE_CLOTH, {{{0, -2.7f, -68}, 4.4f, 2.9f}, {{0, -3.2f, -62.5f}, 4.3f, 2.1f},
+                               {{0, -3.2f, -62.4f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
+}
+
 void MakeTorso(Sculptor& s, const FigureStyle& style) {
     const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
     s.Add(CHEST, FIGURE_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
@@ -233,6 +242,10 @@ void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style
             p.Band(dark, 0.34f, 0.37f);
             p.Band(ArtRgb(0x000000, 0.45f), 0.93f, 1);
             break;
+        case FigurePart::Helm:
+            p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
+            p.Band(trim, 0.62f, 0.77f);           // the brim
+            break;
         case FigurePart::Face: break;
     }
 }
@@ -252,8 +265,10 @@ std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style,
         case FigurePart::Legs: MakeLegs(sculptor, style); break;
         case FigurePart::Feet: MakeFeet(sculptor, style); break;
         case FigurePart::Arms: MakeArms(sculptor, style); break;
+        case FigurePart::Helm: MakeHelm(sculptor); break;
     }
-    const u32 column = u32(part) % COLUMNS, row = u32(part) / COLUMNS;
+    const u32 square = u32(part == FigurePart::Helm ? FigurePart::Hair : part);
+    const u32 column = square % COLUMNS, row = square / COLUMNS;
     for (ModelMesh& mesh : meshes) {
         const bool isSkin = mesh.material == FIGURE_SKIN;
         const u32 first = isSkin && forOneFile ? SKIN_ROWS : 0, rows = isSkin && !forOneFile ? SKIN_ROWS : CLOTH_ROWS;

@@ -4,8 +4,8 @@
 // Figures 72 units tall that stand at the origin, look along y, and breathe or run. They are put together from parts
 // with round shapes, each with a square of its own in a texture for skin and in one for cloth.
 
-// The numbers are those of composites.
-enum class FigurePart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6 };
+// The numbers are those of composites, but for the helm, which takes the place of the hair.
+enum class FigurePart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6, Helm };
 constexpr FigurePart FIGURE_PARTS[] = {FigurePart::Face, FigurePart::Hair, FigurePart::Torso, FigurePart::Legs,
                                        FigurePart::Feet, FigurePart::Arms};
 enum FigureLayer : u32 { FIGURE_SKIN, FIGURE_CLOTH };

@@ -14,7 +14,7 @@ constexpr u32 FULL_SIZE = 128;
 constexpr u32 IS_HEARD = 0x4000;                  // the material that has a sound for its steps, and for a sword's blow
 
 // Pieces by their numbers
-constexpr u32 SKELETON = 1, ARMOR = 14;
+constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
 constexpr u32 FIRST_ITEM_TYPE = 14;
 // The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
 constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
@@ -125,6 +125,15 @@ std::vector<Piece> MakePieces(Factory& factory) {
     constexpr u32 CAPE_TYPE = 9;
     const u32 cape = factory.AddCape();
     pieces.push_back({CAPE_TYPE, 1, {cape, 0, 0, 0, 0, cape}});
+    ASSERT(pieces.size() == HELMS);
+    constexpr u32 HELM_TYPE = 17;
+    for (u32 profession = 1; profession < PROFESSIONS; ++profession) {
+        Piece& piece = pieces.emplace_back();
+        piece.type = HELM_TYPE;
+        piece.profession = profession;
+        for (u32 sex = 0; sex < SEXES; ++sex)
+            factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);
+    }
     return pieces;
 }
 
@@ -186,6 +195,8 @@ void ContentAddFigures(std::vector<ContentFile>& files) {
 }
 
 u32 FigureGetArmor(u32 profession, FigurePart part) {
+    if (part == FigurePart::Helm)
+        return HELMS + profession - 1;
     for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
         if (BODY_PARTS[i] == part)
             return ARMOR + (profession - 1) * u32(std::size(BODY_PARTS)) + i;

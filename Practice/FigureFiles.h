@@ -10,5 +10,5 @@ constexpr u32 FIGURE_SPIRIT_FILE = 940'003;
 
 void ContentAddFigures(std::vector<ContentFile>& files);
 
-// What a profession (1 to 10) can wear on that part of the body, as an item's model: Torso, Arms, Legs or Feet.
+// What a profession (1 to 10) can wear on that part of the body, as an item's model: anything but Face and Hair.
 u32 FigureGetArmor(u32 profession, FigurePart part);

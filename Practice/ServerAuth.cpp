@@ -177,7 +177,8 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
     summary.map = MAP;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
-        for (FigurePart part : {FigurePart::Torso, FigurePart::Legs, FigurePart::Feet, FigurePart::Arms})
+        for (FigurePart part :
+             {FigurePart::Torso, FigurePart::Legs, FigurePart::Helm, FigurePart::Feet, FigurePart::Arms})
             summary.items.push_back({FigureGetArmor(profession, part), dyes[profession], cloth});
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     GcCharacterRecord& character = characters.emplace_back();

@@ -51,8 +51,12 @@ u32 ServerClerk::Show(const ServerItem& item) {
 void ServerClerk::Tell(u32 id) { ServerSendItem(m_link, id, *Find(id)); }
 
 void ServerClerk::ShowWorn() {
+    const u32 helm = At(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
+    const bool showsHelm = m_own.visibility & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-        m_link.Send(111, SERVER_OWN_AGENT, slot, At(SERVER_WORN, slot));
+        m_link.Send(111, SERVER_OWN_AGENT, slot, slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
+    if (helm)
+        showsHelm ? m_link.Send(340, SERVER_INVENTORY, helm) : m_link.Send(327, SERVER_INVENTORY, EQUIP_HEAD);
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {At(SERVER_WORN, EQUIP_MAIN_HAND),
                                                                        At(SERVER_WORN, EQUIP_OFF_HAND)};
     m_link.Send(330, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
@@ -204,4 +208,5 @@ void ServerClerk::ShareGold(u32 carried, u32 stored) {
 void ServerClerk::SetVisibility(u32 bits, u32 mask) {
     m_own.visibility = (m_own.visibility & ~mask) | (bits & mask);
     m_link.Send(240, bits, mask);
+    ShowWorn();
 }

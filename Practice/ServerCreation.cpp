@@ -18,8 +18,9 @@ constexpr u32 CLOTH = 1;                        // what the pieces are made of, 
 constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item's number tells profession and slot
 
 constexpr struct { u32 slot, type; FigurePart part; } PIECES[] = {
-    {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
-    {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
+    {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso},  {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
+    {EQUIP_HEAD, ITEM_TYPE_HEAD, FigurePart::Helm},     {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},
+    {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
 };
 
 u32 Profession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }

@@ -1,7 +1,9 @@
 #include "Practice/ServerGoods.h"
+#include "Game/Client/CharData.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliContext.h"
 #include "Practice/ArtItems.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerQuest.h"
 #include "Ui/Game/Item/InvSlot.h"
@@ -13,7 +15,7 @@ namespace {
 // Their names
 enum Good : u32 {
     GOLD = 765, SWORD = 9602, STAFF, SHIELD, BACKPACK, POUCH, TONIC, FEATHER = 9609, GEM, COAT, TROUSERS, BOOTS, GLOVES,
-    IRON, EDGE = 9618, FIRST_DYE = 9620, TIMBER = 2527, CLOTH = 2554,
+    IRON, EDGE = 9618, FIRST_DYE = 9620, HELM = 9638, TIMBER = 2527, CLOTH = 2554,
 };
 enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
 constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
@@ -84,14 +86,17 @@ ServerInventory ServerGetFirstItems(const CharSummary& owner) {
     add({BACKPACK, {ITEM_MODEL_BACKPACK, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
     add({POUCH, {ITEM_MODEL_POUCH, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
     own.weapons[0].mainHand = add(A_SWORD, SERVER_WORN, EQUIP_MAIN_HAND);
-    constexpr struct { u32 name; u8 type; } clothes[] = {
-        {COAT, ITEM_TYPE_CHEST}, {TROUSERS, ITEM_TYPE_LEGS}, {BOOTS, ITEM_TYPE_BOOTS}, {GLOVES, ITEM_TYPE_GLOVES}};
-    for (u32 i = 0; i < std::min(std::size(clothes), owner.items.size()); ++i) {
-        const CharSummary::Item& worn = owner.items[i];
-        add({clothes[i].name,
-             {worn.id, clothes[i].type, u8(worn.dye), u16(worn.color), 0, ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED}},
-            SERVER_WORN, ItCliGetEquipSlotOfType(clothes[i].type));
-    }
+    const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);
+    const auto wear = [&](u32 name, u8 type, FigurePart part) {
+        for (const auto& [model, color, dye] : owner.items)
+            if (model == FigureGetArmor(profession, part))
+                add({name, {model, type, u8(dye), u16(color), 0, ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED}},
+                    SERVER_WORN, ItCliGetEquipSlotOfType(type));
+    };
+    wear(COAT, ITEM_TYPE_CHEST, FigurePart::Torso);
+    wear(TROUSERS, ITEM_TYPE_LEGS, FigurePart::Legs);
+    wear(BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet);
+    wear(GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms);
     const ServerItem carried[] = {
         {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE}},
         A_SHIELD,
@@ -108,5 +113,6 @@ ServerInventory ServerGetFirstItems(const CharSummary& owner) {
     }
     add(A_GEM, SERVER_FIRST_BAG + 1, 0);
     add(ServerGetNotebook(), SERVER_FIRST_BAG, ServerGetBags()[0].size - 1);
+    wear(HELM, ITEM_TYPE_HEAD, FigurePart::Helm);
     return own;
 }

@@ -24,7 +24,7 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
         GcPlayCharacter(character.name);
     });
     EXPECT_EQ(std::u16string(character.name), u"Ada Practice");
-    EXPECT_EQ(character.size, 57u);
+    EXPECT_EQ(character.size, 62u);
 
     const auto played = net.AwaitResult<GcPlayResult>(GcEventCharacterPlayed);
     EXPECT_EQ(played.result, 0u);

@@ -290,6 +290,23 @@ TEST_F(Inventory, DyesArmour) {
     player.Picture("Dyed");
 }
 
+TEST_F(Inventory, HeadgearIsWornWhereThePlayerWants) {
+    constexpr u32 helmMenu = 18;
+    const auto isShown = [] {
+        bool shown = false;
+        ItCliGetEquippedItem(OWN, EQUIP_HEAD, &shown);
+        return shown;
+    };
+    EXPECT_TRUE(Ask(isShown));
+    Click(In(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
+    player.Clicks("\"Hidden in towns\"");
+    EXPECT_TRUE(player.Until([=] { return !isShown(); }));
+    Click(In(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
+    player.Clicks("\"Hidden in the field\"");
+    EXPECT_TRUE(player.Until(isShown));
+    EXPECT_EQ(Sent(92), "4, 12; 8, 12");
+}
+
 TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
     Open(GM_WINDOW_BAGS);
     Open(GM_WINDOW_EQUIP_SETS);
