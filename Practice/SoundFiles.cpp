@@ -31,56 +31,80 @@ std::vector<u8> ReadLoop(const std::string& path) {
     return file;
 }
 
+class Script {
+public:
+    enum Code : u8 {
+        JUMP = 9, WAIT = 11, RANDOM, PLAY, PAN, VOLUME, PITCH, MODE, DURATION = 19, CATEGORY = 24, WAIT_UNTIL_QUIET = 27,
+    };
+    // Pan, volume and pitch are in percent, times in ms.
+    void Do(Code code, s32 value) {
+        Push(value);
+        m_code.push_back(code);
+    }
+    void DoRandom(Code code, s32 least, s32 most) {
+        Push(least);
+        Push(most);
+        m_code.insert(m_code.end(), {RANDOM, code});
+    }
+    // What it plays then follows the volume of the category's kind of sound.
+    void Categorize(const char* category) { Do(CATEGORY, s32(SndNameId(category))); }
+    void WaitUntilQuiet() { m_code.push_back(WAIT_UNTIL_QUIET); }
+    u8   Place() const { return u8(m_code.size()); }
+    void Jump(u8 place) { m_code.insert(m_code.end(), {JUMP, place, 0}); }
+
+    std::vector<u8> Write(std::initializer_list<u32> files) const {
+        std::u16string names;
+        for (u32 file : files)
+            (names += FileIdToName(file).text) += u'\0';
+        return SoundScriptWrite(names, m_code);
+    }
+
+private:
+    void Push(s32 value) {
+        constexpr u8 push = 2;
+        m_code.insert(m_code.end(), {push, u8(value), u8(value >> 8), u8(value >> 16), u8(value >> 24)});
+    }
+    std::vector<u8> m_code;
+};
+
 // The evening's music comes again and again, after a pause.
 std::vector<u8> WriteMusic(u32 file) {
-    const u32 music = SndNameId("music");
-    constexpr u8 push = 2, jump = 9, wait = 11, play = 13, category = 24, waitUntilQuiet = 27;
-    const u8 code[] = {push, u8(music), u8(music >> 8), u8(music >> 16), u8(music >> 24), category,
-                       push, 0,         0,              0,               0,               play,
-                       waitUntilQuiet,
-                       push, 0x40,      0x1F,           0,               0,               wait,        // 8,000 ms
-                       jump, 0,         0};
-    const std::u16string name = FileIdToName(file).text;
-    return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
+    Script script;
+    script.Categorize("music");
+    script.Do(Script::PLAY, 0);
+    script.WaitUntilQuiet();
+    script.Do(Script::WAIT, 8000);
+    script.Jump(0);
+    return script.Write({file});
 }
 
 // Another sound, once; in space it comes from where the script was started.
-std::vector<u8> WriteVariant(u32 file, u32 pitchPercent, u32 volumePercent, bool isInSpace) {
-    constexpr u8 push = 2, play = 13, volume = 15, pitch = 16, mode = 17;
-    const u8 code[] = {push, u8(pitchPercent), 0, 0, 0, pitch, push, u8(volumePercent), 0, 0, 0, volume,
-                       push, isInSpace, 0, 0, 0, mode, push, 0, 0, 0, 0, play};
-    const std::u16string name = FileIdToName(file).text;
-    return SoundScriptWrite({name.c_str(), name.size() + 1}, code);
+std::vector<u8> WriteVariant(const char* category, u32 file, u32 pitchPercent, u32 volumePercent, bool isInSpace) {
+    Script script;
+    script.Categorize(category);
+    script.Do(Script::PITCH, s32(pitchPercent));
+    script.Do(Script::VOLUME, s32(volumePercent));
+    script.Do(Script::MODE, isInSpace);
+    script.Do(Script::PLAY, 0);
+    return script.Write({file});
 }
 
 // Wind without end, and a bird now and then, never quite the same: from another side, higher or lower, near or far.
 std::vector<u8> WriteMeadow(u32 wind, u32 bird) {
-    constexpr u8 push = 2, jump = 9, wait = 11, random = 12, play = 13, pan = 14, volume = 15, pitch = 16, duration = 19;
-    std::vector<u8> code;
-    auto value = [&](s32 number) { code.insert(code.end(), {push, u8(number), u8(number >> 8), u8(number >> 16), u8(number >> 24)}); };
-    auto chance = [&](s32 least, s32 most, u8 use) {
-        value(least);
-        value(most);
-        code.insert(code.end(), {random, use});
-    };
-    value(35);
-    code.push_back(volume);             // in percent, as are pan and pitch
-    value(0);
-    code.push_back(duration);           // for ever
-    value(0);
-    code.push_back(play);
-    const u8 start = u8(code.size());
-    chance(1500, 9000, wait);
-    chance(-80, 80, pan);
-    chance(85, 120, pitch);
-    chance(8, 30, volume);
-    value(1);
-    code.insert(code.end(), {play, jump, start, 0});
-
-    std::u16string names;
-    for (u32 file : {wind, bird})
-        (names += FileIdToName(file).text) += u'\0';
-    return SoundScriptWrite(names, code);
+    Script script;
+    script.Categorize("place");
+    script.Do(Script::VOLUME, 35);
+    script.Do(Script::DURATION, 0);     // for ever
+    script.Do(Script::PLAY, 0);
+    const u8 start = script.Place();
+    script.DoRandom(Script::WAIT, 1500, 9000);
+    script.Categorize("place");
+    script.DoRandom(Script::PAN, -80, 80);
+    script.DoRandom(Script::PITCH, 85, 120);
+    script.DoRandom(Script::VOLUME, 8, 30);
+    script.Do(Script::PLAY, 1);
+    script.Jump(start);
+    return script.Write({wind, bird});
 }
 
 }  // namespace
@@ -115,7 +139,7 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     files.push_back({{page}, Read(folder + "/Page.mp3")});
     // Everything else is one of these, higher or lower, louder or softer, in percent.
     struct Variant { u32 sound, pitch, volume; std::vector<u32> files; };
-    const Variant everywhere[] = {
+    const Variant ofWindows[] = {
         // What the windows play: cards, speech, buttons, trades, skills, messages, flags and pings
         {click, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
         // Items are equipped, used, dyed, traded, made and sold; one that fits improves another
@@ -124,7 +148,9 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {page, 100, 100, {175330, 332785, 332789, 332791, 134892}},
         {page, 140, 60, {175324}},                    // a card under the pointer
         {click, 50, 90, {134899}},                    // somebody wants to trade
-        {click, 60, 80, {230194}},                    // something is broken off
+        {click, 60, 80, {230194}},                    // something can't be done
+    };
+    const Variant ofThePlace[] = {
         {bell, 55, 100, {265625}},                    // the player's death
         {bell, 150, 100, {265626}},                   // and return
     };
@@ -139,8 +165,11 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {bell, 230, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
         {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
     };
-    for (const auto& [sound, pitch, volume, ids] : everywhere)
-        files.push_back({ids, WriteVariant(sound, pitch, volume, false)});
-    for (const auto& [sound, pitch, volume, ids] : inSpace)
-        files.push_back({ids, WriteVariant(sound, pitch, volume, true)});
+    const auto add = [&](std::span<const Variant> variants, const char* category, bool isInSpace) {
+        for (const auto& [sound, pitch, volume, ids] : variants)
+            files.push_back({ids, WriteVariant(category, sound, pitch, volume, isInSpace)});
+    };
+    add(ofWindows, "window", false);
+    add(ofThePlace, "place", false);
+    add(inSpace, "default", true);
 }

@@ -1,6 +1,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Sound/SndCache.h"
+#include "Engine/Sound/SndDecode.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndFilter.h"
 #include "Engine/Sound/SndScript.h"
@@ -99,11 +100,13 @@ protected:
         return heard;
     }
 
-    // The same for long times: the decoder, which looks six times in a second, gets some of its own.
+    // The same for long times: the decoder goes on, too. It has done so when it comes to what was asked for last.
     s32 ListenOn(u32 passed, u32 ms) {
         if (passed % 2000 == 0) {
-            HostSleep(200);
             Decode();
+            const SndDecodedPtr nothing = SndDecodeStart(std::make_shared<std::vector<u8>>(), 0);
+            while (!nothing->isDone)
+                HostSleep(1);
         }
         return Listen(ms).left;
     }
@@ -420,6 +423,14 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     struct { u32 file, flags, least, most; } cases[] = {
         {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {134812, SND_MUSIC, 22'000, 27'000}};
     for (const auto& c : cases) {
+        SndSetChannelVolume(c.flags, 0);
+        const HSound silent = SndPlay(FileIdToName(c.file), c.flags);
+        Decode();
+        EXPECT_LE(Listen(500).left, kNoise) << c.file;
+        HandleClose(silent);
+        SndStopAll(0);
+        Listen(200);                    // the least pause between two tracks
+        SndSetChannelVolume(c.flags, 1);
         SndPlay(FileIdToName(c.file), c.flags | SND_NO_HANDLE);
         const auto [loudest, ms] = measure();
         EXPECT_GT(loudest, 12'000) << c.file;
@@ -444,6 +455,9 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     }
     EXPECT_GT(wind, 500);
     EXPECT_GT(bird, wind * 3 / 2);
+    SndSetChannelVolume(SND_BACKGROUND, 0);
+    Listen(100);
+    EXPECT_LE(Listen(500).left, kNoise);
     HandleClose(meadow);
 }
 
