@@ -177,6 +177,8 @@ void Apply(CFrame& frame, FrameRect rect) {
     bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());
     if (moved)
         frame.frameRect = rect;
+    if (moved && frame.parent && frame.parent->flags & FR_CONTENT_OFFSET)
+        FrMouseAskHover();                  // it is scrolled, perhaps under a still pointer
 
     FrameRect clipArea = FrClipArea(frame);
     bool clipMoved = !Same(clipArea, frame.clipArea);

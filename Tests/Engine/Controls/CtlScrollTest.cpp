@@ -89,6 +89,23 @@ TEST_F(CtlScrollTest, ASmoothWheelScrollsNoFasterThanAnotherOne) {
     EXPECT_EQ(Heard(), "1:2147483647 2:6 2:6 ");
 }
 
+TEST_F(CtlScrollTest, WhatIsScrolledUnderThePointerIsUnderIt) {
+    const CtlContent content{0, High};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 100}, &content);
+    HFrame link = 0;
+    stage.Do([&] {
+        link = FrameCreate(CtlViewGetContent(view), 0, 1, FrameDefaultProc);
+        FrameSetRect(link, {0, 130}, {50, 60});
+    });
+    stage.Move(25, 50);
+    stage.Run();
+    for (bool isThere : {false, true, false}) {
+        stage.Do([&] { EXPECT_EQ(FrameGetMouseOver() == link, isThere); });
+        stage.Wheel(-120);
+        stage.Run();
+    }
+}
+
 TEST_F(CtlScrollTest, APassiveViewLeavesTheWheelToWhatIsBehind) {
     static u32 s_turns;
     s_turns = 0;
