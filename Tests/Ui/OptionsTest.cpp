@@ -14,6 +14,17 @@ TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
     EXPECT_TRUE(player.Sees("\"Defaults\""));
 }
 
+TEST(Options, GiveTheKeyboardBack) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"ann");
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Sound\"");
+    player.Presses(EvtKeyEscape);
+    player.Types(u"@practice");
+    EXPECT_TRUE(player.Sees("\"ann@practice\""));
+}
+
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;
     player.Clicks("\"Options\"");

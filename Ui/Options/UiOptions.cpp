@@ -74,6 +74,13 @@ public:
         FrameBroadcastMessage(UI_EVENT_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
+    // Who was typing his account goes on.
+    void OnDestroy() override {
+        const HFrame focus = FrameGetFocus();
+        if (HasStyle(OPTIONS_OUTSIDE) && FrameIsValid(m_focusBefore) && (!focus || FrameContains(frame, focus)))
+            FrameSetFocus(m_focusBefore);
+    }
+
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         if (!client.width || !client.height)
             return;
@@ -98,6 +105,7 @@ public:
 private:
     enum : u32 { CHILD_VERSION, CHILD_PAGES };
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
+    const HFrame m_focusBefore = FrameGetFocus();
 
     u32 Placement() const {
         constexpr u32 inGame = 68, outside = 69;
