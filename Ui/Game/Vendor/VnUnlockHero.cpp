@@ -32,13 +32,13 @@ public:
     enum : u32 { UPDATE = 67 };
 
     void OnCreate(FrameArg offer) override {
-        constexpr u32 textNameAndProfession = 56262, style = SIZES | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 textNameAndProfession = 56262;          // each on a line of its own
         m_offer = offer.Ptr<const VendorHero>();
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
             {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
-        UiStyleText(UiIgnoreMouse(AddText(NAME, name, style)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
-        UiStyleText(UiIgnoreMouse(AddText(COST, nullptr, style)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -54,10 +54,11 @@ private:
     enum : u32 { NAME = UI_ROW_TEXT, COST };
 
     void Arrange(UiPlacer& placer) override {
+        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2);
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
         placer.Place(Child(COST), MARGINS_CENTRE | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
         placer.Gap(MARGINS_RIGHT, 4);
-        placer.Place(Child(NAME), UiPlacer::ROW);
+        placer.Place(Child(NAME), FILL);
     }
 
     const VendorHero* m_offer = nullptr;
