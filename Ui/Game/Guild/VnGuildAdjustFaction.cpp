@@ -63,7 +63,7 @@ public:
         if (m_faction >= std::size(s_sides))
             return;
         const char16_t* requirement = TextEncodeIdArgs(Texts().requirement, {{TextNum1, GIFT}, {TextNum2, GIFT}});
-        UiStyleText(AddText(REQUIREMENT, requirement, SIZES), REQUIREMENT_FONT);
+        UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
         AddMarkup(STATUS, nullptr);
         FrameAddProc(Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(Texts().title)), UiWindowFrameProc, UI_FRAME_2);
         AddButton(GIVE, TEXT_GIVE, SIZES);

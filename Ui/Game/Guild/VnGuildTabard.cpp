@@ -295,12 +295,12 @@ private:
         FrameDestroyChildren(frame);
         AddButton(CANCEL, VENDOR_TEXT_EXIT, 0, u"BtnCancel");
         if (!GuCliGetOwnGuildIndex()) {
-            AddText(HELP, TextEncodeId(TEXT_NO_GUILD), 0, u"TxtHelp");
+            AddText(HELP, TextEncodeId(TEXT_NO_GUILD), CTL_TEXT_BOTTOM, u"TxtHelp");
             return FrameApplyForm(frame, u"VnGuildTabard-Empty");
         }
         const GuildTabard* current = GuCliGetGuildTabard(0);
         m_design = current ? *current : GuildTabard();
-        UiStyleText(AddText(HELP, TextEncodeId(TEXT_HELP), 0, u"TxtHelp"), UI_FONT_HEADING);
+        UiStyleText(AddText(HELP, TextEncodeId(TEXT_HELP), CTL_TEXT_BOTTOM, u"TxtHelp"), UI_FONT_HEADING);
         FrameSetPriority(FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll"), -1);
         Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
         Look(false);

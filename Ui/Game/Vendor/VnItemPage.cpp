@@ -32,7 +32,7 @@ void CVnItemPage::OnChosen(u32 item) {
     Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_FORGET, item);
 }
 
-void CVnItemPage::AddHelp(u32 text) { AddText(CHILD_HELP, TextEncodeId(text), 0, u"TxtHelp"); }
+void CVnItemPage::AddHelp(u32 text, u32 style) { AddText(CHILD_HELP, TextEncodeId(text), style, u"TxtHelp"); }
 
 void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName) {
     AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName);

@@ -29,7 +29,7 @@ protected:
     virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
     virtual void OnDoubleClick();                   // on a row: closes the deal
 
-    void AddHelp(u32 text);
+    void AddHelp(u32 text, u32 style = CTL_TEXT_BOTTOM);
     void AddButtons(u32 dealText, const char16_t* dealName);
     void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
     void AddCarriedGold(const char16_t* labelName = u"TxtGold");

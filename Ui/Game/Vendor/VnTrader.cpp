@@ -231,7 +231,7 @@ public:
         constexpr u32 sell = 1045, ask = 1057, help = 1058, askHelp = 1059;
         const auto& offer = param.Ref<VendorOffer>();
         const VnInventorySetUp setUp = {TCtlInstance<TTraderItem<true>>::Proc, false, IsTraded, offer.values[0]};
-        AddHelp(help);
+        AddHelp(help, CTL_TEXT_TOP);
         AddButtons(sell, u"BtnSell");
         SetUp(offer, setUp.entry, ask, askHelp);
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
@@ -296,7 +296,7 @@ public:
             FrameSendMessage(FrameCreate(frame, CTL_BTN_RADIO, CHILD_PROFESSIONS + i, VnProfessionButtonProc, {}, name),
                              VN_FILTER_SET, PROFESSIONS[i]);
         }
-        AddHelp(offer.values[0] == GOODS_SIGILS ? sigilHelp : help);
+        AddHelp(offer.values[0] == GOODS_SIGILS ? sigilHelp : help, CTL_TEXT_TOP);
         AddCarriedGold(u"TxtGoldLabel");
         AddButtons(buy, u"BtnBuy");
         SetUp(offer, ENTRY, ask, askHelp);

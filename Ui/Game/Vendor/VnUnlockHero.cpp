@@ -37,7 +37,7 @@ public:
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
             {{TextCoded1, NameOf(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
-        UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES | CTL_TEXT_MIDDLE)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
