@@ -22,7 +22,7 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     const size_t emitters = model.emitters.size();
     out.Zeros(12);
     out.Words(emitters * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)), emitters, emitters, 0);
-    out.Words(model.meshes.size(), 0, 0, 0);
+    out.Words(model.meshes.size(), 0, model.surfaces.size(), 0);
     ModelWriteMaterials(out, model);
 
     for (const ModelMesh& mesh : model.meshes) {
@@ -42,6 +42,14 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
             out.Words(1);
         for (u32 bone : bones)
             out.Words(bone);
+    }
+
+    for (const ModelSurface& surface : model.surfaces) {
+        out.Words(surface.indices.size(), surface.corners.size());
+        for (u16 index : surface.indices)
+            out.Put(index);
+        for (const Vec3& corner : surface.corners)
+            out.Put(corner);
     }
 
     // Their tracks have the numbers of their materials, from 1.

@@ -57,8 +57,14 @@ struct ModelEmitter {
     u32  color = 0xFFFFFF;
 };
 
+struct ModelSurface {                             // to be walked on; its outlines lie in the collision stream
+    std::vector<Vec3> corners;
+    std::vector<u16>  indices;
+};
+
 struct ModelFile {
     std::vector<ModelMesh> meshes;
+    std::vector<ModelSurface> surfaces;           // only in files that aren't packed
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each with a material of its own
 

@@ -141,11 +141,13 @@ bool MapOverlay::FindGround() {
         if (prop.prop < 0 || u32(prop.prop) >= PropsGetCount(*map.props) || !MapQueryAltitude(point, radius, altitude))
             return false;
         const HandlePtr<HModel> model(PropsGetModel(*map.props, u32(prop.prop)));
-        HGrGeoset geoset = m_geoset.release();
-        const bool found = model && ModelBuildSurfaceGeoset(model.get(), {at.x, at.y, altitude}, u32(prop.instance) + 1,
-                                                            radius, geoset, m_geosetKey);
+        if (!model)
+            return false;
+        HGrGeoset geoset = m_geoset.release();        // stays as it is over the same triangles
+        ModelBuildSurfaceGeoset(model.get(), {at.x, at.y, altitude}, u32(prop.instance) + 1, radius, geoset,
+                                m_geosetKey);
         m_geoset.reset(geoset);
-        return found && geoset;
+        return geoset;
     }
     if (isDisc)
         return TrnQueryGeoDisc(*map.terrain, at, radius, m_geoset, m_geosetKey);

@@ -116,7 +116,7 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     const Vec3 from = point - DOWN * ABOVE;
     if (!GrGeosetRayHeight(geoset, from, DOWN, radius, distance))
         return false;
-    height = from.z + distance;
+    height = from.z + distance + radius;        // the foot of the sphere, which rests on the surface
     return true;
 }
 

@@ -31,7 +31,7 @@ struct ModelCollisionShapes {
 };
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out);
 
-// Straight down from 12,000 above the point, in world space.
+// Straight down from 12,000 above the point, in world space. With a radius it is where a sphere comes to rest.
 bool ModelGetGroundHeight(HModel model, const Vec3& point, u32 mesh, f32 radius, f32& height);
 // The triangles above and below the point as a geoset. True when it was made anew, which the hash saves.
 bool ModelBuildSurfaceGeoset(HModel model, const Vec3& point, u32 mesh, f32 radius, HGrGeoset& geoset, u32& hash);
