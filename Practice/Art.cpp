@@ -78,9 +78,9 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
         return canvas.ToTga();
     }
-    const bool isPanel = look == ArtBox::Panel || look == ArtBox::Veil;
+    const bool isPanel = look <= ArtBox::Field;
     const u32 face = isPanel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
-    const u32 edge = isPanel ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
+    const u32 edge = look < ArtBox::Field ? EDGE : look == ArtBox::Raised ? 0xB4946A : LIGHT;
     canvas.Fill(Rgb(INK, .9f), RoundBox(w, h, 0, radius + 1));
     canvas.Fill(Rgb(edge), RoundBox(w, h, 1, radius));
     canvas.Fill(Rgb(face), RoundBox(w, h, 2, radius - 1));
