@@ -403,7 +403,7 @@ void CChar::ReleaseHeld(CTrigger& trigger) {
         HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
     const bool isBlow = trigger.kind != TriggerKind::Arrival, wasHolding = !trigger.actions.IsEmpty();
     if (isBlow)
-        m_holdsQueue = SlotIs(SLOT_HOLDS_QUEUE) && m_slot != SLOT_DEAD;
+        m_holdsQueue = SlotIs(SLOT_HOLDS_QUEUE);
     while (ActionChar* action = trigger.actions.Head()) {
         if (action->type == ActionType::Hit)
             RemoveLinkObjects(LINK_ARROW);
