@@ -23,6 +23,18 @@ TEST(Options, GiveTheKeyboardBack) {
     player.Presses(EvtKeyEscape);
     player.Types(u"@practice");
     EXPECT_TRUE(player.Sees("\"ann@practice\""));
+
+    player.Presses(EvtKeyTab);
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"Play\"");
+    ASSERT_TRUE(player.Sees("\"Menu\""));
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Good ");
+    player.Presses(EvtKeyF1 + 10);
+    player.Presses(EvtKeyF1 + 10);
+    player.Types(u"morning");
+    EXPECT_TRUE(player.Sees("\"Good morning\""));
 }
 
 TEST(Options, EachPageChangesWhatItSays) {

@@ -74,10 +74,10 @@ public:
         FrameBroadcastMessage(UI_EVENT_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
-    // Who was typing his account goes on.
+    // Who was typing goes on.
     void OnDestroy() override {
         const HFrame focus = FrameGetFocus();
-        if (HasStyle(OPTIONS_OUTSIDE) && FrameIsValid(m_focusBefore) && (!focus || FrameContains(frame, focus)))
+        if (FrameIsValid(m_focusBefore) && (!focus || FrameContains(frame, focus)))
             FrameSetFocus(m_focusBefore);
     }
 
