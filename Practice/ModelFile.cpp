@@ -69,7 +69,7 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     ModelWriteDefinitionHeader(out, model, 0);
     out.Words(model.bones.size(), skeleton.words.back(), model.locations.size());
     const u32 tracks = u32(model.emitters.size());              // of colours, and of sizes
-    out.Words(0, ModelCountEvents(model), 0, 0, 0, 0, tracks, tracks);
+    out.Words(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, tracks, tracks);
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
     ModelWriteLocations(out, model);
@@ -94,6 +94,12 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     for (u32 i = 0; i < model.sequences.size(); ++i) {
         out.Put(u8(0));
         ModelWriteSequence(out, model, i);
+    }
+    for (const ModelSound& sound : model.sounds)
+        out.Words(sound.sequence);
+    for (u32 i = 0; i < model.sounds.size(); ++i) {
+        out.Words(0, i, 0);                       // at once, and as far as usual
+        out.Put(std::array<s16, 3>{});
     }
     for (const ModelEmitter& e : model.emitters) {
         const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
@@ -271,6 +277,12 @@ std::vector<u8> ModelWrite(const ModelFile& model) {
     }
     if (!model.bones.empty())
         WriteDefinition(riff.get(), model);
+    if (!model.sounds.empty()) {
+        std::vector<u32> files;
+        for (const ModelSound& sound : model.sounds)
+            files.push_back(sound.file);
+        ModelWriteNames(riff.get(), MDL_SOUNDS, files);
+    }
     TArray<u8> bytes;
     RiffWrite(riff.get(), bytes);
     return {bytes.begin(), bytes.end()};

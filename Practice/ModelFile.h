@@ -47,6 +47,12 @@ struct ModelLocation {
     u32  bone;
 };
 
+// Heard from the model's place. Only in files that aren't packed.
+struct ModelSound {
+    u32 file;
+    u32 sequence = 0xFFFF;                        // it begins with this one; or else goes on while the model is there
+};
+
 // Particles that go out from a location, fade and shrink. Only in files that aren't packed.
 struct ModelEmitter {
     u32  material = 0, location = 0;
@@ -67,6 +73,7 @@ struct ModelFile {
     std::vector<ModelSurface> surfaces;           // only in files that aren't packed
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each with a material of its own
+    std::vector<ModelSound> sounds;               // by sequence
 
     std::vector<ModelBone> bones;                 // none: a part for another file's skeleton
     std::vector<ModelSequence> sequences;         // by id

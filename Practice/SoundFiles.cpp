@@ -78,10 +78,13 @@ std::vector<u8> WriteMusic(u32 file) {
     return script.Write({file});
 }
 
-// Another sound, once; in space it comes from where the script was started.
-std::vector<u8> WriteVariant(const char* category, u32 file, u32 pitchPercent, u32 volumePercent, bool isInSpace) {
+// Another sound; in space it comes from where the script was started.
+std::vector<u8> WriteVariant(const char* category, u32 file, u32 pitchPercent, u32 volumePercent, bool isInSpace,
+                             bool isLasting = false) {
     Script script;
     script.Categorize(category);
+    if (isLasting)
+        script.Do(Script::DURATION, 0);
     script.Do(Script::PITCH, s32(pitchPercent));
     script.Do(Script::VOLUME, s32(volumePercent));
     script.Do(Script::MODE, isInSpace);
@@ -164,6 +167,9 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {click, 35, 100, {79815, 87269, 78310, 79085}},
         {bell, 230, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
         {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
+        {page, 30, 100, {SOUND_LID}},
+        {bell, 200, 60, {SOUND_LEVEL}},
+        {bell, 160, 25, {SOUND_HEALED}},
     };
     const auto add = [&](std::span<const Variant> variants, const char* category, bool isInSpace) {
         for (const auto& [sound, pitch, volume, ids] : variants)
@@ -171,5 +177,7 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     };
     add(ofWindows, "window", false);
     add(ofThePlace, "place", false);
-    add(inSpace, "default", true);
+    add(inSpace, "effect", true);
+    files.push_back({{SOUND_GATHERING}, WriteVariant("effect", wind, 200, 60, true, true)});
+    files.push_back({{SOUND_FIRE}, WriteVariant("effect", wind, 60, 100, true, true)});
 }

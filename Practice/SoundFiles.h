@@ -8,5 +8,7 @@
 std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> code);
 
 constexpr u32 SOUND_MEADOW = 900'902;             // wind, and a bird now and then
+// Of things: a lid, somebody's new level, health that comes back, and magic, which goes on
+enum SoundFile : u32 { SOUND_LID = 900'907, SOUND_LEVEL, SOUND_HEALED, SOUND_GATHERING, SOUND_FIRE };
 
 void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder);

@@ -4,6 +4,7 @@
 #include "Engine/AgentView/AvUtil.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/Shape.h"
+#include "Practice/SoundFiles.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 
 using namespace IAgentView;
@@ -110,6 +111,12 @@ public:
         return *this;
     }
 
+    // With its first sequence, or for as long as it is there
+    Thing& Sounds(u32 sound, bool isLasting = false) {
+        file.sounds = {isLasting ? ModelSound{sound} : ModelSound{sound, 0}};
+        return *this;
+    }
+
     ModelFile file;
 };
 
@@ -126,7 +133,7 @@ Thing Chest() {
     const ModelPose shut = {}, ajar = {{}, {-1, 0, 0}}, open = {{}, {-1.8f, 0, 0}};
     chest.Moves(OPEN, 0.8f, {shut, ajar, open}).Moves(CLOSE, 0.5f, {open, ajar, shut});
     chest.file.sequences[0].events = {{SEQ_HIT, 0.5f}};
-    return chest;
+    return chest.Sounds(SOUND_LID);
 }
 
 Thing Bow() {
@@ -295,15 +302,17 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_SPARK_CRITICAL, Sparks(0xFF8040, 10));
     add(AV_FILE_FIZZLE,
         Particles(0.2f, {.lifetime = 0.6f, .size = 14, .radius = 8, .scatter = 25, .color = 0x707080}, UP * 50));
-    add(AV_FILE_HEALED, Rising(0x60C0FF, 0.5f, 40, 2));
+    add(AV_FILE_HEALED, Rising(0x60C0FF, 0.5f, 40, 2).Sounds(SOUND_HEALED));
     add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
-    add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34));
-    add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6));
+    add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34).Sounds(SOUND_LEVEL));
+    add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6).Sounds(SOUND_FIRE, true));
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
     add(THING_FIREBALL,
-        Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828}));
+        Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828})
+            .Sounds(SOUND_FIRE, true));
     Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
+    light.Sounds(SOUND_GATHERING, true);
     files.push_back({{THING_GATHERING, 272495, 272500}, ModelWrite(light.file), 2});       // and in two emotes
 
     // Weapons that are put away, then those of changed forms: swords, a shield for the arm and one for the hand

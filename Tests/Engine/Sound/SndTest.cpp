@@ -421,7 +421,8 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
         return std::pair(loudest, lastMs);
     };
     struct { u32 file, flags, least, most; } cases[] = {
-        {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {134812, SND_MUSIC, 22'000, 27'000}};
+        {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {79815, SND_EFFECT, 150, 500},
+        {134812, SND_MUSIC, 22'000, 27'000}};
     for (const auto& c : cases) {
         SndSetChannelVolume(c.flags, 0);
         const HSound silent = SndPlay(FileIdToName(c.file), c.flags);
