@@ -44,7 +44,7 @@ protected:
         ASSERT_TRUE(frame);
         const FramePoint at = Ask([=] {
             const FrameSize size = FrameGetGeometry(frame).size;
-            return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0) * (1 / FrameGetPixelSize());
+            return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
         });
         player.net.Window().Move(at.x, at.y);
         Settle(1);

@@ -278,7 +278,7 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     Vec2 guard;
     player.net.Do([&] {
         const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), HERO_GUARD);
-        guard = FrameMapPoint(mode, {10, 10}, 0) * (1 / FrameGetPixelSize());
+        guard = FrameMapPoint(mode, {10, 10}, 0);
     });
     player.net.Window().Move(guard.x, guard.y);
     player.net.Window().Run();
