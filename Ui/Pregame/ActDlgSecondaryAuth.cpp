@@ -2,11 +2,9 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Controls/Margins.h"
 #include "Engine/Text/Text.h"
 #include "Net/Conn/GcEvent.h"
 #include "Net/Conn/GcPortal.h"
@@ -63,40 +61,25 @@ public:
             FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
     }
 
-    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 gap = FontHeight() / 2;
-        constexpr u32 line = MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_HEIGHT;
-        FrameRect left = {0, 0, client.width, client.height};
-        MarginsPlaceFrame(Child(CHILD_MESSAGE), line | MARGINS_FULL_WIDTH, left);
-        MarginsShrink(MARGINS_TOP, left, gap);
-        MarginsPlaceFrame(Child(CHILD_LABEL), line, left);
-        MarginsSize field = {MARGINS_WIDTH_EXACT, 100, 0};
-        MarginsPlaceFrame(Child(CHILD_CODE), line, left, &field);
-        MarginsShrink(MARGINS_TOP, left, gap);
-        MarginsPlaceFrame(Child(CHILD_REMEMBER), line, left);
-        MarginsShrink(MARGINS_TOP, left, gap);
-
-        MarginsSize button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
-        FrameRect buttons = left;
-        constexpr u32 lowerRight = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH;
-        MarginsPlaceFrame(Child(CHILD_SEND), lowerRight, buttons, &button);
-        MarginsShrink(MARGINS_RIGHT, buttons, gap);
-        button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
-        MarginsPlaceFrame(Child(CHILD_CANCEL), lowerRight, buttons, &button);
-        MarginsShrink(MARGINS_BOTTOM, left, button.height + gap);
-        MarginsPlaceFrame(Child(CHILD_SETTINGS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
-    }
-
 private:
     enum : u32 { CHILD_MESSAGE, CHILD_SETTINGS, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SEND, CHILD_CANCEL };
+
+    void Arrange(UiPlacer& placer) override {
+        constexpr f32 codeWidth = 100;
+        const f32 line = FontHeight();
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, 100);
+        for (u32 id : {CHILD_MESSAGE, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SETTINGS}) {
+            if (id == CHILD_CODE)
+                placer.Place(Child(id), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, codeWidth});
+            else
+                placer.Place(Child(id), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, id == CHILD_LABEL ? line / 2 : line);
+        }
+    }
 };
 
 }  // namespace
 
 intptr_t ActDlgSecondaryAuthProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = CtlDefProc; return 0;
-    case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {420, 240}; return 0;
-    }
-    return UiCtlInstance<CDlgSecondaryAuth>(msg, a, b);
+    return UiDialog<CDlgSecondaryAuth>(msg, a, b);
 }
