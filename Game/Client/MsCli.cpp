@@ -29,12 +29,17 @@ const MapRecord& CurrentMap() {
     return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : none;
 }
 
+// What the account's masks say, until a game server knows better. Campaigns have their numbers as bits; bit 0 is what
+// all of them share, which alone has no place to begin in.
 const MsCampaigns& Campaigns() {
-    constexpr u32 allCampaigns = 0x3F, core = 0x1;      // the core alone has no place to begin in
+    constexpr u32 core = 0x1, beginnings = 0xE;
     std::optional<MsCampaigns>& known = Context().campaigns;
     if (!known) {
-        const u32 owned = u32(GcGetContentMask(1)) & allCampaigns;
-        known = {owned, owned, bool(owned & ~core), bool(owned & ~core)};
+        const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
+        const u32 played = u32((content & 7) << 1 | (features >> 17 & 1) << 4 | (features >> 33 & 1) << 5);
+        const u32 fought = played | u32((content >> 3 & 7) << 1 | (features >> 32 & 1) << 4);  // some only for PvP
+        known = {played ? played | core : 0, fought ? fought | core : 0, bool(played & beginnings),
+                 bool(fought & beginnings)};
     }
     return *known;
 }

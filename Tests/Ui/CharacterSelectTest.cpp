@@ -184,3 +184,22 @@ TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.net.Until([&] { return player.net.Log().find("\"Ysolde Marsh\"") != std::string::npos; }));
 }
+
+TEST(CharacterSelect, HearsThatACampaignWasBoughtElsewhere) {
+    Player player;
+    player.LogsIn();
+    const auto own = [&](u64 campaigns) {
+        constexpr u64 features = 0;
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.Send(24, 0, &campaigns, &features, 0, nullptr);
+            });
+        });
+    };
+    constexpr char refusal[] = "needs the campaign Hearthvale";
+    own(0x24);
+    EXPECT_TRUE(player.Sees(refusal));
+    own(0x2D);
+    EXPECT_TRUE(player.net.Until([&] { return !Draws(refusal); }));
+}

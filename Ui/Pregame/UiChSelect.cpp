@@ -140,7 +140,10 @@ public:
         constexpr u32 accountChanged = 20;
         switch (event.code) {
         case accountChanged:
-        case GcEventAccess: Reload(); break;
+        case GcEventAccess:
+            MsCliInvalidateCache();
+            Reload();
+            break;
         case GcEventCharacterCreated:
             if (FrameIsShown(frame))              // not under a character that is being made
                 Rebuild();
@@ -212,7 +215,7 @@ private:
             return Rebuild();
         for (m_slots = UiChCountSlots(); m_cards < m_slots;)
             AddSlot({});
-        UpdateButtons();
+        Select(m_selected, false);
     }
 
     void AddSlot(const UiChSlot& slot) {

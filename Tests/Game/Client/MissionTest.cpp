@@ -2,6 +2,7 @@
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Client/MsCliMission.h"
 #include "Net/Conn/CiMsg.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GdMsg.h"
 #include "Net/Conn/MsMsg.h"
 #include "Tests/Game/Client/ClientStage.h"
@@ -10,6 +11,27 @@
 namespace {
 
 using Mission = ClientStage;
+
+TEST_F(Mission, CampaignsAreWhatTheAccountHas) {
+    constexpr u64 expansion = 1ull << 17, expansionForPvp = 1ull << 32, missions = 1ull << 33;
+    const struct { u64 content, features; u32 played, fought; bool mayPlay, mayFight; } cases[] = {
+        {0, 0, 0, 0, false, false},
+        {0x09, 0, 0x03, 0x03, true, true},          // the first
+        {0x24, expansion, 0x19, 0x19, true, true},  // the third
+        {0x10, 0, 0, 0x05, false, true},            // the second, for fights against players
+        {0x3F, expansion | expansionForPvp | missions, 0x3F, 0x3F, true, true},
+        {0, expansion, 0x11, 0x11, false, false},
+    };
+    for (const auto& c : cases) {
+        g_account.SetAccess({c.content, c.features}, {});
+        MsCliInvalidateCache();
+        EXPECT_EQ(MsCliGetChapterMask(), c.played) << c.content;
+        EXPECT_EQ(MsCliGetPvpCampaignMask(), c.fought) << c.content;
+        EXPECT_EQ(MsCliCanCreatePvm(), c.mayPlay) << c.content;
+        EXPECT_EQ(MsCliCanCreatePvp(), c.mayFight) << c.content;
+    }
+    g_account = {};
+}
 
 TEST_F(Mission, TheClockRunsUpOrDownToItsLimit) {
     const auto reading = [] {
