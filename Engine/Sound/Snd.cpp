@@ -198,10 +198,10 @@ void SndInit(u32 seed) {
 void SndReinit() {
     if (SndIsOff())
         return;
-    SndSoundsClear(true);
+    SndCacheClear(true);
+    SndSoundsRestart();
     SndMusicClear();
     SndThreadStop();
-    SndCacheClear(true);
     Get().device->Close();
     if (OpenDevice("re-initialize"))
         PlaceListener();
@@ -211,7 +211,7 @@ void SndShutdown() {
     Engine& engine = Get();
     engine.callbacks.clear();
     engine.params.clear();
-    SndSoundsClear(false);
+    SndSoundsClear();
     SndMusicClear();
     SndThreadStop();
     SndCacheClear(false);

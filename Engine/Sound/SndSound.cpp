@@ -71,18 +71,22 @@ CSoundImp* Get(HSound handle) {
     return object ? object->sound : nullptr;
 }
 
-void End(CSoundImp& sound) {
-    if (sound.IsOver())
-        return;
-    sound.state = State::Over;
-    if (sound.handle)
-        std::exchange(sound.handle, nullptr)->sound = nullptr;
+void Silence(CSoundImp& sound) {
     if (std::exchange(sound.hasPlace, false)) {
         ASSERT(sound.category->count > 0);
         --sound.category->count;
     }
     sound.voice.reset();
     sound.stream.reset();
+}
+
+void End(CSoundImp& sound) {
+    if (sound.IsOver())
+        return;
+    sound.state = State::Over;
+    if (sound.handle)
+        std::exchange(sound.handle, nullptr)->sound = nullptr;
+    Silence(sound);
     sound.entry.reset();
     if (sound.script)
         sound.script->End();            // may end others, and may be running: it goes with the sound
@@ -475,13 +479,23 @@ void SndSoundsStop(u32 fadeMs) {
     ForEach([&](CSoundImp& sound) { Stop(sound, fadeMs); });
 }
 
-void SndSoundsClear(bool keepScripts) {
-    ForEach([&](CSoundImp& sound) {
-        if (!keepScripts || !sound.script)
-            return End(sound);
-        sound.script->Restart();
-        sound.scriptDue = SndGetNow();
+void SndSoundsRestart() {
+    ForEach([](CSoundImp& sound) {
+        if (sound.script) {
+            sound.script->Restart();
+            sound.scriptDue = SndGetNow();
+        } else if (sound.record.flags & SND_LOOP && !sound.scriptDepth) {
+            Silence(sound);
+            sound.state = State::Waiting;
+            sound.entry = SndCacheFind(sound.entry->Name().c_str(), sound.record.flags);
+        } else {
+            End(sound);
+        }
     });
+}
+
+void SndSoundsClear() {
+    ForEach(End);
     std::erase_if(s_sounds, [](const auto& sound) { return sound->IsOver(); });
 }
 

@@ -8,7 +8,8 @@ void SndSoundsStep();                   // envelopes, loudness and walls
 
 void SndSoundsSetGain();                // something that lowers them changed
 void SndSoundsStop(u32 fadeMs);
-void SndSoundsClear(bool keepScripts);  // the scripts that stay begin again
+void SndSoundsRestart();                // on a new output: scripts and loops begin again, the rest is over
+void SndSoundsClear();
 
 struct SndSoundCounts { u32 heard = 0, waiting = 0, streams = 0, scripts = 0; u64 streamBytes = 0; };
 SndSoundCounts SndSoundsCount();

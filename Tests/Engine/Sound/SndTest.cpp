@@ -367,19 +367,27 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     EXPECT_LE(Listen(150).left, kNoise);
 }
 
-TEST_F(Snd, AScriptBeginsAgainOnANewOutput) {
+TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
     // a loop, then a long wait
     folder.Write("bed.snd", Script(std::u16string_view(u"mono.mp3\0", 9),
                                    {2, 0, 0, 0, 0, 19, 2, 0, 0, 0, 0, 13, 2, 0xE0, 0x93, 4, 0, 11, 10}));
-    const HSound bed = SndPlay(Name(u"bed.snd").c_str(), SND_BACKGROUND);
-    for (bool isStereo : {false, true}) {
-        SndSetForceStereo(isStereo);
-        Decode();
-        Listen(50);
-        Decode();
-        EXPECT_GT(Listen(300).left, kLevel / 2) << isStereo;
+    const struct { const char16_t* file; u32 flags; } cases[] = {
+        {u"bed.snd", SND_BACKGROUND}, {u"mono.mp3", SND_BACKGROUND | SND_LOOP},
+        {u"mono.mp3", SND_EFFECT | SND_LOOP | SND_SPACE}};
+    for (const auto& c : cases) {
+        SndPlayRecord record;
+        record.flags = c.flags;
+        const HSound bed = SndPlayEx(Name(c.file).c_str(), record);
+        for (bool isStereo : {true, false}) {
+            Decode();
+            Listen(50);
+            Decode();
+            EXPECT_GT(Listen(300).left, kLevel / 2) << c.flags;
+            SndSetForceStereo(isStereo);
+        }
+        HandleClose(bed);
+        EXPECT_LE(Listen(100).left, kNoise) << c.flags;
     }
-    HandleClose(bed);
 }
 
 TEST_F(Snd, EchoesThatFadeLowerNoSoundWithoutThem) {
