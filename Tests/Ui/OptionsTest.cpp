@@ -85,6 +85,26 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
     g_stageHasFullScreen = true;
 }
 
+TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
+    g_stageHasFullScreen = true;
+    Player player;
+    const auto Chooses = [&](const char* from, const char* to) {
+        player.Clicks(from);
+        player.Clicks(to);
+    };
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Graphics\"");
+    Chooses("\"Window\"", "\"1024x768\"");
+    Chooses("\"Off\"", "\"8 samples\"");
+    player.Clicks("\"Take back\"");
+    EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
+    EXPECT_TRUE(player.Sees("\"Off\""));
+
+    Chooses("\"Window\"", "\"1024x768\"");
+    Chooses("\"1024x768\"", "\"Window\"");
+    EXPECT_FALSE(Draws("\"Take back\""));
+}
+
 TEST(Options, AKeyDoesWhatThePlayerSays) {
     constexpr u32 weapons = 134, capture = 8, f5 = EvtKeyF1 + 4;
     Player player;

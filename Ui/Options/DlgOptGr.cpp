@@ -258,9 +258,12 @@ private:
     void Change() {
         bool works;
         const bool isRisky = Apply(GetShown(), works);
+        // What is changed before the answer belongs to the same question.
+        const bool isOpen = Child(CHILD_CONFIRM) && GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN;
+        Close(CHILD_CONFIRM);
         if (!works)
             Fail();
-        else if (isRisky)
+        else if (isRisky || isOpen)
             Ask();
         else
             m_good = GetShown();
@@ -273,8 +276,6 @@ private:
     void Ask() {
         enum : u32 { TAKE_BACK = 30, KEEP_IT = 1373, KEEP = 1374 };
         constexpr u32 seconds = 15;
-        if (HFrame old = Child(CHILD_CONFIRM))
-            FrameDestroy(old);
         HFrame box = FrameCreate(frame, FRAME_STYLE_WINDOW, CHILD_CONFIRM, DlgTimeoutProc, TextEncodeId(KEEP_IT));
         FrameAddProc(box, UiCtlDlgProc);
         FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TAKE_BACK));
