@@ -145,9 +145,9 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
     while (level < levels) {
         x.FindInner();
         y.FindInner();
-        if (x.innerEnd <= x.dstInner || y.innerEnd <= y.dstInner)
+        if (x.innerEnd <= x.dstInner || y.innerEnd <= y.dstInner || !srcLevels[level])
             break;
-        ASSERT(dstLevels[level] && srcLevels[level]);
+        ASSERT(dstLevels[level]);
         const ImgSize pixels = {(x.innerEnd - x.dstInner) * dstBlock.width, (y.innerEnd - y.dstInner) * dstBlock.height};
         u8* dst = dstLevels[level] + size_t(x.dstInner) * BlockBytes(dstFormat) + size_t(y.dstInner) * dstPitches[level];
         const u8* src =

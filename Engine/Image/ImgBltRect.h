@@ -11,6 +11,7 @@ struct ImgRect {
 
 // Copies a rectangle into an image and keeps all its levels true to level 0: what the smaller levels of the
 // source cannot give exactly is built anew from the level above. All edges lie on blocks; sizes are powers of two.
+// Null follows the last level of a source that has fewer than its size allows.
 void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const ImgSize& dstPoint,
                 const ImgSize& dstSize, const u32* dstPitches, const u8* const* srcLevels, const u32* srcPalette,
                 ImgFormat srcFormat, const ImgRect& srcRect, const ImgSize& srcSize, const u32* srcPitches, u32 levels,

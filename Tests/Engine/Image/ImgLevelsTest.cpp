@@ -122,14 +122,17 @@ TEST(ImgAdj, RecoloursAndLeavesAlpha) {
 
 TEST(ImgBltRect, KeepsTheSmallerLevelsTrue) {
     const Chain source(IMG_ARGB_8888, RefPicture({16, 16}));
-    for (const ImgSize at : {ImgSize{16, 0}, ImgSize{8, 4}, ImgSize{3, 5}, ImgSize{56, 56}}) {
+    const u8* const firstTwo[] = {source.levels[0], source.levels[1], nullptr};
+    const u8* const* const all = source.levels.data();
+    for (const auto& [at, levels] : {std::pair(ImgSize{16, 0}, all), {{8, 4}, all}, {{3, 5}, all}, {{56, 56}, all},
+                                     {{16, 0}, firstTwo}}) {
         Chain target(IMG_ARGB_8888, RefPicture({64, 64})), expected(IMG_ARGB_8888, RefPicture({64, 64}));
         EachPixel(source.size, [&](u32 x, u32 y) {
             if (at.width + x < 64 && at.height + y < 64)
                 expected.images[0].Set(at.width + x, at.height + y, source.images[0].Get(x, y));
         });
         expected.Reduce();
-        ImgBltRect(target.levels.data(), nullptr, target.format, at, target.size, nullptr, source.levels.data(), nullptr,
+        ImgBltRect(target.levels.data(), nullptr, target.format, at, target.size, nullptr, levels, nullptr,
                    source.format, {0, 0, 16, 16}, source.size, nullptr, target.count, 0, nullptr);
         for (u32 level = 0; level < target.count; ++level)
             EXPECT_EQ(target.images[level].bytes, expected.images[level].bytes) << "at " << at.width << ", level " << level;
