@@ -296,9 +296,13 @@ void CIGrTexture2dData::RunOps(bool force) {
             return;
         GrRef<CIGrTexture2dData> other(op->target == this ? op->source.Get() : op->target);
         if (other && !other->CanRun(op.get())) {
-            if (force && other->FinishLoad())
-                continue;
-            return;
+            if (force) {                          // what was asked of it earlier comes first, and may lead back here
+                other->FinishLoad();
+                other->RunOps(true);
+            }
+            if (!m_queue.empty() && m_queue.front() == op && !other->CanRun(op.get()))
+                return;
+            continue;
         }
         op->target->Execute(*op);
         Leave(op);

@@ -80,6 +80,25 @@ TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     EXPECT_TRUE(Near(At(0, -0.5f), RED));
 }
 
+// However busy the frame is: a figure would have parts without their colour for a moment.
+TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
+    constexpr u32 DYNAMIC = 0x40, CHANGES_OF_A_FRAME = 60;
+    LookFlat();
+    Begin();
+    const auto whole = [](GrColor color) { return MakeTexture(4, 4, std::vector<u32>(16, color), DYNAMIC); };
+    const auto busy = whole(RED), shown = whole(RED), layer = whole(WHITE);
+    for (u32 i = 0; i < CHANGES_OF_A_FRAME; ++i)
+        GrTextureAdjust(busy.get(), 0, 1, 1, 1, 1);
+    constexpr f32 NO_LIGHT = 0;
+    GrTextureAdjust(layer.get(), 0, 1, 0, 1, NO_LIGHT);
+    GrTextureBltFull(shown.get(), {0, 0}, layer.get(), 0);
+    const auto material = MakeMaterial(shown.get());
+    const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
+    Draw({quad.get()});
+    Take("Half-done");
+    EXPECT_TRUE(Near(At(0, 0), 0));
+}
+
 TEST_F(GrScene, ARenderTargetIsATexture) {
     LookFlat();
     HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
