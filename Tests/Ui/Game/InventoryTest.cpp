@@ -1,5 +1,6 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlEdit.h"
+#include "Engine/Controls/CtlPage.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
@@ -154,6 +155,16 @@ TEST_F(Inventory, StoresItemsAndGold) {
     player.Picture("Storage");
     Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_EQ(Ask([] { return PrGetInt(PrIntStorageBagPage); }), MATERIALS) << "it opens there again";
+
+    Lift(Ask([] {
+        const HFrame page = HFrame(FrameSendMessage(FrameGetChild(GmViewGetWindow(GM_WINDOW_STORAGE), TABS),
+                                                    CTL_PAGE_GET, MATERIALS));
+        return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
+    }));
+    player.Hears(334, OWN, TIMBER, FIRST_BAG_ID, 12);
+    Sent(119);
+    DropOn(Slot(15));
+    EXPECT_EQ(Sent(119), "") << "it left while it was dragged";
 
     player.Clicks("Deposit Gold");
     player.Clicks("All (1p 250g)");

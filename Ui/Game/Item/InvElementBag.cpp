@@ -83,6 +83,8 @@ public:
     }
     void SetItem(FrameArg a) {
         if (std::exchange(m_item, a.U32()) != a.U32() || !FrameHasTooltip(frame)) {
+            if (m_pull.End())
+                FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)
                 GmTipItemSet(frame, m_item);

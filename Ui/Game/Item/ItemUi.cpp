@@ -80,7 +80,9 @@ HFrame ItemPull::Begin(HFrame source, u32 kind, u32 item, FrameSize size) {
     return FrameAttachToCursor(0, GmCtlItemImageProc, &image, size, {size.width / 2, size.height / 2});
 }
 
-void ItemPull::End() {
-    if (std::exchange(m_isCarrying, false))
-        FrameDetachFromCursor();
+bool ItemPull::End() {
+    if (!std::exchange(m_isCarrying, false))
+        return false;
+    FrameDetachFromCursor();
+    return true;
 }

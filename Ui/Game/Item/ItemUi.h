@@ -55,7 +55,7 @@ public:
     bool Release(const FrameMouseMsg& release);                 // whether it was a click
     HFrame Begin(HFrame source, u32 kind, u32 item);            // the picture, as large as in a slot
     HFrame Begin(HFrame source, u32 kind, u32 item, FrameSize size);
-    void End();
+    bool End();                                                 // false: nothing was carried
 
 private:
     std::optional<FramePoint> m_press;
