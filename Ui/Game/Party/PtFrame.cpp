@@ -35,6 +35,8 @@ public:
         const f32 least = view ? wanted - FrameGetDesiredSize(view, {width, 0}).height + leastMembers
                           : isAllMembers ? leastHeight : wanted;
         FrameSetDefSize(frame, {u16(m_leastWidth), u16(least)});
+        if (!FrameGetGeometry(frame).size.width)
+            return;                               // it is laid out first, as its form or the player has it
         FrameSetSize(frame, {width, std::min(std::max(wanted, least), FrameGetScreenSize().height)});
     }
 
