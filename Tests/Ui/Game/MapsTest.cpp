@@ -180,7 +180,7 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     EXPECT_FALSE(Draws("Abandon"));
 }
 
-TEST(MissionMap, TheWheelZoomsWithinItsLimits) {
+TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
     Player player;
     player.EntersWorld();
     FramePoint inside;
@@ -193,6 +193,13 @@ TEST(MissionMap, TheWheelZoomsWithinItsLimits) {
         player.net.Window().Run();
         player.net.Do([&] { EXPECT_EQ(GmContextGet().mapZoom, zoom); });
     }
+    Stage& stage = player.net.Window();
+    stage.Press(EvtButtonMiddle);
+    stage.Run();
+    stage.Move(inside.x, inside.y + 60);
+    stage.Run();
+    stage.Release(EvtButtonMiddle);
+    player.net.Do([] { EXPECT_GT(GmContextGet().mapZoom, 1); });
 }
 
 TEST(WorldMap, LeadsToATownFromAfar) {

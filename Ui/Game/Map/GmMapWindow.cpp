@@ -297,7 +297,7 @@ private:
         const FramePoint from = *std::exchange(m_dragPoint, move.Point());
         if (move.held & 1u << EvtButtonLeft)
             SetCentre(m_centre.current + Viewport().FromFrame(from) - Viewport().FromFrame(move.Point()), true);
-        else
+        else if (move.held & 1u << EvtButtonMiddle)
             Zoom((move.y - from.y) / m_size.height / 2);
     }
 
