@@ -50,6 +50,13 @@ struct Wish {
 
 struct Piece { std::vector<s16> samples; u32 frames = 0; };
 
+// What surrounds the sounds.
+struct Scene {
+    f32        position[3] = {}, facing[3] = {0, 1, 0};           // of the listener
+    f32        rolloff = 1;
+    HostReverb reverb = {};
+};
+
 f32 Factor(s32 level) {
     return level <= kSilence ? 0 : std::pow(10.0f, f32(level) / 2000);
 }
@@ -96,12 +103,11 @@ struct HostAudio {
     std::vector<HostSound*> sounds;
     u32                     playing = 0;
     bool                    stop = false, hurry = false;
-    f32                     nextListener[6] = {0, 0, 0, 0, 1, 0}, listener[6] = {0, 0, 0, 0, 1, 0};      // position, facing
-    f32                     nextRolloff = 1, rolloff = 1;
-    HostReverb              nextReverb = {}, reverb = {};
+    Scene                   nextScene, committed;
     bool                    newReverb = false, newListener = true;
 
     // The feeder's own.
+    Scene                   scene;
     std::vector<HostSound*> voices;       // with a source
     std::atomic<bool>       failed = false;
     ALuint                  slot = 0, effect = 0, filter = 0;
@@ -212,7 +218,7 @@ void HostAudio::Start(Order& order) {
     bool inSpace = sound.flags & HostSoundSpace;
     alSourcei(sound.source, AL_SOURCE_RELATIVE, !inSpace);
     alSourcei(sound.source, AL_DIRECT_CHANNELS_SOFT, !inSpace);
-    alSourcef(sound.source, AL_ROLLOFF_FACTOR, inSpace ? rolloff : 0);
+    alSourcef(sound.source, AL_ROLLOFF_FACTOR, inSpace ? scene.rolloff : 0);
     if (data.isFed)
         return;
     if (!data.buffer) {
@@ -237,13 +243,13 @@ void HostAudio::Adjust(Order& order) {
         SetVector(position, space.position);
         f32 distance = 0;
         for (u32 axis = 0; axis < 3; ++axis)
-            distance += (space.position[axis] - listener[axis]) * (space.position[axis] - listener[axis]);
+            distance += (space.position[axis] - scene.position[axis]) * (space.position[axis] - scene.position[axis]);
         if (std::sqrt(distance) > space.maximum)
             gain = 0;
         alSourcefv(sound.source, AL_POSITION, position);
         alSourcef(sound.source, AL_REFERENCE_DISTANCE, std::max(space.minimum, 0.001f));
         alSourcef(sound.source, AL_MAX_DISTANCE, FLT_MAX);
-        alSourcef(sound.source, AL_ROLLOFF_FACTOR, rolloff);
+        alSourcef(sound.source, AL_ROLLOFF_FACTOR, scene.rolloff);
     }
     alSourcef(sound.source, AL_GAIN, gain);
     alSourcef(sound.source, AL_PITCH, f32(wish.rate) / f32(sound.data->rate));
@@ -284,13 +290,14 @@ void HostAudio::Queue(Order& order) {
 
 void HostAudio::SetListener() {
     f32 position[3], orientation[6] = {0, 0, 0, 0, 0, 1};
-    SetVector(position, listener);
-    SetVector(orientation, listener + 3);
+    SetVector(position, scene.position);
+    SetVector(orientation, scene.facing);
     alListenerfv(AL_POSITION, position);
     alListenerfv(AL_ORIENTATION, orientation);
 }
 
 void HostAudio::SetReverb() {
+    const HostReverb& reverb = scene.reverb;
     auto set = [&](ALenum what, f32 value, f32 least, f32 most) { alEffectf(effect, what, std::clamp(value, least, most)); };
     set(AL_EAXREVERB_GAIN, Factor(reverb.room), 0, 1);
     set(AL_EAXREVERB_GAINHF, Factor(reverb.roomHf), 0, 1);
@@ -359,6 +366,7 @@ void HostAudio::Feed() {
             if (wish.play && sound->data->isFed && (starts || !sound->ended))
                 CutPieces(order, starts ? kPiecesAhead : kPiecesAhead - std::min(u32(sound->queued.size()), kPiecesAhead));
         }
+        scene = committed;
         setListener = std::exchange(newListener, false);
         setReverb = std::exchange(newReverb, false);
     }
@@ -528,29 +536,26 @@ bool HostAudioFailed(HostAudio* audio) {
 
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]) {
     std::lock_guard guard(audio->lock);
-    std::copy(position, position + 3, audio->nextListener);
-    std::copy(facing, facing + 3, audio->nextListener + 3);
+    std::copy(position, position + 3, audio->nextScene.position);
+    std::copy(facing, facing + 3, audio->nextScene.facing);
 }
 
 void HostAudioSetRolloff(HostAudio* audio, f32 rolloff) {
     std::lock_guard guard(audio->lock);
-    audio->nextRolloff = rolloff;
+    audio->nextScene.rolloff = rolloff;
 }
 
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb) {
     std::lock_guard guard(audio->lock);
-    audio->nextReverb = reverb;
+    audio->nextScene.reverb = reverb;
 }
 
 void HostAudioCommit(HostAudio* audio) {
     std::lock_guard guard(audio->lock);
-    std::copy(audio->nextListener, audio->nextListener + 6, audio->listener);
-    audio->rolloff = audio->nextRolloff;
-    audio->newListener = true;
-    if (std::memcmp(&audio->reverb, &audio->nextReverb, sizeof(HostReverb)) != 0) {
-        audio->reverb = audio->nextReverb;
+    if (std::memcmp(&audio->committed.reverb, &audio->nextScene.reverb, sizeof(HostReverb)) != 0)
         audio->newReverb = true;
-    }
+    audio->committed = audio->nextScene;
+    audio->newListener = true;
     for (HostSound* sound : audio->sounds) {
         sound->wish.space = sound->nextSpace;
         sound->wish.environment = sound->nextEnvironment;

@@ -263,10 +263,14 @@ TEST(HostAudio, PlaysOnADeviceOfItsOwn) {
     EXPECT_EQ(info.voices2d, 256u);
     EXPECT_EQ(info.effects, 3u);
     std::vector<s16> tone = Tone(1000, 4410);
-    HostSound* sound = HostSoundCreate(audio, HostSoundPan, 1, kRate, 8820, tone.data());
+    HostSound* sound = HostSoundCreate(audio, HostSoundSpace, 1, kRate, 8820, tone.data());
     HostSoundPlay(sound, false);
-    for (u32 i = 0; i < 200 && HostSoundIsPlaying(sound); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    while (HostSoundIsPlaying(sound) && std::chrono::steady_clock::now() < end) {
+        const f32 position[3] = {}, ahead[3] = {0, 1, 0};
+        HostAudioSetListener(audio, position, ahead);
+        HostAudioCommit(audio);                   // while the feeder reads what was committed before
+    }
     EXPECT_FALSE(HostSoundIsPlaying(sound));
     EXPECT_FALSE(HostAudioFailed(audio));
     HostSoundPlay(sound, true);
