@@ -787,6 +787,19 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
 
 // Text
 
+// What today's editors write. Text of an 8-bit code page hardly ever looks like it from end to end.
+static bool IsUtf8(const u8* text, const u8* end) {
+    while (text != end) {
+        const int size = std::countl_one(*text++);      // of the character; 0: one byte
+        if (size == 1 || size > 4)
+            return false;
+        for (int i = 1; i < size; ++i)
+            if (text == end || std::countl_one(*text++) != 1)
+                return false;
+    }
+    return true;
+}
+
 void* ExeFileTextToWide(void* data, u32 length, u32* outLength) {
     auto bytes = static_cast<u8*>(data);
     if (length >= 2 && bytes[0] == 0xFF && bytes[1] == 0xFE) {
@@ -803,7 +816,13 @@ void* ExeFileTextToWide(void* data, u32 length, u32* outLength) {
         wide = FileBuffer::Create(2 * length + 4);
         auto text = reinterpret_cast<char16_t*>(wide->Data());
         text[0] = 0xFEFF;
-        wide->length = 2 + 2 * OsStrToWide(text + 1, static_cast<char*>(data), length + 1);
+        const auto narrow = static_cast<const char*>(data);
+        if (IsUtf8(bytes, bytes + length)) {
+            const bool hasMark = length >= 3 && std::memcmp(narrow, "\xEF\xBB\xBF", 3) == 0;
+            wide->length = 2 + 2 * u32(StrFromUtf8(text + 1, narrow + (hasMark ? 3 : 0), length + 1));
+        } else {
+            wide->length = 2 + 2 * OsStrToWide(text + 1, narrow, length + 1);
+        }
     }
     ExeFileDataRelease(data);
     *outLength = wide->length;

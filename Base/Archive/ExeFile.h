@@ -50,7 +50,8 @@ void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* 
 // Data from the two GetData calls and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
 void ExeFileDataRelease(void* data);
 
-// Text as UTF-16 behind a byte-order mark, whatever it was; releases data when it returns another block.
+// Text as UTF-16 behind a byte-order mark: it may also be UTF-8 or in the 8-bit code page. Releases data when it returns
+// another block.
 void* ExeFileTextToWide(void* data, u32 length, u32* outLength);
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id);

@@ -300,6 +300,10 @@ TEST_F(ExeFile, TextBecomesUtf16) {
     const struct { Bytes text, wide; } cases[] = {
         {"\xff\xfe\x41\0"s, "\xff\xfe\x41\0"s}, {"\xfe\xff\0\x41"s, "\xff\xfe\x41\0"s}, {"A", "\xff\xfe\x41\0"s},
         {"", "\xff\xfe"}, {"\xff", "\xff\xfe\xff\0"s},
+        {"\xc3\xa9", "\xff\xfe\xe9\0"s},                                       // é in UTF-8 ...
+        {"\xef\xbb\xbf\xe2\x82\xac", "\xff\xfe\xac\x20"s},                     // ... and a euro behind its mark
+        {"\xe9t\xc3\xa9", "\xff\xfe\xe9\0t\0\xc3\0\xa9\0"s},                   // not UTF-8 from end to end
+        {"\xe2\x82", "\xff\xfe\xe2\0\x1a\x20"s},
     };
     ArchiveFile* file = OpenArchive();
     for (const auto& c : cases) {
