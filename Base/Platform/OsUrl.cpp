@@ -144,10 +144,9 @@ void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out) {
 
 void OsUrlFormatSearch(const char16_t* text, u32 n, char* out) {
     ASSERT(text && *text);
-    const std::string utf8 = StrToUtf8(text);
-    std::string escaped(utf8.size() * 3 + 1, '\0');
-    OsUrlEscape(escaped.data(), utf8.c_str(), u32(escaped.size()));
-    OsUrlFormatEx(searchEntry, ("?search=" + std::string(escaped.c_str())).c_str(), n, out);
+    OsUrlFormatEx(searchEntry, "?search=", n, out);
+    const u32 length = u32(StrLen(out));
+    OsUrlEscape(out + length, StrToUtf8(text).c_str(), n - length);
 }
 
 void OsUrlEscape(char* out, const char* text, u32 n) {

@@ -262,7 +262,7 @@ private:
 
     void Search() const {
         constexpr u32 wiki = 20;
-        char address[256];
+        char address[2048];                     // each character may take nine
         const std::u16string words = CtlEditGetText(Child(WORDS));
         if (words.empty())
             OsUrlFormat(wiki, sizeof address, address);
