@@ -28,6 +28,7 @@ struct Requests {
     bool isSuspended = false;
     bool isActive = false;
     std::vector<DnLoadedProc> whenLoaded, whenIdle;
+    std::vector<DnLoadedProc> due;          // of these, in the turn that calls them
 
     bool isTracking = false;
     bool isOpen = false, forbidsLow = false;
@@ -64,10 +65,15 @@ void RequestManifest(u32 kind, u32 flags) {
     DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags);
 }
 
-// A function may ask to be called again, or for more files.
+// A function may ask to be called again or for more files, and have others forgotten.
 void Call(std::vector<DnLoadedProc>& functions) {
-    for (DnLoadedProc function : std::exchange(functions, {}))
+    s.due.insert(s.due.end(), functions.begin(), functions.end());
+    functions.clear();
+    while (!s.due.empty()) {
+        const DnLoadedProc function = s.due.back();
+        s.due.pop_back();
         function();
+    }
 }
 
 FcState Poll(FcProgress& progress) {
@@ -175,6 +181,7 @@ void DnWhenLoaded(DnLoadedProc function, bool isIdle) {
 void DnForgetWhenLoaded(DnLoadedProc function) {
     std::erase(s.whenLoaded, function);
     std::erase(s.whenIdle, function);
+    std::erase(s.due, function);
 }
 
 bool DnIsActive() { return s.isActive; }

@@ -99,6 +99,25 @@ TEST_F(DnRequest, CallsWhenEverythingIsThere) {
     EXPECT_EQ(s_otherCalls, 0u);
 }
 
+static void CallOnlyThis();
+static void OrThis() {
+    ++s_calls;
+    DnForgetWhenLoaded(CallOnlyThis);
+}
+static void CallOnlyThis() {
+    ++s_calls;
+    DnForgetWhenLoaded(OrThis);
+}
+
+TEST_F(DnRequest, WhoIsCalledMayHaveOthersForgotten) {
+    s_calls = 0;
+    Request({20'001}, 0);
+    DnWhenLoaded(CallOnlyThis, false);
+    DnWhenLoaded(OrThis, false);
+    EXPECT_TRUE(Until([] { return s_calls != 0; }));
+    EXPECT_EQ(s_calls, 1u);
+}
+
 TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
     DnSetMode(DnMode::World);                               // files of usual urgency are not finished
     Request({20'001}, DN_KEEP);
