@@ -56,6 +56,10 @@ constexpr Key kKeys[] = {
     {SDL_SCANCODE_PAGEDOWN, HostVkPageDown, 117}, {SDL_SCANCODE_INSERT, HostVkInsert, 118},
     {SDL_SCANCODE_DELETE, HostVkDelete, 119}, {SDL_SCANCODE_LANG1, 0x15, 130}, {SDL_SCANCODE_LANG2, 0x19, 131},
     {SDL_SCANCODE_LANG5, 0x19, 0},
+    // Keys that a US keyboard doesn't have: beside the left Shift, beside the right one, beside Backspace and on the
+    // keypad. They only type.
+    {SDL_SCANCODE_NONUSBACKSLASH, HostVkUnknown, 94}, {SDL_SCANCODE_INTERNATIONAL1, HostVkUnknown, 97},
+    {SDL_SCANCODE_INTERNATIONAL3, HostVkUnknown, 132}, {SDL_SCANCODE_KP_EQUALS, HostVkUnknown, 125},
 };
 constexpr u32 kKeyCount = u32(std::size(kKeys));
 
@@ -77,7 +81,7 @@ const Key* FindScancode(SDL_Scancode scancode) {
 
 const Key* FindVirtualKey(u32 virtualKey) {
     for (const Key& key : kKeys)
-        if (key.virtualKey == virtualKey)
+        if (key.virtualKey == virtualKey && virtualKey != HostVkUnknown)
             return &key;
     return nullptr;
 }

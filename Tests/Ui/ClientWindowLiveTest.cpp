@@ -1,4 +1,5 @@
 #include "Tests/ClientProcess.h"
+#include "Tests/Host/TestDesk.h"
 
 #include <gtest/gtest.h>
 
@@ -93,4 +94,13 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     EXPECT_EQ(Differences("Characters", "383x48+321+708"), 0u);
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
+}
+
+TEST(ClientWindow, KeysThatUsKeyboardsLackTypeInPasswordsToo) {
+    Desktop desktop;
+    TestDesk desk("x11");
+    desk.Open();                                    // without an input method, as for a password
+    Ask("xdotool key 94");
+    const std::vector<std::string> typed = desk.ReadFor(500);
+    EXPECT_NE(std::ranges::find(typed, "char 3c"), typed.end()) << testing::PrintToString(typed);
 }
