@@ -121,16 +121,6 @@ ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear) {
     return canvas.ToTga();
 }
 
-ArtFile ArtDrawFade(u32 width, u32 height) {
-    Canvas canvas(width, height);
-    for (u32 y = 0; y < height; ++y)
-        for (u32 x = 0; x < width; ++x) {
-            const f32 across = 1 - f32(x) / f32(width), up = f32(y) / f32(height);
-            canvas.pixels[y * width + x] = y == 0 ? Rgb(EDGE, across) : Rgb(INK, across * (.3f + .5f * up));
-        }
-    return canvas.ToTga();
-}
-
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
     constexpr char firstGlyph = '!';
     constexpr u32 spacing = 16, cell = 52;

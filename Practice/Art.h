@@ -30,7 +30,5 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>
 // 0xRRGGBB up to a column; what is behind it is dark, or clear as the bar itself is.
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filled, bool isClear = false);
 ArtFile ArtDrawPointer(u32 size, u32 color);
-// A strip that fades to the right.
-ArtFile ArtDrawFade(u32 width, u32 height);
 // A word in gold capitals, from the glyphs of a font file that begins with "!".
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs);

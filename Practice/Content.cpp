@@ -129,7 +129,6 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawSheet(64, 16, 16, {{S::Down}, {S::Up}, {S::Down, true}, {S::Up, true}})});
     out.push_back({{UI_FILE_SCROLL_ARROWS_SPINNER},
                    ArtDrawSheet(64, 16, 16, {{S::Right}, {S::Left}, {S::Right, true}, {S::Left, true}})});
-    out.push_back({{UI_FILE_BOTTOM_BAR}, ArtDrawFade(256, 64)});
 
     // Health, poisoned, bleeding, energy, experience, of a team, a rank, the second value, and others
     constexpr u32 bars[] = {0xB03028, 0x5C9A34, 0xB0604C, 0x3A64B8, 0xC89A3C, 0xB03028,

@@ -96,5 +96,4 @@ enum UiContentFile : u32 {
     UI_FILE_TAB_AREA,                             // 32 x 32
     UI_FILE_TAB,
     UI_FILE_TAB_CURRENT,
-    UI_FILE_BOTTOM_BAR,                           // 256 x 64
 };

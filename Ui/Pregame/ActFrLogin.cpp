@@ -38,14 +38,6 @@ namespace {
 constexpr s32 KOREA = 1;                          // territory
 constexpr u32 TEXT_NOTHING = 1;
 
-intptr_t BottomBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_CREATE)
-        FrameSetMouseFlags(msg.frame, 0, ~0u);
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1)
-        UiArtDrawBanner(msg.frame, FileIdToName(UI_FILE_BOTTOM_BAR), 0);
-    return FrameDefaultProc(msg, a, b);
-}
-
 // The frame around the reason of the rating.
 intptr_t RatingBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_GET_INSETS) {
@@ -71,7 +63,6 @@ public:
             FrameSendMessage(hide, CTL_BTN_SET_CHECKED, 1);
         ShowDialog(DIALOG_LOGIN);
         AddButton(CHILD_OPTIONS, OPTIONS, 0, u"OptionsBtn");
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_BOTTOM_BAR, BottomBarProc, {}, u"BottomBar"), -1);
         FrameCreate(frame, 0, CHILD_NEWS, ActMotdProc, {}, u"Motd");
 
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
@@ -84,6 +75,7 @@ public:
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
+        UiDrawFoot(frame, content);
         if (!(content.layers & 1u << layer))
             return;
         const Logo& logo = GetLogo();
@@ -140,7 +132,7 @@ public:
 
 private:
     enum : u32 {
-        CHILD_BOTTOM_BAR, CHILD_HIDE_UI, CHILD_RATING, CHILD_RATING_REASON, CHILD_NEWS, CHILD_OPTIONS, CHILD_MAIL_SENT,
+        CHILD_HIDE_UI, CHILD_RATING, CHILD_RATING_REASON, CHILD_NEWS, CHILD_OPTIONS, CHILD_MAIL_SENT,
         CHILD_WRONG_ANSWER, CHILD_NAME_CHANGED, CHILD_RATING_TEXT, CHILD_DIALOGS,
     };
     enum : u32 {
