@@ -93,9 +93,8 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     Vec3 u = Vec3Cross(n, plant.forward);
     if (!u.Normalize())
         return;
-    const Vec3 w = Vec3Normalize(Vec3Cross(n, u));
-    plant.forward = {w.y, u.y, n.y};
-    plant.up = {w.z, u.z, n.z};
+    plant.forward = Vec3Cross(u, n);
+    plant.up = n;
 }
 
 s32 Half(s32 value) { return value >> 1; }        // also towards smaller numbers below 0

@@ -65,30 +65,57 @@ TEST(ZnDefinition, LargerPlantsAreSeenFarther) {
     EXPECT_EQ(ZnDefFadeDistance(0, 0, 2), 7180);
 }
 
-TEST(ZnZonePop, OnlyTheGroundUnderAPlantHasToSuitIt) {
-    constexpr Rect RECT = {0, 0, 3072, 3072};
-    constexpr u8 BARE = 0x2;
-    constexpr u32 LEVEL = 2;                      // cells of 384 units
-    GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, BARE}};
-    const auto grows = [&](f32 bareFrom) {
-        ground.texture = [=](const Vec2& at) { return u8(at.x >= bareFrom); };
+// A field on one square of ground
+class ZnZonePop : public testing::Test {
+protected:
+    static constexpr Rect RECT = {0, 0, 3072, 3072};
+    static constexpr u32 LEVEL = 2;               // cells of 384 units
+    const ZnCell* Grow(const GroundFile& ground, u32 flags) {
         MsProgress progress;
         TArray<u8> bloated;
         EXPECT_TRUE(TrnDataBloat(RECT, GroundWrite(ground), progress, bloated));
-        const TrnPtr terrain = TrnImport(RECT, 0, {bloated.Data(), bloated.Count()}, {u"a", u"b"}, progress);
-        ZnDefinition crop = {{LEVEL, 1000, 24, 24, 1, 0, ZN_NOISE_CROP, {{u"x", 0, 1}}}};
-        Zones zones(RECT);
-        Zone& zone = *zones.list.emplace_back(std::make_unique<Zone>());
+        terrain = TrnImport(RECT, 0, {bloated.Data(), bloated.Count()}, {u"a", u"b"}, progress);
+        crop = {{LEVEL, 1000, 24, 24, 1, 0, ZN_NOISE_CROP, {{u"x", flags, 1}}}};
+        zones = std::make_unique<Zones>(RECT);
+        Zone& zone = *zones->list.emplace_back(std::make_unique<Zone>());
         zone.definition = &crop;
         zone.SetOutline({{0, 0}, {0, 3072}, {3072, 3072}, {3072, 0}});
         zone.BuildCover(RECT);
-        zones.partition.Update(zone, zone.Bounds());
-        zones.FillCell(*terrain, LEVEL, 2, 2, false);
-        const ZnCell* cell = zones.levels[LEVEL].Find(2, 2);
+        zones->partition.Update(zone, zone.Bounds());
+        zones->FillCell(*terrain, LEVEL, 2, 2, false);
+        return zones->levels[LEVEL].Find(2, 2);
+    }
+    TrnPtr terrain;
+    ZnDefinition crop;
+    std::unique_ptr<Zones> zones;
+};
+
+TEST_F(ZnZonePop, OnlyTheGroundUnderAPlantHasToSuitIt) {
+    constexpr u8 BARE = 0x2;
+    GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, BARE}};
+    const auto grows = [&](f32 bareFrom) {
+        ground.texture = [=](const Vec2& at) { return u8(at.x >= bareFrom); };
+        const ZnCell* cell = Grow(ground, 0);
         return cell ? cell->slots : 0;
     };
     // The first one touches the edge of the cell of the ground that ends at 1152.
     EXPECT_EQ(grows(10'000), 31u);
     EXPECT_EQ(grows(1152 + 96) & 1, 1u);
     EXPECT_EQ(grows(1152) & 1, 0u);
+}
+
+TEST_F(ZnZonePop, WhatFollowsTheGroundStandsOutFromIt) {
+    const auto height = [](const Vec2& at) { return -100 - at.x / 2 - at.y / 4; };
+    const GroundFile ground = {RECT, height, [](const Vec2&) { return u8(0); }, nullptr, {0}, {0}};
+    const Vec3 normal = Vec3Normalize({-0.5f, -0.25f, -1});
+    for (u32 flags : {u32(ZN_TILTS), u32(ZN_TILTS_A_LITTLE), 0u}) {
+        const f32 share = flags == ZN_TILTS ? 1 : flags ? 0.35f : 0;
+        const Vec3 up = Vec3Normalize(normal * share + Vec3{0, 0, share - 1});
+        const ZnCell* cell = Grow(ground, flags);
+        ASSERT_TRUE(cell);
+        for (const ZnPlant& plant : cell->plants) {
+            EXPECT_GT(Vec3Dot(plant.up, up), 0.999f) << flags;
+            EXPECT_NEAR(Vec3Dot(plant.up, plant.forward), 0, 0.001f) << flags;
+        }
+    }
 }
