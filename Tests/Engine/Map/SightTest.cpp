@@ -1,4 +1,6 @@
+#include "Base/rtl/Random.h"
 #include "Engine/Map/StApi.h"
+#include "Engine/Model/MdlCollide.h"
 #include "Engine/Services/MsChunk.h"
 
 #include <gtest/gtest.h>
@@ -95,4 +97,44 @@ TEST(Sight, AMapWithoutThingsHidesNothing) {
     Sight sight;
     ASSERT_TRUE(sight.Import({out.Data(), out.Count()}));
     EXPECT_EQ(sight.TestSegment({0, 0, 0}, {9, 0, 0}, 0), 1);
+}
+
+// The tree leaves nothing out that stands in the way.
+TEST(Sight, AThingStandsInTheWayAloneOrAmongMany) {
+    constexpr Rect RECT = {0, 0, 3072, 3072};
+    constexpr u8 SHIPPED[] = {0x54, 0x48, 0x47, 0x53, 2, 0, 0, 0, 255};
+    const auto make = [&](const std::vector<PropSummary>& things) {
+        TArray<u8> out;
+        bool isComplete = true;
+        EXPECT_TRUE(StBloat(RECT, SHIPPED, things, out, isComplete, [](const char16_t*, ModelCollisionShapes& box) {
+            box = {{ALWAYS}, {6}, {}};
+            for (const Vec3& normal : {Vec3{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}})
+                box.planes.push_back({normal, -10});
+            return true;
+        }));
+        auto sight = std::make_unique<Sight>();
+        EXPECT_TRUE(sight->Import({out.Data(), out.Count()}));
+        return sight;
+    };
+    CRandomLcg random(1);
+    const auto place = [&] { return Vec3{3072 * random.NextFloat(), 3072 * random.NextFloat(), 0}; };
+    std::vector<PropSummary> things;
+    std::vector<std::unique_ptr<Sight>> alone;
+    for (u32 i = 0; i < 200; ++i) {
+        const f32 angle = 6 * random.NextFloat();
+        things.push_back({u"x", place(), {std::cos(angle), std::sin(angle), 0}, {0, 0, -1}, 1 + 9 * random.NextFloat(),
+                          u32(-1), 0});
+        alone.push_back(make({things.back()}));
+    }
+    const std::unique_ptr<Sight> all = make(things);
+    u32 hits = 0;
+    for (u32 i = 0; i < 2000; ++i) {
+        const Vec3 from = place(), to = place();
+        f32 nearest = 1;
+        for (const auto& one : alone)
+            nearest = std::min(nearest, one->TestSegment(from, to, SIGHT_CAMERA));
+        hits += nearest < 1;
+        EXPECT_EQ(all->TestSegment(from, to, SIGHT_CAMERA), nearest) << i;
+    }
+    EXPECT_GT(hits, 500u);
 }
