@@ -177,6 +177,10 @@ struct HostDialog {
         return rows;
     }
 
+    static s32 RowOf(const std::vector<TreeRow>& rows, u32 item) {
+        return s32(std::find_if(rows.begin(), rows.end(), [&](const TreeRow& row) { return row.item == item; }) - rows.begin());
+    }
+
     s32 RowHeight(const Control& tree) const { return s32(HostFontHeight(tree.font)) + 4; }
     s32 RowsShown(const Control& tree) const { return std::max((tree.rect.bottom - tree.rect.top - 6) / RowHeight(tree), 1); }
 
@@ -190,6 +194,12 @@ struct HostDialog {
         }
         tree.items[item - 1].open = open && tree.items[item - 1].hasChildren;
         dirty = true;
+        if (open)
+            return;
+        std::vector<TreeRow> rows = Rows(tree);
+        tree.top = std::min(tree.top, std::max(s32(rows.size()) - RowsShown(tree), 0));
+        if (tree.chosen && RowOf(rows, tree.chosen) == s32(rows.size()))
+            Choose(tree, rows, RowOf(rows, item));    // what was chosen inside is no longer seen
     }
 
     void Choose(Control& tree, const std::vector<TreeRow>& rows, s32 row) {
@@ -206,13 +216,11 @@ struct HostDialog {
         std::vector<TreeRow> rows = Rows(tree);
         if (rows.empty())
             return;
-        s32 row = 0;
-        while (row + 1 < s32(rows.size()) && rows[size_t(row)].item != tree.chosen)
-            ++row;
         if (!tree.chosen) {
             Choose(tree, rows, 0);
             return;
         }
+        s32 row = RowOf(rows, tree.chosen);
         TreeItem& item = tree.items[tree.chosen - 1];
         switch (key) {
         case HostVkUp: Choose(tree, rows, row - 1); break;
@@ -231,8 +239,7 @@ struct HostDialog {
             if (item.open) {
                 Open(tree, tree.chosen, false);
             } else if (item.parent) {
-                auto parent = std::find_if(rows.begin(), rows.end(), [&](const TreeRow& r) { return r.item == item.parent; });
-                Choose(tree, rows, s32(parent - rows.begin()));
+                Choose(tree, rows, RowOf(rows, item.parent));
             }
             break;
         }

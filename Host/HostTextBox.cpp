@@ -70,15 +70,20 @@ size_t HostTextBox::LineOf(size_t at) const {
     return line;
 }
 
+size_t HostTextBox::LastOf(size_t line) const {
+    // The place behind a wrapped line's last character is the next line's first.
+    bool wrapped = line + 1 < m_lines.size() && m_lines[line].end == m_lines[line + 1].begin;
+    return wrapped ? Step(m_lines[line].end, -1) : m_lines[line].end;
+}
+
 s32 HostTextBox::RowCount() const {
     return std::max((m_height - 2 * kPad) / std::max(s32(HostFontHeight(m_font)), 1), 1);
 }
 
 size_t HostTextBox::Hit(s32 x, s32 y) const {
     s32 row = m_manyLines ? m_top + (y - kPad) / s32(HostFontHeight(m_font)) : 0;
-    const Line& line = m_lines[size_t(std::clamp(row, 0, s32(m_lines.size()) - 1))];
-    size_t at = line.begin;
-    for (s32 pen = kPad - m_left; at < line.end;) {
+    size_t line = size_t(std::clamp(row, 0, s32(m_lines.size()) - 1)), at = m_lines[line].begin, last = LastOf(line);
+    for (s32 pen = kPad - m_left; at < last;) {
         size_t next = Step(at, 1);
         s32 advance = WidthOf(at, next);
         if (x < pen + advance / 2)
@@ -204,11 +209,9 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
     case HostVkHome:
         MoveTo(ctrl ? 0 : m_lines[line].begin, shift);
         break;
-    case HostVkEnd: {
-        bool wrapped = line + 1 < m_lines.size() && m_lines[line].end == m_lines[line + 1].begin;
-        MoveTo(ctrl ? m_text.size() : m_lines[line].end - wrapped, shift);
+    case HostVkEnd:
+        MoveTo(ctrl ? m_text.size() : LastOf(line), shift);
         break;
-    }
     case HostVkBackspace:
     case HostVkDelete:
         if (m_readOnly)

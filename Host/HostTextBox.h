@@ -31,6 +31,7 @@ private:
 
     void Layout(s32 width);
     size_t LineOf(size_t at) const;
+    size_t LastOf(size_t line) const;                 // where the caret stands at the line's end
     size_t Hit(s32 x, s32 y) const;
     size_t Step(size_t at, s32 direction) const;
     size_t Word(size_t at, s32 direction) const;

@@ -216,6 +216,35 @@ TEST(HostDialog, KeysAndClicks) {
                                                   "close", "posted 5 6", "destroy"));
 }
 
+TEST(HostDialog, TheCaretStaysOnTheWrappedLineItWentTo) {
+    TestDesk desk("dummy");
+    Play play;
+    char16_t text[64];
+    auto press = [](u32 key) { return [=](HostDialog* dialog) { HostTestKey(HostTestDialogWindow(dialog), key, true); }; };
+    auto type = [](const char* typed) { return [=](HostDialog* dialog) { HostTestText(HostTestDialogWindow(dialog), typed); }; };
+    play.steps = {type("nnnnnnn nnnnnnnnnnnnnnn"), [](HostDialog*) {}, press(HostVkUp), type("!"), press(HostVkDown), press(HostVkHome),
+                  press(HostVkUp), press(HostVkEnd), type("?"), [&](HostDialog* dialog) { HostDialogGetText(dialog, 12, text, 64); }};
+    EXPECT_EQ(play.Run({{Kind::EditLines, 12, 4, 4, 100, 40, u"", false}}, 200, 110), 7);
+    EXPECT_EQ(std::u16string(text), u"nnnnnnn!? nnnnnnnnnnnnnnn");
+}
+
+TEST(HostDialog, AClosedFolderIsChosenInsteadOfOneInside) {
+    TestDesk desk("dummy");
+    Play play;
+    play.steps = {[](HostDialog* dialog) {
+                      HostTreeAdd(dialog, 104, 0, u"Home", nullptr, true);
+                      for (u32 key : {HostVkDown, HostVkRight, HostVkDown})
+                          HostTestKey(HostTestDialogWindow(dialog), key, true);
+                  },
+                  [](HostDialog* dialog) {                  // the triangle beside "Home"
+                      HostTestButton(HostTestDialogWindow(dialog), 16, 14, 0, true);
+                      HostTestButton(HostTestDialogWindow(dialog), 16, 14, 0, false);
+                  },
+                  [](HostDialog*) {}};
+    play.Run({{Kind::Tree, 104, 4, 4, 100, 60, u"", false}}, 200, 110);
+    EXPECT_THAT(play.events, testing::ElementsAre("open", "select 104 1", "expand 104 1", "select 104 2", "select 104 1", "destroy"));
+}
+
 TEST(HostDialog, NobodyThere) {
     TestDesk desk("none");
     EXPECT_EQ(HostDialogRun({u"", 10, 10, 8, false, nullptr, 0, nullptr, nullptr}), -1);
