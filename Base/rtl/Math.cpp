@@ -20,9 +20,10 @@ f64 IntervalEnd(u32 index) { return (1 + ((index & 127) + 1) / 128.0) * (index >
 
 constexpr u32 HALF = 0x3F000000;
 
+// What is too short for its squared length counts as zero.
 template <typename V>
 bool NormalizeInPlace(V& v, f32 lengthSq) {
-    if (lengthSq == 0 && v == V{})
+    if (lengthSq == 0)
         return false;
     v *= 1 / std::sqrt(lengthSq);
     return true;

@@ -34,6 +34,7 @@ TEST(Math, VectorsWithoutALengthStay) {
     Vec3 zero;
     EXPECT_FALSE(zero.Normalize());
     EXPECT_EQ(Vec3Normalize(zero), zero);
+    EXPECT_LE(Vec3LengthSq(Vec3Normalize({1e-30f, 0, 0})), 1);
     EXPECT_EQ(Vec3Normalize({0, 3, 0}), (Vec3{0, 1, 0}));
     EXPECT_EQ(Vec3Cross({1, 0, 0}, {0, 1, 0}), (Vec3{0, 0, 1}));
 }
