@@ -147,7 +147,8 @@ TEST(EdError, AStackOverflowIsReported) {
     TestFolder folder;
     const std::string log = LogOf("OverflowStack", HostTaskFailed, folder);
     EXPECT_NE(log.find("Exception: c00000fd \r\n"), log.npos) << log.substr(0, 200);
-    EXPECT_EQ(Count(log, "Recurse (Tests/"), 100u);
+    EXPECT_GE(Count(log, "Recurse (Tests/"), 99u);          // the last call may be a sanitizer's
+    EXPECT_LE(Count(log, "Recurse (Tests/"), 100u);
 }
 
 TEST(EdError, ADeadlockReportShowsEveryNamedThreadAndGoesOn) {
