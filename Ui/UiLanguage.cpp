@@ -73,7 +73,8 @@ void UiLanguageSet(u32 language, u32 kind) {
     choice = {s32(language), NONE};
 
     if (kind == UI_LANGUAGE_TEXT) {
-        PrSetInt(PrIntLanguage, s32(language));
+        if (language != TextChineseSimplified)              // a default that cannot be chosen, nor kept
+            PrSetInt(PrIntLanguage, s32(language));
         if (language <= TextRussian)
             GcSetLanguage(language);
         OsUrlSetLanguage(language);

@@ -1,9 +1,11 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Text/Text.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Options/UiOptions.h"
+#include "Ui/UiLanguage.h"
 #include "Ui/UiStart.h"
 
 TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
@@ -35,6 +37,17 @@ TEST(Options, GiveTheKeyboardBack) {
     player.Presses(EvtKeyF1 + 10);
     player.Types(u"morning");
     EXPECT_TRUE(player.Sees("\"Good morning\""));
+}
+
+// It is the system's where no other is allowed.
+TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
+    NetStage net({.hasScreens = true});
+    net.Do([] {
+        UiLanguageSet(TextChineseSimplified, UI_LANGUAGE_TEXT);
+        EXPECT_EQ(TextGetLanguage(), TextChineseSimplified);
+        EXPECT_EQ(PrGetInt(PrIntLanguage), TextEnglish);
+        UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT);
+    });
 }
 
 TEST(Options, EachPageChangesWhatItSays) {
