@@ -17,6 +17,18 @@ void GmApiApplyCameraPrefs() {
     GmCamSetSensitivity(f32(PrGetInt(PrIntCameraRotationSpeed)) / 100);
 }
 
+std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
+    static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, three[] = {{2, 2}, {0, 0}, {1, 1}};
+    static constexpr GmListOrder groupings[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
+    switch (listKind) {
+    case PrIntAutoTournPartySort: return tournaments;
+    case PrIntSkillListSortMethod: return groupings;
+    case PrIntSkillListFilterRarity:
+    case PrIntSkillListViewMode: return three;
+    default: return {};
+    }
+}
+
 u32 GmApiMapCategory(u32 map) {
     constexpr u32 missionKind = 5, outpostKind = 10, threefoldMission = 38, noQuest = 1440, beginsWithQuest = 0x100;
     if (map == threefoldMission) {

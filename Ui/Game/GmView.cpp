@@ -264,6 +264,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 HFrame GmViewGetFrame() { return g_view.frame; }
+FrameSize GmViewGetLayoutSize() { return g_view.size; }
 
 bool GmViewIsStoryMap() {
     constexpr u32 storyCampaign = 5;

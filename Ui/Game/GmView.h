@@ -10,6 +10,7 @@
 intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 HFrame GmViewGetFrame();                        // 0: there is none
+FrameSize GmViewGetLayoutSize();                // zeros then
 
 // The windows that the player or the server opens
 enum GmWindow : u32 {

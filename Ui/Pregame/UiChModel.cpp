@@ -11,6 +11,8 @@
 
 #include <algorithm>
 
+UiChModel::UiChModel() : m_rows{{}, {0x8985FC38}, {}, {0x7F6FAA22}, {0xC2420D5A}, {0xD0EB63A4}, {0x372E7A83}} {}
+
 UiChModel::~UiChModel() {
     if (s_default == this) {
         CompositePlayerSetDefault(nullptr);
@@ -32,7 +34,7 @@ void UiChModel::SetAppearance(u32 appearance) {
     m_model.reset(model);
     if (s_default == this)
         MakeDefault();
-    PlayIdle(hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
+    PlayRow(ROW_IDLE, hadModel ? u32(MODEL_SEQ_NO_BLEND) : 0);
     if (hadModel)                                 // it goes on breathing where the last one was
         ModelRender(model, nullptr, m_time = time, 0);
     SetPlacement(m_position, m_facing);
@@ -81,10 +83,16 @@ void UiChModel::SetPlacement(const Vec3& position, const Vec3& facing) {
         ModelSetPositionForward(m_model.get(), position, facing);
 }
 
-void UiChModel::PlayIdle(u32 flags) {
-    constexpr u32 idle = 0x8985FC38;
+void UiChModel::SetRow(u32 row, std::vector<u32> sequences) {
+    ASSERT(row < ROWS && (row != ROW_IDLE || !sequences.empty()));
+    m_rows[row] = std::move(sequences);
+}
+
+void UiChModel::PlayRow(u32 row, u32 flags) {
+    ASSERT(row < ROWS && m_model);
+    const std::vector<u32>& ids = m_rows[row];
     u32 count = 0, first = 0;
-    ModelFindSequence(m_model.get(), idle, count, first);
+    ModelFindSequence(m_model.get(), ids.empty() ? m_rows[ROW_IDLE][0] : ids[RandomU32() % ids.size()], count, first);
     const u32 sequence = count ? first + RandomU32() % count : 0;
     m_duration = ModelGetSequenceInfo(m_model.get(), sequence).seconds;
     m_time = 0;

@@ -6,9 +6,10 @@
 // One animated character as the screens before the game show it.
 class UiChModel {
 public:
+    static constexpr u32 ROWS = 7, ROW_IDLE = 1;  // lists of sequences, one of which is taken by chance
     static constexpr u32 HEAD = 39456, CHEST = 36543;             // locations
 
-    UiChModel() = default;
+    UiChModel();
     ~UiChModel();
 
     void SetAppearance(u32 appearance);           // comes before everything that dresses it
@@ -20,6 +21,8 @@ public:
 
     void SetPlacement(const Vec3& position, const Vec3& facing);
     void Show(bool show) { m_targetOpacity = show; }              // it fades
+    void SetRow(u32 row, std::vector<u32> sequences);
+    void PlayRow(u32 row, u32 flags);
     void RequestRandomStart() { m_startsAtRandom = true; }
 
     void Tick(f32 seconds);
@@ -32,7 +35,6 @@ public:
     Vec2 MeasureRange();                          // its height at the smallest and the largest size
 
 private:
-    void PlayIdle(u32 flags);
     void ForgetRendered();
 
     static inline const UiChModel* s_default = nullptr;
@@ -43,6 +45,7 @@ private:
     u32  m_slots[COMPOSITE_SLOTS] = {};
     Vec3 m_position, m_facing = {0, 1, 0};
     f32  m_opacity = 1, m_targetOpacity = 1;
+    std::vector<u32> m_rows[ROWS];
     f32  m_time = 0, m_duration = 0;              // of the sequence that plays
     bool m_startsAtRandom = false;
 };

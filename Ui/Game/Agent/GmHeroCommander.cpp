@@ -33,6 +33,13 @@ const GmHeroSlot* GmHeroSlotAt(u32 slot) {
     return slot < GM_HERO_SLOTS && GmContextGet().heroSlots[slot].hero ? &GmContextGet().heroSlots[slot] : nullptr;
 }
 
+const GmHeroSlot* GmHeroSlotNext(u32& cursor) {
+    while (cursor < GM_HERO_SLOTS)
+        if (const GmHeroSlot* used = GmHeroSlotAt(cursor++))
+            return used;
+    return nullptr;
+}
+
 void GmHeroSlotAdd(u32 hero) {
     if (GmHeroSlot* free = SlotOf(0); free && !SlotOf(hero))
         *free = {u32(free - GmContextGet().heroSlots), hero};

@@ -9,6 +9,7 @@ struct GmHeroSlot {
 };
 const GmHeroSlot* GmHeroSlotFind(u32 hero);         // or null
 const GmHeroSlot* GmHeroSlotAt(u32 slot);           // or null
+const GmHeroSlot* GmHeroSlotNext(u32& cursor);      // by slot; null behind the last
 void GmHeroSlotAdd(u32 hero);                       // one who has joined the party
 void GmHeroSlotRemove(u32 hero);
 void GmHeroSlotSync();                              // with a new party; opens the windows that were open

@@ -185,6 +185,8 @@ void GmSkUseSkillbarSlot(u32 agent, u32 slot) {
     CharCliUseSkill(agent, slot, targetKind ? ChooseTarget(targetKind, agent) : 0, IsActionKeyHeld());
 }
 
+f32 GmSkGetActivationTime(u32 skill) { return ConstSkillGet(skill).activationSeconds; }
+
 const char16_t* GmSkGetAttributeText(u32 skill) {
     const u32 attribute = ConstSkillGet(skill).attribute;
     return TextEncodeId(attribute == ATTRIBUTE_NONE ? TEXT_NOTHING : ConstAttribGetName(attribute));

@@ -12,6 +12,7 @@ u32  GmSkGetSkillRank(u32 skill, u32 agent);        // of its attribute or title
 bool GmSkIsSkillAvailable(u32 skill);               // on this map, for this account
 bool GmSkIsInSealedDeck(u32 skill, u32 seed);
 void GmSkUseSkillbarSlot(u32 agent, u32 slot);      // of the own character, on the target that suits the skill
+f32  GmSkGetActivationTime(u32 skill);
 
 const char16_t* GmSkGetAttributeText(u32 skill);
 const char16_t* GmSkGetTypeText(u32 skill);         // without "elite" and the like
