@@ -121,6 +121,7 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const st
         pass.words = {0, DX9_TEX_TRANSFORM_2D};
         pass.transforms = {u32(-1), 0};
     }
+    pass.outputs = DX9_OUT_COLOR;
     pass.flags = DX9_PASS_TRANSFORMS | DX9_PASS_NO_DEPTH_WRITE;
     pass.pixel = {text.c_str(), {{"skyHazeScale", 0, 1}, {"skyBlendWeights0", 1, 1}, {"grHazeColor", 2, 1}}};
     GrMatWriteDesc desc;

@@ -82,8 +82,13 @@ TEST_F(SkyScene, CloudsThinOutTowardsAClearOne) {
 
 TEST_F(SkyScene, HazeLeavesTheSkyOverheadAlone) {
     env->everywhere.settings.sky.hazeHeight = local->settings.sky.hazeHeight = 0.3f;
+    env->everywhere.settings.fog.color = 0x00FF00;
     local->settings.sky.hazeBias = 0.5f;
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    Look(OUTSIDE);
+    const Color32 horizon = Color32::FromArgb(At(0, -0.95f));
+    EXPECT_GT(horizon.g, 180);
+    EXPECT_LT(horizon.r, 60);
     const Color32 without = Look(OUTSIDE), with = Look(INSIDE);
     EXPECT_NEAR(with.r, without.r, 3);
     EXPECT_NEAR(with.g, without.g, 3);
