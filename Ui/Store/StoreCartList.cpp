@@ -109,6 +109,7 @@ public:
         }
         for (const StoreCart::Line& line : StoreGetCart().Lines())
             OnAdded(line.entry, {});
+        OnChanged({}, {});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
