@@ -1,3 +1,4 @@
+#include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/OsTime.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Frame/FrInput.h"
@@ -157,6 +158,10 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     Opens(player);
     ASSERT_TRUE(player.Sees("Never travel")) << player.net.Log();
     player.Picture("StoreStart");
+    Clicks(player, "\"Cart\"");
+    Clicks(player, "\"Close\"");
+    Clicks(player, "\"Cart\"");
+    Clicks(player, "\"Checkout\"");               // with nothing in the cart
     Clicks(player, "\"Common skills\"");
     Clicks(player, "Show the skills");
     player.Picture("StoreSkills");
@@ -181,7 +186,10 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Clicks("\"Credit card\"");
     EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
     player.Picture("Store");
-    player.Types(u"42222222");                    // the number is another card's
+    player.net.Do([] { OsClipboardSetText(u"4222 2222"); });      // the number is another card's
+    player.net.Window().KeyDown(EvtKeyControl);
+    player.Presses(EvtKeyA + 'V' - 'A');
+    player.net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(player.Sees("\"42222222\""));
     player.Clicks("\"1\"");
     player.Presses(EvtKeyEnd);

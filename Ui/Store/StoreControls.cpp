@@ -4,6 +4,7 @@
 #include "Base/rtl/SmoothedValue.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
@@ -66,7 +67,7 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& look = param.Ref<const TabLook>();
         m_sign = look.sign;
-        AddLabel(CHILD_TEXT, look.text, IsCategory() ? UI_FONT_HEADING : UI_FONT_BODY);
+        AddLabel(CHILD_TEXT, look.text, IsCategory() ? UI_FONT_LABEL : UI_FONT_BODY);
         AddPicture(CHILD_SIGN, {});
         FrameSetAlpha(AddPicture(CHILD_GLOW, Cell(CELL_GLOW)), 0);
         Update();
@@ -214,15 +215,26 @@ bool Accepts(u32 filter, u32 c) {
     switch (filter) {
     case STORE_DIGITS: return isDigit;
     case STORE_LETTERS_AND_DIGITS: return isDigit || isLetter;
-    default: return c != '<' && c != '>' && (c != ' ' || filter != STORE_NO_BLANKS);
+    default: return c != ' ' || filter != STORE_NO_BLANKS;
     }
+}
+
+// Takes out what was pasted and doesn't belong there, such as the blanks between the digits of a card's number.
+void CleanUp(HFrame edit, u32 filter) {
+    std::u16string text = CtlEditGetText(edit);
+    if (std::erase_if(text, [=](char16_t c) { return !Accepts(filter, c); }))
+        CtlEditSetText(edit, text.c_str());
+    explicit_bzero(text.data(), text.capacity() * sizeof(char16_t));              // it may be a secret
 }
 
 intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 allFilters = 0x3;
+    const u32 filter = msg.procFlags & allFilters;
     if (msg.message == FRAME_MSG_CHAR)
-        if (const u32 c = a.Ref<FrameKeyMsg>().code; c >= ' ' && !Accepts(msg.procFlags & allFilters, c))
+        if (const u32 c = a.Ref<FrameKeyMsg>().code; c == '<' || c == '>' || (c >= ' ' && !Accepts(filter, c)))
             return 0;
+    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
+        CleanUp(msg.frame, filter);
     return FrameDefaultProc(msg, a, b);
 }
 
