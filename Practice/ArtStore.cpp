@@ -48,13 +48,14 @@ void AddCovers(std::vector<ContentFile>& files) {
 void AddBanners(std::vector<ContentFile>& files) {
     for (u32 kind = 0; kind < STORE_BANNERS; ++kind) {
         ArtCanvas banner = Land(512, 128, ArtLand(kind % u32(ArtLand::Count)), 12 + kind);
-        ArtPaintMedallion(banner, ArtEmblem(kind % 16), {125, 64}, 42);
-        ArtPaintNumber(banner, kind + 1, {205, 64}, 50);
+        const bool hasTextLeft = kind == 1 || kind == 4;
+        ArtPaintMedallion(banner, ArtEmblem(kind % 16), {hasTextLeft ? 372.f : 140.f, 64}, 46);
         for (u32 y = 0; y < banner.height; ++y)
             for (u32 x = 0; x < banner.width; ++x) {
                 ArtColor& pixel = banner.pixels[y * banner.width + x];
-                const f32 forText = std::clamp((f32(x) - 240) / 150, 0.f, 0.7f), edge = std::max(1 - f32(x) / 40, 0.f);
-                pixel = ArtMix(pixel, ArtRgb(INK), std::max({forText, edge, (f32(x) - 450) / 62}));
+                const f32 from = f32(hasTextLeft ? banner.width - x : x);
+                const f32 forText = std::clamp((from - 240) / 150, 0.f, 0.7f), edge = std::max(1 - from / 40, 0.f);
+                pixel = ArtMix(pixel, ArtRgb(INK), std::max({forText, edge, (from - 450) / 62}));
             }
         files.push_back({{STORE_FILE_FIRST_BANNER + kind}, banner.ToTga()});
     }

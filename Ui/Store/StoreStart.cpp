@@ -12,11 +12,11 @@ constexpr FrameSize BANNER = {1024, 256};
 constexpr Rect RULE = {0, 0, 1, 0.75f};
 constexpr u32 NONE = TextIdNone;
 
-// The texts stand in a column: its bottom, width and right margin are parts of the picture.
-struct BannerColumn { f32 bottom, width, margin; };
+// The texts stand in a column: its top, from the bottom, its width and its right margin are parts of the picture.
+struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
-constexpr struct { u32 title, body; BannerColumn column; u32 style; } s_banners[STORE_BANNERS] = {
+constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } s_banners[STORE_BANNERS] = {
     {NONE, NONE},
     {78769, 78771, {0.85f, 0.375f, 0.575f}},  {80948, 80949, NARROW, BUTTON}, {78770, 78772, NARROW, BUTTON},
     {NONE, 88095, {0.6f, 0.6f, 0.4f}, LARGE}, {NONE, 88928, {0.37f, 0.35f, 0.025f}},
@@ -28,20 +28,25 @@ constexpr struct { u32 title, body; BannerColumn column; u32 style; } s_banners[
     {NONE, 97690, USUAL},                     {NONE, 97841, USUAL},
 };
 
+HFrame InWhite(HFrame text) {
+    FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_WHITE);
+    return text;
+}
+
 class CBanner : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 more = 80950;
+        constexpr u32 more = 80950, largest = UI_FONT_BANNER + 1;
         constexpr GrColor accent = 0xFFFFBA00;
         const StoreCart& cart = StoreGetCart();
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
         const auto& look = s_banners[m_banner.kind];
         FrameSetPriority(AddPicture(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
-        if (look.title != NONE)
-            AddLabel(CHILD_TITLE, look.title, UI_FONT_BANNER, CTL_TEXT_CENTRE);
-        UiStyleText(AddLabel(CHILD_BODY, look.body, UI_FONT_BODY, CTL_TEXT_CENTRE),
-                    look.style & LARGE || look.title == NONE ? UI_FONT_BANNER : UI_FONT_HEADING,
+        const u32 font = look.style & LARGE ? largest : UI_FONT_BANNER;
+        UiStyleText(AddLabel(CHILD_HEADLINE, look.headline, font, CTL_TEXT_CENTRE), font,
                     look.style & ACCENT ? accent : UI_WHITE);
+        if (look.subline != NONE)
+            InWhite(AddLabel(CHILD_SUBLINE, look.subline, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         if (look.style & BUTTON)
             AddButton(CHILD_BUTTON, more, SIZES);
     }
@@ -56,13 +61,12 @@ public:
         const BannerColumn& column = s_banners[m_banner.kind].column;
         UiPlacer placer({}, false);
         const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
-        const f32 bodyTop = column.bottom * BANNER.height;
-        placer.left = {right - width, 0, right, bodyTop};
-        placer.Place(Child(CHILD_BODY), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.left = {right - width, 0, right, column.top * BANNER.height};
+        placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, std::max(FontHeight() - 10, 0.f));
+        placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
-        placer.left = {right - width, bodyTop + STORE_GAP / 2, right, BANNER.height};
-        placer.Place(Child(CHILD_TITLE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -77,7 +81,7 @@ public:
     }
 
 private:
-    enum : u32 { CHILD_PICTURE, CHILD_TITLE, CHILD_BODY, CHILD_BUTTON };
+    enum : u32 { CHILD_PICTURE, CHILD_HEADLINE, CHILD_SUBLINE, CHILD_BUTTON };
     StoreBanner m_banner;
 };
 
@@ -87,7 +91,7 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { SEE_ALL = 73492, FIRST_CAPTION = 73494 };
         m_category = param.U32();
-        AddLabel(0, FIRST_CAPTION + m_category, UI_FONT_HEADING);
+        InWhite(AddLabel(0, FIRST_CAPTION + m_category, UI_FONT_HEADING));
         AddMarkup(1, TextEncodeId(SEE_ALL));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -159,7 +163,7 @@ class CStart : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 73491;
-        AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE);
+        InWhite(AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE));
         AddPicture(CHILD_STRIP, {STORE_FILE_RULE, {}, RULE});
         FrameCreate(frame, 0, CHILD_BANNER, UiCtlInstance<CBanner>);
         HFrame list = AddList(CHILD_VIEW);
@@ -203,18 +207,18 @@ public:
         FrameSetPriority(AddPicture(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
         AddPicture(CHILD_PICTURE, {STORE_FILE_PROMOTION, {224, 224}});
         AddButton(CHILD_OFFER, 63737, SIZES);
-        AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE);
-        AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_HEADING, CTL_TEXT_CENTRE);
-        AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_HEADING);
-        FrameAddProc(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL), LitFromTheLeftProc);
+        InWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
+        InWhite(AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_LABEL, CTL_TEXT_CENTRE));
+        InWhite(AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_LABEL));
+        FrameAddProc(InWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), LitFromTheLeftProc);
         AddPicture(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
         for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
             AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {24, 24}});
-            AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE);
+            InWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
         }
-        AddLabel(CHILD_TERMS, 63731 + step);
-        FrameAddProc(AddLabel(CHILD_CALL, 63730, UI_FONT_HEADING), LitFromTheLeftProc);
-        AddLabel(CHILD_SMALL_PRINT, 63736, UI_FONT_FAINT);
+        InWhite(AddLabel(CHILD_TERMS, 63731 + step));
+        FrameAddProc(InWhite(AddLabel(CHILD_CALL, 63730, UI_FONT_LABEL)), LitFromTheLeftProc);
+        InWhite(AddLabel(CHILD_SMALL_PRINT, 63736));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))
