@@ -27,7 +27,7 @@ public:
         enum : u32 { TITLE = 40462, NO_LABEL = 1, NO_START = 44249, FIRST_YEAR = 2000, YEARS_AHEAD = 20 };
         constexpr u32 cardDigits = 19, codeDigits = 4, bankCodeDigits = 8, issueDigits = 32;
         const u32 year = StoreToday().year;
-        AddLabel(CHILD_TITLE, TITLE, UI_FONT_HEADING);
+        AddLabel(CHILD_TITLE, TITLE, UI_FONT_LABEL);
         AddText(STORED, nullptr, SIZES);
         AddRow(NO_LABEL, {STORED});
         AddField(HOLDER, 34879, std::size(GcCardPayment().holderName));
@@ -189,7 +189,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 40461;
         const GcCardPayment sizes = {};
-        AddLabel(CHILD_TITLE, title, UI_FONT_HEADING);
+        AddLabel(CHILD_TITLE, title, UI_FONT_LABEL);
         AddField(STREET, 34872, LINE_SIZE);
         AddField(SECOND_LINE, 1, LINE_SIZE);
         AddPlace(std::size(sizes.otherCountry), true);
@@ -230,7 +230,7 @@ class CCheckout : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 yourCart = 37711;
-        AddLabel(CHILD_TITLE, yourCart, UI_FONT_HEADING);
+        AddLabel(CHILD_TITLE, yourCart, UI_FONT_LABEL);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_PAYMENT, UiCtlInstance<CPayment>), StoreBorderProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_BILLING, UiCtlInstance<CBilling>), StoreBorderProc);
         FrameCreate(frame, STORE_CART_LIST_ONLY, CHILD_CART, StoreCartListProc);

@@ -175,8 +175,8 @@ public:
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(SKILLS));
         AddButton(CHILD_ADD, ADD, SIZES);
         AddButton(CHILD_PHONE, BY_PHONE, SIZES);
-        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_WARNING);
-        AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING);
+        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_LABEL, UI_COLOR_WARNING);
+        AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)

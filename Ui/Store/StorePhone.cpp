@@ -106,9 +106,9 @@ public:
         m_option = param.U32();
         AddButton(CHILD_SEND, SEND, SIZES | CTL_BTN_DEFAULT);
         AddFilteredEdit(CHILD_NUMBER, NUMBER_SIZE, STORE_DIGITS);
-        AddLabel(CHILD_NAME, TextIdNone, UI_FONT_BANNER);
-        AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING);
-        AddMarkup(CHILD_WHAT_TO_DO, nullptr, UI_FONT_HEADING);
+        AddLabel(CHILD_NAME, TextIdNone, UI_FONT_LABEL);
+        AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
+        AddMarkup(CHILD_WHAT_TO_DO, nullptr, UI_FONT_LABEL);
         AddMarkup(CHILD_HELP, TextEncodeId(HELP));
         AddMarkup(CHILD_TYPE_HERE, TextEncodeId(TYPE_HERE));
         AddMarkup(CHILD_PROVIDER, TextEncodeId(PROVIDER), UI_FONT_FAINT);
@@ -210,7 +210,7 @@ private:
             placer.Gap(MARGINS_TOP, 1.5f * STORE_GAP);
         }
         placer.left.bottom = placer.left.top - 32;
-        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, 200});
+        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, Exactly(200, 26));
         placer.Gap(MARGINS_LEFT, STORE_GAP);
         placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_AT_LEAST, 100});
     }
@@ -240,7 +240,7 @@ public:
             const f32 side = option == BY_CALL ? -1 : 1;
             place(option, {width / 2 + side * COption::SIZE.width * 0.7f, height / 2},
                   {(width - CInstructions::SIZE.width) / 2 - COption::SIZE.width / 2 - 2 * STORE_GAP,
-                   height / 2 - side * (COption::SIZE.height / 2 + STORE_GAP)}, COption::SIZE);
+                   height / 2 + side * (COption::SIZE.height / 2 + STORE_GAP)}, COption::SIZE);
             place(OPTIONS + option, {width / 2, -height}, {width / 2, height / 2}, CInstructions::SIZE);
         }
     }
