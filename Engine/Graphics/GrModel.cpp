@@ -94,6 +94,15 @@ void CGrModel::UpdateMatrices() {
     }
 }
 
+// The sphere around a box is larger than the one inside it, so a single one is taken as it is.
+static GrBounds Join(const std::vector<GrSphere>& spheres) {
+    GrBounds joined;
+    GrBoundsFromSpheres(joined, u32(spheres.size()), spheres.data());
+    if (const f32 radius = spheres[0].radius; spheres.size() == 1 && joined.radius != 0)
+        return {spheres[0].centre, radius, {radius, radius, radius}};
+    return joined;
+}
+
 void CGrModel::UpdateBounds() {
     UpdateMatrices();
     if (m_hasBounds && (!m_isDynamic || m_boundsSeen == GrDynGetBoundsChanges()))
@@ -117,12 +126,12 @@ void CGrModel::UpdateBounds() {
         }
         if (spheres.empty())
             continue;
-        GrBoundsFromSpheres(part.bounds, u32(spheres.size()), spheres.data());
+        part.bounds = Join(spheres);
         all.push_back({part.bounds.centre, part.bounds.radius});
     }
     m_bounds = {};
     if (!all.empty())
-        GrBoundsFromSpheres(m_bounds, u32(all.size()), all.data());
+        m_bounds = Join(all);
 }
 
 CGrModel* GrModelGet(HGrModel handle) {

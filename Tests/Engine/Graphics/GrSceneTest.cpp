@@ -80,6 +80,17 @@ TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     EXPECT_TRUE(Near(At(0, -0.5f), RED));
 }
 
+// What is taken for larger than it is gets drawn when nobody sees it, and covers what lies before it.
+TEST_F(GrScene, AModelIsNoLargerThanItsSphere) {
+    const auto material = MakeMaterial(MakeTexture(1, 1, {RED}).get());
+    const HandlePtr<HGrModel> quad(GrModelCreateQuad({-3, -4, 3, 4}, 1, 1, material.get()));
+    const HGrModel model = quad.get();
+    f32 reach;
+    Vec2 heights;
+    GrModelsMeasureExtent(1, &model, {0, 0}, reach, heights);
+    EXPECT_NEAR(reach, 5, 0.02f);
+}
+
 // However busy the frame is: a figure would have parts without their colour for a moment.
 TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
     constexpr u32 DYNAMIC = 0x40, CHANGES_OF_A_FRAME = 60;
