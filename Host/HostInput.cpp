@@ -128,6 +128,8 @@ public:
         KeySym symbol = NoSymbol;
         if (!m_lookup(m_display, serverKey, XkbBuildCoreState(modifiers, state.group), &used, &symbol))
             return {};
+        if (modifiers & ~used & LockMask)             // Caps Lock doesn't choose among the key's characters
+            symbol = xkb_keysym_to_upper(u32(symbol));
         if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
             xkb_compose_status status = xkb_compose_state_get_status(m_compose);
             if (status == XKB_COMPOSE_COMPOSING || status == XKB_COMPOSE_CANCELLED)

@@ -96,11 +96,13 @@ TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
     EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
 }
 
-TEST(ClientWindow, KeysThatUsKeyboardsLackTypeInPasswordsToo) {
+TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     Desktop desktop;
+    Ask("setxkbmap fr");
     TestDesk desk("x11");
     desk.Open();                                    // without an input method, as for a password
-    Ask("xdotool key 94");
-    const std::vector<std::string> typed = desk.ReadFor(500);
-    EXPECT_NE(std::ranges::find(typed, "char 3c"), typed.end()) << testing::PrintToString(typed);
+    Ask("xdotool key 94 key 66 key 11 key 66");     // beside the left Shift; the 2 with Caps Lock
+    std::vector<std::string> typed = desk.ReadFor(500);
+    std::erase_if(typed, [](const std::string& line) { return !line.starts_with("char"); });
+    EXPECT_EQ(typed, (std::vector<std::string>{"char 3c", "char c9"}));
 }
