@@ -112,9 +112,10 @@ private:
     u32 m_category = 0;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3 * STORE_GAP);
-        placer.Place(Child(0), UiPlacer::ROW);
-        placer.Place(Child(1), MARGINS_RIGHT | MARGINS_CENTRE);
+        constexpr f32 between = 50;
+        const f32 width = placer.Place(Child(0), MARGINS_CENTRE).width;
+        placer.left.left = std::floor((placer.left.right + width) / 2) + between;
+        placer.Place(Child(1), UiPlacer::ROW);
     }
 };
 
