@@ -165,6 +165,7 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     Clicks(player, "\"Common skills\"");
     Clicks(player, "Show the skills");
     player.Picture("StoreSkills");
+    Clicks(player, "\"Back\"");
     Clicks(player, "\"Character slot\"");
     Clicks(player, "Add to cart");
     player.Picture("StoreCatalog");

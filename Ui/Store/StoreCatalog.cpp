@@ -28,12 +28,13 @@ public:
     void OnCreate(FrameArg param) override {
         m_entry = param.U32();
         const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 84;
-        AddPicture(CHILD_COVER, StoreCover(m_entry, height));
+        HFrame cover = AddPicture(CHILD_COVER, StoreCover(m_entry, height));
+        FrameAddProc(cover, StoreHoverFrameProc);
+        FrameSetMouseFlags(cover, FRAME_MOUSE_HOVER, 0);
         AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
                  IsUpright() ? UI_STYLE_CENTRED_LINE : 0);
         if (!IsUpright())
             AddSeparator(CHILD_SEPARATOR);
-        FrameAddProc(frame, StoreHoverFrameProc);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (m_isSelected && UiIsBuilding(content, 0))
@@ -71,8 +72,11 @@ private:
             return;
         }
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        placer.Gap(MARGINS_LEFT, coverColumn - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
+        const f32 around = placer.total.height;
+        const FrameSize cover = placer.Place(Child(CHILD_COVER), UiPlacer::ROW);
+        placer.Gap(MARGINS_LEFT, coverColumn - cover.width);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
+        placer.total.height = around + cover.height;
     }
 };
 
@@ -85,6 +89,7 @@ public:
         AddSeparator(CHILD_SEPARATOR);
         m_list = AddList(CHILD_VIEW);
     }
+    void OnTimer(const FrameTimerMsg&) override { ScrollToSelected(); }
     void Show(FrameArg a) {
         constexpr u32 firstTitle = 32943;
         m_category = a.U32();
@@ -106,7 +111,12 @@ public:
                                  STORE_MSG_ENTRY_SELECTED, m_selected);
         return CtlViewSetVertScrollPos(Child(CHILD_VIEW), position), 0;
     }
-    void OnSelected(FrameArg a) { m_selected = a.U32(); }
+    void OnSelected(FrameArg a) {
+        constexpr f32 pause = 0.1f;               // until the tiles have their places
+        m_selected = a.U32();
+        FrameKillTimer(frame, 0);
+        FrameSetTimer(frame, 0, pause);
+    }
     static constexpr UiMessage<CList> MESSAGES[] = {
         {SHOW, &CList::Show},                           {STORE_MSG_ENTRY_SELECTED, &CList::OnSelected},
         {STORE_MSG_ENTRIES_REFRESHED, &CList::Rebuild}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CList::Rebuild},
@@ -117,6 +127,17 @@ private:
     HFrame m_list = 0;
     u32 m_category = NO_CATEGORY, m_selected = STORE_NO_ENTRY;
 
+    // Only as far as it takes to see the whole tile.
+    void ScrollToSelected() {
+        if (!CtlFrameListGetItem(m_list, m_selected))
+            return;
+        const HFrame view = Child(CHILD_VIEW);
+        const FrameRect tile = CtlFrameListGetItemRect(m_list, m_selected);
+        const f32 bottom = FrameMapPoint(m_list, tile.Corner(), view).y;
+        const f32 above = bottom + tile.Height() - FrameGetGeometry(view).size.height;
+        if (const f32 down = std::max(-bottom, 0.f) - std::max(above, 0.f); down != 0)
+            CtlViewSetVertScrollPos(view, CtlViewGetVertScroll(view).position + s32(std::ceil(down)));
+    }
     void Arrange(UiPlacer& placer) override {
         UiPlacer head = placer;
         placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(CHILD_TITLE), placer.left.Size()).height);
