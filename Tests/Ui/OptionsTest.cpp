@@ -43,9 +43,10 @@ TEST(Options, GiveTheKeyboardBack) {
 TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
     NetStage net({.hasScreens = true});
     net.Do([] {
+        const s32 kept = PrGetInt(PrIntLanguage);
         UiLanguageSet(TextChineseSimplified, UI_LANGUAGE_TEXT);
         EXPECT_EQ(TextGetLanguage(), TextChineseSimplified);
-        EXPECT_EQ(PrGetInt(PrIntLanguage), TextEnglish);
+        EXPECT_EQ(PrGetInt(PrIntLanguage), kept);
         UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT);
     });
 }
