@@ -1,6 +1,7 @@
 #include "Ui/Game/GmAnim.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
@@ -15,7 +16,7 @@ public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         for (u32 i = 0; i < COLUMN_COUNT; ++i)
-            FrameCreate(frame, SIZES, i, CtlTextMlProc);
+            FrameSendMessage(FrameCreate(frame, SIZES, i, CtlTextMlProc), CTL_TEXT_ML_SET_EFFECTS, FONT_OUTLINE);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         for (u32 i = 0; i < COLUMN_COUNT; ++i)
