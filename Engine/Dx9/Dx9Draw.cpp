@@ -379,7 +379,7 @@ private:
         Set(DX9_MODEL_COLOR, color, 1);
         Set(DX9_TIME, time, 1);
         Set(DX9_HAZE_COLOR, scene.fogFloats, 1);
-        Set(DX9_HAZE_HEIGHT, scene.haze, 1);
+        Set(DX9_HAZE_HEIGHT, scene.haze.data(), 1);
         Set(DX9_HAZE_PARAMS, scene.fog, 1);
         Set(DX9_CAMERA_POSITION, m_eye, 1);
         Set(DX9_PROJECTION, m_projection);

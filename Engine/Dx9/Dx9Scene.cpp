@@ -174,8 +174,10 @@ void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
         return;
     Dx9Scene& scene = context.scene;
     scene.hasHaze = packet.start < packet.end;
-    if (!scene.hasHaze)
+    if (!scene.hasHaze) {
+        scene.haze = scene.NO_HAZE;
         return;
+    }
     f32 height = packet.end - packet.start;
     scene.haze[0] = packet.start;
     scene.haze[1] = 1 / (2 * height);

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrServices.h"
 #include "Host/Direct3D/Direct3D9.h"
 
+#include <array>
 #include <vector>
 
 struct DdiDeviceContext;
@@ -21,7 +22,8 @@ struct Dx9Scene {
     u32  fogColor = 0;
     f32  fogFloats[4] = {};                       // the colour
     f32  fog[4] = {};                             // start, end, 1 / (end - start), end / (end - start)
-    f32  haze[4] = {};                            // start, 1 / 2 (end - start), and the last two as above
+    static constexpr std::array<f32, 4> NO_HAZE = {0, 1e9f, 0, 1};          // leaves the fog alone
+    std::array<f32, 4> haze = NO_HAZE;            // start, 1 / 2 (end - start), and the last two as above
 
     DxRef<IDirect3DSurface9> depth;               // the device's own
     DxRef<IDirect3DSurface9> largeDepth;          // for targets that are larger

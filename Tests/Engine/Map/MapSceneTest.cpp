@@ -345,6 +345,17 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
     disc.reset();
 }
 
+TEST_F(MapScene, MistLiesOverTheGrassToo) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    const auto countGreen = [&](const std::string& name) {
+        Show({-250, -420, -1500}, {-250, -419, 0}, name);
+        return std::ranges::count_if(pixels, [](u32 pixel) { return Is(pixel, GREEN); });
+    };
+    EXPECT_GT(countGreen("Clear"), pixels.size() / 2);
+    GrDevSetHaze(nullptr, -700, -100);
+    EXPECT_LT(countGreen("Mist"), pixels.size() / 20) << "only the tops of trees";
+}
+
 TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
     const Rect plain{-3072, -3072, 3072, 3072};
     for (const std::u16string& name : std::vector<std::u16string>{u"(null)", u"no such map",
