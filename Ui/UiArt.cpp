@@ -13,6 +13,11 @@ void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hov
                         model);
 }
 
+void UiArtDrawBanner(HFrame frame, const char16_t* image, u32 layer) {
+    FrameAddTextureQuad(frame, {0, 0, 256, 64}, image, {256, 64}, {0, 0}, {256, 64}, UI_ART_BLEND, UI_ART_TEXTURE,
+                        layer);
+}
+
 intptr_t UiArtIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1) {
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
