@@ -13,7 +13,7 @@ enum class Deploy : u32 {
     PaymentKey,
     WebScheme,         // of the pages that the program opens
     WebHost,
-    PhoneHost,         // empty: no payment by phone
+    PhoneHost,         // of the pages about paying by phone; empty: no links to them
     MailRelay,         // for crash reports; empty: none is mailed
     FirstRetailer,     // web addresses, without a path, of those who sell two of the offers; empty: no link
     SecondRetailer,

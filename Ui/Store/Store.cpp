@@ -58,7 +58,7 @@ class CLogo : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 name = 33141;
-        AddLabel(0, name, UI_FONT_BANNER);
+        UiStyleText(AddLabel(0, name), UI_FONT_BANNER, UI_WHITE);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))

@@ -224,7 +224,8 @@ void CleanUp(HFrame edit, u32 filter) {
     std::u16string text = CtlEditGetText(edit);
     if (std::erase_if(text, [=](char16_t c) { return !Accepts(filter, c); }))
         CtlEditSetText(edit, text.c_str());
-    explicit_bzero(text.data(), text.capacity() * sizeof(char16_t));              // it may be a secret
+    text.resize(text.capacity());
+    explicit_bzero(text.data(), text.size() * sizeof(char16_t));                  // it may be a secret
 }
 
 intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -233,7 +234,8 @@ intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CHAR)
         if (const u32 c = a.Ref<FrameKeyMsg>().code; c == '<' || c == '>' || (c >= ' ' && !Accepts(filter, c)))
             return 0;
-    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
+    if (filter != STORE_ANY && msg.message == FRAME_MSG_NOTIFY_SELF
+        && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
         CleanUp(msg.frame, filter);
     return FrameDefaultProc(msg, a, b);
 }
