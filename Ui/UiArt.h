@@ -9,6 +9,7 @@ constexpr u32 UI_ART_BLEND = 7, UI_ART_TEXTURE = 0x12;
 // Around an entry that is chosen or lies under the pointer.
 void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hover, bool selected,
                         HGrModel* model = nullptr);
+void UiArtDrawBanner(HFrame frame, const char16_t* image, u32 layer);
 
 intptr_t UiArtIconProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiArtPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
