@@ -56,6 +56,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER.height}; }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        constexpr f32 airOfHeadline = 10;         // below its letters
         const f32 left = std::floor((size.width - BANNER.width) / 2);
         FrameSetRect(Child(CHILD_PICTURE), {left, 0}, BANNER);
         const BannerColumn& column = s_banners[m_banner.kind].column;
@@ -63,7 +64,7 @@ public:
         const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
         placer.left = {right - width, 0, right, column.top * BANNER.height};
         placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, std::max(FontHeight() - 10, 0.f));
+        placer.Gap(MARGINS_TOP, std::max(FontHeight() - airOfHeadline, 0.f));
         placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
