@@ -149,7 +149,8 @@ bool MsCliIsJoinedCharacter(const MsCliKey* key) { return Context().joinedKey ==
 void MsCliClearDistrict() { Context().joinedKey.reset(); }
 
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name) {
-    Context().key = key;
+    if (std::exchange(Context().key, key) != key)
+        Context().lists.entryRounds.clear();                // they were the other character's
     Context().name = std::u16string(name);
 }
 
@@ -209,6 +210,7 @@ void MsCliResetGame() {
     ItCliReset();
     Instance() = {};
     Context().mission = {};
+    Context().arriving = {};
     CharCliReset();
     AcctCliGameLeave();
 }

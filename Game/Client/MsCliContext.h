@@ -64,12 +64,18 @@ struct MsRound {
 };
 struct MsLists {
     MsFeatList feats[FEAT_LIST_SETS][FEAT_LIST_CATEGORIES];
-    std::vector<ObservableMatch> matches, newMatches;
+    std::vector<ObservableMatch> matches;
     std::optional<u32> matchesAsked;
-    std::map<u32, MsCliTournamentRecord> tournaments, newTournaments;
+    std::map<u32, MsCliTournamentRecord> tournaments;
     std::map<u32, std::map<u32, MsRound>> rounds;   // by tournament and round
-    MsCliTournamentParties newParties;
     std::map<u32, u32> entryRounds;                 // the player's, by tournament
+};
+// Lists of which the server hasn't sent the end yet. It never will when the player has left its map.
+struct MsArriving {
+    std::map<std::pair<u32, u32>, std::vector<FeatRecord>> feats;      // by set and category
+    std::vector<ObservableMatch> matches;
+    std::map<u32, MsCliTournamentRecord> tournaments;
+    MsCliTournamentParties parties;
 };
 
 struct MsCliContext {
@@ -89,4 +95,5 @@ struct MsCliContext {
 
     MsMission mission;
     MsLists lists;
+    MsArriving arriving;
 };

@@ -6,6 +6,7 @@ namespace {
 constexpr size_t LONGEST_LIST = 4096;               // far more than a server has
 
 MsLists& Lists() { return MsCliContext::Get().lists; }
+MsArriving& Arriving() { return MsCliContext::Get().arriving; }
 bool IsRecent(std::optional<u32> time, u32 ms) { return time && TimeGetMs() - *time < ms; }
 
 template <typename T>
@@ -35,20 +36,23 @@ const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index) {
 
 void MsCliOnFeat(u32 set, u32 hasDetails, u32 category, u32 index, u32 score, const char16_t* name,
                  MsgRowList<MsgText<20>> extras) {
-    MsFeatList* list = FindFeats(set, category);
-    if (list && index == 0)
-        list->records.clear();
-    if (!list || list->records.size() >= LONGEST_LIST)
-        return GameMsgRefuse(__func__, set, "No place in such a list");
-    list->records.push_back({set, hasDetails != 0, category, index, score, name, {}});
+    if (!FindFeats(set, category))
+        return GameMsgRefuse(__func__, set, "No such list");
+    auto& feats = Arriving().feats[{set, category}];
+    if (index == 0)
+        feats.clear();
+    if (feats.size() >= LONGEST_LIST)
+        return GameMsgRefuse(__func__, set, "The list is too long");
+    feats.push_back({set, hasDetails != 0, category, index, score, name, {}});
     for (const auto [extra] : extras)
-        list->records.back().extras.emplace_back(extra);
+        feats.back().extras.emplace_back(extra);
 }
 
 void MsCliOnFeatsEnd(u32 set, u32 category) {
     MsFeatList* list = FindFeats(set, category);
     if (!list)
         return GameMsgRefuse(__func__, set, "No such list");
+    list->records = std::exchange(Arriving().feats[{set, category}], {});
     list->arrived = TimeGetMs();
     ClientTell(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
 }
@@ -79,16 +83,16 @@ void MsCliObserveGame(u32 game) {
 void MsCliOnObservable(u32 game, u32 map, u32 minutes, u32 type, u32 event, u32 value,
                        MsgRowList<u8, u8, u8, u8, u8, u8, u8, u16, u8, MsgText<48>> teams) {
     constexpr u32 types = 10;
-    if (map >= MAP_COUNT || type >= types || Lists().newMatches.size() >= LONGEST_LIST)
+    if (map >= MAP_COUNT || type >= types || Arriving().matches.size() >= LONGEST_LIST)
         return GameMsgRefuse(__func__, game, "No such map or kind of match");
     ObservableMatch match = {game, map, minutes, type, event, value, {}};
     for (const auto [color, flags, a, b, c, d, e, f, g, name] : teams)
         match.teams.push_back({color, flags, {{a, b, c, d, e, f, g}}, (a | b | c | d | e | f | g) != 0, name});
-    Lists().newMatches.push_back(std::move(match));
+    Arriving().matches.push_back(std::move(match));
 }
 
 void MsCliOnObservablesEnd() {
-    Lists().matches = std::exchange(Lists().newMatches, {});
+    Lists().matches = std::exchange(Arriving().matches, {});
     ClientTell(UI_MSG_OBSERVABLES_ARRIVED);
 }
 
@@ -140,7 +144,7 @@ void MsCliOnTournament(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 
                        u32 kindFigure2, u32 extraFigure, u32, u32, u32 namedFigure, u32 nameIndex, u32, u32,
                        u32 state) {
     constexpr u32 kinds = 2, states = 6;
-    auto& table = isListed ? Lists().newTournaments : Lists().tournaments;
+    auto& table = isListed ? Arriving().tournaments : Lists().tournaments;
     if (kind >= kinds || state >= states || name > TextIdNone || schedule > TextIdNone || table.size() >= LONGEST_LIST)
         return GameMsgRefuse(__func__, id, "No such kind, state or text");
     table[id] = {id, kind, name, schedule, start, end, thirdTime, roundsPlanned, roundTextKind, currentRound,
@@ -151,11 +155,11 @@ void MsCliOnTournament(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 
 template MsCliTournamentHandler MsCliOnTournament<true>;
 template MsCliTournamentHandler MsCliOnTournament<false>;
 
-void MsCliOnTournamentsBegin() { Lists().newTournaments.clear(); }
+void MsCliOnTournamentsBegin() { Arriving().tournaments.clear(); }
 void MsCliOnTournamentRoundsDropped(u32 id) { Lists().rounds.erase(id); }
 
 void MsCliOnTournamentsEnd() {
-    Lists().tournaments = std::exchange(Lists().newTournaments, {});
+    Lists().tournaments = std::exchange(Arriving().tournaments, {});
     std::erase_if(Lists().rounds, [](const auto& rounds) { return !MsCliGetTournament(rounds.first); });
     ClientTell(UI_MSG_TOURNAMENTS_CHANGED);
     ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
@@ -185,7 +189,7 @@ void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 
                             u32 a4, u32 a5, u32 a6, u32 b1, u32 b2, u32 b3, u32 b4, u32 b5, u32 b6, u32 seed,
                             u32 isActive, u32, u32 status) {
     constexpr u32 statuses = 14, noOpponent = 0xFFFF;
-    MsCliTournamentParties& parties = Lists().newParties;
+    MsCliTournamentParties& parties = Arriving().parties;
     if (status >= statuses || parties.size() >= LONGEST_LIST)
         return GameMsgRefuse(__func__, status, "No such status, or too many parties");
     parties.push_back({name, tag, opponent == noOpponent ? TOURNAMENT_NO_OPPONENT : opponent,
@@ -194,7 +198,7 @@ void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 
 }
 
 void MsCliOnTournamentRound(u32 id, u32 round, u32 version) {
-    MsCliTournamentParties parties = std::exchange(Lists().newParties, {});
+    MsCliTournamentParties parties = std::exchange(Arriving().parties, {});
     if (!MsCliGetTournament(id))
         return GameMsgRefuse(__func__, id, "No such tournament");
     MsRound& known = Lists().rounds[id][round];

@@ -92,6 +92,15 @@ TEST_F(Mission, TheNextRoundsEntryOutlivesTheLastOnes) {
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 0u);
 }
 
+TEST_F(Mission, AnotherCharacterHasOtherEntries) {
+    for (const auto& [character, round] : {std::pair(MsCliKey{}, 2u), {MsCliKey{1}, 0u}}) {
+        MsCliSetCharacter({}, u"First");
+        Send(378, 5, 2, 0, u"");
+        MsCliSetCharacter(character, u"Second");
+        EXPECT_EQ(MsCliGetTournamentEntryRound(5), round);
+    }
+}
+
 TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
     Watch(UI_MSG_NOTICE, "notice", "t");
     Send(432, u"Half ");
@@ -109,6 +118,23 @@ TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
     EXPECT_FALSE(MsCliGetProgress(0, &counter));
     EXPECT_EQ(MsCliGetMapId(), 799u);
     EXPECT_EQ(MsCliGetDistrictNumber(), 3u);
+}
+
+TEST_F(Mission, AListIsWhatCameSinceItsBeginning) {
+    const auto listFeat = [this](u32 index) { Send(404, 1, 0, 2, index, 100, u"Somebody", 0); };
+    const auto listMatch = [this](u32 game) { Send(414, game, 799, 5, 0, 0, 0, 0); };
+    listFeat(0);
+    listFeat(1);
+    Send(405, 1, 2);
+    EXPECT_TRUE(MsCliFeatGet(1, 2, 1));
+    Send(405, 1, 2);                                        // nobody is in it any more
+    EXPECT_FALSE(MsCliFeatGet(1, 2, 0));
+
+    listMatch(7);
+    Send(411, 0, 799, MS_OUTPOST, 3, 0, 0);                 // the player leaves before its end
+    listMatch(8);
+    Send(415);
+    EXPECT_EQ(MsCliGetObservableCount(), 1u);
 }
 
 TEST_F(Mission, CinematicsBeginAndEndInPairs) {
