@@ -3,6 +3,8 @@
 #include "Base/rtl/Str.h"
 #include "Host/HostShell.h"
 
+#include <algorithm>
+#include <bit>
 #include <string_view>
 
 namespace {
@@ -153,7 +155,8 @@ void OsUrlEscape(char* out, const char* text, u32 n) {
     ASSERT(out && text && n);
     for (char* end = out + n; *text; ++text) {
         const u32 size = IsPlain(*text) || *text == ' ' ? 1 : 3;
-        if (end - out <= std::ptrdiff_t(size))
+        const u32 bytes = u32(std::max(std::countl_one(u8(*text)), 1));     // of the character that begins here
+        if (end - out <= std::ptrdiff_t(size * bytes))
             break;
         if (size == 1)
             *out = *text == ' ' ? '+' : *text;

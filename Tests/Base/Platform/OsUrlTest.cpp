@@ -36,8 +36,10 @@ TEST(OsUrl, SearchTextsAreEscapedAndCutBetweenCharacters) {
     char out[256];
     OsUrlFormatSearch(u"fire & ice é", sizeof out, out);
     EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+%C3%A9");
-    OsUrlFormatSearch(u"fire & ice é", 60, out);
-    EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+") << "no room for the rest";
+    for (u32 n : {60, 63}) {
+        OsUrlFormatSearch(u"fire & ice é", n, out);
+        EXPECT_STREQ(out, "https://wiki.practice.localhost/wiki/?search=fire+%26+ice+") << "no room for the rest";
+    }
     struct { u32 n; const char* result; } cases[] = {{1, ""}, {2, "a"}, {4, "a"}, {5, "a%26"}, {9, "a%26b"}};
     for (const auto& c : cases) {
         OsUrlEscape(out, "a&b", c.n);
