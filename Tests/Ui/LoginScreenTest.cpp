@@ -87,6 +87,25 @@ TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }
 
+TEST(LoginScreen, AServerThatNeverKnowsTheAccountIsNotAskedForEver) {
+    u32 logins = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+        constexpr u32 logInAgain = 14;
+        const bool isLogin = record[0] == AuthLogin.MsgCode, isEntry = record[0] == AuthEnterMap.MsgCode;
+        if (link.Kind() != ServerKind::Auth || !(isEntry || (isLogin && ++logins > 1)))
+            return false;
+        link.Send(3, record[1], isEntry ? logInAgain : u32(GcResultPortalManyAccounts));
+        return true;
+    }});
+    player.LogsIn();
+    player.Clicks("\"Play\"");
+    ASSERT_TRUE(player.Sees("\"Password\""));
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Sees("\"OK\"")) << Drawn();
+    EXPECT_EQ(logins, 3u);
+}
+
 TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
     for (const bool hasManyAccounts : {false, true}) {
         bool isForgotten = true;

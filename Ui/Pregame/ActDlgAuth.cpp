@@ -74,11 +74,13 @@ private:
         LoginCredentials credentials;
         Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
         Await(CHILD_WAIT, GcTypeLogin);
+        m_hasNamedAccount = false;
         GcLoginPortal(credentials.account, credentials.password, nullptr, credentials.character);
     }
 
     void OnResult(const GcLoginResult& login) {
-        if (login.result == GcResultPortalManyAccounts)         // the player has already chosen one of them
+        // The player has already chosen one of them. Whoever asks again gets no other answer.
+        if (login.result == GcResultPortalManyAccounts && !std::exchange(m_hasNamedAccount, true))
             return void(GcLoginPortal(nullptr, nullptr, nullptr, nullptr));
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
@@ -104,6 +106,7 @@ private:
     }
 
     bool m_wantsWebsite = false;
+    bool m_hasNamedAccount = false;
 };
 
 }  // namespace
