@@ -309,6 +309,13 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
 
+TEST_F(SocialWindows, TheMinionsWindowIsAsHighAsItsRows) {
+    constexpr f32 least = 50;                       // without a minion
+    player.EntersWorld();
+    Open(GM_WINDOW_MINIONS);
+    EXPECT_TRUE(player.Until([] { return FrameGetGeometry(GmViewGetWindow(GM_WINDOW_MINIONS)).size.height == least; }));
+}
+
 TEST_F(SocialWindows, NoMessageEndsThem) {
     player.EntersWorld(SERVER_TOWN);
     Follow();

@@ -35,8 +35,10 @@ public:
         const f32 least = view ? wanted - FrameGetDesiredSize(view, {width, 0}).height + leastMembers
                           : isAllMembers ? leastHeight : wanted;
         FrameSetDefSize(frame, {u16(m_leastWidth), u16(least)});
-        if (!FrameGetGeometry(frame).size.width)
-            return;                               // it is laid out first, as its form or the player has it
+        if (!FrameGetGeometry(frame).size.width) {
+            m_wantedHeight = 0;                   // again when it has its width, from its form or the player
+            return;
+        }
         FrameSetSize(frame, {width, std::min(std::max(wanted, least), FrameGetScreenSize().height)});
     }
 
