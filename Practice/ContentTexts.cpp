@@ -57,7 +57,7 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
         u32 first = 0;
         std::from_chars_result number = std::from_chars(line.data(), lineEnd, first);
         u32 last = first;
-        if (number.ptr != lineEnd && *number.ptr == '-')
+        if (number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-')
             number = std::from_chars(number.ptr + 1, lineEnd, last);
         const std::string_view rest(number.ptr, lineEnd);
         if (number.ec != std::errc() || last < first || last >= ConstTextStringCount || !rest.starts_with(" ="))

@@ -190,7 +190,6 @@ void ContentAddFigures(std::vector<ContentFile>& files) {
               {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
     AddPerson(files, {FIGURE_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
     AddPerson(files, {FIGURE_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,      // also joins in two emotes
-             
               {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 
