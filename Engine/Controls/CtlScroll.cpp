@@ -55,7 +55,7 @@ public:
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
                 Release();
             break;
-        case FRAME_MSG_MOUSE_WHEEL: OnWheel(msg.frame, s32(a.Ref<FrameMouseMsg>().button)); return 0;
+        case FRAME_MSG_MOUSE_WHEEL: OnWheel(s32(a.Ref<FrameMouseMsg>().button)); return 0;
         case FRAME_MSG_TIMER:
             if (a.Ref<FrameTimerMsg>().id == REPEAT_TIMER)
                 Repeat();
@@ -177,12 +177,12 @@ private:
     }
 
     // A step for each notch, which a smooth wheel sends in small parts.
-    void OnWheel(HFrame frame, s32 delta) {
+    void OnWheel(s32 delta) {
         constexpr s32 notch = 120;
         const s32 turned = m_wheel + delta;
         m_wheel = turned % notch;
-        for (s32 steps = std::abs(turned / notch); steps > 0 && FrameIsValid(frame); --steps)
-            FrameNotifyParent(frame, turned > 0 ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD);
+        for (s32 steps = std::abs(turned / notch); steps > 0 && FrameIsValid(m_frame); --steps)
+            FrameNotifyParent(m_frame, turned > 0 ? CTL_SCROLL_NOTIFY_BACK : CTL_SCROLL_NOTIFY_FORWARD);
     }
 
     void Drag() {

@@ -14,6 +14,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
@@ -341,11 +342,11 @@ class MoraleIcon : public CounterIcon<MORALE> {
 };
 
 // A map is done when all its enemies are defeated, a mission with its bonus.
-constexpr u32 MAP_COUNTS_ENEMIES = 0x10000000, MISSION_WITH_BONUS = 3;
+constexpr u32 MISSION_WITH_BONUS = 3;
 bool IsMission() { return MsCliGetMapType() == 5 || MsCliGetMapType() == 6; }
 bool IsMapDone() {
     const auto [left, defeated] = CharCliGetPairValue();
-    if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
+    if (MsCliGetMapFlags() & MAP_CAN_BE_CLEARED)
         return !left && defeated;               // none of both: they haven't been counted yet
     return !IsMission() || CharCliGetIdStateA(MsCliGetMapId()) == MISSION_WITH_BONUS;
 }
@@ -353,7 +354,7 @@ const char16_t* DescribeProgress(u32) {
     constexpr u32 textDone = 64875, textNeedsBonus = 64876, textNeedsMastery = 64877, textNothingToDo = 64878,
                   textDefeated = 64879, textAllDefeated = 64880;
     const auto [left, defeated] = CharCliGetPairValue();
-    if (MsCliGetMapFlags() & MAP_COUNTS_ENEMIES)
+    if (MsCliGetMapFlags() & MAP_CAN_BE_CLEARED)
         return TextEncodeIdArgs(left ? textDefeated : textAllDefeated, {{TextNum1, defeated}});
     return TextEncodeId(!IsMission()         ? textNothingToDo
                         : IsMapDone()        ? textDone
