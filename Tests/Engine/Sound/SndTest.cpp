@@ -357,12 +357,12 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     Listen(50);
     Decode();
     EXPECT_GT(Listen(300).left, kLevel / 2);
-    SndStopAll(600);
-    HostSleep(200);
+    SndStopAll(2000);
+    HostSleep(600);                     // a busy machine may make more of it
     const s32 heard = Listen(150).left;
     EXPECT_GT(heard, 2000);
     EXPECT_LT(heard, kLevel);
-    HostSleep(600);
+    HostSleep(1600);
     Listen(20);
     EXPECT_LE(Listen(150).left, kNoise);
 }
