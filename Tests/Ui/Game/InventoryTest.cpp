@@ -231,9 +231,9 @@ TEST_F(Inventory, UpgradesAfterAsking) {
                 10});
     Click(Slot(10), true);
     Click(Slot(0));
+    ASSERT_TRUE(player.Sees("This is what"));         // when the server has answered both
     EXPECT_EQ(Sent(133), "1, 8");
     EXPECT_EQ(Sent(132), "1, 100");
-    ASSERT_TRUE(player.Sees("This is what"));
     player.Picture("Upgrade");
     player.Clicks("\"Cancel\"");
     EXPECT_EQ(Sent(134) + Sent(135), "-");
