@@ -23,6 +23,19 @@ struct GrMatWriteProgram {
     std::vector<GrMatWriteConstant> constants;
 };
 
+// The end of a vertex program that makes its own fog and haze, as generated ones do. r2 is the place in the world.
+inline constexpr char GR_MAT_FOG_TEXT[] = R"(
+    dp4 r0.w, r2, c20
+    mad r0.x, -r0.w, c16.z, c16.w
+    mad r0.y, -r2.z, c17.z, c17.w
+    sge r0.z, r0.w, r0.w
+    mad r0.z, -r0.w, c17.y, r0.z
+    min r0.x, r0.x, r0.y
+    max oFog, r0.x, r0.z
+)";
+inline constexpr GrMatWriteConstant GR_MAT_FOG_CONSTANTS[] = {
+    {"grHazeParams", 16, 1}, {"grHazeHeight", 17, 1}, {"grView", 18, 3}};
+
 struct GrMatWriteStage {
     u32 texture = 0;
     GrMatWriteStates samplers;

@@ -11,6 +11,7 @@
 
 #include <numbers>
 #include <optional>
+#include <string>
 
 namespace {
 
@@ -24,7 +25,7 @@ HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
 }
 
 // The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands. The
-// ground's light texture lies over the plants too. Fog and haze are reckoned as for all that has no program of its own.
+// ground's light texture lies over the plants too.
 constexpr char SWAYING_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_texcoord v7
@@ -51,13 +52,6 @@ constexpr char SWAYING_VERTICES[] = R"(vs_1_1
     mov r2, v0
     mad r2.xy, r1, v8.y, r2
     m4x4 oPos, r2, c0
-    dp4 r0.w, r2, c13
-    mad r0.x, -r0.w, c5.z, c5.w
-    mad r0.y, -r2.z, c10.z, c10.w
-    mov r0.z, c9.x
-    mad r0.z, -r0.w, c10.y, r0.z
-    min r0.x, r0.x, r0.y
-    max oFog, r0.x, r0.z
     mul r0.xy, v0, c6
     add oT0.xy, r0, c6.zwww
     mov oT1.xy, v7
@@ -87,8 +81,10 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
                              {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};
         pass.pixel = {SHADED_PIXELS, {{"grModelColor", 0, 1}, {"lightAmbient", 1, 1},
                                       {"lightDiffusePlusAmbient", 2, 1}}};
-        pass.vertex = {SWAYING_VERTICES, {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"grHazeParams", 5, 1},
-                                          {"znLight", 6, 1}, {"grHazeHeight", 10, 1}, {"grView", 11, 3}}};
+        const std::string vertices = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
+        pass.vertex = {vertices.c_str(), {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"znLight", 6, 1}}};
+        pass.vertex.constants.insert(pass.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
+                                     std::end(GR_MAT_FOG_CONSTANTS));
         GrMatWriteDesc desc;
         desc.textureCount = 2;
         desc.flags = TRANSLUCENT;

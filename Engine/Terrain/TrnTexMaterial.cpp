@@ -42,13 +42,6 @@ constexpr char SHINE_VERTICES[] = R"(vs_1_1
     dcl_normal v2
     def c11, 0, 1, 0, 0
     m4x4 oPos, v0, c0
-    dp4 r0.w, v0, c15
-    mad r0.x, -r0.w, c8.z, c8.w
-    mad r0.y, -v0.z, c12.z, c12.w
-    mov r0.z, c11.y
-    mad r0.z, -r0.w, c12.y, r0.z
-    min r0.x, r0.x, r0.y
-    max oFog, r0.x, r0.z
     mul r0.x, v0.z, c4.x
     add r0.x, r0.x, c5.x
     mul r0.x, r0.x, c5.y
@@ -139,7 +132,8 @@ std::vector<u8> WriteBlock(const Form& form) {
     ground.flags = CULL_BACK;
     desc.techniques = {{"low", {ground}}};
 
-    const std::string vertices = std::string(SHINE_VERTICES) + (form.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES);
+    const std::string vertices = std::string(SHINE_VERTICES) + (form.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) +
+                                 "mov r2, v0" + GR_MAT_FOG_TEXT;
     if (form.isWet) {
         GrMatWritePass shine;
         shine.stages.assign(form.isFine ? 3 : 0, Stage(ripples, D3DTADDRESS_WRAP));
@@ -153,11 +147,10 @@ std::vector<u8> WriteBlock(const Form& form) {
                          {"trnShinyStep", 5, 1},
                          {"trnShinyStrength", 6, 1},
                          {"grCameraPosition", 7, 1},
-                         {"grHazeParams", 8, 1},
-                         {"grHazeHeight", 12, 1},
-                         {"grView", 13, 3},
                          {"trnShinyScale", 9, 1},
                          {"trnNScale", 10, 1}}};
+        shine.vertex.constants.insert(shine.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
+                                      std::end(GR_MAT_FOG_CONSTANTS));
         shine.flags = CULL_BACK | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
         desc.techniques[0].passes.push_back(shine);
         desc.flags |= EXTRA_PASSES;
