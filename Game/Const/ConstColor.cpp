@@ -38,12 +38,12 @@ std::span<const DyeBytes> FindPalette(const std::vector<Palette>& palettes, u32 
 
 ColorTransform ConstColorFromDyeBytes(const DyeBytes& dye) {
     const auto& b = dye.bytes;
-    return {(f32(b[0]) - 128) / 255, f32(b[1]) / 64, PI * f32(b[2]) / 64, f32(b[3]) / 64, f32(b[4]) / 128};
+    return {(f32(b[0]) - 128) / 255, f32(b[1]) / 64, PI * f32(b[2]) / 128, f32(b[3]) / 64, f32(b[4]) / 128};
 }
 
 Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye) {
     const auto& b = dye.bytes;
-    const ColorRgb color = ColorHslToRgb({f32(b[2] % 128) / 128, std::min(1.0f, f32(b[3]) / 64), f32(b[4]) / 510 + 0.25f});
+    const ColorRgb color = ColorHslToRgb({f32(b[2]) / 255, std::min(1.0f, f32(b[3]) / 64), f32(b[4]) / 510 + 0.25f});
     return Rgb(ToByte(color.red * 255), ToByte(color.green * 255), ToByte(color.blue * 255));
 }
 
@@ -161,7 +161,7 @@ ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     const ColorHsl hsl = ColorRgbToHsl({f32(mixed.red) / 255, f32(mixed.green) / 255, f32(mixed.blue) / 255});
     const f32 count = f32(colors.size());
     return ConstColorFromDyeBytes({{ToByte(f32(brightness) / count), ToByte(10 + f32(contrast) / count),
-                                    ToByte(hsl.hue * 128), ToByte((hsl.saturation + 0.1f) * 63.75f),
+                                    ToByte(hsl.hue * 255), ToByte((hsl.saturation + 0.1f) * 63.75f),
                                     ToByte(hsl.lightness * 255)}});
 }
 

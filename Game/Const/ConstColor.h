@@ -14,7 +14,7 @@ struct ColorTransform {
     bool operator==(const ColorTransform&) const = default;
 };
 
-// The same in five bytes, as tables hold it. A hue of 128 is a whole turn.
+// The same in five bytes, as tables hold it. A hue of 256 would be a whole turn.
 struct DyeBytes {
     u8 bytes[5] = {128, 64, 0, 64, 128};
 };

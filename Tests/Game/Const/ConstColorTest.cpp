@@ -13,7 +13,7 @@ static void ExpectNear(const ColorTransform& a, const ColorTransform& b, const c
 TEST(ConstColor, TransformsComeFromAllTheirForms) {
     ExpectNear(ConstItemColorTransform(57400, 0, 0), {0, 1, 0, 0.99987f, 1}, "packed");
     ExpectNear(ConstColorTabardByteTransform(0x3F), {0.7f, 1, 0.96f, 1, 0.5f}, "cape");
-    ExpectNear(ConstColorFromDyeBytes({{0, 128, 64, 64, 128}}), {-0.50196f, 2, 3.141593f, 1, 1}, "dye");
+    ExpectNear(ConstColorFromDyeBytes({{0, 128, 128, 64, 128}}), {-0.50196f, 2, 3.141593f, 1, 1}, "dye");
     ExpectNear(ConstColorGadgetAdjust(0xCE, 10, 0xF6), {0, 1, 3.141593f, 1.1f, 0.9f}, "gadget");
 }
 
