@@ -36,26 +36,29 @@ void MdlMakeLevels(ModelGeometry& geometry) {
 
 namespace {
 
-// Geometry and definition are read apart. What the one names of the other is looked up here.
+// Only a skeleton that is posed needs this: files that lend their sequences to others may lack it.
+bool BonesAddUp(const MdlSkeleton& skeleton) {
+    u32 levels = 0, locations = 0;
+    for (const MdlBone& bone : skeleton.bones) {
+        const u32 unwind = bone.flags & MDL_BONE_UNWIND;
+        if (unwind > levels)
+            return false;
+        levels = levels - unwind + 1;
+        locations += MdlBoneLocations(bone.flags);
+        if (levels > MDL_MAX_BONE_LEVELS)
+            return false;
+    }
+    return locations == skeleton.locations.size();
+}
+
+// Geometry and definition are read apart. What the one names of the other is looked up here. Particles, lightning and
+// ribbons whose place doesn't exist are merely left out.
 bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
-    const size_t locations = definition.skeleton.locations.size();
-    for (const MdlEmitterSource& source : geometry.sources)
-        if (source.location >= locations)
-            return false;
-    for (const MdlLightningSource& source : geometry.lightningSources)
-        if (source.location >= locations)
-            return false;
-    for (const MdlLightningTarget& target : geometry.lightningTargets)
-        if (target.location >= locations)
-            return false;
-    for (const MdlStreakSegment& segment : geometry.streakSegments)
-        if (std::max(segment.locations[0], segment.locations[1]) >= locations)
-            return false;
     for (const auto& group : geometry.visTargets)
         for (const MdlTarget& target : group)
-            if (target.kind == MDL_TARGET_LOCATION && target.index >= locations)
+            if (target.kind == MDL_TARGET_LOCATION && target.index >= definition.skeleton.locations.size())
                 return false;
-    return geometry.neededBones <= MdlSkinBones(definition.skeleton);
+    return geometry.neededBones <= MdlSkinBones(definition.skeleton) && BonesAddUp(definition.skeleton);
 }
 
 // From 1; 0: there is none.

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr u32 MAX_GROUP_BONES = 4, MAX_GROUPS = 256, MAX_VERTICES = 65'535, MAX_LEVELS = 30, MAX_BONE_LOCATIONS = 30;
+constexpr u32 MAX_GROUP_BONES = 4, MAX_GROUPS = 256, MAX_VERTICES = 65'535, MAX_BONE_LOCATIONS = 30;
 constexpr u32 NO_SEAM = 0xFFFFFFFF;
 constexpr FvfWord NEEDED = GR_FVF_POSITION | GR_FVF_BLEND_INDEX | GR_FVF_NORMAL;
 constexpr u32 GROUP_OFFSET = sizeof(Vec3), NORMAL_OFFSET = GROUP_OFFSET + sizeof(u32);
@@ -388,7 +388,7 @@ private:
             path.push_back(i + 1);
             const u32 carried = u32(std::count_if(skeleton.locations.begin(), skeleton.locations.end(),
                                                   [&](const MdlLocation& location) { return location.bone == i; }));
-            if (path.size() > MAX_LEVELS || carried > MAX_BONE_LOCATIONS)
+            if (path.size() > MDL_MAX_BONE_LEVELS || carried > MAX_BONE_LOCATIONS)
                 return false;
             const u32 auxiliary = m_boneUse[i] == USED ? 0 : u32(MDL_BONE_AUXILIARY);
             if (!auxiliary)

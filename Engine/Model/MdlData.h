@@ -173,7 +173,7 @@ static_assert(sizeof(MdlEmitter) == 88);
 struct MdlEmitterSource {                         // where its particles come from
     u32  bone;
     Vec3 position;
-    u32  location, shape;
+    u32  location, shape;                         // in files only the location's low byte counts
     f32  interval;
     MdlRange radius;
     Vec3 velocity;
@@ -312,6 +312,7 @@ enum MdlBoneFlags : u32 {
     MDL_BONE_BILLBOARD = 0x40000000,
     MDL_BONE_BILLBOARD_UPRIGHT = 0x80000000,
 };
+constexpr u32 MDL_MAX_BONE_LEVELS = 30;           // of the renderer's transform stack
 constexpr u32 MdlBoneLocations(u32 flags) { return flags >> MDL_BONE_LOCATIONS_SHIFT & 0x1F; }
 
 struct MdlBoneKeys {

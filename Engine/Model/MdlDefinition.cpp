@@ -11,7 +11,6 @@
 namespace {
 
 constexpr u32 MAX_VIS_GROUPS = 32;
-constexpr u32 MAX_BONE_LEVELS = 30;               // of the renderer's transform stack
 constexpr s32 LATEST = 2'000'000'000;             // so that times can be added up
 
 template <typename T>
@@ -99,22 +98,7 @@ private:
                                       ReadTrack<MdlRotation>(m_in, rotations), ReadTrack<Vec3>(m_in, scales)});
             m_out.skeleton.bones.push_back({records[i].flags, i});
         }
-        // In a skeleton for parts the bone words name parents; they are replaced with the first parts.
-        return !records.empty() && (m_out.flags & MDL_DEF_FOR_PARTS || BonesAddUp());
-    }
-
-    bool BonesAddUp() const {
-        u32 levels = 0, locations = 0;
-        for (const MdlBone& bone : m_out.skeleton.bones) {
-            const u32 unwind = bone.flags & MDL_BONE_UNWIND;
-            if (unwind > levels)
-                return false;
-            levels = levels - unwind + 1;
-            locations += MdlBoneLocations(bone.flags);
-            if (levels > MAX_BONE_LEVELS)
-                return false;
-        }
-        return locations == m_head.locations;
+        return !records.empty();
     }
 
     bool VisTracks() {

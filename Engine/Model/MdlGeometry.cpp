@@ -390,12 +390,12 @@ private:
             return true;
         m_out.streaks = m_in.GetMany<MdlStreak>(m_head.streaks);
         m_out.streakSegments = m_in.GetMany<MdlStreakSegment>(m_head.streakSegments);
-        for (const MdlStreak& streak : m_out.streaks) {
+        for (MdlStreak& streak : m_out.streaks) {
             UseBone(streak.bone);
             if (streak.material >= m_out.MaterialCount())
-                return false;
+                streak.material = 0;
         }
-        return std::all_of(m_out.streakSegments.begin(), m_out.streakSegments.end(),
+        return m_out.MaterialCount() > 0 && std::all_of(m_out.streakSegments.begin(), m_out.streakSegments.end(),
                            [&](const MdlStreakSegment& segment) { return segment.streak < m_out.streaks.size(); });
     }
 
@@ -419,7 +419,9 @@ private:
 
     bool ReadParticles() {
         m_out.emitters = m_in.GetMany<MdlEmitter>(m_head.emitters);
-        const auto sources = m_in.GetMany<MdlEmitterSource>(m_head.sources);
+        auto sources = m_in.GetMany<MdlEmitterSource>(m_head.sources);
+        for (MdlEmitterSource& source : sources)
+            source.location &= 0xFF;
         const auto planes = m_in.GetMany<Plane>(m_head.planes);
         const auto responses = m_in.GetMany<u32>(m_head.planes);
         // Some files have them behind the responses.

@@ -95,9 +95,10 @@ void MdlParticles::MakeClouds() {
             GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planes[i].response),
                                     g.planes[i].damping});
 
-        std::vector<GrEmitterDesc> emitters(e.sourceCount);
+        constexpr GrEmitterDesc NOWHERE = {.mass = {0, 0}};              // which makes it impossible
+        std::vector<GrEmitterDesc> emitters(e.sourceCount, NOWHERE);
         for (u32 i = 0; i < g.sources.size(); ++i)
-            if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number)
+            if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number && HasLocation(s.location))
                 emitters[g.sourceNumbers[i]] = {s.shape < std::size(SHAPES) ? SHAPES[s.shape] : Ball, s.interval,
                                                 RangeOf(s.radius), s.velocity, RangeOf(s.pathSpeed),
                                                 RangeOf(s.outwardSpeed), RangeOf(s.randomSpeed), RangeOf(s.mass)};
@@ -116,11 +117,13 @@ void MdlParticles::MakeLightning() {
             GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & OWN_PHASES) != 0,
                                l.reshapeRate, l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
-            if (made && !GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
-                                              source->targets))
+            if (made && !(HasLocation(source->location) &&
+                          GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
+                                               source->targets)))
                 made.reset();
         for (u32 i = 0; i < l.targetCount; ++i, ++target)
-            if (made && !GrLightningAddTarget(made.get(), EndOf(target->shape, target->radius)))
+            if (made && !(HasLocation(target->location) &&
+                          GrLightningAddTarget(made.get(), EndOf(target->shape, target->radius))))
                 made.reset();
         if (!made)
             Complain(m_model, "impossible lightning");
@@ -135,8 +138,10 @@ void MdlParticles::MakeStreaks() {
     for (const MdlStreak& streak : m_geometry.streaks)
         streaks.emplace_back(GrStreakCreate(SlotOf(streak.bone)));
     for (const MdlStreakSegment& s : m_geometry.streakSegments) {
-        m_ribbons.push_back(
-            GrStreakAddRibbon(streaks[s.streak].get(), s.flags & RIBBON_FLAGS, s.lifetime, s.spacing, s.textureScale));
+        const bool hasPlaces = HasLocation(s.locations[0]) && HasLocation(s.locations[1]);
+        m_ribbons.push_back(hasPlaces ? GrStreakAddRibbon(streaks[s.streak].get(), s.flags & RIBBON_FLAGS, s.lifetime,
+                                                          s.spacing, s.textureScale)
+                                      : -1);
         if (m_ribbons.back() < 0)
             Complain(m_model, "impossible ribbon");
     }
@@ -169,7 +174,7 @@ bool MdlParticles::StepClouds(f32 seconds) {
     bool isActive = false;
     for (u32 i = 0; i < g.sources.size(); ++i) {
         const u32 emitter = g.sourceEmitters[i], location = g.sources[i].location;
-        if (!clouds[emitter])
+        if (!clouds[emitter] || !HasLocation(location))
             continue;
         GrMatrix34 inWorld, inCloud;
         GrMatrixTranslate(inWorld, m_bones[location], m_model.definition->skeleton.locations[location].position);

@@ -25,6 +25,7 @@ private:
     bool StepClouds(f32 seconds);
     void StepLightning(f32 seconds);
     void StepStreaks(f32 seconds);
+    bool HasLocation(u32 number) const { return number < m_bones.size(); }
     u32  SlotOf(u32 bone) const;
     GrMatrix34 FromWorld(u32 bone) const;
 

@@ -156,6 +156,33 @@ TEST_F(FullModel, AFigureKeepsItsEffectWhenItIsDressedAnew) {
     EXPECT_EQ(MdlGet(figure.get())->childCount, 2u) << "and the one of its sequence";
 }
 
+// Whoever names a place that the skeleton doesn't have is left out, and the rest of the model is drawn.
+TEST_F(FullModel, AnEffectWithoutAPlaceCostsOnlyItself) {
+    constexpr u32 GLOW = 1, NOWHERE = 77;
+    const auto bits = [](f32 value) { return std::bit_cast<u32>(value); };
+    const struct { const char* what; std::vector<u32> words, damaged; u32 part; bool isDrawn; } cases[] = {
+        {"ribbon's material", {0, GLOW, MDL_NO_BONE, 0}, {0, NOWHERE, MDL_NO_BONE, 0}, RIBBON, true},
+        {"ribbon's edge", {0, 0, 2, 3}, {0, 0, 2, NOWHERE}, RIBBON, false},
+        {"bolt's end", {1, 2, bits(1), bits(2)}, {NOWHERE, 2, bits(1), bits(2)}, BOLTS, false},
+        {"what stands behind a source's place", {bits(5), 0, 0, 3}, {bits(5), 0, 0x12300, 3}, SPARKS, true},
+        {"source", {bits(5), 0, 0, 3}, {bits(5), 0, NOWHERE, 3}, SPARKS, true},             // there is another one
+    };
+    for (const auto& c : cases) {
+        std::vector<u8> geometry = FullModelGeometry(false);
+        const auto found = std::ranges::search(geometry, std::as_bytes(std::span(c.words)), {}, [](u8 value) {
+            return std::byte(value);
+        });
+        ASSERT_FALSE(found.empty()) << c.what;
+        std::memcpy(found.data(), c.damaged.data(), found.size());
+        const HandlePtr<HModel> model =
+            Create(geometry, FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+        ASSERT_TRUE(ModelIsLoaded(model.get())) << c.what;
+        DrawFor(model.get(), 0.3f);
+        EXPECT_EQ(!PartOf(model.get(), c.part).geometry->IsEmpty(), c.isDrawn) << c.what;
+        ModelFlushCaches();
+    }
+}
+
 // Models come from servers: whatever stands in them, the program goes on. The file's effect is a good one.
 TEST_F(FullModel, NoDamageEndsTheProgram) {
     ImpostorSystemInit();

@@ -115,6 +115,18 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     EXPECT_EQ(loaded.definition->animations.size(), 2u);
 }
 
+// How the bones of such a file hang from each other is never asked: here deeper than a model could be posed.
+TEST_F(MdlBloatArchive, AFileThatOnlyLendsSequencesIsNotPosed) {
+    constexpr u32 bones = 40;
+    ModelFile model = MakeMover({{7, 1}}, bones), other = MakeMover({{9, 1}}, bones);
+    model.animations = {ANIMATION};
+    for (u32 i = 0; i < bones; ++i)
+        other.bones[i].parent = s32(i) - 1;
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+    EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
+}
+
 // Each wants the animations of the next one.
 TEST_F(MdlBloatArchive, AChainOfFilesEnds) {
     constexpr u32 first = 10'000, count = 3'000;
