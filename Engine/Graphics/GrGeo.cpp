@@ -87,7 +87,14 @@ f32 SweepTriangle(const Vec3 (&p)[3], const Vec3& origin, const Vec3& direction,
 }
 
 f32 Hit(const Vec3 (&p)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
-    return radius > 0 ? SweepTriangle(p, origin, direction, radius) : HitTriangle(p, origin, direction);
+    if (radius <= 0)
+        return HitTriangle(p, origin, direction);
+    // The sweep squares distances, which is too coarse over a long way: it begins shortly before the triangle.
+    f32 way = std::numeric_limits<f32>::max();
+    for (const Vec3& corner : p)
+        way = std::min(way, Vec3Dot(corner - origin, direction) - 2 * radius);
+    way = std::max(way, 0.0f);
+    return way + SweepTriangle(p, origin + direction * way, direction, radius);
 }
 
 // Calls visit(world corners, first index) for each triangle.

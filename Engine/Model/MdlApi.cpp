@@ -215,7 +215,7 @@ void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, 
 }
 
 // ModelBuildMatrix has the axes in its rows where real directions belong into the columns: this changes them over.
-void CModel::Face(const Vec3& ahead, const Vec3& upward) {
+void CModel::Face(Vec3 ahead, Vec3 upward) {
     const Vec3 c = Vec3Cross(ahead, upward);
     forward = {c.y, ahead.y, upward.y};
     up = {c.z, ahead.z, upward.z};

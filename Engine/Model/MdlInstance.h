@@ -80,7 +80,7 @@ public:
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void Place(const Vec3& at);
-    void Face(const Vec3& ahead, const Vec3& upward);       // real directions
+    void Face(Vec3 ahead, Vec3 upward);           // real directions, which may be its own two
     void SetImpostorDistance(f32 distance);
     void UpdateImpostorFlag();                    // only models that stand on their own use one
     void SetTargetAlpha(u32 value);

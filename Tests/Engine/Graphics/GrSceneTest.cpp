@@ -264,3 +264,22 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
     Take("Cloth-2");
     EXPECT_NE(hanging, pixels);
 }
+
+// A sphere comes down from far above onto the edge of a roof, whose sides fall by half of their width.
+TEST_F(GrScene, ASphereRestsExactlyOnTheGround) {
+    constexpr f32 STEEPNESS = 0.5f, ABOVE = 12'000, SIDE = 50;
+    const Vec3 corners[] = {{-SIDE, -SIDE, SIDE * STEEPNESS}, {-SIDE, SIDE, SIDE * STEEPNESS}, {0, -SIDE, 0},
+                            {0, SIDE, 0}, {SIDE, -SIDE, SIDE * STEEPNESS}, {SIDE, SIDE, SIDE * STEEPNESS}};
+    const u16 indices[] = {0, 1, 2, 2, 1, 3, 2, 3, 4, 4, 3, 5};
+    const HandlePtr<HGrGeoset> roof(GrGeosetCreate(6, GR_FVF_POSITION, corners, u32(std::size(indices)), indices, 0));
+    GrTransIdentity(GR_TRANS_WORLD);
+    const f32 slant = std::hypot(1.f, STEEPNESS);
+    for (f32 radius : {3, 6, 12, 24})
+        for (f32 x = 0; x < 20; x += 0.7f) {
+            const bool onEdge = x < radius * STEEPNESS / slant;
+            const f32 centre = onEdge ? std::sqrt(radius * radius - x * x) : radius * slant - x * STEEPNESS;
+            f32 distance = 0;
+            ASSERT_TRUE(GrGeosetRayHeight(roof.get(), {x, x / 3, -ABOVE}, {0, 0, 1}, radius, distance));
+            EXPECT_NEAR(ABOVE - distance, centre, 0.02f) << "radius " << radius << " at " << x;
+        }
+}

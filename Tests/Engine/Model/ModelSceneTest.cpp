@@ -344,3 +344,18 @@ TEST_F(ModelScene, WhatHangsFromAModelStaysThere) {
     DrawFrame(stone.get(), 0);
     EXPECT_EQ(DrawFrame(stone.get(), 0), 0u);
 }
+
+// An arrow that rises, somebody dead on a slope
+TEST_F(ModelScene, WhoeverIsTurnedAndTiltedLooksWhereHeShould) {
+    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    for (f32 turn = 0; turn < 6.2f; turn += 0.4f)
+        for (f32 rise : {-1.2f, -0.5f, 0.f, 0.3f, 1.f}) {
+            const Vec3 level{std::cos(turn), std::sin(turn), 0}, upward{0, 0, -1};
+            const Vec3 forward = level * std::cos(rise) + upward * std::sin(rise),
+                       up = upward * std::cos(rise) - level * std::sin(rise);
+            ModelSetPositionFacing(stone.get(), {0, 0, 0}, forward, up);
+            const CModel& model = *MdlGet(stone.get());
+            EXPECT_LT(Vec3Length(model.FromModelSpace({0, 1, 0}) - forward), 1e-5f) << turn << ", " << rise;
+            EXPECT_LT(Vec3Length(model.FromModelSpace({0, 0, -1}) - up), 1e-5f) << turn << ", " << rise;
+        }
+}
