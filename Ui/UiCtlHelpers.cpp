@@ -51,6 +51,7 @@ void GmScrollToSelected(HFrame view, u32 itemId) {
 }
 
 u32 VnBagPrefFlagId(u32 bag) {
-    constexpr u32 flags[] = {61, 62, 63, 64, 79};
+    constexpr u32 flags[] = {PrFlagVendorListsBag1, PrFlagVendorListsBag2, PrFlagVendorListsBag3, PrFlagVendorListsBag4,
+                             PrFlagVendorListsBag5};
     return bag < std::size(flags) ? flags[bag] : PrFlagCount;
 }

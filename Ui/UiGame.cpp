@@ -459,7 +459,7 @@ private:
     }
 
     void OnLogin(const GcLoginResult& login) {
-        constexpr u32 stillInGame = 47344, offersConciseTexts = 37;
+        constexpr u32 stillInGame = 47344;
         if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
             DistrictCountsClear();
             UiContextGet() = {TimeGetMinutes(), TimeGetMinutes()};
@@ -483,7 +483,7 @@ private:
             MsCliClearDistrict();
         else
             AskReconnect(CHILD_RETURN, stillInGame);
-        if (PrGetFlag(offersConciseTexts))
+        if (PrGetFlag(PrFlagOffersConciseSkillText))
             FrameCreate(frame, 0, CHILD_NOTICE, ActDlgConciseSkillTextOfferProc);
     }
 

@@ -75,9 +75,8 @@ private:
 
     void ShowRating() {
         constexpr s32 korea = 1;
-        constexpr u32 wantsRating = 18;           // a flag preference
         FrameSetTimer(frame, TIMER_RATING, 3600);
-        if (GcGetLoginRegion() != korea || !PrGetFlag(wantsRating) || Child(UI_ROOT_RATING))
+        if (GcGetLoginRegion() != korea || !PrGetFlag(PrFlagKoreanRating) || Child(UI_ROOT_RATING))
             return;
         HFrame notice =
             FrameCreate(frame, FRAME_STYLE_WINDOW, UI_ROOT_RATING, UiCtlInstance<CRatingNotice>, {}, u"RatingKorea");

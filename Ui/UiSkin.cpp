@@ -47,7 +47,6 @@ bool IsInSquare(const FrameHitTestMsg& hit, FramePoint topRight) {
 // Dialogs
 
 constexpr u32 SIZE_XY = UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
-constexpr u32 PR_FLAG_KEEP_ON_ESCAPE = 69;
 
 u32 Flags(const FrameMsg& msg) {
     return msg.procFlags & SIZE_XY ? msg.procFlags | UI_DIALOG_TITLE : msg.procFlags;
@@ -62,7 +61,7 @@ FramePoint CloseCorner(u32 flags, f32 right, f32 top) {
 bool MayCloseOnEscape(const FrameMsg& msg) {
     return (msg.procFlags & (UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE)) == UI_DIALOG_CLOSABLE;
 }
-bool ClosesOnEscape(const FrameMsg& msg) { return MayCloseOnEscape(msg) && !PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE); }
+bool ClosesOnEscape(const FrameMsg& msg) { return MayCloseOnEscape(msg) && !PrGetFlag(PrFlagKeepOnEscape); }
 
 void UpdateEscape(const FrameMsg& msg) {
     if (!MayCloseOnEscape(msg))
@@ -170,7 +169,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         UpdateEscape(msg);
         break;
     case PrMessageFlag:
-        if (a.Ref<PrChange>().index == PR_FLAG_KEEP_ON_ESCAPE)
+        if (a.Ref<PrChange>().index == PrFlagKeepOnEscape)
             UpdateEscape(msg);
         break;
     case FRAME_MSG_KEY_DOWN:

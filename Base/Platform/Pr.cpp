@@ -142,28 +142,30 @@ bool IsSamePlacement(const PrWindowPlacement& a, const PrWindowPlacement& b) {
            MathRoundI(a.c) == MathRoundI(b.c) && MathRoundI(a.d) == MathRoundI(b.d);
 }
 
-void SetFlags(std::initializer_list<u32> indices, u32 value) {
-    for (u32 index : indices)
-        PrStoreFlag(index, value);
+// All flags of the store: what one player has chosen must not reach the next one on this machine.
+void SetFlagDefaults(PrStore store) {
+    for (const PrFlagDef& def : PR_FLAGS)
+        if (def.store == store)
+            PrStoreFlag(def.flag, def.initial);
 }
 
 void SetAccountDefaults() {
     PrStoreString(PrStringSlotOrder, u"");
-    SetFlags({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 22, 36, 37, 38, 39, 40, 41, 42, 43, 51, 52, 53, 60, 66, 85, 86, 87, 88,
-              89, 90}, 0);
-    SetFlags({18, 21, 23, 24, 47, PrFlagConciseSkillText, 57, 58, 59, 61, 62, 63, 64, 70, 79}, 1);
+    SetFlagDefaults(PrStore::Account);
     for (u32 index : {PrIntAutoTournPartySort, PrIntSkillListFilterRarity, PrIntSkillListSortMethod,
                       PrIntSkillListViewMode})
         PrStoreInt(index, PR_INTS[index].map.front().internal);
+    constexpr s32 NO_LANGUAGE = 18, NO_REGION = 7;
+    for (u32 index : {PrIntDistrictLanguage, PrIntHomeDistrictLanguage})
+        PrStoreInt(index, NO_LANGUAGE);
+    for (u32 index : {PrIntDistrictRegion, PrIntHomeDistrictRegion})
+        PrStoreInt(index, NO_REGION);
+    PrStoreInt(PrIntVote, 0);
     PrStoreKeyMap(ConstKeyGetDefaultBindings());
 }
 
-void SetCharacterDefaults() {
-    SetFlags({11, 12, 13, 14, 15, 16, 48}, 1);
-    SetFlags({49}, 0);
-}
-
 void SetMachineDefaults() {
+    SetFlagDefaults(PrStore::Machine);
     PrDeviceDefaults device;
     PrComputeDeviceDefaults(false, &device);
     PrStoreSelection(PrEnumReflections, u32(device.reflections));
@@ -173,7 +175,6 @@ void SetMachineDefaults() {
     PrStoreInt(PrIntTextureLod, device.textureLod);
 
     const s32 language = s32(OsGetUserLanguage());
-    constexpr s32 NO_LANGUAGE = 18, NO_REGION = 7;
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
@@ -184,17 +185,12 @@ void SetMachineDefaults() {
         {PrIntCameraRotationSpeed, 100},
         {PrIntFloaterScale, 50},
         {PrIntInventoryBag, 1},
-        {PrIntDistrictLanguage, NO_LANGUAGE}, {PrIntDistrictRegion, NO_REGION},
-        {PrIntHomeDistrictLanguage, NO_LANGUAGE}, {PrIntHomeDistrictRegion, NO_REGION},
         {PrIntSoundQuality, 2},
     };
     for (const auto& entry : ints)
         PrStoreInt(entry.index, entry.value);
     PrStoreSelection(PrEnumShaderQuality, 3);
     PrStoreSelection(PrEnumUiScale, 1);    // 0, as drawn
-    SetFlags({PrFlagLanguageAudioMatchText, PrFlagVerticalSync, PrFlagWarnOnUrlLaunchGeneric, PrFlagWarnOnUrlLaunchWiki,
-              PrFlagMarketplaceDelistWarning, PrFlagMarketplaceOverdraftWarning, PrFlagEmailAddress, PrFlagSealedC0,
-              PrFlagSealedC0 + 1, PrFlagSealedC0 + 2, PrFlagSealedC0 + 3, PrFlagSealedC0 + 4}, 1);
 }
 
 void SetWindowDefaults() {
@@ -445,7 +441,7 @@ void PrLoad() {
         return;
     SetWindowDefaults();
     SetAccountDefaults();
-    SetCharacterDefaults();
+    SetFlagDefaults(PrStore::Character);
     SetMachineDefaults();
     LoadMachineProfile();
     s_state.loaded = true;
@@ -457,7 +453,7 @@ void PrResetAccountState() {
     CancelSave(PrStore::Character);
     SetWindowDefaults();
     SetAccountDefaults();
-    SetCharacterDefaults();
+    SetFlagDefaults(PrStore::Character);
 }
 
 void PrLoadAccountRecord(u32 size, const void* data) {

@@ -14,8 +14,10 @@ enum class PrStore : u8 {
 constexpr u32 PrStoreCount = 3;
 
 struct PrFlagDef {
+    PrFlag          flag;
     u8              id;
     PrStore         store;
+    u8              initial;           // for a new account, character or machine
     const char16_t* name = nullptr;    // only of Machine
 };
 extern const PrFlagDef PR_FLAGS[PrFlagCount];

@@ -98,12 +98,11 @@ FrameSize AtName::Measure() {
 
 // Far names are fainter, unless the player has chosen otherwise.
 void AtName::Place() {
-    constexpr u32 PREFERENCE_NO_FADE = 60;
     constexpr f32 NEAR = 1000, FAR = 3000, FAINTEST = 0.55f;
     const FrameSize whole = WholeSize();
     FrameSetRect(m_frame, FrameSnapPointToPixel({box.left, box.top - GAP - whole.height}), whole);
     const f32 far = std::clamp((CameraDistanceSq() - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
-    FrameSetAlpha(m_frame, PrGetFlag(PREFERENCE_NO_FADE) ? 1 : 1 - (1 - FAINTEST) * far);
+    FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - FAINTEST) * far);
 }
 
 void AtName::Draw(const FrameContentMsg& content) const {

@@ -321,10 +321,10 @@ void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, c
 }
 
 void CharCliOnMsg224(u32 agent, u32 seed) {
-    constexpr u32 lastSealedFlag = 77, deckSize = 20;
+    constexpr u32 deckSize = 20;
     PrSetInt(PrIntSealedSeed, s32(seed));
     PrSetInt(PrIntSealedCount, deckSize);
-    for (u32 flag = PrFlagSealedC0; flag <= lastSealedFlag; ++flag)
+    for (u32 flag = PrFlagSealedC0; flag <= PrFlagSealedC4; ++flag)
         PrSetFlag(flag, 1);
     ClientTell(UI_MSG_SEALED_SEED, seed);
     ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);

@@ -47,13 +47,13 @@ struct Dump {
 
 std::optional<u32> HiddenFlag(u32 channel) {
     switch (channel) {
-    case CHAT_ALLIANCE: return 4;
-    case CHAT_EMOTE: return 6;
-    case CHAT_GUILD: return 7;
-    case CHAT_ALL: return 8;
+    case CHAT_ALLIANCE: return PrFlagChatHidesAlliance;
+    case CHAT_EMOTE: return PrFlagChatHidesEmotes;
+    case CHAT_GUILD: return PrFlagChatHidesGuild;
+    case CHAT_ALL: return PrFlagChatHidesAll;
     case CHAT_ALLIES:
-    case CHAT_TEAM: return 9;
-    case CHAT_TRADE: return 10;
+    case CHAT_TEAM: return PrFlagChatHidesTeam;
+    case CHAT_TRADE: return PrFlagChatHidesTrade;
     }
     return {};
 }

@@ -56,9 +56,9 @@ TEST(Options, EachPageChangesWhatItSays) {
     player.Clicks("\"Options\"");
     EXPECT_TRUE(player.Sees("\"Language of the texts\""));
     player.Picture("Options");
-    player.net.Do([] { PrSetFlag(57, 1); });
+    player.net.Do([] { PrSetFlag(PrFlagAutoTargetFoes, 1); });
     player.Clicks("\"Choose the next target in a fight\"");
-    player.net.Do([] { EXPECT_FALSE(PrGetFlag(57)); });
+    player.net.Do([] { EXPECT_FALSE(PrGetFlag(PrFlagAutoTargetFoes)); });
 
     player.Clicks("\"Sound\"");
     player.net.Do([] { PrSetInt(PrIntVolMusic, 10); });

@@ -153,7 +153,7 @@ void ResetCamera() {
     GmCamReset();
     GmWalkSetSubject(isObserving ? 0 : MsCliGetPlayerNumber());
     GmCamSetRequest(GM_CAM_WATCH, isObserving);
-    GmCamSetRequest(GM_CAM_WATCH_GROUP, isObserving && PrGetFlag(GM_PREF_OBSERVER_CAMERA));
+    GmCamSetRequest(GM_CAM_WATCH_GROUP, isObserving && PrGetFlag(PrFlagObserverCamera));
     GmCamSetRequest(GM_CAM_OUTPOST, MsCliGetInstanceType() == MS_OUTPOST);
     if (const u32 marker = AgentViewGetFocusPointId())
         GmCamSetFocusMarker(marker);

@@ -70,7 +70,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
         const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
                                           agent};
         FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
-    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(GM_PREF_CLICK_WALKS)
+    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(PrFlagClickWalks)
                && MsCliGetMapId() != mapWithoutWalking) {
         GmCamMarkClickMove();
         GmWalkClickTo(g_view.pointer);
@@ -228,7 +228,7 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         return;
     const u32 own = CharCliGetOwnAgentId(), relation = AgentViewGetAllegiance(agent);
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool takesSingleClick = PrGetFlag(GM_PREF_CLICK_ACTS)
+    const bool takesSingleClick = PrGetFlag(PrFlagClickActs)
                                   && (AgentViewGetKind(agent) != AV_KIND_CHARACTER || relation == CHAR_RELATION_ENEMY
                                       || relation == CHAR_RELATION_RESIDENT);
     const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD)

@@ -10,13 +10,6 @@
 
 // What the modules of the game view share. All of it needs the view to exist.
 
-// Flag preferences
-enum GmViewPref : u32 {
-    GM_PREF_SKILL_NAMES = 17, GM_PREF_CLICK_ACTS = 21, GM_PREF_INVERT_MOUSE = 22, GM_PREF_CLICK_WALKS = 23,
-    GM_PREF_OBSERVER_CAMERA = 24, GM_PREF_OBSERVER_PARTY = 36, GM_PREF_SHOW_FIRST_ITEM = 48, GM_PREF_AUTO_TARGET = 57,
-    GM_PREF_AUTO_TARGET_NEAR = 58, GM_PREF_NEAR_NAMES = 59, GM_PREF_DOUBLE_TAP = 66, GM_PREF_NAMES_OF_OTHERS = 89,
-    GM_PREF_NAMES_OF_TARGETS = 90,
-};
 // Of the map's record
 constexpr u32 GM_MAP_PVP = 0x40000, GM_MAP_NO_PARTIES = 0x80000, GM_MAP_KIND_GUILD_HALL = 4;
 constexpr u32 GM_SOUND_REVIVAL = 265626;        // also when a map is left

@@ -228,12 +228,12 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {  // the first one shows a new player where it went
          constexpr u32 gold = 20;
          const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
-         if (!PrGetFlag(GM_PREF_SHOW_FIRST_ITEM) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE
+         if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE
              || type == gold)
              return;
          GmViewOpenWindow(GM_WINDOW_INVENTORY);
          GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
-         PrSetFlag(GM_PREF_SHOW_FIRST_ITEM, false);
+         PrSetFlag(PrFlagFirstItem, false);
      }},
     {UI_MSG_BAG_ADDED,
      [](FrameArg a, FrameArg) {

@@ -174,7 +174,7 @@ void CreatePartyWindow() {
     if (MsCliIsObserving() ? !PyCliStateHasFlag100() : !PyCliGetOwnPartyId())
         return;
     if (MsCliIsObserving())
-        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !PrGetFlag(GM_PREF_OBSERVER_PARTY));
+        GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !PrGetFlag(PrFlagObserverParty));
     const HFrame party = GmViewCreateChild(GM_CHILD_PARTY, FRAME_STYLE_WINDOW, PtFrameProc, {}, u"Party");
     if (GmViewGetWindow(GM_WINDOW_SELECT_MISSION))
         FrameSendMessage(party, PT_FRAME_SET_CHOOSING, true);
@@ -185,8 +185,8 @@ void CreatePartyWindow() {
 void TogglePartyWindow() {
     const HFrame party = GmViewChildFrame(GM_CHILD_PARTY);
     if (MsCliIsObserving()) {
-        const bool show = !PrGetFlag(GM_PREF_OBSERVER_PARTY);
-        PrSetFlag(GM_PREF_OBSERVER_PARTY, show);
+        const bool show = !PrGetFlag(PrFlagObserverParty);
+        PrSetFlag(PrFlagObserverParty, show);
         GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, !show);
         if (show && !party)
             CreatePartyWindow();
@@ -228,7 +228,7 @@ void AddPartyWindow(HFrame beside, FrameArg request) {
 
 void OnPartyNotify(const FrameNotify& notify) {
     if (notify.code == PT_FRAME_NOTIFY_QUERY_CLOSE && MsCliIsObserving() && CountPartyWindows() == 1)
-        PrSetFlag(GM_PREF_OBSERVER_PARTY, false);
+        PrSetFlag(PrFlagObserverParty, false);
     if (notify.code == PT_FRAME_NOTIFY_NEW_WINDOW)
         AddPartyWindow(notify.frame, notify.a);
     if (notify.code == PT_FRAME_NOTIFY_CHOOSE_MAP) {

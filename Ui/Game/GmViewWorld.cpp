@@ -228,21 +228,21 @@ constexpr GmViewHandler HANDLERS[] = {
 const std::span<const GmViewHandler> GmViewWorldHandlers = HANDLERS;
 
 void GmViewApplyPrefs() {
-    AgentViewSetTextPoint(PrGetFlag(GM_PREF_SKILL_NAMES));
-    AgentViewSetAutoTarget(PrGetFlag(GM_PREF_AUTO_TARGET));
-    AgentViewSetAutoTargetNear(PrGetFlag(GM_PREF_AUTO_TARGET_NEAR));
-    GmCamSetInvertY(PrGetFlag(GM_PREF_INVERT_MOUSE));
-    GmWalkSetDoubleTap(PrGetFlag(GM_PREF_DOUBLE_TAP));
+    AgentViewSetTextPoint(PrGetFlag(PrFlagSkillNamesFloat));
+    AgentViewSetAutoTarget(PrGetFlag(PrFlagAutoTargetFoes));
+    AgentViewSetAutoTargetNear(PrGetFlag(PrFlagAutoTargetOthers));
+    GmCamSetInvertY(PrGetFlag(PrFlagInvertMouse));
+    GmWalkSetDoubleTap(PrGetFlag(PrFlagDoubleTapWalks));
     GmViewShowNames();
 }
 
 void GmViewShowNames() {
     constexpr u32 things = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | things;
     const u32 targets = MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_ANIMALS | AV_NO_DEAD : u32(AV_PLAYERS);
-    const bool showsOthers = bool(PrGetFlag(GM_PREF_NAMES_OF_OTHERS)) != g_view.flipsOthersNames;
-    const bool showsTargets = bool(PrGetFlag(GM_PREF_NAMES_OF_TARGETS)) != g_view.flipsTargetNames;
+    const bool showsOthers = bool(PrGetFlag(PrFlagNamesOfOthers)) != g_view.flipsOthersNames;
+    const bool showsTargets = bool(PrGetFlag(PrFlagNamesOfTargets)) != g_view.flipsTargetNames;
     AgentViewSetLabelMask((showsOthers ? others : 0) | (showsTargets ? targets : 0) | AV_NO_FOCUS);
-    AgentViewSetNearLabelMask(PrGetFlag(GM_PREF_NEAR_NAMES) ? AV_RESIDENTS | things : 0);
+    AgentViewSetNearLabelMask(PrGetFlag(PrFlagNearNames) ? AV_RESIDENTS | things : 0);
 }
 
 void GmViewCreatePlates() {

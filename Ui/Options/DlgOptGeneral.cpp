@@ -25,30 +25,31 @@ constexpr u32 AS_TEXT = 0xFFFF;                   // the voices speak the langua
 struct Check {
     u32 id;
     const char16_t* name;
-    u32 text, flag;
+    u32 text;
+    PrFlag flag;
     bool isInverted = false;                      // ticked while the flag is clear
 };
 constexpr Check s_checks[] = {
-    {10, u"CheckShowKoreanRatings", 73953, 18},
-    {8, u"CheckMouseDisableWalk", 1393, 23, true},
-    {9, u"CheckMouseInvertVertical", 1394, 22},
-    {24, u"CheckWalkDoubleTap", 1415, 66},
-    {7, u"CheckMouseDisableAction", 1392, 21, true},
-    {20, u"CheckTargetEnableAutoForCombat", 73529, 57},
-    {21, u"CheckTargetEnableAutoForNonCombat", 73530, 58},
-    {22, u"CheckTargetHighlight", 1405, 59},
-    {25, u"CheckWindowDisableClose", 55111, 69},
-    {15, u"CheckSkillHotkeyDisableTip", 55110, 52},
-    {11, u"CheckSkillDescriptionUseConciseText", 76863, 50},
-    {12, u"CheckIgnoreNonFriendWhispers", 100269, 85},
-    {13, u"CheckChatTimestamps", 100271, 86},
-    {16, u"CheckInventoryCollapseBags", 100286, 87},
-    {17, u"CheckInventoryShowRarity", 100287, 88},
-    {18, u"CheckNameplatesShowOther", 1476, 89},
-    {19, u"CheckNameplatesShowTargets", 1478, 90},
-    {23, u"CheckTargetTagDistanceFadeEnable", 78225, 60, true},
-    {14, u"CheckSkillEffectDisableTip", 55297, 51},
-    {26, u"CheckFloaterSkillShowText", 56289, 17},
+    {10, u"CheckShowKoreanRatings", 73953, PrFlagKoreanRating},
+    {8, u"CheckMouseDisableWalk", 1393, PrFlagClickWalks, true},
+    {9, u"CheckMouseInvertVertical", 1394, PrFlagInvertMouse},
+    {24, u"CheckWalkDoubleTap", 1415, PrFlagDoubleTapWalks},
+    {7, u"CheckMouseDisableAction", 1392, PrFlagClickActs, true},
+    {20, u"CheckTargetEnableAutoForCombat", 73529, PrFlagAutoTargetFoes},
+    {21, u"CheckTargetEnableAutoForNonCombat", 73530, PrFlagAutoTargetOthers},
+    {22, u"CheckTargetHighlight", 1405, PrFlagNearNames},
+    {25, u"CheckWindowDisableClose", 55111, PrFlagKeepOnEscape},
+    {15, u"CheckSkillHotkeyDisableTip", 55110, PrFlagNoSkillBarTips},
+    {11, u"CheckSkillDescriptionUseConciseText", 76863, PrFlagConciseSkillText},
+    {12, u"CheckIgnoreNonFriendWhispers", 100269, PrFlagIgnoreStrangers},
+    {13, u"CheckChatTimestamps", 100271, PrFlagChatTimeStamps},
+    {16, u"CheckInventoryCollapseBags", 100286, PrFlagJoinBags},
+    {17, u"CheckInventoryShowRarity", 100287, PrFlagShowRarity},
+    {18, u"CheckNameplatesShowOther", 1476, PrFlagNamesOfOthers},
+    {19, u"CheckNameplatesShowTargets", 1478, PrFlagNamesOfTargets},
+    {23, u"CheckTargetTagDistanceFadeEnable", 78225, PrFlagNamesDontFade, true},
+    {14, u"CheckSkillEffectDisableTip", 55297, PrFlagNoEffectTips},
+    {26, u"CheckFloaterSkillShowText", 56289, PrFlagSkillNamesFloat},
 };
 
 struct Slider {

@@ -219,11 +219,10 @@ public:
         FrameAddProc(frame, UiCtlDlgProc);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 isPending = 37;
         if (notify.childId > CHILD_FULL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         PrSetFlag(PrFlagConciseSkillText, notify.childId == CHILD_CONCISE);
-        PrSetFlag(isPending, false);
+        PrSetFlag(PrFlagOffersConciseSkillText, false);
         Finish(FRAME_NOTIFY_USER + notify.childId);
     }
 

@@ -23,8 +23,10 @@ bool HasPassed(u32 since, u32 ms) { return TimeGetMs() - since >= ms; }
 CrContext::CrContext(HFrame pregame, bool isPvp)
     : pregame(pregame), isPvp(isPvp), m_sex(RandomU32() & 1), m_professionMs(TimeGetMs() - PROFESSION_PAUSE_MS),
       m_colorMs(TimeGetMs() - COLOR_PAUSE_MS) {
-    for (const auto& [preference, value] : {std::pair{13u, true}, {14, isPvp}, {15, false}, {16, false}})
-        PrSetFlag(preference, value);
+    PrSetFlag(PrFlagWeaponSet1Shown, true);
+    PrSetFlag(PrFlagWeaponSet2Shown, isPvp);
+    PrSetFlag(PrFlagWeaponSet3Shown, false);
+    PrSetFlag(PrFlagWeaponSet4Shown, false);
     TextSetGender(m_sex);
     for (u32 campaign = 0; campaign < CR_CAMPAIGNS; ++campaign)
         for (u32 sex = 0; sex < 2; ++sex)

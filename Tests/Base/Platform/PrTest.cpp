@@ -119,6 +119,18 @@ TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
     EXPECT_EQ(StrLenW(PrGetString(PrStringSlotOrder)), 254u);
 }
 
+TEST_F(Pr, ANewAccountHasNothingOfTheOneBefore) {
+    const std::string account = Written(PrStore::Account), character = Written(PrStore::Character);
+    for (const PrFlagDef& def : PR_FLAGS)
+        if (def.store != PrStore::Machine)
+            PrSetFlag(def.flag, !PrGetFlag(def.flag));
+    for (u32 index : {PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage, PrIntHomeDistrictRegion, PrIntVote})
+        PrSetInt(index, 3);
+    PrResetAccountState();
+    EXPECT_EQ(Written(PrStore::Account), account);
+    EXPECT_EQ(Written(PrStore::Character), character);
+}
+
 // Bytes written out by hand: the server keeps what other versions of the program wrote.
 TEST_F(Pr, ACharactersRecordHasItsBytes) {
     PrSetFlag(13, 0);

@@ -140,8 +140,8 @@ TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
     constexpr u32 agentGone = 34;
     EntersWorld();
     net.Do([] {
-        PrSetFlag(GM_PREF_NAMES_OF_OTHERS, true);
-        PrSetFlag(GM_PREF_NAMES_OF_TARGETS, true);
+        PrSetFlag(PrFlagNamesOfOthers, true);
+        PrSetFlag(PrFlagNamesOfTargets, true);
     });
     Pass(1000);
     const auto pointAt = [this](Vec2 point) {

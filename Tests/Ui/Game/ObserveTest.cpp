@@ -105,7 +105,7 @@ TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
     HearsMatch(player, 22, 1, 1, u"Larks", u"Moles");
     player.Hears(MATCHES_END);
     player.Clicks("The Champions' Ring");
-    player.net.Do([] { EXPECT_TRUE(PrGetFlag(30)); });
+    player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
     player.Clicks("Choose matches for me");
     EXPECT_TRUE(player.Sees("Next match in 00:1"));
     for (u32 i = 0; i < 170; ++i)

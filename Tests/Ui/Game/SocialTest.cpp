@@ -501,7 +501,7 @@ TEST_F(SocialWindows, LinesAreFilteredAndTemplatesInThemOpen) {
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {
     player.EntersWorld();
-    player.net.Do([] { PrSetFlag(GM_PREF_OBSERVER_PARTY, true); });
+    player.net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
     player.AtGameServer([](ServerLink& link) {
         link.ForgetLater();
         link.Send(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);

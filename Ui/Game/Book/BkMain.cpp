@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr u32 PR_FLAG_KEEP_ON_ESCAPE = 69;
 
 BookState s_book;
 
@@ -68,7 +67,7 @@ public:
         return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
     }
     void UpdateEscape() {
-        (PrGetFlag(PR_FLAG_KEEP_ON_ESCAPE) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape, 0);
+        (PrGetFlag(PrFlagKeepOnEscape) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape, 0);
     }
     static constexpr UiMessage<CBookWindow> MESSAGES[] = {
         {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},

@@ -26,7 +26,6 @@ using std::u16string_view;
 
 namespace {
 
-constexpr u32 PR_FLAG_FIRST_CHAT = 47;              // the player has never said anything
 constexpr u32 COMMAND_ANNOUNCE = 148, COMMAND_TYPE_COMMAND = 192;
 constexpr u32 LONGEST_LINE = 122;                   // with its channel and the name in front
 
@@ -243,7 +242,7 @@ private:
     enum : u32 { BUTTON, MESSAGE, NAME, FILTERS, LOG, TABS, WARNING };
     enum State : u32 { COLLAPSED, FULL, TYPING, STATE_COUNT };          // TYPING collapses when the line is left
 
-    static bool ShowsFirstHint() { return PrGetFlag(PR_FLAG_FIRST_CHAT) && !MsCliGetStateBit0(); }
+    static bool ShowsFirstHint() { return PrGetFlag(PrFlagFirstChat) && !MsCliGetStateBit0(); }
     u16string Message() const { return CtlEditGetText(Child(MESSAGE)); }
     u16string Name() const { return CtlEditGetText(Child(NAME)); }
     State OpenState() const { return m_state == COLLAPSED ? TYPING : m_state; }
@@ -467,7 +466,7 @@ private:
         CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
         PrSetInt(PrIntChatTab, m_tab);
         if (ShowsFirstHint()) {
-            PrSetFlag(PR_FLAG_FIRST_CHAT, false);
+            PrSetFlag(PrFlagFirstChat, false);
             UpdateHint();
         }
     }

@@ -25,7 +25,6 @@ using std::u16string_view;
 
 namespace {
 
-constexpr u32 PR_FLAG_TIME_STAMPS = 86;
 constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
 
 struct Colors { GrColor text, sender; };
@@ -144,7 +143,7 @@ private:
         enum : u32 { TIME_STAMP = 100270, QUOTE = 57736 };
         constexpr GrColor stampColor = 0xC8FFFFFF;
         const char16_t* text = TextEncodeId(UI_TEXT_EMPTY);
-        if (PrGetFlag(PR_FLAG_TIME_STAMPS)) {
+        if (PrGetFlag(PrFlagChatTimeStamps)) {
             const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
             text =
                 TextEncodeIdArgs(TIME_STAMP, {{TextStr1, StrFormatW(u"%u", stampColor).c_str()}, {TextCoded2, time}});
@@ -242,7 +241,7 @@ public:
         case GM_CHAT_LOG_SET_EXPANDED: return TellLines(LINE_SET_EXPANDED, m_isExpanded = bool(a));
         case UI_MSG_CHAT_FILTER_CHANGED: return TellLines(LINE_COMPOSE);
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PR_FLAG_TIME_STAMPS)
+            if (a.Ref<PrChange>().index == PrFlagChatTimeStamps)
                 return TellLines(LINE_COMPOSE);
             return TellLines(LINE_SET_EXPANDED, m_isExpanded);
         default:

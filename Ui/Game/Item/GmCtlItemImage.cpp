@@ -19,7 +19,6 @@ constexpr UiSheet DIGITS = {ITEM_FILE_DIGITS, {128, 64}, {20, 20}};
 constexpr UiSheet KEYS = {UI_FILE_KEY_LABELS, {128, 128}, {24, 24}};
 constexpr UiSheet ICON = {0, {64, 64}, {52, 64}};
 constexpr u32 DIGIT_IN_USE = 11;
-constexpr u32 PREFERENCE_SHOW_RARITY = 88;
 enum : u32 { LAYER_BACKGROUND = 1, LAYER_ICON = 2, LAYER_FRAME = 4, LAYER_MARKS = 5, LAYER_COUNT = 6 };
 
 // As a server delivers it, or only the part that is needed here.
@@ -79,7 +78,7 @@ public:
         case UI_MSG_ITEM_CHANGED: OnItemChanged(a.Ref<ItemMsg>().item); break;
         case UI_MSG_ITEM_ICON_CHANGED: OnItemChanged(a.U32()); break;
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PREFERENCE_SHOW_RARITY)
+            if (a.Ref<PrChange>().index == PrFlagShowRarity)
                 FrameInvalidate(m_frame);
             break;
         case ITEM_IMAGE_GET_ITEM: return CtlAnswer(b, m_shown.item);
@@ -204,7 +203,7 @@ private:
         constexpr FrameRect whole = {0, 0, ITEM_CELL_SIZE.width, ITEM_CELL_SIZE.height};
 
         const u32 cell = m_flags & ITEM_IMAGE_LIFTED ? 2 : m_flags & ITEM_IMAGE_GREY ? 3 : 0;
-        const bool showsRarity = !IsEmpty() && cell == 0 && PrGetFlag(PREFERENCE_SHOW_RARITY);
+        const bool showsRarity = !IsEmpty() && cell == 0 && PrGetFlag(PrFlagShowRarity);
         if (!(m_flags & (ITEM_IMAGE_ON_PICTURE | ITEM_IMAGE_BARE)))
             add(s_art->cells, whole, CELLS.Uv(cell), LAYER_BACKGROUND, showsRarity ? RarityColor() : UI_WHITE);
         const u32 border = m_flags & ITEM_IMAGE_GREY     ? 3

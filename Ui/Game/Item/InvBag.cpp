@@ -207,7 +207,6 @@ private:
     u32 m_slots = 0;
 };
 
-constexpr u32 PREFERENCE_JOIN_BAGS = 87;
 
 FrameSize StackBags(HFrame list, FrameSize room, bool onlyMeasures) {
     constexpr f32 between = 4;
@@ -243,7 +242,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }
 
     intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
-        const u32 style = INV_BAG_FLOWS | (PrGetFlag(PREFERENCE_JOIN_BAGS) ? INV_BAG_BARE | INV_BAG_JOINED : 0);
+        const u32 style = INV_BAG_FLOWS | (PrGetFlag(PrFlagJoinBags) ? INV_BAG_BARE | INV_BAG_JOINED : 0);
         Send(CHILD_VIEW, CTL_FRAME_LIST_CLEAR);
         for (u32 bag = 0; bag < BAG_EQUIPMENT_PACK; ++bag) {
             if (ItCliGetBagId(bag))
@@ -252,7 +251,7 @@ public:
         return 0;
     }
     intptr_t OnPreference(FrameArg a, FrameArg) {
-        return a.Ref<PrChange>().index == PREFERENCE_JOIN_BAGS ? Rebuild() : 0;
+        return a.Ref<PrChange>().index == PrFlagJoinBags ? Rebuild() : 0;
     }
     static constexpr UiMessage<CAggregate> MESSAGES[] = {
         {UI_MSG_BAG_ADDED, &CAggregate::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAggregate::Rebuild},

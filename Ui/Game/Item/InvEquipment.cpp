@@ -169,7 +169,7 @@ public:
     }
 
 private:
-    static u32 PreferenceOf(u32 set) { return 12 + set; }
+    static u32 PreferenceOf(u32 set) { return PrFlagWeaponSet1Shown + set - 1; }
 };
 
 }  // namespace

@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr u32 PR_FLAG_SHOWS_MISSION_MAP = 70;
 constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A', COMMAND_MISSION_MAP = 182;
 constexpr f32 ZOOM_SECONDS = 0.4f, HOLD_SECONDS = 0.2f;
 constexpr f32 ICON_GAP = 28;                      // between an icon and what tells of it
@@ -78,7 +77,7 @@ public:
             FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
         if (Child(CHILD_MISSION_BUTTON)) {
             FrameRegisterHotkey(frame, COMMAND_MISSION_MAP, FRAME_HOTKEY_ANY);
-            if (PrGetFlag(PR_FLAG_SHOWS_MISSION_MAP))
+            if (PrGetFlag(PrFlagShowsMissionMap))
                 ToggleMissionMap();
         }
     }
@@ -157,7 +156,7 @@ public:
             if (notify.code >= FRAME_NOTIFY_USER && MapGetLocationState(map).canTravel)
                 OnTagClicked(map, notify.code == LOCATION_TAG_NOTIFY_DOUBLE_CLICK);
         } else if (notify.childId == CHILD_MISSION_MAP && notify.code == FRAME_NOTIFY_CLOSE) {
-            PrSetFlag(PR_FLAG_SHOWS_MISSION_MAP, 0);
+            PrSetFlag(PrFlagShowsMissionMap, 0);
         } else if (notify.childId == CHILD_INFO && notify.code == MAP_INFO_NOTIFY_TRAVEL) {
             Travel(notify.a.Ref<const UiLocation>());
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -341,7 +340,7 @@ private:
 
     void ToggleMissionMap() {
         const bool opens = !Child(CHILD_MISSION_MAP);
-        PrSetFlag(PR_FLAG_SHOWS_MISSION_MAP, opens);
+        PrSetFlag(PrFlagShowsMissionMap, opens);
         if (!opens)
             return Close(CHILD_MISSION_MAP);
         HFrame window = FrameCreate(frame, MAP_WINDOW_EMBEDDED, CHILD_MISSION_MAP, MapWindowProc);

@@ -198,7 +198,7 @@ public:
         constexpr u32 announceLevel = 2;
         if (notify.childId == NOTICE && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, LEVEL_PROGRESS_NOTIFY_CLICK);
-            PrSetFlag(PREF_LEVEL_GAINED, 0);
+            PrSetFlag(PrFlagLevelGained, 0);
         } else if (notify.childId == BAR && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
             const u32 own = CharCliGetOwnAgentId();
             if (AgentViewIsLive(own))
@@ -210,17 +210,17 @@ public:
 
     void OnCounter(FrameArg counter) {
         if (counter.U32() == COUNTER_LEVEL)
-            PrSetFlag(PREF_LEVEL_GAINED, 1);
+            PrSetFlag(PrFlagLevelGained, 1);
         if (counter.U32() == COUNTER_LEVEL || counter.U32() == COUNTER_EXPERIENCE)
             Update();
     }
     void OnFreePoints(FrameArg a) {
         if (const auto& points = a.Ref<const AgentValueMsg>(); points.agent == CharCliGetOwnAgentId() && !points.value)
-            PrSetFlag(PREF_LEVEL_GAINED, 0);
+            PrSetFlag(PrFlagLevelGained, 0);
     }
     void OnPref() {
         constexpr u32 style = u32(FRAME_STYLE_WINDOW) | FRAME_STYLE_SIZE_PARENT | CTL_BTN_BACKGROUND;
-        if (!PrGetFlag(PREF_LEVEL_GAINED))
+        if (!PrGetFlag(PrFlagLevelGained))
             Close(NOTICE);
         else if (!Child(NOTICE))
             FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(822));
@@ -232,7 +232,6 @@ public:
 
 private:
     enum : u32 { NOTICE, BAR };
-    static constexpr u32 PREF_LEVEL_GAINED = 49;
 
     void Update() {
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);

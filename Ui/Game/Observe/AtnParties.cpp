@@ -31,7 +31,8 @@ Stage StageOf(const MsCliTournamentRecord& tournament) {
     return tournament.currentRound >= tournament.roundsPlanned ? STAGE_PLAYED : STAGE_PLAYING;
 }
 
-enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // a closed one is flag preference group - 1
+enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // all but the first can be folded up
+PrFlag ClosedFlag(u32 group) { return group == GROUP_ACTIVE ? PrFlagTournamentActiveClosed : PrFlagTournamentAllClosed; }
 enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 
 // The children of the header and of each row.
@@ -197,7 +198,7 @@ public:
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
             Refresh({}, {});
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
-            PrSetFlag(group - 1, !isOpen);
+            PrSetFlag(ClosedFlag(group), !isOpen);
             Fill();
         }
     }
@@ -288,7 +289,7 @@ private:
         std::deque<PartyRow> records;
         std::vector<UiRow> rows;
         const auto add = [&](Group group, u32 title, bool inPairs) {
-            const bool isOpen = !title || !PrGetFlag(group - 1);
+            const bool isOpen = !title || !PrGetFlag(ClosedFlag(group));
             const std::vector<AtnPlace> places = AtnPlaceParties(parties, group == GROUP_ACTIVE, inPairs);
             if (title && !places.empty())
                 rows.push_back(UiGroupTitle(group, TextEncodeId(title), isOpen));

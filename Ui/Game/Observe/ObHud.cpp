@@ -24,8 +24,8 @@ public:
         FrameAddProc(frame, UiHoverFadeProc);
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_CAMERA, UiCtlBtnProc, TextEncodeId(label));
         FrameCreate(frame, SIZES, CHILD_HIDE, UiCtlHideUiProc);
-        Send(CHILD_CAMERA, CTL_BTN_SET_CHECKED, GmCamGetRequest(GM_CAM_WATCH_GROUP) && PrGetFlag(PREF_CAMERA));
-        Send(CHILD_HIDE, CTL_BTN_SET_CHECKED, PrGetFlag(PREF_HIDE));
+        Send(CHILD_CAMERA, CTL_BTN_SET_CHECKED, GmCamGetRequest(GM_CAM_WATCH_GROUP) && PrGetFlag(PrFlagObserverCamera));
+        Send(CHILD_HIDE, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverHidesUi));
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CHECKED && notify.code != CTL_BTN_NOTIFY_UNCHECKED)
@@ -35,7 +35,7 @@ public:
             CharCliSendObserveRequest(isOn);
             GmCamSetRequest(GM_CAM_WATCH_GROUP, isOn);
         }
-        PrSetFlag(notify.childId == CHILD_CAMERA ? PREF_CAMERA : PREF_HIDE, isOn);
+        PrSetFlag(notify.childId == CHILD_CAMERA ? PrFlagObserverCamera : PrFlagObserverHidesUi, isOn);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         CUiPage::OnMeasure(measure);
@@ -44,7 +44,6 @@ public:
 
 private:
     enum : u32 { CHILD_CAMERA, CHILD_HIDE };
-    enum : u32 { PREF_CAMERA = 24, PREF_HIDE = 25 };
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_CAMERA), UiPlacer::STACK);

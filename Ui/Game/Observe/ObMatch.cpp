@@ -22,7 +22,6 @@ enum : u32 { TEXT_NOTHING = 3, TEXT_RUNNING = 829, TEXT_VERSUS = 833, TEXT_NO_TE
 // Matches of type 0 are grouped by their event, the others by their type.
 enum : u32 { GROUP_SPECIAL_EVENTS = 0, GROUPS_REMEMBERED = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
 constexpr u32 GROUP_OF_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
-constexpr u32 PREF_FIRST_GROUP_CLOSED = 27;
 
 bool IsSpecialEvent(u32 event) { return event >= 1 && event <= 24; }
 
@@ -185,12 +184,12 @@ ObGroup ObMatchGetGroup(const ObservableMatch& match) {
     }
     const u32 group = GROUP_OF_TYPE[match.type];
     return {group, TextEncodeId(ConstObserveGetCategory(match.type)),
-            group >= GROUPS_REMEMBERED || !PrGetFlag(PREF_FIRST_GROUP_CLOSED + group)};
+            group >= GROUPS_REMEMBERED || !PrGetFlag(PrFlagMatchGroup1Closed + group)};
 }
 
 void ObMatchRememberGroup(u32 group, bool isOpen) {
     if (group < GROUPS_REMEMBERED)
-        PrSetFlag(PREF_FIRST_GROUP_CLOSED + group, !isOpen);
+        PrSetFlag(PrFlagMatchGroup1Closed + group, !isOpen);
 }
 
 intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -22,13 +22,13 @@ public:
         constexpr u32 label = 50512;
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(label));
         FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_LABEL);
-        Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PREF_IS_ON));
+        Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverGoesOn));
         Restart();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_SWITCH || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        PrSetFlag(PREF_IS_ON, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
+        PrSetFlag(PrFlagObserverGoesOn, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
         Restart();
     }
     void OnTimer(const FrameTimerMsg&) override {
@@ -39,7 +39,7 @@ public:
 
     void Restart() {
         constexpr u32 seconds = 15;
-        const bool isOn = PrGetFlag(PREF_IS_ON);
+        const bool isOn = PrGetFlag(PrFlagObserverGoesOn);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(frame);
         Count(isOn ? seconds : 0);
@@ -48,7 +48,6 @@ public:
 
 private:
     enum : u32 { CHILD_SWITCH, CHILD_COUNTDOWN };
-    static constexpr u32 PREF_IS_ON = 26;
 
     void Count(u32 seconds) {
         enum : u32 { CLOCK = 1130, NEXT_MATCH = 50511 };

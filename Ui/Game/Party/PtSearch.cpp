@@ -193,7 +193,7 @@ private:
             Enable(id, id == CLOSE || (offer != offers.end() && offer->second));
         }
         Show(ALL_LANGUAGES, PtUtilIsRegion2());
-        Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PT_FLAG_ALL_LANGUAGES));
+        Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagPartySearchAllLanguages));
         CtlTextSetText(Child(STATUS), StatusText());
     }
 
@@ -219,7 +219,7 @@ private:
         const PartySearchRecord* listing = PyCliSearchGetRecord(selected);
         const ReportPlayerMsg leader = {0, listing ? listing->leaderName : u""};
         switch (id) {
-        case ALL_LANGUAGES: return PrSetFlag(PT_FLAG_ALL_LANGUAGES, !PrGetFlag(PT_FLAG_ALL_LANGUAGES));
+        case ALL_LANGUAGES: return PrSetFlag(PrFlagPartySearchAllLanguages, !PrGetFlag(PrFlagPartySearchAllLanguages));
         case ADVERTISE: return Send(ADVERTISE, CTL_BTN_IS_CHECKED) ? Advertise(0) : PyCliSearchRemove();
         case CLOSE: return void(FrameClose(frame));
         case JOIN: return PyCliSearchGetOwnId() ? PyCliSearchAccept(selected) : Advertise(selected);

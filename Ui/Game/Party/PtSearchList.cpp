@@ -337,10 +337,13 @@ public:
 
 private:
     enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION, GROUND };
-    static constexpr u32 COLLAPSED_FLAGS[PARTY_SEARCH_CATEGORIES] = {39, 40, 41, 42, 38};
+    static constexpr PrFlag COLLAPSED_FLAGS[PARTY_SEARCH_CATEGORIES] = {
+        PrFlagPartySearch1Closed, PrFlagPartySearch2Closed, PrFlagPartySearch3Closed, PrFlagPartySearch4Closed,
+        PrFlagPartySearch5Closed,
+    };
 
     static bool IsFiltered(const PartySearchRecord& listing) {
-        return PtUtilIsRegion2() && !RequestOf(listing.id) && !PrGetFlag(PT_FLAG_ALL_LANGUAGES) &&
+        return PtUtilIsRegion2() && !RequestOf(listing.id) && !PrGetFlag(PrFlagPartySearchAllLanguages) &&
                listing.language != MsCliGetDistrictLanguage();
     }
 

@@ -9,4 +9,3 @@ intptr_t PtSearchHenchmanListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { PT_SEARCH_GET_SELECTED = 64 };         // answers the listing, the hero or the henchman's agent; 0: none
 enum : u32 { PT_SEARCH_NOTIFY_DOUBLE_CLICK = 6, PT_SEARCH_NOTIFY_SELECTED = 7 };
-constexpr u32 PT_FLAG_ALL_LANGUAGES = 43;           // a preference: other languages' parties are listed too

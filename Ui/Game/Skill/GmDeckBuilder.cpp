@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr u32 PREF_ATTRIBUTES_SHOWN = 11, PREF_POINTS_UNSEEN = 49;
 enum : u32 {
     TEXT_FEMALE = 10, TEXT_MALE = 11, TEXT_TITLE = 35886, TEXT_PROFESSION = 44161, TEXT_TWO_PROFESSIONS = 44162,
     TEXT_TITLE_WITH_NAME = 51772, TEXT_ATTRIBUTE_POINTS = 57737, TEXT_FIXED_TITLE = 78942,
@@ -44,7 +43,7 @@ public:
         case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return;
         case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return;
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PREF_ATTRIBUTES_SHOWN)
+            if (a.Ref<PrChange>().index == PrFlagAttributesShown)
                 ShowAttributes();
             return;
         }
@@ -69,7 +68,7 @@ public:
         FrameCreate(frame, 0, DECK, GmDeckPanelProc);
         ShowAttributes();
         if (!GmSkMapHasFixedBar())
-            PrSetFlag(PREF_POINTS_UNSEEN, false);
+            PrSetFlag(PrFlagLevelGained, false);
         if (agent)
             Send(ROSTER, GM_POSSE_SELECT, agent);
         const u32 chosen = u32(CtlGetMsg(Child(ROSTER), GM_POSSE_GET_SELECTED));
@@ -82,7 +81,7 @@ public:
         else if (notify.childId == ROSTER && notify.code == GM_POSSE_NOTIFY_SELECTED && Child(DECK))
             SetAgent(notify.a.U32());
         else if (notify.childId == POINTS && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN)
-            PrSetFlag(PREF_ATTRIBUTES_SHOWN, bool(notify.a));
+            PrSetFlag(PrFlagAttributesShown, bool(notify.a));
     }
 
 private:
@@ -129,8 +128,8 @@ private:
         FrameBroadcastMessage(UI_MSG_DECK_EDITING, agent);
     }
     void ShowAttributes() {
-        Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PREF_ATTRIBUTES_SHOWN));
-        FrameShow(Child(ATTRIBUTES), PrGetFlag(PREF_ATTRIBUTES_SHOWN) && !GmSkMapHasFixedBar());
+        Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PrFlagAttributesShown));
+        FrameShow(Child(ATTRIBUTES), PrGetFlag(PrFlagAttributesShown) && !GmSkMapHasFixedBar());
         FrameInvalidateLayout(frame);
     }
     void ShowPoints() {

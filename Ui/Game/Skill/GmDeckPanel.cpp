@@ -27,7 +27,6 @@
 
 namespace {
 
-constexpr u32 PREF_DECK_EDIT_VIEW = 12;
 enum : u32 {
     TEXT_NOT_HERE = 43669, TEXT_NO_SKILLS = 43670, TEXT_SKILLS_OF = 44160, TEXT_EMPTY_SLOT = 58888, TEXT_NAMED = 58889,
     TEXT_EMPTY_FIXED_SLOT = 78940, TEXT_FIXED_BAR = 78941, TEXT_SEALED_DECK = 82871,
@@ -71,7 +70,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId >= FIRST_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            PrSetFlag(PREF_DECK_EDIT_VIEW, true);
+            PrSetFlag(PrFlagDeckEditView, true);
     }
 
 private:
@@ -126,7 +125,7 @@ public:
         case UI_MSG_SEALED_SEED: SetDeck({a.U32(), SEALED_DECK_SIZE, m_deck.isWhole}); return;
         case UI_MSG_SEALED_DECK_SHOWN: SetDeck(GetStoredDeck(bool(a))); return;
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PREF_DECK_EDIT_VIEW)
+            if (a.Ref<PrChange>().index == PrFlagDeckEditView)
                 ShowView();
             return;
         }
@@ -161,7 +160,7 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
-            PrSetFlag(PREF_DECK_EDIT_VIEW, !PrGetFlag(PREF_DECK_EDIT_VIEW));
+            PrSetFlag(PrFlagDeckEditView, !PrGetFlag(PrFlagDeckEditView));
         else if (notify.childId == LIST && notify.code == FRAME_NOTIFY_DESTROYING)
             RememberPlace();
         else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_DRAG_SIZE)
@@ -183,7 +182,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fill = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
-        if (!PrGetFlag(PREF_DECK_EDIT_VIEW)) {
+        if (!PrGetFlag(PrFlagDeckEditView)) {
             placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
             placer.Gap(MARGINS_TOP, 4);
             placer.Place(Child(DESCRIPTIONS), fill);
@@ -200,7 +199,7 @@ private:
     }
 
     void ShowView() {
-        const bool edits = PrGetFlag(PREF_DECK_EDIT_VIEW), isEmpty = Send(LIST, SK_LIST_IS_EMPTY);
+        const bool edits = PrGetFlag(PrFlagDeckEditView), isEmpty = Send(LIST, SK_LIST_IS_EMPTY);
         Send(TOGGLE, CTL_BTN_SET_CHECKED, !edits);
         FrameShow(Child(DESCRIPTIONS), !edits);
         FrameShow(Child(BAR), edits);

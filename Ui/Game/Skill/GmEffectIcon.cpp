@@ -31,7 +31,6 @@
 
 namespace {
 
-constexpr u32 PREF_NO_EFFECT_TIPS = 51;
 constexpr s32 USUAL_MORALE = 100;
 enum Announcement : u32 { ANNOUNCE_PROGRESS = 4, ANNOUNCE_VALUE = 6, ANNOUNCE_MORALE = 7, ANNOUNCE_BUILD_EFFECT = 8 };
 
@@ -48,7 +47,7 @@ public:
         if (message == EFFECT_ICON_POP)
             Pop();
         else if (message == FRAME_MSG_CREATED ||
-                 (message == PrMessageFlag && a.Ref<PrChange>().index == PREF_NO_EFFECT_TIPS))
+                 (message == PrMessageFlag && a.Ref<PrChange>().index == PrFlagNoEffectTips))
             UpdateTooltip();
         else if (message > EFFECT_ICON_POP)
             OnChange(message, a);
@@ -78,7 +77,7 @@ protected:
     }
 
     void UpdateTooltip() {
-        PrGetFlag(PREF_NO_EFFECT_TIPS) ? FrameClearTooltip(frame) : SetTooltip();
+        PrGetFlag(PrFlagNoEffectTips) ? FrameClearTooltip(frame) : SetTooltip();
     }
     void AddSkillImage(u32 style, u32 skill) {
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | style, IMAGE, GmCtlSkImageProc));

@@ -26,7 +26,6 @@
 
 namespace {
 
-constexpr u32 PREF_NO_BAR_TIPS = 52;
 constexpr u32 FIRST_SLOT_COMMAND = 164, FIRST_SLOT_FLASH = 6;
 constexpr u32 SLOT_SET_AGENT = 64;
 
@@ -200,7 +199,7 @@ private:
             }
             break;
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PREF_NO_BAR_TIPS)
+            if (a.Ref<PrChange>().index == PrFlagNoSkillBarTips)
                 SetTooltip();
             break;
         case UI_MSG_DECK_EDITING: ShowVeil(bool(a)); break;
@@ -244,7 +243,7 @@ private:
         Send(IMAGE, SK_IMAGE_SET_ADRENALINE, IsInCombat() ? &adrenaline : nullptr);
     }
     void SetTooltip() {
-        const bool isWanted = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PREF_NO_BAR_TIPS);
+        const bool isWanted = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PrFlagNoSkillBarTips);
         const u32 hint = IsOwn()                                       ? SKILL_TIP_NO_HINT
                          : CharCliSkillbarGetSlotFlag(m_agent, m_slot) ? SKILL_TIP_HOW_TO_ALLOW
                                                                        : SKILL_TIP_HOW_TO_SUPPRESS;

@@ -20,11 +20,11 @@
 
 namespace {
 
-constexpr u32 PREF_FIRST_SET_SHOWN = 13, FIRST_SET_COMMAND = 129;
+constexpr u32 FIRST_SET_COMMAND = 129;
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_NOTIFY_CHOSEN = 6;
 constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
 
-bool IsSetShown(u32 set) { return PrGetFlag(PREF_FIRST_SET_SHOWN + set); }
+bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
 
 // Its child id is its set.
 class Slot : public CUiPage {
