@@ -28,7 +28,7 @@ enum GmWindow : u32 {
     GM_WINDOW_VENDOR, GM_WINDOW_VENDOR_TALK, GM_WINDOW_VOTE,
     GM_WINDOW_COUNT,
 };
-static_assert(GM_WINDOW_PARTY_SEARCH == 29 && GM_WINDOW_COUNT == 57);
+static_assert(GM_WINDOW_PARTY_SEARCH == 29);    // the numbers with a value of their own fit those before them
 
 // An open one comes to the front or, with a parameter, begins anew.
 HFrame GmViewOpenWindow(u32 window, FrameArg param = {});
@@ -61,6 +61,8 @@ enum GmViewChild : u32 {
     GM_CHILD_AGENT_NUMBERS = 0x1000000, GM_CHILD_AGENT_BUBBLE = 0x2000000, GM_CHILD_AGENT_NAME = 0x3000000,
     GM_CHILD_AGENT_PLATE = 0x4000000,
 };
+static_assert(GM_CHILD_WINDOW + u32(GM_WINDOW_COUNT) <= GM_CHILD_EFFECTS,
+              "The last window would have the number of the effects: the row of windows is full");
 
 // The children that are always there, and that the player can arrange.
 struct GmHudRow {
