@@ -47,14 +47,20 @@ public:
         });
     }
 
-    // For a picture that lightens what it is laid over: there middle grey changes nothing. The rest stays clear, so
-    // that it looks right too where a picture is merely laid over.
-    ArtFile ToGlowTga() const {
+    // For a picture that lightens what it is laid over: there middle grey changes nothing.
+    ArtCanvas ToGlow() const {
         ArtCanvas glow = *this;
         for (ArtColor& p : glow.pixels)
-            for (f32* channel : {&p.r, &p.g, &p.b})
-                *channel = std::lerp(0.5f, *channel, p.a);
-        return glow.ToTga();
+            p = {std::lerp(0.5f, p.r, p.a), std::lerp(0.5f, p.g, p.a), std::lerp(0.5f, p.b, p.a), 1};
+        return glow;
+    }
+    // The same opaque picture for those who count the colour by the alpha, which takes as much of the brightness as it can.
+    ArtCanvas WithBrightnessInAlpha() const {
+        ArtCanvas divided = *this;
+        for (ArtColor& p : divided.pixels)
+            if (const f32 brightness = std::max({p.r, p.g, p.b}); brightness > 0)
+                p = {p.r / brightness, p.g / brightness, p.b / brightness, brightness};
+        return divided;
     }
     ArtFile ToTga() const {
         ArtFile out(18);

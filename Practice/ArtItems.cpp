@@ -67,7 +67,7 @@ ArtFile Picture(u32 side, f32 units, const Painter& paint) {
 ArtFile Glow(u32 side, f32 units, const Painter& paint) {
     Pen pen(units, side, side);
     paint(pen);
-    return pen.canvas.ToGlowTga();
+    return pen.canvas.ToGlow().WithBrightnessInAlpha().ToTga();
 }
 
 ArtFile Sheet(u32 width, u32 height, ArtPoint cell, f32 units, u32 count, const std::function<void(Pen&, u32)>& paint) {

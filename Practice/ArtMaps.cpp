@@ -40,7 +40,7 @@ void AddCompass(std::vector<ContentFile>& files) {
     const ArtPoint letter[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
     for (u32 i = 0; i < 3; ++i)
         rose.Line(ArtRgb(0xFFF2CF), letter[i], letter[i + 1], 2.6f);
-    files.push_back({{COMPASS_FILE_ROSE}, rose.ToGlowTga()});
+    files.push_back({{COMPASS_FILE_ROSE}, rose.ToGlow().WithBrightnessInAlpha().ToTga()});
     files.push_back({{COMPASS_FILE_BUTTON_RING}, Single(256, [](ArtCanvas& canvas, ArtPoint middle) {
         for (const auto& [color, width] : {std::pair{INK, 34.f}, {EDGE, 31.f}, {0x241A14u, 28.f}})
             canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {

@@ -258,18 +258,21 @@ void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom)
     canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return std::abs(outside(x, y) + 2) - 1; });
 }
 
-ArtFile ArtCompress(const ArtCanvas& canvas) {
+static ArtFile Compress(const ArtCanvas& canvas, ImgFormat format, const char* type) {
     const ImgSize size = {canvas.width, canvas.height};
     const u32 levels = GrImageMaxLevels(size);
     const ArtFile tga = canvas.ToTga();
     const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
-    const ImgMipChain blocks = GrImageAlloc(IMG_DXT5, size, levels, nullptr);
+    const ImgMipChain blocks = GrImageAlloc(format, size, levels, nullptr);
     std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
     GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);
-    GrImageBlt(blocks, nullptr, IMG_DXT5, plain, nullptr, IMG_ARGB_8888, size, levels, 0);
+    GrImageBlt(blocks, nullptr, format, plain, nullptr, IMG_ARGB_8888, size, levels, 0);
     TArray<u8> file;
-    GrImageSaveMemory(file, "dds", blocks, nullptr, IMG_DXT5, size, levels);
+    GrImageSaveMemory(file, type, blocks, nullptr, format, size, levels);
     GrImageFree(plain);
     GrImageFree(blocks);
     return {file.Data(), file.Data() + file.Count()};
 }
+
+ArtFile ArtCompress(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXT5, "dds"); }
+ArtFile ArtCompressIcon(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXTL, "atex"); }

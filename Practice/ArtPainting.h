@@ -34,3 +34,5 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 
 // With all its levels, for textures that others are laid into: only compressed ones can be blended.
 ArtFile ArtCompress(const ArtCanvas& canvas);
+// An opaque picture whose brightness stands in its alpha, as skills have them.
+ArtFile ArtCompressIcon(const ArtCanvas& canvas);

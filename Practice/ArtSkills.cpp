@@ -101,9 +101,11 @@ void AddIcons(std::vector<ContentFile>& files) {
         {E::Sword, 0xB88A30},   {E::Swords, 0xB86A28}, {E::Bow, 0x6A9A30},       {E::Plus, 0x48A0D0},
         {E::Daggers, 0x2E8A5A}, {E::Eye, 0xA040A0},    {E::Lightning, 0xC04030},
     };
-    for (u32 file = 915'001; const auto& icon : icons)
-        files.push_back(
-            {{file++}, Single(64, 64, [&](ArtCanvas& cell, u32) { PaintIcon(cell, icon.emblem, icon.color); })});
+    for (u32 file = 915'001; const auto& icon : icons) {
+        ArtCanvas cell(64, 64);
+        PaintIcon(cell, icon.emblem, icon.color);
+        files.push_back({{file++}, ArtCompressIcon(cell)});
+    }
     const auto counter = [](E emblem, u32 color) {
         return [=](ArtCanvas& cell, u32) {
             Shade(cell, [&](f32, f32 v) { return ArtMix(ArtRgb(NIGHT), ArtRgb(color), v); });

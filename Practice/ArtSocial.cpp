@@ -66,7 +66,7 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     };
     Cell hover(32, 32);
     hover.Plate(0xFFFFFF, GOLD, 0.2f);
-    files.push_back({{GM_FILE_DOLL_HOVER}, hover.ToGlowTga()});
+    files.push_back({{GM_FILE_DOLL_HOVER}, hover.ToGlow().ToTga()});
     files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, Plate(BRONZE, 0x2A2018, 0.85f)});
     add(UI_FILE_ROW_MENU, {64, 32}, {32, 16}, 3, [](Cell& cell, u32 state) {
         cell.Plate(state == 2 ? GREY : BRONZE);

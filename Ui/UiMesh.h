@@ -11,7 +11,9 @@
 
 using UiMaterial = HandlePtr<HGrMaterial>;
 
-enum UiBlend : u32 { UI_BLEND_ADD = 4, UI_BLEND_OVER = 7, UI_BLEND_DARKEN = 15 };
+// A glow multiplies what is below it by twice its colour, so that middle grey changes nothing. It counts the colour by the
+// texture's alpha, and takes no other colour or opacity.
+enum UiBlend : u32 { UI_BLEND_ADD = 4, UI_BLEND_OVER = 7, UI_BLEND_GLOW = 14, UI_BLEND_DARKEN = 15 };
 enum UiWrap : bool { UI_CLAMP, UI_REPEAT };
 // Each takes the colour of its model and the opacity of its frame.
 UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);

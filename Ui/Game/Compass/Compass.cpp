@@ -173,8 +173,7 @@ private:
                          MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), placeDot);
         DrawSign(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
         DrawSign(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
-        constexpr auto lightensAndDarkens = UiBlend(14);
-        DrawSign(m_materials.File(COMPASS_FILE_ROSE, lightensAndDarkens), m_view.Middle(), 1,
+        DrawSign(m_materials.File(COMPASS_FILE_ROSE, UI_BLEND_GLOW), m_view.Middle(), 1,
                  std::atan2(m_view.direction.x, m_view.direction.y));
         m_canvas.DrawPings(m_view, m_materials);
         const std::vector<MapMarker> markers = MapGetShownMarkers(MARKER_ON_COMPASS);

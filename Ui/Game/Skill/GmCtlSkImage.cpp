@@ -61,17 +61,20 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// The icon, and the border over it by its own alpha. The whole is as opaque as the model.
+// Icons may keep their brightness in their alpha: they are mixed by it with the model's colour, which is black. Over that
+// lies the border by its own alpha. The whole is as opaque as the model.
+constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
 HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 take = 0, blend = 7, clamped = 0x180, flat = 0x3E0;
     constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
+                  mixed = sources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND,
                   flags = clamped | GR_LAYER_CONSTANT_ALPHA;
     const HandlePtr<HGrTexture> borders(GrTextureCreateFromFile(FileIdToName(BORDERS_FILE), 0x10));
     const u32 count = 2;
     const HGrTexture textures[] = {icon, borders.get()};
     const s32 coordinates[] = {0, 1}, transforms[] = {0, 0};
-    const u32 stageSources[] = {sources, sources}, stageFlags[] = {flags, flags};
-    const u32 colorOps[] = {take, blend}, alphaOps[] = {take, take};
+    const u32 stageSources[] = {mixed, sources}, stageFlags[] = {flags, flags};
+    const u32 colorOps[] = {blend, blend}, alphaOps[] = {take, take};
     return GrMaterialCreateFromStages(
         {1, &blend, &count, count, stageSources, textures, colorOps, alphaOps, stageFlags, coordinates, transforms},
         flat, 0);
@@ -272,7 +275,9 @@ private:
         };
         const HandlePtr<HGrTexture> texture(GetTexture());
         const HandlePtr<HGrMaterial> material(MakeMaterial(texture.get()));
-        return MakeModel(GR_FVF_POSITION | GR_FVF_TEX0 | GR_FVF_TEX1, vertices, material.get());
+        const HGrModel model = MakeModel(GR_FVF_POSITION | GR_FVF_TEX0 | GR_FVF_TEX1, vertices, material.get());
+        GrModelSetColor(model, ICON_MODEL_COLOR);
+        return model;
     }
 
     void SetSkill(u32 skill) {
