@@ -45,14 +45,18 @@ void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map);
 // Looks, equipment and what agents do
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item);
 void CharCliOnMsg109(u32 agent, u32 first, u32 second);         // what an agent holds
-// All that it wears
+// All that an agent wears
 void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i);
 void CharCliSetAgentModelWord(u32 agent, u32 shape);
 void CharCliSetAgentName(u32 agent, const char16_t* name);
+// What an agent does, mostly to another one: attacks, skills and what they hit. The kinds stand at its definition.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
-void CharCliOnMsg160(u32 kind, u32 agent, u32 value);           // a property without another agent
+// The same kinds without another agent: model, level, gestures and so on
+void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
+// Damage, health, energy and their rates: what one agent does to another. The kinds stand at its definition.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
-void CharCliOnMsg163(u32 kind, u32 agent, f32 value);           // and one with a fraction
+// The same kinds without another agent
+void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
 void CharCliOnMsg91(u32 flags);                                 // what is different here: skill bars, figures
 
 // Points and titles
@@ -80,20 +84,20 @@ void CharCliOnMsg252(u32 map, u32 a, u32 c);                    // a map was cle
 void CharCliOnMsg253(u32 first, u32 second);                    // enemies left and defeated
 // Sets a marker on the map
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text);
-void CharCliOnMsg143(u32 number);                               // removes it
-void CharCliOnMsg144(u32 number, u32 tint);                     // changes its colour
-void CharCliOnMsg145(u32 number, u32 iconFile);                 // and its icon
+void CharCliOnMsg143(u32 number);                               // removes a marker from the map
+void CharCliOnMsg144(u32 number, u32 tint);                     // changes a marker's colour
+void CharCliOnMsg145(u32 number, u32 iconFile);                 // changes a marker's icon
 void CharCliOnMsg103(MapPoint flag);                            // where the whole party is to go
 void CharCliOnMsg113(u32 agent);                                // an agent that can be hired
 void CharCliOnMsg148(u32 agent, u32 value);                     // a value of an agent
 void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line about the mission
-void CharCliOnMsg187();                                         // removes these lines
+void CharCliOnMsg187();                                         // removes the lines about the mission
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
 void CharCliOnMsg189(u32 objective);                            // an objective is reached
-void CharCliOnMsg190(u32 objective, const char16_t* text);      // it reads otherwise now
+void CharCliOnMsg190(u32 objective, const char16_t* text);      // an objective reads otherwise now
 void CharCliOnMsg112(u32 word);                                 // not 0: the party's mode can be chosen
-void CharCliOnMsg124(u32 word);
-void CharCliOnMsg125(u32 word);
+void CharCliOnMsg124(u32 word);                                 // kept for the windows, of no known use
+void CharCliOnMsg125(u32 word);                                 // kept for the windows, of no known use
 void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
 void CharCliDialogSetText(const char16_t* text);
 void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
@@ -156,7 +160,7 @@ void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appear
 void HeroDeactivate(u32 agent);
 void HeroDisable(u32 hero);
 void HeroEnable(u32 hero);
-void CharCliHeroSetAppearance2(u32 hero, u32 value);
+void CharCliHeroSetAppearance2(u32 hero, u32 value);            // the second word of a hero's look
 void CharCliHeroSetLevel(u32 agent, u32 level);
 void CommandMoveToPoint(u32 agent, MapPoint point);
 void CharCliCompanionSetAiMode(u32 agent, u32 mode);
@@ -173,7 +177,7 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value);
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change);
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate);
 void CharCliVitalsSetFlags(u32 agent, u32 flags);
-void CharCliOnMsg242(u32 agent, u32 flags);                     // the same, in time with its actions
+void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in time with what it does
 void CharCliObserveAgent(u32 agent);
 void CharCliObserveMarker(u32 marker);
 void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194
@@ -187,8 +191,10 @@ void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // how fast an a
 // A caption over the view
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color);
 void CharCliOnMsg69(f32 strength, f32 seconds);                 // the camera shakes
-void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);      // the same near an agent
-void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);  // and near a place
+// The camera shakes, less with the distance from an agent
+void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);
+// The camera shakes, less with the distance from a place
+void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);
 void CharCliOnMsg107(u32 fifths, u32 preset);                   // an effect over the whole screen
 void CharCliOnMsg78(u32 a, u32 c, u32 b);                       // a quest is done, with its reward
 void CharCliOnMsg108(u32 a, u32 c, u32 b);                      // a mission is done, with its reward
@@ -197,27 +203,27 @@ void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);            // a reward for 
 void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission is done, with these rewards
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind);  // shows a hint
-void CharCliOnMsg123(u32 key);                                  // removes it
+void CharCliOnMsg123(u32 key);                                  // removes a hint
 // An answer that the player can choose
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
 void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill that somebody teaches
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value);           // opens the storage or another service
 void CharCliOnMsg132(std::span<const u32> values);              // a list, in pieces, for a later message
-void CharCliOnMsg217(std::span<const u32> values);              // and a second list
-void CharCliOnMsg225(u32 list, std::span<const u32> values);    // either of them
+void CharCliOnMsg217(std::span<const u32> values);              // a second list for a later message
+void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a piece of the first or the second list
 void CharCliOnMsg213();                                         // skills that can be captured
 void CharCliOnMsg214();                                         // no skill can be captured
 void CharCliOnMsg197(u32 agent);                                // whose the next offer is
-void CharCliOnMsg196(u32 kind, u32 price);                      // an offer: a price alone
-void CharCliOnMsg198(u32 kind, const char16_t* text);           // a sample and a list of items
-void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // a price and a list
-void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // two values
-void CharCliOnMsg202(u32 kind, u32 value);                      // one value
-void CharCliOnMsg203(u32 kind, u32 value);                      // a value and a list
-void CharCliOnMsg204(u32 kind);                                 // skills to learn
-void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // materials to trade
+void CharCliOnMsg196(u32 kind, u32 price);                      // an offer of a price alone
+void CharCliOnMsg198(u32 kind, const char16_t* text);           // an offer of a sample and a list of items
+void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // an offer of a price and a list
+void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // an offer of two values
+void CharCliOnMsg202(u32 kind, u32 value);                      // an offer of one value
+void CharCliOnMsg203(u32 kind, u32 value);                      // an offer of a value and a list
+void CharCliOnMsg204(u32 kind);                                 // an offer of skills to learn
+void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // an offer of materials to trade
 void CharCliOnMsg133(u32 kind);                                 // items that the vendor takes
-void CharCliOnMsg134(u32 kind);                                 // and what he pays
+void CharCliOnMsg134(u32 kind);                                 // what the vendor pays for them
 void CharCliOnMsg226(u32 kind);                                 // skills to unlock
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);  // heroes to unlock
 void CharCliOnMsg199(u32 kind, u32 result);                     // a deal was refused
@@ -227,8 +233,8 @@ void CharCliOnMsg248(u32 item, u32 price);                      // what an item 
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
                      u32 flagsD, u32 flagsE);                   // dresses a mannequin
-void CharCliOnMsg136(u32 slot);                                 // removes it
-void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // where it stands
+void CharCliOnMsg136(u32 slot);                                 // removes a mannequin
+void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // where a mannequin stands
 void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);  // somebody draws on the compass
 void CharCliOnMsg147(u32 point, u32 color);                     // somebody points at a place on it
 // An agent speaks, also in the chat
@@ -236,13 +242,13 @@ void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const cha
 void CharCliOnMsg166(u32 agent, const char16_t* text);          // an agent speaks
 void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);  // an effect at a place
 void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);  // an agent shoots
-void CharCliOnMsg168(u32 agent, u32 key, u32 result);           // what its shot has done
+void CharCliOnMsg168(u32 agent, u32 key, u32 result);           // what the shot of an agent has done
 void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);    // an agent's professions
 void CharCliOnMsg169(MapPoint point, u32 file);                 // a sound at a place
 void CharCliOnMsg170(u32 agent, u32 file);                      // an agent makes a sound
 void CharCliOnMsg172();                                         // all agents are there
 void CharCliOnMsg173(u32 agent, u32 select);                    // whom an observer follows
-void CharCliOnMsg174(u32 marker, u32);                          // the place that he looks at
+void CharCliOnMsg174(u32 marker, u32);                          // the place that an observer looks at
 void CharCliOnMsg182(std::span<const u8> record);               // the character's settings
 void CharCliOnMsg185();                                         // reminds of an offer for the last time
 void CharCliOnMsg191(u32 agent);                                // an agent is to be dressed anew

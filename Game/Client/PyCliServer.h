@@ -5,7 +5,7 @@
 // What the game server says about parties, for the table in Net/Conn/PyMsg.cpp.
 
 // Parties and their members
-void PyCliOnMsg435(u32 party, u32 isLeader);                        // the own one
+void PyCliOnMsg435(u32 party, u32 isLeader);                    // the player's own party
 void PyCliOnMsg447(u32 isLeader);                               // whether the player leads it
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level);  // a henchman joins
 void PyCliOnMsg449(u32 party, u32 agent);                       // a henchman leaves
@@ -17,7 +17,7 @@ void PyCliOnMsg460(u32 party, u32 player, u32 flags);           // a player join
 void PyCliOnMsg461(u32 party, u32 player);                      // a player leaves
 void PyCliOnMsg462(u32 party, u32 player);                      // a player is connected
 void PyCliOnMsg463(u32 party, u32 player);                      // a player is not connected
-void PyCliOnMsg466(u32 party, u32 player, u32 isReady);
+void PyCliOnMsg466(u32 party, u32 player, u32 isReady);         // whether a player is ready
 void PyCliOnMsg467(u32 party);                                  // there is a party
 void PyCliOnMsg468(u32 party);                                  // a party is dissolved
 void PyCliOnMsg471(u32 change);                                 // one more or less reason not to change it
@@ -33,13 +33,13 @@ void PyCliOnInvitedEnded(u32 party);
 // Battles, entries and travel
 void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u32 battleKey, u32 tournament);
 void PyCliOnMsg437();                                           // the list of other parties comes anew
-void PyCliOnMsg439();                                           // this list is complete
+void PyCliOnMsg439();                                           // the list of other parties is complete
 void PyCliOnMsg440(u32 id);                                     // a party leaves the list
 void PyCliOnMsg441(u32 id);                                     // the party has entered a battle
-void PyCliOnMsg442();                                           // it has left the battle
+void PyCliOnMsg442();                                           // the party has left the battle
 void PyCliOnMsg443();                                           // the party doesn't set out
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);  // asks whether to enter
-void PyCliOnMsg445(u32 code);                                   // why it can't enter
+void PyCliOnMsg445(u32 code);                                   // why the party can't enter
 void PyCliOnMsg446(u32 ms);                                     // the party sets out soon
 void PyCliOnMsg413(const char16_t* text);                       // a text to be confirmed
 void PyCliOnMsg470();                                           // the party may go elsewhere
@@ -50,11 +50,11 @@ void PyCliOnMsg485(const char16_t* text);                       // asks whether 
 
 // The search
 void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks another to join
-void PyCliOnMsg477(u32 sender, u32 receiver);                   // this request has ended
+void PyCliOnMsg477(u32 sender, u32 receiver);                   // a request to join has ended
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
                    u32 orderKey);                               // a party that seeks members
-void PyCliOnMsg479(u32 id);                                     // it seeks no more
-void PyCliOnMsg480(u32 id);                                     // the player's own entry
-void PyCliOnMsg481(u32 id, u32 size, u32 heroCount);
-void PyCliOnMsg483(u32 id, u32 category, u32 flags);
+void PyCliOnMsg479(u32 id);                                     // a party seeks no more members
+void PyCliOnMsg480(u32 id);                                     // the player's own entry in the search
+void PyCliOnMsg481(u32 id, u32 size, u32 heroCount);            // the size of a party that seeks members
+void PyCliOnMsg483(u32 id, u32 category, u32 flags);            // what a party seeks

@@ -17,7 +17,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<266, MsgWord, u32, u32, u8, MsgText<32>>::To<GdCliOnDefinition>,
     MsgIn<267, MsgWord>::To<GdCliOnDefinitionRemoved>,
     MsgIn<268, u32, MsgText<122>>::To<GdCliOnNotice>,
-    MsgIn<269, u8, MsgText<122>, u32, u16>::To<CharCliOnMsg126>,    // an answer that one can give to whoever talks
+    MsgIn<269, u8, MsgText<122>, u32, u16>::To<CharCliOnMsg126>,
     MsgIn<270, MsgText<122>>::To<GdMsgAddText>,
     MsgIn<271, u32>::To<GdCliOnTalk>,
     MsgIn<272, u32>::To<GdCliOnLaunch>,

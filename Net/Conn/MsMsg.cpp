@@ -53,7 +53,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<410, u8>(),
     MsgIn<411, MsgWord5, u16, u8, u32, u8, u8>::To<MsCliOnInstance>,
     MsgIn<412, u16>::To<MsCliOnMusic>,
-    MsgIn<413, MsgText<122>>::To<PyCliOnMsg413>,                    // a text in a box
+    MsgIn<413, MsgText<122>>::To<PyCliOnMsg413>,
     MsgIn<414, u32, u16, u16, u8, u8, u8, MsgRows<2, u8, u8, u8, u8, u8, u8, u8, u16, u8, MsgText<48>>>
         ::To<MsCliOnObservable>,
     MsgIn<415>::To<MsCliOnObservablesEnd>,
