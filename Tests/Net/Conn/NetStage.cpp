@@ -152,7 +152,9 @@ void NetStage::LogIn(const char16_t* account) {
 // 50 ms, so that it lasts longer where everything does.
 bool NetStage::Until(const std::function<bool()>& test) {
     using namespace std::chrono;
-    constexpr milliseconds shortest = 1ms, longest = 50ms, patience = 30s;
+    constexpr milliseconds shortest = 1ms, longest = 50ms;
+    // What follows a failure mostly fails, too, and nobody wants to wait for each.
+    const milliseconds patience = testing::Test::HasFailure() ? 1s : 30s;
     milliseconds waited = 0ms;
     for (auto shown = steady_clock::now(); !test();) {
         const auto now = steady_clock::now();
