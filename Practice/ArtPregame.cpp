@@ -28,8 +28,11 @@ f32 Soft(f32 t) {
 }
 
 void AddCards(std::vector<ContentFile>& files) {
-    files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(32, 32, [](f32 u, f32 v) {
-        const f32 light = std::sin(PI * v) * (0.8f + 0.2f * std::cos(2 * PI * (u - 0.05f)));
+    // Wood along the four sides, lit from above; the top is at the lower edge.
+    files.push_back({{UI_FILE_CARD_FRAME}, ArtCompute(256, 256, [](f32 u, f32 v) {
+        constexpr f32 inner = 0.357f, outer = 0.41f;
+        const f32 out = std::max(std::abs(u - 0.4958f), std::abs(v - 0.5115f));
+        const f32 light = std::sin(PI * std::clamp((out - inner) / (outer - inner), 0.f, 1.f)) * (0.65f + 0.4f * v);
         return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), light * light);
     }).ToTga()});
 

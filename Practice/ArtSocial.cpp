@@ -136,9 +136,10 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     add(PT_FILE_COMMANDER, {64, 32}, {20, 20}, 2, [](Cell& cell, u32 isOpen) {
         cell.Plate(isOpen ? GOLD : BRONZE, isOpen ? 0x4A3826 : DARK);
     });
-    add(PT_FILE_TEAM, {128, 32}, {32, 32}, 3, [](Cell& cell, u32 index) {
-        cell.Plate(index == 1 ? GOLD : BRONZE, DARK, index == 2);
-        if (index == 2)
+    add(PT_FILE_TEAM, {128, 64}, {32, 32}, 6, [](Cell& cell, u32 index) {
+        constexpr u32 edges[] = {BRONZE, GOLD, GREY, 0xFFFFFF, BRONZE, GOLD};   // plain, chosen, pressed, pointed at
+        cell.Plate(edges[index], DARK, index >= 4);
+        if (index >= 4)
             cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});
     });
 

@@ -106,9 +106,9 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     link.Send(292, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
               cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
-    constexpr u32 heldMap = 806, firstFaction = 0, points = 1250;
+    constexpr u32 heldMap = 806, firstFaction = 0, points = 1250, banner = 9;
     link.Send(285, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor, cape.patternColor,
-              cape.backgroundColor, cape.background, cape.pattern, cape.symbol, cape.trim);
+              cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
     link.Send(310, SERVER_HALL);
     link.Send(283, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& one : members)

@@ -50,14 +50,20 @@ HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOr
         GrMaterialCreate(1, &handle, &op, &layerFlags, nullptr, nullptr, TWO_SIDED_NO_FOG, sortOrder));
 }
 
-// A band around a rectangle, through loops that lie further and further inside. The texture goes once around.
+// A band around a rectangle, through loops that lie further and further inside.
+constexpr Vec2 CORNERS[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
 struct Loop {
     f32 inset, depth, t;
     f32 tilt = 0;                                 // of the surface: 1 outwards, -1 inwards
 };
-HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
-    constexpr Vec2 corners[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
-    constexpr u16 count = std::size(corners);
+Vec2 TexelOnceAround(u32 corner, const Loop& loop) { return {f32(corner) / 4, loop.t}; }
+// The texture is a picture of a whole frame, whose top is at its lower edge. It was made for cards of this size.
+Vec2 TexelOfFrame(u32 corner, const Loop& loop) {
+    constexpr f32 half = 0.18036f;
+    return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
+}
+HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*texelAt)(u32, const Loop&)) {
+    constexpr u16 count = std::size(CORNERS);
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
     for (const Loop& loop : loops)
@@ -66,9 +72,8 @@ HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops) {
                 for (int back : {count + 1, int(count), 1, 1, int(count), 0})
                     indices.push_back(u16(at - back));
             vertices.push_back(
-                {{corners[i].x * (half.x - loop.inset), corners[i].y * (half.y - loop.inset), loop.depth},
-                 Vec3Normalize(Vec3{corners[i].x, corners[i].y, 0} * loop.tilt + TO_EYE),
-                 {f32(i) / 4, loop.t}});
+                {{CORNERS[i].x * (half.x - loop.inset), CORNERS[i].y * (half.y - loop.inset), loop.depth},
+                 Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TO_EYE), texelAt(i, loop)});
         }
     return MakeGeoset(vertices, indices);
 }
@@ -131,9 +136,11 @@ public:
         m_glowOffset = std::fmod(m_glowOffset + seconds / 2, 1.f);
 
         const s32 under = FrameIsMouseOver(frame) ? HitTest(m_mouse) : -1;
+        bool hasTurned = false;                       // after a long frame several begin at once: they sound as one
         for (u32 i = 0; IsAlive() && i < m_cards.size(); ++i) {
             Card& card = m_cards[i];
-            Reveal(i, seconds);
+            if (Reveal(i, seconds) && !std::exchange(hasTurned, true))
+                UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
             card.isVisible = IsOnPath(i) && card.reveal.current > 0;
             card.scale.target = s32(i) == m_selected ? 1.2f : card.isHovered ? 1.1f : 1;
             card.scale.Step(seconds);
@@ -242,10 +249,13 @@ public:
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
             return;
-        // Into the second place from the end that it is near.
-        const f32 at = Parameter(u32(m_selected)), step = 1 / f32(m_layout.slots - 1);
+        // To where the second card from the end that it is near stands.
+        const f32 at = Parameter(u32(m_selected)), slots = f32(m_layout.slots);
+        u32 first = 0;
+        while (first + 1 < m_cards.size() && !IsOnPath(first))
+            ++first;
         if (at < 0.1f || at > 0.9f)
-            m_scroll.target = m_scroll.current + (at < 0.5f ? step : 1 - step) - at;
+            m_scroll.target = m_scroll.current + Parameter(first) + (at < 0.5f ? 1 : slots - 3) / (slots - 1) - at;
     }
     void SetMaterial(FrameArg a, FrameArg b) {
         GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>());
@@ -282,13 +292,13 @@ private:
     }
 
     void MakeBorders() {
-        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0.3f, 0.3f},
-                                                {0, -0.012f, 0.7f, -0.3f}, {0.006f, -0.006f, 1, -1}});
+        const auto moulding = MakeBand(m_half, {{-0.018f, 0, 0, 1}, {-0.011f, -0.012f, 0, 0.3f},
+                                                {0, -0.012f, 0, -0.3f}, {0.006f, -0.006f, 0, -1}}, TexelOfFrame);
         const HandlePtr<HGrTexture> wood(GrTextureCreateFromFile(FileIdToName(UI_FILE_CARD_FRAME), 0)),
             shine = MakeShine();
         const HGrTexture textures[] = {wood.get(), shine.get()};
         constexpr u32 ops[] = {OP_REPLACE, OP_ADD},
-                      layerFlags[] = {LAYER_CLAMP_V, LAYER_CLAMP_U | LAYER_CLAMP_V | LAYER_MOVED};
+                      layerFlags[] = {LAYER_CLAMP_U | LAYER_CLAMP_V, LAYER_CLAMP_U | LAYER_CLAMP_V | LAYER_MOVED};
         constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
         const HandlePtr<HGrMaterial> material(
             GrMaterialCreate(2, textures, ops, layerFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
@@ -299,7 +309,7 @@ private:
         for (u32 i = 0; i < 2; ++i) {
             const f32 t = i ? 0 : 0.5f;
             m_glow[i] =
-                MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}).get(),
+                MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}, TexelOnceAround).get(),
                           LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
         }
     }
@@ -353,14 +363,13 @@ private:
 
     // The cards
 
-    void Reveal(u32 index, f32 seconds) {
+    bool Reveal(u32 index, f32 seconds) {         // answers whether the card begins to turn
         constexpr f32 firstToLast = 0.5f;
         Card& card = m_cards[index];
         if (m_revealClock <= (index ? firstToLast * f32(index) / f32(m_cards.size() - 1) : 0))
-            return;
+            return false;
         card.reveal.Step(seconds);
-        if (!std::exchange(card.isRevealed, true))
-            UiPlaySound(FileIdToName(UI_SOUND_CARD_TURN), false);
+        return !std::exchange(card.isRevealed, true);
     }
 
     void Place(u32 index) {

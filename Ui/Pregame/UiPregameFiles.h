@@ -10,7 +10,7 @@ enum UiPregameFile : u32 {
     UI_SOUND_SLIDE = 175332,
     UI_SOUND_TYPE = 175334,
 
-    UI_FILE_CARD_FRAME = 164307,                  // across the moulding from its top to its bottom
+    UI_FILE_CARD_FRAME = 164307,                  // a whole frame, upside down
     UI_FILE_CARD_EMPTY = 164398,
     UI_FILE_CARD_ROLEPLAY = 164471,
     UI_FILE_CARD_PVP = 164473,

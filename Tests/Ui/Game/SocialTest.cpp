@@ -514,20 +514,24 @@ TEST_F(SocialWindows, AnObserverChoosesATeam) {
         player.Hears(467, team);
         player.Hears(448, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
     }
+    constexpr u32 banner = 9;
+    player.Hears(431, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");
     player.Hears(473);
     player.net.Do(FrameEndAnimations);
     EXPECT_TRUE(player.Sees("Otters"));
     player.Picture("ObservedParty");
-    const Vec2 behindTheTeams = player.Finds("@917004");
-    player.net.Window().Click(behindTheTeams.x - 32, behindTheTeams.y);
+    // The chosen team's button is drawn last.
+    constexpr f32 next = 25, toNewWindow = 32;
+    const Vec2 first = player.Finds("@917004");
+    player.net.Window().Click(first.x + next, first.y);
     EXPECT_TRUE(Loses("Otters"));
     EXPECT_TRUE(player.Sees("Herons"));
 
-    player.net.Window().Click(behindTheTeams.x, behindTheTeams.y);      // another window for another team
+    player.net.Window().Click(first.x + next + toNewWindow, first.y);      // another window for another team
     player.Picture("ObservedParties");
     const Vec2 second = player.Finds("@917004");
-    EXPECT_FALSE(second == behindTheTeams);
-    player.net.Window().Click(second.x - 57, second.y);
+    EXPECT_GT(std::abs(second.x - first.x), 2 * next);
+    player.net.Window().Click(second.x - next, second.y);
     EXPECT_TRUE(player.Sees("Otters"));
     EXPECT_TRUE(Draws("Herons"));
 }
