@@ -93,8 +93,9 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     Vec3 u = Vec3Cross(n, plant.forward);
     if (!u.Normalize())
         return;
-    plant.forward = Vec3Cross(u, n);
-    plant.up = n;
+    const Vec3 w = Vec3Cross(u, n);
+    plant.forward = {w.y, u.y, n.y};              // as ModelSetPosition wants them
+    plant.up = {w.z, u.z, n.z};
 }
 
 s32 Half(s32 value) { return value >> 1; }        // also towards smaller numbers below 0

@@ -1,4 +1,5 @@
 #include "Engine/Map/ZnInt.h"
+#include "Engine/Model/MdlApi.h"
 #include "Engine/Services/GridWalker.h"
 #include "Practice/Ground.h"
 
@@ -114,8 +115,9 @@ TEST_F(ZnZonePop, WhatFollowsTheGroundStandsOutFromIt) {
         const ZnCell* cell = Grow(ground, flags);
         ASSERT_TRUE(cell);
         for (const ZnPlant& plant : cell->plants) {
-            EXPECT_GT(Vec3Dot(plant.up, up), 0.999f) << flags;
-            EXPECT_NEAR(Vec3Dot(plant.up, plant.forward), 0, 0.001f) << flags;
+            f32 rows[3][4];                       // as it is drawn; a model stands on its x and y
+            ModelBuildMatrix(plant.position, plant.forward, plant.up, 1, rows);
+            EXPECT_GT(Vec3Dot(Vec3{-rows[0][2], -rows[1][2], -rows[2][2]}, up), 0.999f) << flags;
         }
     }
 }
