@@ -27,7 +27,8 @@ HandlePtr<HGrTexture> MakeTexture(TrnImage image, ImgFormat format, u32 side, u3
 }
 
 void Finish(TrnTerrain& terrain, TrnChunk& chunk, Work& work) {
-    chunk.light = MakeTexture(std::move(work.lightImage), IMG_DXT5, TRN_LIGHT_SIDE >> work.level, 0);
+    chunk.light = MakeTexture(std::move(work.lightImage), IMG_DXT5, TRN_LIGHT_SIDE >> work.level,
+                              GR_TEX_FIXED_DETAIL);
     chunk.lightLevel = work.level;
     HandlePtr<HGrTexture> picture;
     if (!work.isHigh)

@@ -77,10 +77,14 @@ protected:
 TEST_F(TerrainScene, AShadowThatEndsBetweenChunksHasASoftEdge) {
     ground.isInShadow = [](const Vec2& p) { return p.x > 0; };
     Load();
-    Look("Seam");
-    const int dark = Seen(60, -300).r, lit = Seen(-60, -300).r;
-    EXPECT_GT(lit, dark + 60);
-    EXPECT_NEAR(Seen(6, -300).r, Seen(-6, -300).r, (lit - dark) / 5);
+    for (u32 coarser : {0, 2}) {                  // as the option for textures has them
+        GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_TEXTURE_DETAIL, coarser);
+        GrDevValidate(nullptr);
+        Look("Seam" + std::to_string(coarser));
+        const int dark = Seen(60, -300).r, lit = Seen(-60, -300).r;
+        EXPECT_GT(lit, dark + 60) << coarser;
+        EXPECT_NEAR(Seen(6, -300).r, Seen(-6, -300).r, (lit - dark) / 5) << coarser;
+    }
 }
 
 TEST_F(TerrainScene, TexturesAndShadowsLieWhereTheMapSays) {
