@@ -13,7 +13,8 @@ namespace {
 
 constexpr u32 FINE_DETAIL = 3;                    // from here on slanted ground stays sharp, and wet ground has ripples
 
-// The sun comes in v0 and all other light in v1; the light texture's alpha takes the sun away.
+// The sun comes in v0 and all other light in v1. The light texture's alpha leads from what both give, white at most, to
+// the latter alone.
 constexpr char HIGH_SHADER[] = R"(ps_1_1
     def c0, 1, 1, 1, 1
     tex t0
@@ -22,7 +23,8 @@ constexpr char HIGH_SHADER[] = R"(ps_1_1
     tex t3
     lrp r0, t1.a, t1, t0
     lrp r0, t2.a, t2, r0
-    mad_sat r1, v0, 1-t3.a, v1
+    add_sat r1, v0, v1
+    lrp r1.rgb, t3.a, v1, r1
     mul r0.rgb, r0, r1
     mov r0.a, c0.a
 )";
@@ -30,7 +32,8 @@ constexpr char STANDARD_SHADER[] = R"(ps_1_1
     def c0, 1, 1, 1, 1
     tex t0
     tex t1
-    mad_sat r1, v0, 1-t1.a, v1
+    add_sat r1, v0, v1
+    lrp r1.rgb, t1.a, v1, r1
     mul r0.rgb, t0, r1
     mov r0.a, c0.a
 )";
