@@ -125,6 +125,19 @@ template <typename L, u32 Count> u32 AverageTexels(const u32* texels) {
     }
 }
 
+// Colours that were multiplied by their alpha are divided by it without rounding here.
+template <const Codec& C> void Decode(u32* texels, const u8* block) {
+    constexpr bool IS_MULTIPLIED = C.mode == DXT_ALPHA_PREMULTIPLIED;
+    DxtDecodeBlock(texels, reinterpret_cast<const u32*>(block), C.layout, IS_MULTIPLIED ? DXT_ALPHA_STRAIGHT : C.mode);
+    if constexpr (IS_MULTIPLIED)
+        for (u32 i = 0; i < 16; ++i)
+            if (const u32 texel = texels[i]; const u32 alpha = texel >> 24) {
+                texels[i] = alpha << 24;
+                for (u32 shift = 0; shift < 24; shift += 8)
+                    texels[i] |= std::min((texel >> shift & 0xFF) * 255 / alpha, 255u) << shift;
+            }
+}
+
 template <const Codec& C, typename L, typename G> void ReduceBlocks(const Level& dst, const Level& src) {
     for (u32 y = 0; y < dst.size.height; y += 4) {
         for (u32 x = 0; x < dst.size.width; x += 4) {
@@ -137,8 +150,7 @@ template <const Codec& C, typename L, typename G> void ReduceBlocks(const Level&
                 if (x + 2 * column < dst.size.width && y + 2 * row < dst.size.height) {
                     const size_t blockX = x / 4 * G::WIDTH + column;
                     const size_t blockY = y / 4 * G::HEIGHT + row;
-                    const u8* block = src.pixels + blockY * src.pitch + blockX * C.words * 4;
-                    DxtDecodeBlock(texels, reinterpret_cast<const u32*>(block), C.layout, C.mode);
+                    Decode<C>(texels, src.pixels + blockY * src.pitch + blockX * C.words * 4);
                 }
                 for (u32 i = 0; i < 16 / (G::WIDTH * G::HEIGHT); ++i) {
                     const u32 toX = i % (4 / G::WIDTH);
