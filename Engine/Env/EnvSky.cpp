@@ -79,62 +79,100 @@ struct DomeForm {
 };
 constexpr DomeForm MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
+// The vertices are the brighter the higher they lie: that tells how much of the sky the haze leaves there. It is limited
+// at each vertex and thins out evenly between them.
+constexpr char MAIN_VERTICES[] = R"(vs_1_1
+    dcl_position v0
+    dcl_color v5
+    dcl_texcoord v7
+    m4x4 oPos, v0, c0
+    mad oD0, v5.x, c4.x, c4.y
+    mov oT0, v7
+    add oT1, v7, c5
+    mov oT2, v7
+    add oT3, v7, c5
+)";
+constexpr char UPPER_VERTICES[] = R"(vs_1_1
+    dcl_position v0
+    dcl_color v5
+    dcl_texcoord v7
+    m4x4 oPos, v0, c0
+    mad oD0, v5.x, c4.x, c4.y
+    add oT0, v7, c5
+    add oT1, v7, c5
+)";
+
+// For one sky and for two. A layer's colour counts by its alpha.
+constexpr const char* MAIN_PIXELS[] = {
+    R"(ps_1_1
+    def c2, 1, 1, 1, 1
+    tex t0
+    tex t1
+    mul t0.rgb, t0, t0.a
+    mul t1.rgb, t1, t1.a
+    mad r0.rgb, t0, 1-t1.a, t1
+    lrp r0.rgb, v0, r0, c1
+    +mov r0.a, c2.a
+)", R"(ps_1_1
+    def c2, 1, 1, 1, 1
+    tex t0
+    tex t1
+    tex t2
+    tex t3
+    mul t0.rgb, t0, t0.a
+    mul t1.rgb, t1, t1.a
+    mul t2.rgb, t2, t2.a
+    mul t3.rgb, t3, t3.a
+    lrp r0, c0.a, t0, t2
+    lrp r1, c0.a, t1, t3
+    mad r0.rgb, r0, 1-r1.a, r1
+    lrp r0.rgb, v0, r0, c1
+    +mov r0.a, c2.a
+)"};
+constexpr const char* UPPER_PIXELS[] = {
+    R"(ps_1_1
+    tex t0
+    lrp r0.rgb, v0, t0, c1
+    mul r0.rgb, r0, t0.a
+    +mov r0.a, t0.a
+)", R"(ps_1_1
+    tex t0
+    tex t1
+    mul t0.rgb, t0, t0.a
+    mul t1.rgb, t1, t1.a
+    lrp r0, c0.a, t0, t1
+    mul r1.rgb, c1, r0.a
+    lrp r0.rgb, v0, r0, r1
+)"};
+
 static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const std::vector<HGrTexture>& textures) {
     constexpr u16 TRANSLUCENT = 0x80;
-    std::string text = "ps_2_0\n def c3, 1, 0, 0, 0\n dcl v0\n";
-    const u32 skies = u32(textures.size() / EnvSky::LAYERS);
     std::vector<HGrTexture> used;
-    for (u32 sky = 0; sky < skies; ++sky)
-        for (u32 layer = 0; layer < form.layers; ++layer) {
-            text += " dcl_2d s" + std::to_string(used.size()) + "\n";
-            used.push_back(textures[sky * EnvSky::LAYERS + form.firstLayer + layer]);
-        }
-    for (u32 layer = 0; layer < form.layers; ++layer)
-        text += " dcl t" + std::to_string(layer) + ".xy\n";
-    for (u32 layer = 0; layer < form.layers; ++layer) {
-        const std::string l = std::to_string(layer);
-        text += " texld r" + l + ", t" + l + ", s" + l + "\n mul r" + l + ".xyz, r" + l + ", r" + l + ".w\n";
-        if (skies == 2)
-            text += " texld r4, t" + l + ", s" + std::to_string(layer + form.layers) +
-                    "\n mul r4.xyz, r4, r4.w\n lrp r" + l + ", c1.w, r" + l + ", r4\n";
-    }
-    if (!form.isUpper)
-        text += " sub r1.w, c3.x, r1.w\n mad r0.xyz, r0, r1.w, r1\n mov r0.w, c3.x\n";
-    text += R"(
-        mul r3.x, v0.x, c0.x
-        add_sat r3.x, r3.x, c0.y
-        mul r4.xyz, c2, r0.w
-        lrp r0.xyz, r3.x, r0, r4
-        mov oC0, r0
-    )";
-
+    for (size_t i = 0; i < textures.size(); ++i)
+        if (const size_t layer = i % EnvSky::LAYERS; layer >= form.firstLayer && layer < form.firstLayer + form.layers)
+            used.push_back(textures[i]);
     GrMatWritePass pass;
     for (u32 i = 0; i < used.size(); ++i)
         pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
                                    {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
-    if (form.isUpper) {
-        pass.words = {DX9_TEX_TRANSFORM_2D};
-        pass.transforms = {0};
+    if (form.isUpper)
         pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                              {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    } else {
-        pass.words = {0, DX9_TEX_TRANSFORM_2D};
-        pass.transforms = {u32(-1), 0};
-    }
-    pass.outputs = DX9_OUT_COLOR;
-    pass.flags = DX9_PASS_TRANSFORMS | DX9_PASS_NO_DEPTH_WRITE;
-    pass.pixel = {text.c_str(), {{"skyHazeScale", 0, 1}, {"skyBlendWeights0", 1, 1}, {"grHazeColor", 2, 1}}};
+    pass.flags = DX9_PASS_NO_DEPTH_WRITE;
+    pass.vertex = {form.isUpper ? UPPER_VERTICES : MAIN_VERTICES,
+                   {{"grWorldViewProj", 0, 4}, {"skyHazeScale", 4, 1},
+                    {form.isUpper ? "skyCloudScroll2" : "skyCloudScroll1", 5, 1}}};
+    const char* const* texts = form.isUpper ? UPPER_PIXELS : MAIN_PIXELS;
+    pass.pixel = {texts[used.size() > form.layers], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
     GrMatWriteDesc desc;
     desc.textureCount = u8(used.size());
-    desc.transformCount = 1;
     desc.sortOrder = form.sortCode;
     desc.flags = form.isUpper ? TRANSLUCENT : 0;
     desc.layers = {{}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
-    constexpr s32 transforms[] = {0};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(used.size()),
-                                                           used.data(), 1, transforms, MATERIAL_FLAGS));
+                                                           used.data(), 0, nullptr, MATERIAL_FLAGS));
 }
 
 // Without shaders there are two layers, and the model's colour mixes two skies.
@@ -160,8 +198,9 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
+    constexpr u32 NEEDED = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
     m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0 &&
-                    GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_20;
+                    (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & NEEDED) == NEEDED;
     HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_hasPrograms)
@@ -224,27 +263,26 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
-    const auto scroll = [&](HGrModel dome, u32 which) {
+    const auto scroll = [&](u32 which) { return std::fmod(m_scroll[which] / TURN, 1.0f); };
+    if (m_hasPrograms) {
+        constexpr f32 NO_HAZE = 1e8f;
+        const auto set = [](const char* name, const f32 (&value)[4]) {
+            GrDevSetConstant(nullptr, GrMatConstGetId(name), value);
+        };
+        set("skyHazeScale", {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : NO_HAZE, -sky.hazeBias, 0, 0});
+        set("skyBlendWeights0", {0, 0, 0, mix.Get().empty() ? 1 : mix.Get()[0].weight});
+        set("skyCloudScroll1", {scroll(0), 0, 0, 0});
+        set("skyCloudScroll2", {scroll(1), 0, 0, 0});
+    } else {
         GrTransPush(GR_TRANS_TEXTURE);
         GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {std::fmod(m_scroll[which] / TURN, 1.0f), 0, 0});
-        GrModelSetTexTransform(dome, 0);
+        GrTransTranslate(GR_TRANS_TEXTURE, {scroll(0), 0, 0});
+        GrModelSetTexTransform(m_dome.get(), 0);
         GrTransPop(GR_TRANS_TEXTURE, 1);
-    };
-    scroll(m_dome.get(), 0);
-    if (m_hasPrograms) {
-        // The dome's vertices are the brighter the higher they lie.
-        constexpr f32 NO_HAZE = 1e8f;
-        static const u32 haze = GrMatConstGetId("skyHazeScale"), weights = GrMatConstGetId("skyBlendWeights0");
-        const f32 scale[] = {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : NO_HAZE, -sky.hazeBias, 0, 0};
-        const f32 weight[] = {0, 0, 0, mix.Get().empty() ? 1 : mix.Get()[0].weight};
-        GrDevSetConstant(nullptr, haze, scale);
-        GrDevSetConstant(nullptr, weights, weight);
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
         constexpr f32 LARGEST = 0.95f;            // it stays inside the main one
-        scroll(m_upperDome.get(), 1);
         GrTransPush(GR_TRANS_WORLD);
         GrTransIdentity(GR_TRANS_WORLD);
         GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, LARGEST) + 1) / 2);

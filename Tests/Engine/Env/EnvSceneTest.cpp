@@ -8,7 +8,8 @@
 
 namespace {
 
-class SkyScene : public GrScene {
+// With both versions of Direct3D
+class SkyScene : public GrSceneOnBoth {
 protected:
     enum : u32 { RED = 1000, BLUE, VEIL };
     void SetUp() override {
@@ -56,10 +57,11 @@ protected:
     EnvPtr env;
     EnvRecord* local = nullptr;
 };
+GR_ON_BOTH_DRIVERS(SkyScene);
 
 } // namespace
 
-TEST_F(SkyScene, TwoAreMixed) {
+TEST_P(SkyScene, TwoAreMixed) {
     local->settings.sky.layers[0] = FileIdToName(BLUE).text;
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     const Color32 outside = Look(OUTSIDE), inside = Look(INSIDE), between = Look(HALFWAY);
@@ -71,7 +73,7 @@ TEST_F(SkyScene, TwoAreMixed) {
     EXPECT_NEAR(between.b, inside.b / 2, 12);
 }
 
-TEST_F(SkyScene, CloudsThinOutTowardsAClearOne) {
+TEST_P(SkyScene, CloudsThinOutTowardsAClearOne) {
     local->settings.sky.layers[1] = FileIdToName(VEIL).text;
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     const Color32 outside = Look(OUTSIDE), inside = Look(INSIDE), between = Look(HALFWAY);
@@ -80,7 +82,8 @@ TEST_F(SkyScene, CloudsThinOutTowardsAClearOne) {
     EXPECT_NEAR(between.r, (inside.r + outside.r) / 2, 6);
 }
 
-TEST_F(SkyScene, HazeLeavesTheSkyOverheadAlone) {
+// Up to half the way to the zenith
+TEST_P(SkyScene, HazeThinsOutEvenly) {
     env->everywhere.settings.sky.hazeHeight = local->settings.sky.hazeHeight = 0.3f;
     env->everywhere.settings.fog.color = 0x00FF00;
     local->settings.sky.hazeBias = 0.5f;
@@ -89,12 +92,16 @@ TEST_F(SkyScene, HazeLeavesTheSkyOverheadAlone) {
     const Color32 horizon = Color32::FromArgb(At(0, -0.95f));
     EXPECT_GT(horizon.g, 180);
     EXPECT_LT(horizon.r, 60);
-    const Color32 without = Look(OUTSIDE), with = Look(INSIDE);
+    const auto overhead = [&](f32 x) { return Look(x), Color32::FromArgb(At(0, 0.9f)); };
+    const Color32 without = overhead(OUTSIDE), with = overhead(INSIDE);
     EXPECT_NEAR(with.r, without.r, 3);
     EXPECT_NEAR(with.g, without.g, 3);
+    // It is limited where the dome's rings lie, one at a quarter of its height and the next at the top.
+    constexpr f32 LOWER = 0.0625f / 0.09f - 0.5f, BETWEEN = (0.8f - 0.25f) / 0.75f;
+    EXPECT_NEAR(Color32::FromArgb(At(0, 0)).r, with.r * std::lerp(LOWER, 1.f, BETWEEN), 5);
 }
 
-TEST_F(SkyScene, UpperCloudsDriftBeforeTheSun) {
+TEST_P(SkyScene, UpperCloudsDriftBeforeTheSun) {
     for (EnvSettings* settings : {&env->everywhere.settings, &local->settings}) {
         settings->sky.sunTexture = FileIdToName(BLUE).text;
         settings->sky.sunSize = 0.2f;
@@ -107,7 +114,7 @@ TEST_F(SkyScene, UpperCloudsDriftBeforeTheSun) {
     EXPECT_GT(veiled.b, veiled.r + 40);
 }
 
-TEST_F(SkyScene, ASteadyWindBlowsFromTheStart) {
+TEST_P(SkyScene, ASteadyWindBlowsFromTheStart) {
     env->everywhere.settings.wind = {.azimuth = 1.5707964f, .speed = 100};
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});
