@@ -37,8 +37,8 @@ constexpr char INPUTS[] = R"(ps_2_0
     dcl_2d s2
 )";
 // What is seen of the water: its pattern, then the mirrored picture, which grows stronger the flatter one looks at it,
-// and through both the ground below. The sun glitters where the ripples mirror it. Fog makes it denser, for the ground
-// has fog of its own.
+// and through both the ground below. The sun is a spot around its place on the screen, which the ripples break up. Fog
+// makes it denser, for the ground has fog of its own.
 constexpr char SHADER[] = R"(
     mul r1.xy, t2, c5.y
     texld r0, t2, s0
@@ -47,6 +47,9 @@ constexpr char SHADER[] = R"(
     sub r0, r0, c5.x
     rcp r2.w, t1.w
     mul r2.xy, t1, r2.w
+    sub r5.xy, r2, c3
+    mul r5.xy, r5, c3.z
+    mad r5.xy, r0, c0.x, r5
     mad r2.xy, r0, c0.x, r2
     texld r2, r2, s1
     dp3 r3.w, t3, t3
@@ -58,10 +61,13 @@ constexpr char SHADER[] = R"(
     mul r4.x, r4.x, r4.x
     mul r4.x, r4.x, r4.x
     mul r4.x, r4.x, c1.w
-    mul r5.xyz, t3, r3.w
-    mad r5.xy, r0, c0.w, r5
-    dp3_sat r5.x, r5, c3
-    pow r5.x, r5.x, c4.w
+    dp2add r5.x, r5, r5, c3.w
+    rsq r5.x, r5.x
+    rcp r5.x, r5.x
+    mad_sat r5.x, -r5.x, c4.w, c5.x
+    mul r5.x, r5.x, r5.x
+    mul r5.x, r5.x, r5.x
+    mul r5.x, r5.x, r5.x
     texld r6, t0, s2
     mul r6, r6, c2
     mul r2.xyz, r2, c1
@@ -100,37 +106,39 @@ constexpr char FOG_SHADER[] = R"(
     mov oC0, r8
 )";
 // For older devices: no ripples and no sun, and it mirrors alike at all angles.
+constexpr f32 PLAIN_MIRROR = 0.4f;
 constexpr char PLAIN_SHADER[] = R"(ps_1_1
-    def c3, 0.4, 0.4, 0.4, 0.4
-    def c4, 1, 1, 1, 1
+    def c4, 0.4, 0.4, 0.4, 0.4
+    def c5, 1, 1, 1, 1
     tex t0
     tex t1
     mul r1, t0, c2
-    mul r0, c1.a, c3
-    mul t1, t1, c1
-    mul r0.rgb, t1, r0
-    lrp r0.rgb, r1.a, r1, r0
-    lrp r0.a, r1.a, c4.a, r0.a
+    mul t1.rgb, t1, c1
+    +mul t1.a, t0.a, c3.a
+    lrp r0.rgb, t1.a, r1, t1
+    +mul r0.a, c1.a, c4.a
+    lrp r0.a, r1.a, c5.a, r0.a
 )";
 constexpr char PLAIN_WAVES_SHADER[] = R"(ps_1_1
-    def c4, 1, 1, 1, 1
+    def c5, 1, 1, 1, 1
     tex t0
     tex t1
     tex t2
     mul r1, t0, c2
-    mul t1, t1, c1
-    mul r0, t1, c1.a
-    lrp r0.rgb, r1.a, r1, r0
+    mul t1.rgb, t1, c1
+    +mul t1.a, t0.a, c3.a
+    lrp r0.rgb, t1.a, r1, t1
     mul_x2 r0.rgb, r0, t2
-    lrp r0.a, r1.a, c4.a, c1.a
+    lrp r0.a, r1.a, c5.a, c1.a
 )";
 
 struct Constants {
-    u32 shape = GrMatConstGetId("waterShape");    // how far ripples shift the picture, fresnel, eye above it, glitter
+    u32 shape = GrMatConstGetId("waterShape");    // how far ripples shift the picture, fresnel, eye above it
     u32 absorption = GrMatConstGetId("waterAbsorption");
     u32 pattern = GrMatConstGetId("waterPattern");
-    u32 sun = GrMatConstGetId("waterSun");        // where it is mirrored, seen from the eye
-    u32 specular = GrMatConstGetId("waterSpecularColor");       // with its sharpness
+    u32 sun = GrMatConstGetId("waterSun");        // where the picture shows its mirror image, and how small
+    u32 specular = GrMatConstGetId("waterSpecularColor");       // with how steeply it fades
+    u32 plain = GrMatConstGetId("waterPlain");    // alpha: the pattern's share in the colour that is seen
     u32 haze = GrMatConstGetId("waterHaze");      // at the water's height: the most that is left clear, then by depth
 };
 const Constants& Ids() {
@@ -208,7 +216,10 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
                    {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
     GrMatWritePass plain = pass;
     plain.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
-    plain.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER, {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}}};
+    plain.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER,
+                   {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterPlain", 3, 1}}};
+    plain.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};         // the device adds the fog
     const size_t stages = hasWaves ? 3 : 2;
     plain.stages.resize(stages);
     plain.words.resize(stages);
@@ -350,19 +361,34 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     if (m_hasWaves && water.detailScale != 0)
         ShowNextWave(seconds);
 
-    // Where the water mirrors the sun, in the space of the eye
-    Vec3 sun = {-sunDirection.x, -sunDirection.y, sunDirection.z};
-    GrTransTransformVectors(GR_TRANS_VIEW, false, 1, &sun);
-    const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0.15f};
-    const f32 glitter[] = {sun.x, sun.y, sun.z, 0};
+    const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0};
     GrDevSetConstant(nullptr, Ids().shape, shape);
-    GrDevSetConstant(nullptr, Ids().sun, glitter);
-    SetColorConstant(Ids().absorption, water.absorption, f32(std::clamp(absorption, 1u, 254u)) / 255);
-    SetColorConstant(Ids().pattern, water.pattern, f32(pattern) / 255);
+    const f32 mirror = f32(std::clamp(absorption, 1u, 254u)) / 255, cover = f32(pattern) / 255;
+    SetColorConstant(Ids().absorption, water.absorption, mirror);
+    SetColorConstant(Ids().pattern, water.pattern, cover);
+    const f32 beside = (1 - cover) * mirror * (m_hasWaves ? 1 : PLAIN_MIRROR);
+    SetColorConstant(Ids().plain, 0, cover / (cover + beside));
+    SetSun(water, eye, sunDirection);
     // The sun only glitters on water that mirrors more the flatter one looks at it.
-    SetColorConstant(Ids().specular, settings.light.sunColor, 4 / std::max(water.spotSize * water.spotSize, 0.001f),
+    constexpr f32 STEEPNESS = 1.6666666f;
+    SetColorConstant(Ids().specular, settings.light.sunColor, STEEPNESS,
                      water.fresnel > 0 ? water.specularStrength * settings.light.sunIntensity : 0);
     SetHaze(settings.fog);
+}
+
+// The point of the sky where it stands, mirrored in the water, as the picture of the reflection has it
+void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction) {
+    constexpr f32 NOWHERE = 1000, SMALLEST = 0.001f, NOT_ZERO = 1e-8f;
+    Vec3 point = eye - direction * RADIUS;
+    point.z = 2 * m_height - point.z;
+    GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
+    const Vec2 scale = GrTransGetProjectionScale();
+    f32 sun[] = {NOWHERE, NOWHERE, 0.5f / std::max(water.spotSize, SMALLEST), NOT_ZERO};
+    if (point.z > 0) {                            // not behind the eye
+        sun[0] = 0.5f + 0.5f * point.x / (point.z * scale.x);
+        sun[1] = 0.5f + 0.5f * point.y / (point.z * scale.y);
+    }
+    GrDevSetConstant(nullptr, Ids().sun, sun);
 }
 
 void WaterSurface::SetHaze(const EnvFogPart& fog) {

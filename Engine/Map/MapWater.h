@@ -21,6 +21,7 @@ private:
     void Build(const EnvWaterPart& water);
     void ShowNextWave(f32 seconds);
     void SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind);
+    void SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction);
     void SetHaze(const EnvFogPart& fog);
 
     bool m_isFine = false;                        // mirrors in twice as many pixels
