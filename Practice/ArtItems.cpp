@@ -2,6 +2,7 @@
 #include "Ui/Controls/GmKeyLabel.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ArtPainting.h"
+#include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/ItemArt.h"
@@ -446,7 +447,7 @@ void AddLump(std::vector<ContentFile>& files, u32 file, u32 color) {
     ModelFile model = {.meshes = {{}}, .materials = {{texture}}, .bones = {{}}, .sequences = {{1, 0, {}}}};
     model.radius = model.height = 12;
     ShapeAddRound(model.meshes[0], 0, {{{0, 0, -7}, 4, 4}, {{0, 0, -4}, 4, 4}}, {}, 8, 2);
-    files.push_back({{file}, ModelWrite(model), 2});
+    files.push_back(ContentModel({file}, model));
 }
 
 void AddItems(std::vector<ContentFile>& files) {

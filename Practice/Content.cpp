@@ -6,6 +6,7 @@
 #include "Practice/ArtControls.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
+#include "Practice/ContentShipped.h"
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtSkills.h"
 #include "Practice/ArtSocial.h"
@@ -30,7 +31,6 @@
 namespace {
 
 constexpr u32 NEWS = 10, LICENCE = 144741;
-constexpr u32 DEPENDENCY_LIST = 0x1001, DEPENDENCY_LIST_VERSION = 0x01000001;
 
 std::vector<u8> Read(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -158,7 +158,6 @@ std::vector<std::string> ContentListFolder(const std::string& folder) {
 
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     std::vector<ContentFile> files;
-    files.push_back({{DEPENDENCY_LIST, DEPENDENCY_LIST_VERSION}, {0, 0, 0, 0}});     // nothing has to be fetched
     // Painting takes seconds, so everybody paints at once. The files keep their order: the same content makes the same
     // archive.
     constexpr void (*painters[])(std::vector<ContentFile>&) = {
@@ -191,6 +190,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, Read(dataFolder + "/News.ini")});
     files.push_back({{LICENCE}, Read(dataFolder + "/Licence.txt")});
+    ContentAddShipped(files);
     return files;
 }
 

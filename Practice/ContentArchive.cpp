@@ -56,3 +56,24 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     FileArchiveSetAutoFlush(archive.get(), true);
     return true;
 }
+
+std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
+    constexpr u32 firstVersion = 0x0200'0000;
+    std::vector<ServerFile> files;
+    const HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileShared));
+    if (!archive)
+        return files;
+    TArray<ArchiveStreamInfo> streams;
+    ExeFileListStreams(FileGetBacking(archive.get()), streams);
+    for (const ArchiveStreamInfo& stream : streams) {
+        if (stream.stream || stream.largestId < firstVersion)
+            continue;
+        const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), stream.smallestId, 0, ExeFileLoad));
+        u32 size;
+        auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
+        if (size)
+            files.push_back({stream.smallestId, stream.largestId, {data, data + size}});
+        FileFreeLoaded(file.get(), data);
+    }
+    return files;
+}

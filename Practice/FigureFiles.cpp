@@ -1,5 +1,6 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ContentShipped.h"
 #include "Ui/Game/Book/BkArt.h"
 
 #include <array>
@@ -34,8 +35,12 @@ class Factory {
 public:
     explicit Factory(std::vector<ContentFile>& files) : m_files(files) {}
 
-    u32 Add(std::vector<u8> bytes, u8 stream = 0) {
-        m_files.push_back({{m_next}, std::move(bytes), stream});
+    u32 Add(std::vector<u8> bytes) {
+        m_files.push_back({{m_next}, std::move(bytes)});
+        return m_next++;
+    }
+    u32 Add(const ModelFile& model) {
+        m_files.push_back(ContentModel({m_next}, model));
         return m_next++;
     }
     // Each texture has a second one of half the size behind it.
@@ -54,20 +59,20 @@ public:
         model.classFlags = IS_HEARD;
         if (part != FigurePart::Face && part != FigurePart::Hair)
             ContentAddArmorIcon(m_files, m_next, part);
-        return Add(ModelWrite(model), 2);
+        return Add(model);
     }
     u32 AddCape() {
         constexpr u32 EMBLEM_SLOT = 3;
         ModelFile model;
         model.meshes = {FigureMakeCape()};
         model.materials = {{.texture = m_blank, .slot = EMBLEM_SLOT, .isCloth = true}};
-        return Add(ModelWrite(model), 2);
+        return Add(model);
     }
     u32 AddSkeleton() {
         ModelFile model;
         model.isForParts = true;
         FigureAddSkeleton(model);
-        return Add(ModelWrite(model), 2);
+        return Add(model);
     }
 
     // Fills in the fields for one sex.

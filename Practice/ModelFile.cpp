@@ -17,11 +17,10 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
     ModelChunkWriter out(riff, MDL_GEOMETRY);
     out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
     out.Words(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
-    constexpr u32 SWAYS = 0x1000;
-    out.Words(model.classFlags | (model.sways ? SWAYS : 0));
+    out.Words(ModelClassFlags(model));
     const size_t emitters = model.emitters.size();
     out.Zeros(12);
-    out.Words(emitters * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)), emitters, emitters, 0);
+    out.Words(ModelEmitterBytes(model), emitters, emitters, 0);
     out.Words(model.meshes.size(), 0, model.surfaces.size(), 0);
     ModelWriteMaterials(out, model);
 
@@ -43,24 +42,8 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
         for (u32 bone : bones)
             out.Words(bone);
     }
-
-    for (const ModelSurface& surface : model.surfaces) {
-        out.Words(surface.indices.size(), surface.corners.size());
-        for (u16 index : surface.indices)
-            out.Put(index);
-        for (const Vec3& corner : surface.corners)
-            out.Put(corner);
-    }
-
-    // Their tracks have the numbers of their materials, from 1.
-    for (const ModelEmitter& e : model.emitters)
-        out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = e.material, .sizeTrackId = e.material + 1,
-                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime * 0.3f},
-                           .sourceCount = 1});
-    for (const ModelEmitter& e : model.emitters)
-        out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
-                                 .radius = {e.shape ? 0 : e.radius, e.shape ? e.radius : 0}, .velocity = e.velocity,
-                                 .randomSpeed = {0, e.scatter}, .mass = {1, 0}});
+    ModelWriteSurfaces(out, model);
+    ModelWriteEmitters(out, model);
 }
 
 void WriteDefinition(HRiff riff, const ModelFile& model) {
@@ -101,15 +84,8 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
         out.Words(0, i, 0);                       // at once, and as far as usual
         out.Put(std::array<s16, 3>{});
     }
-    for (const ModelEmitter& e : model.emitters) {
-        const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
-        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
-                  e.color);
-    }
-    for (const ModelEmitter& e : model.emitters) {
-        out.Words(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
-        out.Put(std::array{e.size, e.size / 2});
-    }
+    ModelWriteColorTracks(out, model);
+    ModelWriteSizeTracks(out, model);
 }
 
 // The rotations around x, y and z as one quaternion, in the renderer's sense.
@@ -163,6 +139,56 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelMaterial& material : model.materials)
         if (ModelHasSlots(model))
             out.Put(u8(material.slot | (material.mask ? MDL_BLIT_PAIRED : 0)));
+}
+
+u32 ModelClassFlags(const ModelFile& model) {
+    constexpr u32 SWAYS = 0x1000;
+    return model.classFlags | (model.sways ? SWAYS : 0);
+}
+
+void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
+    for (const ModelSurface& surface : model.surfaces) {
+        out.Words(surface.indices.size(), surface.corners.size());
+        for (u16 index : surface.indices)
+            out.Put(index);
+        for (const Vec3& corner : surface.corners)
+            out.Put(corner);
+    }
+}
+
+u32 ModelEmitterBytes(const ModelFile& model) {
+    return u32(model.emitters.size() * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)));
+}
+// Their tracks have the numbers of their materials, from 1.
+void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
+    for (const ModelEmitter& e : model.emitters)
+        out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = e.material, .sizeTrackId = e.material + 1,
+                           .size = e.size, .gravity = e.gravity, .lifetime = {e.lifetime * 0.7f, e.lifetime * 0.3f},
+                           .sourceCount = 1});
+    for (const ModelEmitter& e : model.emitters)
+        out.Put(MdlEmitterSource{.location = e.location, .shape = e.shape, .interval = e.interval,
+                                 .radius = {e.shape ? 0 : e.radius, e.shape ? e.radius : 0}, .velocity = e.velocity,
+                                 .randomSpeed = {0, e.scatter}, .mass = {1, 0}});
+}
+void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model) {
+    for (const ModelEmitter& e : model.emitters) {
+        const f32 ticks = e.lifetime * MDL_TICKS_PER_SECOND;
+        out.Words(e.material + 1, 3, 0, ticks * 0.3f, ticks * 0.8f, 0xFF000000 | e.color, 0xFF000000 | e.color,
+                  e.color);
+    }
+}
+void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model) {
+    for (const ModelEmitter& e : model.emitters) {
+        out.Words(e.material + 1, 2, 0, e.lifetime * MDL_TICKS_PER_SECOND);
+        out.Put(std::array{e.size, e.size / 2});
+    }
+}
+
+std::vector<u32> ModelSoundFiles(const ModelFile& model) {
+    std::vector<u32> files;
+    for (const ModelSound& sound : model.sounds)
+        files.push_back(sound.file);
+    return files;
 }
 
 void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files) {
@@ -277,12 +303,8 @@ std::vector<u8> ModelWrite(const ModelFile& model) {
     }
     if (!model.bones.empty())
         WriteDefinition(riff.get(), model);
-    if (!model.sounds.empty()) {
-        std::vector<u32> files;
-        for (const ModelSound& sound : model.sounds)
-            files.push_back(sound.file);
-        ModelWriteNames(riff.get(), MDL_SOUNDS, files);
-    }
+    if (!model.sounds.empty())
+        ModelWriteNames(riff.get(), MDL_SOUNDS, ModelSoundFiles(model));
     TArray<u8> bytes;
     RiffWrite(riff.get(), bytes);
     return {bytes.begin(), bytes.end()};

@@ -47,13 +47,13 @@ struct ModelLocation {
     u32  bone;
 };
 
-// Heard from the model's place. Only in files that aren't packed.
+// Heard from the model's place.
 struct ModelSound {
     u32 file;
     u32 sequence = 0xFFFF;                        // it begins with this one; or else goes on while the model is there
 };
 
-// Particles that go out from a location, fade and shrink. Only in files that aren't packed.
+// Particles that go out from a location, fade and shrink.
 struct ModelEmitter {
     u32  material = 0, location = 0;
     f32  interval = 0.02f, lifetime = 1, size = 8;
@@ -70,7 +70,7 @@ struct ModelSurface {                             // to be walked on; its outlin
 
 struct ModelFile {
     std::vector<ModelMesh> meshes;
-    std::vector<ModelSurface> surfaces;           // only in files that aren't packed
+    std::vector<ModelSurface> surfaces;
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each with a material of its own
     std::vector<ModelSound> sounds;               // by sequence

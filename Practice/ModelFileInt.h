@@ -41,6 +41,13 @@ u32  ModelCountEvents(const ModelFile& model, size_t sequences = SIZE_MAX);     
 void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number);
 void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model);
+u32  ModelClassFlags(const ModelFile& model);
+void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model);
+u32  ModelEmitterBytes(const ModelFile& model);
+void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model);
+void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model);      // of the emitters, as the next one
+void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model);
+std::vector<u32> ModelSoundFiles(const ModelFile& model);
 
 struct ModelSkeleton {
     explicit ModelSkeleton(const ModelFile& model);

@@ -56,8 +56,11 @@ void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
 void PackGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
-    out.Words(MDL_FORMAT_VERSION, 0, MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS, model.signature, model.signature, 0,
-              materials, materials, ModelHasSlots(model), model.classFlags);
+    u32 sections = MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS;
+    sections |= model.surfaces.empty() ? 0 : u32(MDL_SECTION_COLLISION);
+    sections |= model.emitters.empty() ? 0 : u32(MDL_SECTION_PARTICLES);
+    out.Words(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
+              ModelHasSlots(model), ModelClassFlags(model));
     out.Put(SECOND_LEVEL);
     out.Put(THIRD_LEVEL);
     ModelWriteMaterials(out, model);
@@ -83,6 +86,13 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
         for (const Run& group : groups)
             out.Put(u8(group.value));
     }
+    if (!model.surfaces.empty())
+        out.Words(model.surfaces.size());
+    ModelWriteSurfaces(out, model);
+    if (model.emitters.empty())
+        return;
+    out.Words(ModelEmitterBytes(model), model.emitters.size(), model.emitters.size(), 0);
+    ModelWriteEmitters(out, model);
 }
 
 // The difference of a value from the expected one: 6 bits and the sign, then 7 bits for each byte
@@ -116,8 +126,11 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
     const ModelSkeleton skeleton(model);
     ModelChunkWriter out(riff, MDL_PACKED_DEFINITION);
     const u32 events = ModelCountEvents(model);
+    constexpr u32 ofParticles = MDL_SECTION_COLOR_TRACKS | MDL_SECTION_SIZE_TRACKS;
     ModelWriteDefinitionHeader(out, model,
-                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u));
+                               MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u) |
+                                   (model.sounds.empty() ? 0u : MDL_SECTION_SOUNDS) |
+                                   (model.emitters.empty() ? 0u : ofParticles));
     out.Words(0);
     out.Put(Vec3{model.radius, model.height, 0});
     out.Words(model.locations.size());
@@ -146,18 +159,37 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
     ModelWriteEvents(out, model);
     for (u32 i = 0; i < model.sequences.size(); ++i)
         ModelWriteSequence(out, model, i);
+    if (!model.sounds.empty()) {
+        constexpr u32 whileThere = 0xD3BDF2C9;
+        out.Words(model.sounds.size(), 0);
+        for (u32 i = 0; i < model.sounds.size(); ++i) {
+            const u32 sequence = model.sounds[i].sequence;
+            out.Words(0, sequence < model.sequences.size() ? model.sequences[sequence].id : whileThere);
+            out.Put(u8(0));                       // of the sequences with that id, the first
+            out.Put(u8(i));
+            out.Words(0);
+            out.Put(std::array<s16, 3>{});
+        }
+    }
+    for (const auto write : {ModelWriteColorTracks, ModelWriteSizeTracks})
+        if (!model.emitters.empty()) {
+            out.Words(model.emitters.size());
+            write(out, model);
+        }
 }
 
 }  // namespace
 
 std::vector<u8> ModelWritePacked(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    if (!model.meshes.empty()) {
+    if (!model.meshes.empty() || !model.emitters.empty()) {
         PackGeometry(riff.get(), model);
         ModelWriteNames(riff.get(), MDL_PACKED_TEXTURES, ModelTextureFiles(model));
     }
     if (!model.bones.empty())
         PackDefinition(riff.get(), model);
+    if (!model.sounds.empty())
+        ModelWriteNames(riff.get(), MDL_PACKED_SOUNDS, ModelSoundFiles(model));
     if (!model.animations.empty())
         ModelWriteNames(riff.get(), MDL_PACKED_ANIMATIONS, model.animations);
     TArray<u8> bytes;

@@ -6,6 +6,7 @@
 // for.
 
 #include "Practice/ContentArchive.h"
+#include "Practice/ContentShipped.h"
 #include "Practice/Key.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsPath.h"
@@ -42,7 +43,8 @@ int main(int argc, char** argv) {
         const std::u16string oldArchive = std::filesystem::exists(path) ? FullPath(path) : u"";
         std::vector<ContentFile> files = ContentListFiles(argv[1]);
         files.push_back(ContentLoginLibrary(argv[2]));
-        if (!ContentWriteArchive(FullPath(newPath).c_str(), files, oldArchive.empty() ? nullptr : oldArchive.c_str())) {
+        if (!ContentWriteArchive(FullPath(newPath).c_str(), ContentAsFetched(files),
+                                 oldArchive.empty() ? nullptr : oldArchive.c_str())) {
             std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
             return 1;
         }

@@ -1,14 +1,16 @@
 // Runs the practice servers until it is ended:
 //
-//   PracticeServer [PORT [ARCHIVE]]
+//   PracticeServer [PORT [ARCHIVE [CONTENT [KILOBYTES]]]]
 //
-// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. Each message that
-// comes or goes is a line of the output.
+// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. What the archive
+// lacks, the file server sends from the other one, CONTENT, at so many kilobytes a second. Each message that comes or
+// goes is a line of the output.
 
 #include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/rtl/File.h"
-#include "Practice/Server.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/ServerWorld.h"
 
 #include <unistd.h>
 
@@ -17,9 +19,14 @@
 #include <cstdlib>
 #include <filesystem>
 
-static bool TellClient(const char* archivePath, u16 port) {
-    std::u16string path = std::filesystem::absolute(archivePath).u16string();
+static std::u16string FullPath(const char* name) {
+    std::u16string path = std::filesystem::absolute(name).u16string();
     std::ranges::replace(path, u'/', u'\\');
+    return path;
+}
+
+static bool TellClient(const char* archivePath, u16 port) {
+    const std::u16string path = FullPath(archivePath);
     if (const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite)); archive) {
         FileSetDefaultArchive(archive.get());
         FcStoreClientPort(port);
@@ -44,6 +51,11 @@ int main(int argc, char** argv) {
         std::printf("%s\n", line.c_str());
         std::fflush(stdout);
     };
+    if (argc > 3) {
+        options.files = ContentReadFiles(FullPath(argv[3]).c_str());
+        options.listVersion = ServerFileVersion(ServerFileList(options.files));
+        options.kilobytesPerSecond = argc > 4 ? u32(std::atoi(argv[4])) : 0;
+    }
     const Server server(std::move(options));
     if (!server.Port()) {
         std::fprintf(stderr, "The port is in use\n");

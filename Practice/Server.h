@@ -23,10 +23,11 @@ struct ServerOptions {
     u16 port = 0;                                       // 0: any free one
 
     // What the file server has. The list of the files is a file itself; its version changes with it. The practice
-    // archive holds version 0x01000001, which is empty.
+    // archive holds version 0x01000001, which names all that is there.
     std::vector<ServerFile> files = {};
     u32 listVersion = 0x01000001;
     u32 build = 379662;                                 // the newest program, with that version among the files
+    u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 
     // One line for each message that comes and goes. Called on the server's thread.
     std::function<void(const std::string& line)> log;

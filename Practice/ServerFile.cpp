@@ -50,22 +50,10 @@ void Send(ServerLink& link, const T& message) {
     link.SendRaw(&message, sizeof message);
 }
 
-// In the form that the client reads: see Base/Archive/FcDep.h.
-std::vector<u8> MakeList(std::span<const ServerFile> files) {
-    std::vector<u32> words = {0};
-    for (const ServerFile& file : files) {
-        words.insert(words.end(), {file.versionId, file.fileId});
-        words.insert(words.end(), file.dependencies.begin(), file.dependencies.end());
-        words.push_back(0);
-    }
-    const auto* bytes = reinterpret_cast<const u8*>(words.data());
-    return {bytes, bytes + words.size() * 4};
-}
-
 void SendVersion(ServerLink& link, u8 sequence, u32 versionId) {
     const ServerOptions& options = link.Options();
     if (versionId == options.listVersion) {
-        const std::vector<u8> list = MakeList(options.files);
+        const std::vector<u8> list = ServerFileList(options.files);
         return ServerFileSend(link, sequence, versionId, list, ServerFileChecksum(versionId, list));
     }
     const auto found = std::ranges::find(options.files, versionId, &ServerFile::versionId);
@@ -85,10 +73,11 @@ void Answer(ServerLink& link, const FcHeader* message) {
         for (u32 at = sizeof *message; at + 8 <= message->size; at += 8) {
             u32 versionId;                                  // behind it stands a base; the file is always sent whole
             std::memcpy(&versionId, reinterpret_cast<const u8*>(message) + at, 4);
-            SendVersion(link, sequence, versionId);
+            link.wantedFiles.push_back(versionId);
         }
-        return;
+        return ServerFileGoOn(link);
     case FC_FLUSH: {
+        link.wantedFiles.clear();
         const struct { FcHeader header; u32 versionId; } answer = {{sequence, FC_FLUSH, sizeof answer}, 0};
         return Send(link, answer);
     }
@@ -98,6 +87,14 @@ void Answer(ServerLink& link, const FcHeader* message) {
 }
 
 }  // namespace
+
+void ServerFileGoOn(ServerLink& link) {
+    if (link.IsSending() || link.wantedFiles.empty())
+        return;
+    const u32 versionId = link.wantedFiles.front();
+    link.wantedFiles.pop_front();
+    SendVersion(link, link.fileSequence, versionId);
+}
 
 void ServerFileAnswer(ServerLink& link, std::string& received) {
     FcHeader header;
@@ -111,6 +108,7 @@ void ServerFileAnswer(ServerLink& link, std::string& received) {
         received.erase(0, header.size);
         const auto* message = reinterpret_cast<const FcHeader*>(bytes.data());
         Log(link, '<', message);
+        link.fileSequence = message->sequence;
         if (!link.Options().answerFile || !link.Options().answerFile(link, message))
             Answer(link, message);
     }
@@ -118,6 +116,23 @@ void ServerFileAnswer(ServerLink& link, std::string& received) {
 
 u32 ServerFileChecksum(u32 versionId, std::span<const u8> bytes) {
     return Crc32(Crc32(0, bytes.data(), bytes.size()), &versionId, sizeof versionId);
+}
+
+u32 ServerFileVersion(std::span<const u8> bytes) {
+    constexpr u32 lowest = 0x0200'0000, count = 0x7D00'0000;
+    return lowest + Crc32(0, bytes.data(), bytes.size()) % count;
+}
+
+// In the form that the client reads: see Base/Archive/FcDep.h.
+std::vector<u8> ServerFileList(std::span<const ServerFile> files) {
+    std::vector<u32> words = {0};
+    for (const ServerFile& file : files) {
+        words.insert(words.end(), {file.versionId, file.fileId});
+        words.insert(words.end(), file.dependencies.begin(), file.dependencies.end());
+        words.push_back(0);
+    }
+    const auto* bytes = reinterpret_cast<const u8*>(words.data());
+    return {bytes, bytes + words.size() * 4};
 }
 
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,

@@ -71,10 +71,17 @@ void ServerLink::Reset() {
 }
 
 void ServerLink::OnWritable() {
-    const size_t size = m_options.piece ? std::min<size_t>(m_options.piece, m_unsent.size()) : m_unsent.size();
-    const ssize_t sent = send(m_socket, m_unsent.data(), size, MSG_NOSIGNAL);
+    constexpr u32 piecesPerSecond = 50;
+    const u32 bytesPerSecond = m_kind == ServerKind::File ? m_options.kilobytesPerSecond * 1024 : 0;
+    const size_t piece = bytesPerSecond ? bytesPerSecond / piecesPerSecond : m_options.piece;
+    const ssize_t sent = send(m_socket, m_unsent.data(), piece ? std::min(piece, m_unsent.size()) : m_unsent.size(),
+                              MSG_NOSIGNAL);
     if (sent > 0)
         m_unsent.erase(0, size_t(sent));
+    if (bytesPerSecond)
+        m_resumes = std::chrono::steady_clock::now() + std::chrono::milliseconds(1000 / piecesPerSecond);
+    if (m_kind == ServerKind::File)
+        ServerFileGoOn(*this);
 }
 
 void ServerLink::OnReadable() {
@@ -206,15 +213,19 @@ void ServerLink::Later(u32 ms, std::function<void()> what) {
     m_later.emplace(std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), std::move(what));
 }
 
-int ServerLink::MsToNext() const {
-    if (m_later.empty())
-        return -1;
-    const auto left = m_later.begin()->first - std::chrono::steady_clock::now();
+int ServerLink::MsUntil(Time time) {
+    const auto left = time - std::chrono::steady_clock::now();
     return std::max(0, int(std::chrono::ceil<std::chrono::milliseconds>(left).count()));
 }
 
+int ServerLink::MsToNext() const {
+    if (!m_unsent.empty() && m_resumes != Time())
+        return MsUntil(m_resumes);
+    return m_later.empty() ? -1 : MsUntil(m_later.begin()->first);
+}
+
 void ServerLink::RunDue() {
-    while (!m_isClosing && MsToNext() == 0)
+    while (!m_isClosing && !m_later.empty() && MsUntil(m_later.begin()->first) == 0)
         m_later.extract(m_later.begin()).mapped()();
 }
 

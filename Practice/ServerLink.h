@@ -5,6 +5,7 @@
 #include "Practice/ServerAgents.h"
 
 #include <chrono>
+#include <deque>
 #include <map>
 
 // One connection to the practice servers. What the client says first tells which of them it wants.
@@ -23,7 +24,8 @@ public:
     const ServerOptions& Options() const { return m_options; }
     int  Socket() const { return m_socket; }
     bool IsOver() const { return m_isOver || (m_isClosing && m_unsent.empty()); }
-    bool HasOutput() const { return !m_unsent.empty(); }
+    bool HasOutput() const { return !m_unsent.empty() && MsUntil(m_resumes) == 0; }
+    bool IsSending() const { return !m_unsent.empty(); }
     void OnReadable();
     void OnWritable();
 
@@ -47,8 +49,12 @@ public:
     std::u16string account;                             // who has logged in
     struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
     ServerVisit visit;
+    std::deque<u32> wantedFiles;                        // versions that the file server is still to send
+    u8 fileSequence = 0;                                // of the client's newest message to it
 
 private:
+    using Time = std::chrono::steady_clock::time_point;
+    static int MsUntil(Time time);
     bool TakeHeader();
     bool TakeKeyRecord();
     bool TakeMessages();
@@ -63,7 +69,8 @@ private:
     bool m_isCreation = false;                          // a game server, but for making a character
     bool m_isClosing = false, m_isOver = false;
     std::string m_received, m_unsent;
-    std::multimap<std::chrono::steady_clock::time_point, std::function<void()>> m_later;
+    std::multimap<Time, std::function<void()>> m_later;
+    Time m_resumes = {};                                // a slow line is busy until then
     bool m_isEnciphered = false;
     Rc4 m_fromClient, m_toClient;
     MsgProtocol* m_protocol = nullptr;

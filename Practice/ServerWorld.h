@@ -1,6 +1,7 @@
 #pragma once
 #include "Game/Client/CharSummary.h"
 #include "Net/Conn/GcAccount.h"
+#include "Practice/Server.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
@@ -58,7 +59,11 @@ void ServerCreationAnswer(ServerLink& link, const u32* record);
 
 // Takes the complete messages of the file protocol off the front.
 void ServerFileAnswer(ServerLink& link, std::string& received);
+void ServerFileGoOn(ServerLink& link);                  // with the next file, when the last one has left
 // Announces these bytes as a file and sends them, packed, or only the first ones of them.
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
                     u32 sentBytes = ~0u);
 u32  ServerFileChecksum(u32 versionId, std::span<const u8> bytes);
+// A version of these bytes alone, as far as a checksum can tell; above all numbers of files.
+u32  ServerFileVersion(std::span<const u8> bytes);
+std::vector<u8> ServerFileList(std::span<const ServerFile> files);

@@ -3,6 +3,7 @@
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
 #include "Practice/ArtPainting.h"
+#include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Practice/SoundFiles.h"
 #include "Ui/Pregame/UiPregameFiles.h"
@@ -269,7 +270,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     files.push_back({{PALETTE_FILE}, DrawPalette()});
     files.push_back({{GLOW_FILE}, DrawGlow()});
     files.push_back({{DYED_FILE}, DrawDyed()});
-    const auto add = [&](u32 id, const Thing& thing) { files.push_back({{id}, ModelWrite(thing.file), 2}); };
+    const auto add = [&](u32 id, const Thing& thing) { files.push_back(ContentModel({id}, thing.file)); };
 
     add(THING_CHEST, Chest());
     add(THING_SWORD, Sword(36));
@@ -281,7 +282,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},
                                                  {{0, 0, -3}, 7.5f, 7.5f}, {{0, 0, 1}, 6, 6}})
                        .Rod(GOLD, -12.6f, -11.4f, 2.6f));
-    files.push_back({{THING_ARROW, AV_FILE_NOCKED_ARROW}, ModelWrite(Arrow().file), 2});
+    files.push_back(ContentModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, Arrow().file));
     add(AV_FILE_FLAG_PARTY, Flag(GREEN));
     add(AV_FILE_FLAG_1, Flag(RED));
     add(AV_FILE_FLAG_2, Flag(BLUE));
@@ -313,7 +314,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
     light.Sounds(SOUND_GATHERING, true);
-    files.push_back({{THING_GATHERING, 272495, 272500}, ModelWrite(light.file), 2});       // and in two emotes
+    files.push_back(ContentModel({THING_GATHERING, 272495, 272500}, light.file));          // and in two emotes
 
     // Weapons that are put away, then those of changed forms: swords, a shield for the arm and one for the hand
     add(153621, Hafted(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));

@@ -8,6 +8,7 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 #include "Practice/ArtCanvas.h"
+#include "Practice/ContentShipped.h"
 #include "Practice/Meadow.h"
 #include "Practice/Shape.h"
 #include "Practice/SoundFiles.h"
@@ -128,7 +129,7 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
     model.sequences = {{1, 1, {}}};
     model.radius = radius;
     model.height = height;
-    files.push_back({{id}, ModelWrite(model), 2});
+    files.push_back(ContentModel({id}, model));
 }
 
 void AddModels(std::vector<ContentFile>& files) {
@@ -193,7 +194,7 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     model.radius = width / 2;
     model.height = height;
     model.sways = true;
-    files.push_back({{id}, ModelWrite(model), 2});
+    files.push_back(ContentModel({id}, model));
 }
 
 // A model's collision, of one kind
@@ -680,4 +681,5 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPlants(files);
     MeadowAddTextures(files);
     files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});
+    files.push_back({{WORLD_MAP}, WorldWriteShipped()});
 }

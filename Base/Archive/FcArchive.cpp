@@ -229,7 +229,8 @@ void Publish(const File& file) {
 
 enum class Step { Kept, Waits, Corrupt, Finished };
 
-Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
+Step Work(File& file, const FcMode& mode, u32 priority, bool isInContext) {
+    const bool isUrgent = priority >= mode.lowestPriority, isWanted = priority == FcPriorities - 1;
     if (!isUrgent && !file.conversion) {                // what has begun is finished
         Keep(file);
         return Step::Kept;
@@ -241,6 +242,8 @@ Step Work(File& file, const FcMode& mode, bool isUrgent, bool isInContext) {
     const u32 bits = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
     file.needsContext = bits & 1;
     file.isHeavy = bits & 2;
+    if (file.isHeavy && mode.isThrottled && !isWanted)
+        Keep(file);                                     // that may take long
     if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
         return Step::Waits;
     Convert(file, mode.isThrottled);
@@ -269,10 +272,10 @@ std::optional<Step> DoWork(bool isInContext) {
     if (!file)
         return {};
     const FcMode mode = s.mode;
-    const bool isUrgent = PriorityOf(*file) >= mode.lowestPriority;
+    const u32 priority = PriorityOf(*file);
     file->isBusy = true;
     lock.unlock();
-    const Step step = Work(*file, mode, isUrgent, isInContext);
+    const Step step = Work(*file, mode, priority, isInContext);
     lock.lock();
     file->isBusy = false;
     if (step == Step::Waits || step == Step::Kept)

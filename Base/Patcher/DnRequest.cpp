@@ -27,6 +27,7 @@ struct Requests {
     std::list<Kept> kept;
     bool isSuspended = false;
     bool isActive = false;
+    bool wantsRest = false;                 // all that the servers know, as soon as nothing else is waited for
     std::vector<DnLoadedProc> whenLoaded, whenIdle;
     std::vector<DnLoadedProc> due;          // of these, in the turn that calls them
 
@@ -63,6 +64,15 @@ void CancelKept(u32 flags) {
 void RequestManifest(u32 kind, u32 flags) {
     const std::span<const u32> fileIds = ConstManifestGet(kind);
     DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags);
+}
+
+// Whether the lists don't say what belongs to the game.
+bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
+
+void RequestRest() {
+    if (s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow || !std::exchange(s.wantsRest, false))
+        return;
+    RequestAndKeep({}, DN_KEEP_FOR_MAP | DN_LOW | DN_EVERYTHING);
 }
 
 // A function may ask to be called again or for more files, and have others forgotten.
@@ -125,6 +135,7 @@ void DnUpdate() {
     if (!DnIsEnabled())
         return;
     DnFlushBatch();
+    RequestRest();
     FcArchiveStep();
 }
 
@@ -134,7 +145,9 @@ void DnSetMode(DnMode mode) {
     if (!DnIsEnabled())
         return;
     const bool isPlaying = mode != DnMode::Start && mode != DnMode::Loading;
-    FcSetMode({isPlaying ? 2u : 1u, isPlaying, mode == DnMode::World});
+    const u32 lowestPriority = !isPlaying ? 1 : FetchesAll() ? 0 : 2;
+    FcSetMode({lowestPriority, isPlaying, mode == DnMode::World});
+    s.wantsRest |= mode == DnMode::World && FetchesAll();
 }
 
 void DnCancelPending() {
@@ -167,6 +180,7 @@ void DnRequestManifests1And2() {
     CancelKept(DN_KEEP_FOR_MAP);
     RequestManifest(1, DN_KEEP_FOR_MAP);
     RequestManifest(2, DN_KEEP_FOR_MAP | DN_LOW);
+    s.wantsRest = FetchesAll();
 }
 
 void DnWhenLoaded(DnLoadedProc function, bool isIdle) {

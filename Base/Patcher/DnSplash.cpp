@@ -352,8 +352,10 @@ bool BringUpToDate(const DnRunOptions& options) {
             return false;
         ShowSplash(false);
     }
+    // Without a list of what the start needs, it needs all.
     constexpr u32 priority = FcPriorities - 1;
-    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, options.onlyDownloads ? u32(FcEverything) : 0);
+    const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
+    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, wantsAll ? u32(FcEverything) : 0);
     if (!Await(display, [request] { return FcGetRequestState(request); }))
         return false;
     if (s_splash) {

@@ -119,15 +119,12 @@ TEST_F(DnRequest, WhoIsCalledMayHaveOthersForgotten) {
 }
 
 TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
-    DnSetMode(DnMode::World);                               // files of usual urgency are not finished
+    DnSetMode(DnMode::Loading);
+    DnSetSuspended(true);
     Request({20'001}, DN_KEEP);
     Request({20'003}, DN_KEEP_FOR_MAP | DN_LOW);
     Request({20'004}, 0);
-    EXPECT_TRUE(Until([&] { return server.Requests().find("30004") != std::string::npos; }));
-    DnSetSuspended(true);
     Request({20'005}, DN_KEEP);
-    DnFlushBatch();
-    DnSetMode(DnMode::Loading);
     EXPECT_TRUE(Until([] { return Has(20'004); }));
     HostSleep(50);
     EXPECT_FALSE(Has(20'001) || Has(20'003) || Has(20'005));
@@ -136,6 +133,23 @@ TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
     DnCancelPending();
     DnSetMode(DnMode::Start);
     EXPECT_FALSE(Has(20'003));                              // not urgent: as it came
+}
+
+// The lists don't tell what else belongs to the game.
+TEST_F(DnRequest, TheRestComesDuringTheGame) {
+    DnSetMode(DnMode::Loading);
+    HostSleep(50);
+    DnPoll();
+    EXPECT_EQ(server.Requests(), "");
+    DnSetMode(DnMode::World);
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'005); }));
+    EXPECT_FALSE(Has(20'006));                              // expanding a map would hold up the frames
+    DnCancelPending();                                      // the next map is loaded
+    DnSetMode(DnMode::Loading);
+    DnSetMode(DnMode::World);
+    HostSleep(50);
+    DnPoll();
+    EXPECT_EQ(server.Requests(), "30001, 0, 30005, 0, 30002, 0, 30003, 0, 30004, 0, 30006, 0\n");
 }
 
 // While downloads are followed what is written stays in memory for a while.
