@@ -21,7 +21,11 @@ constexpr u64 kSettleMs = 200;
 // How long a call from another thread waits for the owner before it does the work itself.
 constexpr auto kOwnerPatience = std::chrono::milliseconds(500);
 
-// The longest sleep without looking at signals.
+// How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever wakes
+// it there may read the window that SDL is just forgetting, or send something to one that has gone.
+constexpr s32 kOwnerLooksMs = 5;
+
+// How often the others look at what isn't told to them.
 constexpr s32 kLongestWaitMs = 250;
 
 struct Queued {
@@ -78,15 +82,6 @@ HostWindow* WindowOf(u32 sdlId) {
     return nullptr;
 }
 
-// Wakes the owner from its wait.
-void Wake() {
-    SDL_Event event = {};
-    event.type = SDL_USEREVENT;
-    if (SDL_WasInit(SDL_INIT_EVENTS))
-        SDL_PushEvent(&event);
-    S().changed.notify_all();
-}
-
 // The owner does it with its next messages.
 std::shared_ptr<Request> AskOwner(std::function<void()> work) {
     auto request = std::make_shared<Request>();
@@ -95,7 +90,7 @@ std::shared_ptr<Request> AskOwner(std::function<void()> work) {
         std::lock_guard guard(S().lock);
         S().requests.push_back(request);
     }
-    Wake();
+    S().changed.notify_all();
     return request;
 }
 
@@ -461,7 +456,7 @@ void Collect() {
 
 s32 TimeToNextWork() {
     u64 now = HostNowMs();
-    u64 next = now + kLongestWaitMs;
+    u64 next = now + kOwnerLooksMs;
     for (HostWindow* window : S().windows) {
         if (window->timer)
             next = std::min(next, window->timerDue);
@@ -473,13 +468,11 @@ s32 TimeToNextWork() {
 
 void Wait() {
     State& s = S();
-    if (IsOwner()) {
-        if (s32 ms = TimeToNextWork())
-            SDL_WaitEventTimeout(nullptr, ms);
-        return;
-    }
+    const bool owner = IsOwner();
+    const s32 ms = owner ? TimeToNextWork() : kLongestWaitMs;
     std::unique_lock guard(s.lock);
-    s.changed.wait_for(guard, std::chrono::milliseconds(kLongestWaitMs), [&] { return !s.queue.empty() || s.quit; });
+    s.changed.wait_for(guard, std::chrono::milliseconds(ms),
+                       [&] { return !s.queue.empty() || s.quit || (owner && !s.requests.empty()); });
 }
 
 u32 SdlFlags(u32 style) {
@@ -627,6 +620,7 @@ bool HostVideoStart() {
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         return false;
+    HostWindowsOutliveErrors();
     HostInputBegin();
     HostImeBegin();
     std::lock_guard guard(s.lock);
@@ -868,8 +862,7 @@ void HostMessagePost(const HostMessage& message) {
         std::lock_guard guard(S().lock);
         S().queue.push_back({message, message.text ? message.text : u""});
     }
-    if (!IsOwner())
-        Wake();
+    S().changed.notify_all();
 }
 
 void HostMessageQuit() {
@@ -877,8 +870,7 @@ void HostMessageQuit() {
         std::lock_guard guard(S().lock);
         S().quit = true;
     }
-    if (!IsOwner())
-        Wake();
+    S().changed.notify_all();
 }
 
 bool HostMessagePeek() {

@@ -46,6 +46,7 @@ void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 
 void HostWindowPlaceClient(HostWindow* window, bool on);           // its position means the client area's (HostWindowX11)
+void HostWindowsOutliveErrors();                                  // what the X server refuses doesn't end the program (HostWindowX11)
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);

@@ -1,9 +1,37 @@
+#include "Host/HostError.h"
 #include "Host/HostWindowState.h"
 
 #include <SDL_syswm.h>
 #include <X11/Xutil.h>
 
+#include <cstdio>
 #include <dlfcn.h>
+
+namespace {
+
+template <typename Function>
+Function* Find(const char* name) {
+    static void* library = dlopen("libX11.so.6", RTLD_NOW);
+    return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
+}
+
+int OnError(Display*, XErrorEvent* error) {
+    char text[96];
+    std::snprintf(text, sizeof text, "The X server refused request %u.%u: error %u", error->request_code, error->minor_code,
+                  error->error_code);
+    HostDebugText(text);
+    return 0;
+}
+
+}  // namespace
+
+// Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the request
+// was on its way.
+void HostWindowsOutliveErrors() {
+    static auto set = Find<decltype(XSetErrorHandler)>("XSetErrorHandler");
+    if (set)
+        set(OnError);
+}
 
 // A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one that
 // opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons with the
@@ -13,9 +41,8 @@ void HostWindowPlaceClient(HostWindow* window, bool on) {
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
         return;
-    static void* library = dlopen("libX11.so.6", RTLD_NOW);
-    static auto get = library ? reinterpret_cast<decltype(&XGetWMNormalHints)>(dlsym(library, "XGetWMNormalHints")) : nullptr;
-    static auto set = library ? reinterpret_cast<decltype(&XSetWMNormalHints)>(dlsym(library, "XSetWMNormalHints")) : nullptr;
+    static auto get = Find<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
+    static auto set = Find<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
     XSizeHints hints = {};
     long supplied = 0;
     if (!get || !set || !get(info.info.x11.display, info.info.x11.window, &hints, &supplied))
