@@ -2,6 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
@@ -490,13 +491,53 @@ TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
 TEST_F(SocialWindows, LinesAreFilteredAndTemplatesInThemOpen) {
     player.EntersWorld();
     player.net.Do([] { PrSetChatFilterLevel(2); });
-    Says(u"#Take [Bare;OQAAAAAAAAAAAAAA], not [this;one], bullshit");
+    Says(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], bullshit");
     EXPECT_TRUE(player.Sees("----"));
     EXPECT_FALSE(Draws("bullshit"));
-    EXPECT_TRUE(Draws("[this;one]"));
+    EXPECT_TRUE(Draws("[LFG] with [this;one]; [ and ")) << Drawn();
+    EXPECT_TRUE(Draws("\"Bare\"")) << Drawn();
     OpenChat();                                     // links only work then
     player.Clicks("Skills:");
     EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
+}
+
+TEST_F(SocialWindows, NobodySpeaksForTheGame) {
+    player.EntersWorld();
+    std::u16string line;
+    player.net.Do([&] { line = TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
+    player.Hears(93, line.c_str());
+    player.Hears(97, SERVER_PLAYER, CHAT_ALL);
+    EXPECT_TRUE(player.Sees("bye Ada gave you 5 platinum.")) << Drawn();
+}
+
+// Also what came while he was still choosing a character.
+TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
+    const auto atAuthServer = [&](auto what) {
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    what(link);
+            });
+        });
+    };
+    constexpr u8 letters[][16] = {{1}, {2}};
+    player.LogsIn();
+    atAuthServer([&](ServerLink& link) {
+        link.Send(13, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
+        link.Send(16, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
+        link.Send(19, 0);
+    });
+    player.Clicks("\"Play\"");
+    for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
+        EXPECT_TRUE(player.Sees(text)) << text << "\n" << Drawn();
+    atAuthServer([&](ServerLink& link) {
+        link.Send(12, 0, u"Hob Tanner", u"Here too");
+        link.Send(18, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
+    });
+    player.Hears(14, 0, 0, u"Down now", u"");
+    for (const char* text : {"Here too", "A letter", "Down now"})
+        EXPECT_TRUE(player.Sees(text)) << text << "\n" << Drawn();
+    player.Picture("Notices");
 }
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {

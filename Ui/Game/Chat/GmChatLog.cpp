@@ -17,6 +17,7 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
 
+#include <algorithm>
 #include <array>
 #include <deque>
 
@@ -164,20 +165,23 @@ private:
         u16string typed(decoded.substr(start + quote.size()));
         for (size_t at = 0; m_line.channel == CHAT_TEAM && (at = typed.find(paragraph, at)) != typed.npos;)
             typed.erase(at, paragraph.size());
+        if (m_line.channel != CHAT_ADVICE)                  // nobody makes a second line that looks like the game's own
+            std::ranges::replace_if(typed, [](char16_t c) { return c < u' '; }, u' ');
 
         const u16string shown = Filtered(typed);            // of the same length
         u16string text = Filtered(decoded.substr(0, start));
         size_t done = 0;
-        while (m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE) {
-            const size_t open = typed.find(u'[', done), middle = typed.find(u';', open),
-                         close = typed.find(u']', middle);
-            if (close == typed.npos || middle == open + 1 || close == middle + 1)
-                break;
-            Link link = {0, typed.substr(middle + 1, close - middle - 1), shown.substr(open + 1, middle - open - 1)};
+        const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
+        for (size_t from = 0, close; hasLinks && (close = typed.find(u']', from)) != typed.npos; from = close + 1) {
+            const u16string_view piece = u16string_view(typed).substr(from, close - from);
+            const size_t middle = piece.rfind(u';'), open = piece.substr(0, middle).rfind(u'[');
+            if (middle == piece.npos || open == piece.npos || middle == open + 1 || middle + 1 == piece.size())
+                continue;
+            Link link = {0, u16string(piece.substr(middle + 1)), shown.substr(from + open + 1, middle - open - 1)};
             if ((link.kind = AcctTemplateDecode(link.code.c_str())) == TEMPLATE_INVALID)
-                break;
+                continue;
             const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
-            text += Quoted(u16string_view(shown).substr(done, open - done));
+            text += Quoted(u16string_view(shown).substr(done, from + open - done));
             text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_kindNames)[link.kind] + u"</a>";
             text += StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + Quoted(link.name) + u"</a>";
             text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
