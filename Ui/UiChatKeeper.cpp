@@ -1,4 +1,5 @@
 #include "Ui/UiChatKeeper.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
@@ -6,8 +7,12 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
+#include "Net/Conn/GcAccount.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiError.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -29,7 +34,63 @@ void Keep(u32 event, const ChatMsg& line) {
         ChatEditNoteWhisper(name);
 }
 
+// What the account's server has said. It waits while no chat window is there to show it.
+struct Notice { std::u16string sender, text; };     // the text is coded; without a sender it is the server's own
+std::vector<Notice> s_notices;
+std::set<MsCliKey> s_read;                          // of the messages that others have left
+
+// Plain words of somebody else: nothing in them is markup.
+std::u16string Quoted(const char16_t* words) {
+    const std::u16string quote = TextEncodePlain(u"<quote>");
+    return TextConcat(quote.c_str(), TextEncodePlain(words));
+}
+
+void NoteMessages() {
+    for (const GcMessage& message : GcGetMessages())
+        if (s_read.insert(MsCliKeyOf(message.key)).second)
+            s_notices.push_back({*message.name ? message.name : message.secondName, TextEncodePlain(message.text)});
+}
+
+void OnServerNotice(const GcServerNotice& notice) {
+    const char16_t* texts[] = {notice.text, notice.secondText};
+    for (const char16_t* text : texts)
+        if (*text)
+            s_notices.push_back({{}, Quoted(text)});
+    if (!*notice.text && !*notice.secondText && notice.a > GcResultCancelled)
+        s_notices.push_back({{}, UiErrorGetText(0, &notice.a).text});
+}
+
+void OnPosted(const FrameAppEventMsg& event) {
+    switch (event.code) {
+    case GcEventWhisper: {
+        const auto* name = reinterpret_cast<const char16_t*>(static_cast<const u32*>(event.data) + 1);
+        s_notices.push_back({name, TextEncodePlain(name + GcNameSize)});
+        break;
+    }
+    case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
+    case GcEventMessage:
+    case GcEventMessages: NoteMessages(); break;
+    case GcEventLoggedIn:
+        if (!*static_cast<const u32*>(event.data))      // what is meant for one account isn't for the next
+            std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
+        return;
+    default: return;
+    }
+    if (UiApiGetScreenKind() == UI_SCREEN_GAME)
+        UiChatTellNotices();
+}
+
 }  // namespace
+
+void UiChatTellNotices() {
+    for (const Notice& notice : std::exchange(s_notices, {})) {
+        const ChatMsg line = {CHAT_WHISPER, notice.text.c_str(), notice.sender.c_str()};
+        if (notice.sender.empty())
+            CommCliPostText(CHAT_NOTICE, notice.text.c_str());
+        else if (!FriendIsIgnored(notice.sender.c_str()))
+            FrameBroadcastMessage(UI_MSG_CHAT_NAMED, &line);
+    }
+}
 
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (std::ranges::count(LINE_EVENTS, msg.message))
@@ -43,8 +104,10 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        FrameRegisterMessage(msg.frame, UI_EVENT_CHARACTER_PLAYS);
+        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_EVENT_CHARACTER_PLAYS})
+            FrameRegisterMessage(msg.frame, message);
         break;
+    case FRAME_MSG_APP_EVENT: OnPosted(a.Ref<const FrameAppEventMsg>()); break;
     case UI_EVENT_CHARACTER_PLAYS:
         if (a)
             ChatLogStart();
@@ -52,6 +115,8 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_DESTROY:
         ChatLogClose();
         ChatClearAll();
+        s_notices.clear();
+        s_read.clear();
         break;
     }
     return FrameDefaultProc(msg, a, b);

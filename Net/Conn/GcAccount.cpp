@@ -134,6 +134,8 @@ bool GcFindMessage(const u8 (&key)[16], GcMessage* out) {
     return false;
 }
 
+const std::vector<GcMessage>& GcGetMessages() { return g_account.messages; }
+
 static void OnAccess(u32, u64 contentMask, u64 featureMask, std::span<const u8> products) {
     g_account.SetAccess({contentMask, featureMask}, products);
     GcPost(GcEventAccess, nullptr, 0);

@@ -43,6 +43,7 @@ struct GcMessage {
     char16_t text[256];
 };
 bool GcFindMessage(const u8 (&key)[16], GcMessage* out);
+const std::vector<GcMessage>& GcGetMessages();
 
 // Kept in the archive.
 const u8 (&GcGetClientId())[16];

@@ -29,6 +29,7 @@
 #include "Ui/Game/Quest/Score.h"
 #include "Ui/UiAccountFeature.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiChatKeeper.h"
 #include "Ui/UiError.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
@@ -266,6 +267,7 @@ constexpr GmViewHandler HANDLERS[] = {
 const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 
 void GmViewGreet() {
+    UiChatTellNotices();
     static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     for (const auto [kind, text] : invitations)
