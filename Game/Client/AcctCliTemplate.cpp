@@ -35,23 +35,21 @@ u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
     return 0;
 }
 
-// A name that every file system takes and that stays inside the folder; empty when nothing is left.
+// A name that every file system takes and that stays inside the folder; empty when nothing is left. Each of its parts
+// may have dots and blanks inside only.
 std::u16string Clean(std::u16string_view name) {
-    constexpr std::u16string_view neverUsed = u".*:/<>|\"?";
-    const auto isBlank = [](char16_t c) { return c <= u' '; };
+    constexpr std::u16string_view neverUsed = u"*:/<>|\"?";
     std::u16string clean;
-    for (char16_t c : name) {
-        const bool isAtStart = clean.empty() || clean.back() == u'\\';
-        if (c < u' ' || neverUsed.find(c) != neverUsed.npos || (isAtStart && (isBlank(c) || c == u'\\')))
+    for (size_t end; !name.empty() && clean.size() < LONGEST_NAME; name.remove_prefix(std::min(end + 1, name.size()))) {
+        end = std::min(name.find(u'\\'), name.size());
+        std::u16string part(name.substr(0, end));
+        std::erase_if(part, [=](char16_t c) { return c < u' ' || neverUsed.find(c) != neverUsed.npos; });
+        const size_t first = part.find_first_not_of(u" .");
+        if (first == part.npos)
             continue;
-        if (clean.empty())
-            clean += u'\\';
-        if (clean.size() > LONGEST_NAME)
-            break;
-        clean += c;
+        part = part.substr(first, LONGEST_NAME - clean.size());
+        clean += u'\\' + part.substr(0, part.find_last_not_of(u" .") + 1);
     }
-    while (!clean.empty() && (isBlank(clean.back()) || clean.back() == u'\\'))
-        clean.pop_back();
     return clean;
 }
 
@@ -60,9 +58,7 @@ std::u16string FolderOf(u32 kind) {
     AcctCliTemplateGetFolderPath(kind, path);
     return path;
 }
-std::u16string FileOf(const AcctTemplateStore::Folder& of) {
-    return FolderOf(of.kind).append(of.name).append(EXTENSION);
-}
+std::u16string FileOf(const Template& entry) { return FolderOf(entry.kind) + entry.file; }
 
 // The next one directly in the folder.
 template <typename Records>
@@ -81,18 +77,17 @@ bool Next(const Records& records, u32 kind, const char16_t* folder, u32& id) {
     return false;
 }
 
-// Calls it with the names of the files or folders, below the folder of the kind.
+// Calls it with the names of the files or folders below the folder of the kind, and with their paths from there.
 template <typename F>
 void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 what, F&& add) {
     const std::u16string folder = FolderOf(kind);
     std::vector<PathFindEntry> entries;
     PathFindFiles(entries, (folder + u"\\").append(pattern).c_str(), what | PathFindDeep);
     for (const PathFindEntry& entry : entries) {
-        std::u16string_view name = std::u16string_view(entry.path).substr(folder.size());
-        if (what == PathFindFile)
-            name.remove_suffix(EXTENSION.size());
-        if (std::u16string clean = Clean(name); !clean.empty())
-            add(std::move(clean));
+        const std::u16string_view path = std::u16string_view(entry.path).substr(folder.size());
+        std::u16string name = Clean(path.substr(0, path.size() - (what == PathFindFile ? EXTENSION.size() : 0)));
+        if (!name.empty())
+            add(std::move(name), std::u16string(path));
     }
 }
 
@@ -127,14 +122,14 @@ u32 Save(Template entry, const char16_t* name, bool replace) {
     else
         AcctTemplateEncodeEquipment(entry.equipment, code);
     const std::string text = StrToUtf8(code.Data());
+    AcctTemplateStore& store = Store();
+    const u32 known = FindByName(store.templates, entry.kind, entry.name);
+    entry.file = known ? store.templates[known].file : std::u16string(entry.name).append(EXTENSION);
     const std::u16string path = FileOf(entry);
-    if (path.size() >= OsPathMax || (!replace && OsPathIsFile(path.c_str())) ||
+    if (path.size() >= OsPathMax || (!replace && (known || OsPathIsFile(path.c_str()))) ||
         OsCreateDirectoryPath(path.c_str(), OsPathWhole | OsPathIsOfFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
-
-    AcctTemplateStore& store = Store();
-    const u32 known = FindByName(store.templates, entry.kind, entry.name);
     const u32 id = known ? known : ++store.lastId;
     store.templates[id] = std::move(entry);
     ClientTell(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
@@ -158,13 +153,13 @@ void AcctCliTemplateList(u32 kind) {
     AcctTemplateStore& store = Store();
     if (std::exchange(store.isListed[kind], true))
         return;
-    ForEachOnDisk(kind, u"*", PathFindFolder, [&](std::u16string name) {
+    ForEachOnDisk(kind, u"*", PathFindFolder, [&](std::u16string name, std::u16string) {
         if (!FindByName(store.folders, kind, name))
             store.folders[++store.lastId] = {kind, std::move(name)};
     });
-    ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name) {
+    ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
         if (!FindByName(store.templates, kind, name))
-            store.templates[++store.lastId] = {{kind, std::move(name)}, false, {}, {}};
+            store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};
     });
     ClientTell(UI_MSG_TEMPLATE_KIND_LOADED, kind);
 }
@@ -197,6 +192,7 @@ bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id) {
     return Next(Store().templates, kind, folder, id);
 }
 
+u32 AcctCliTemplateFind(u32 kind, const char16_t* name) { return FindByName(Store().templates, kind, Clean(name)); }
 bool AcctCliTemplateExists(u32 id) { return Store().templates.contains(id); }
 const char16_t* AcctCliTemplateGetFolderName(u32 folderId) { return Get(Store().folders, folderId).name.c_str(); }
 const char16_t* AcctCliTemplateGetName(u32 id) {
@@ -223,10 +219,10 @@ u32 AcctCliTemplateLoadEquipment(u32 id, EquipmentTemplate& out) {
 }
 
 u32 AcctCliTemplateSaveSkill(const char16_t* name, const SkillTemplate& source) {
-    return Save({{TEMPLATE_SKILLS, {}}, true, source, {}}, name, true);
+    return Save({{TEMPLATE_SKILLS, {}}, {}, true, source, {}}, name, true);
 }
 u32 AcctCliTemplateSaveEquipment(const char16_t* name, const EquipmentTemplate& source) {
-    return Save({{TEMPLATE_EQUIPMENT, {}}, true, {}, source}, name, true);
+    return Save({{TEMPLATE_EQUIPMENT, {}}, {}, true, {}, source}, name, true);
 }
 
 u32 AcctCliTemplateRename(u32 id, const char16_t* name) {

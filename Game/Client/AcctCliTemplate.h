@@ -20,6 +20,7 @@ void AcctCliTemplateForget(u32 kind);                       // the next listing 
 // with id 0; false and 0 at the end.
 bool AcctCliTemplateNextFolder(u32 kind, const char16_t* folder, u32& id);
 bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id);
+u32  AcctCliTemplateFind(u32 kind, const char16_t* name);   // that saving under this name would replace; 0: none
 bool AcctCliTemplateExists(u32 id);                         // those below want one that does
 const char16_t* AcctCliTemplateGetFolderName(u32 folderId); // whole
 const char16_t* AcctCliTemplateGetName(u32 id);             // its last part

@@ -118,14 +118,14 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"\\PvP\\..\\..\\Healer", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"Old\\PvP\\Other", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(Heard(), "added 1; added 2; added 3");
-    EXPECT_EQ(AcctCliTemplateSaveSkill(u"MyBuild", skills), u32(TEMPLATE_OK));
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"My.Build", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(Heard(), "changed 1");
 
     // The same from the disk
     AcctCliTemplateForget(TEMPLATE_SKILLS);
     EXPECT_EQ(names(u""), "");
     AcctCliTemplateList(TEMPLATE_SKILLS);
-    EXPECT_EQ(names(u"\\"), "mybuild;");
+    EXPECT_EQ(names(u"\\"), "my.build;");
     EXPECT_EQ(names(u"pvp\\"), "Healer;");
     u32 healer = 0, other = 0, folder = 0;
     ASSERT_TRUE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\PvP\\", healer));
@@ -134,7 +134,7 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     EXPECT_STREQ(StrToUtf8(AcctCliTemplateGetFolderName(folder)).c_str(), "\\Old\\PvP");
 
     // One that was never read keeps its content under another name, and nothing is written over.
-    EXPECT_EQ(AcctCliTemplateRename(healer, u"MYBUILD"), u32(TEMPLATE_FILE_FAILED));
+    EXPECT_EQ(AcctCliTemplateRename(healer, u"MY.BUILD."), u32(TEMPLATE_FILE_FAILED));
     EXPECT_EQ(AcctCliTemplateRename(healer, u"Monk"), u32(TEMPLATE_OK));
     u32 id = 0;
     for (; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id) && StrCompareNW(AcctCliTemplateGetName(id), u"Monk");) {
@@ -151,4 +151,35 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     for (u32 next = 0; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", next); next = 0)
         EXPECT_EQ(AcctCliTemplateDelete(next), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateDelete(other), u32(TEMPLATE_OK));
+}
+
+// Files that others pass on are called as they like.
+TEST_F(Account, TemplatesKeepTheNamesOfTheirFiles) {
+    char16_t folder[TEMPLATE_PATH_SIZE];
+    AcctCliTemplateGetFolderPath(TEMPLATE_SKILLS, folder);
+    OsCreateDirectoryPath(folder, OsPathWhole);
+    const std::u16string names[] = {u"Build 1.5", u"Build 15", u"Dr. No", u"Who?", u"A: b", u"Trail ", u"v2.."};
+    for (const std::u16string& name : names)
+        EXPECT_TRUE(OsWriteFile((folder + (u"\\" + name) + u".txt").c_str(), "OQAAAAAAAAAAAAAA", 16));
+    AcctCliTemplateList(TEMPLATE_SKILLS);
+    size_t count = 0;
+    SkillTemplate read;
+    for (u32 id = 0; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id); ++count)
+        EXPECT_EQ(AcctCliTemplateLoadSkill(id, read), u32(TEMPLATE_OK)) << StrToUtf8(AcctCliTemplateGetName(id));
+    EXPECT_EQ(count, std::size(names));
+
+    // A save takes the place of the template that has the name, whatever its file is called, and of no other.
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Who", {.primary = 2}), u32(TEMPLATE_OK));
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Build 1.5", {.primary = 3}), u32(TEMPLATE_OK));
+    AcctCliTemplateForget(TEMPLATE_SKILLS);
+    AcctCliTemplateList(TEMPLATE_SKILLS);
+    const struct { const char16_t* name; u32 primary; } kept[] = {{u"Who", 2}, {u"Build 1.5", 3}, {u"Build 15", 1}};
+    for (const auto& [name, primary] : kept) {
+        const u32 id = AcctCliTemplateFind(TEMPLATE_SKILLS, name);
+        ASSERT_NE(id, 0u);
+        EXPECT_EQ(AcctCliTemplateLoadSkill(id, read), u32(TEMPLATE_OK));
+        EXPECT_EQ(read.primary, primary) << StrToUtf8(name);
+    }
+    for (u32 next = 0; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", next); next = 0)
+        ASSERT_EQ(AcctCliTemplateDelete(next), u32(TEMPLATE_OK));
 }

@@ -255,8 +255,9 @@ private:
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, path.c_str(), id);)
             if (is(AcctCliTemplateGetFolderName(id) + std::u16string(u"\\"), path + name))
                 match = {id, false};
+        const u32 replaced = AcctCliTemplateFind(m_kind, (path + name).c_str());
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, path.c_str(), id);)
-            if (is(AcctCliTemplateGetName(id), name))
+            if (id == replaced)
                 match = {id, true};
         if (!match.isTemplate)
             CtlEditSetText(Child(NAME), u"");
