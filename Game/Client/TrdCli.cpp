@@ -20,6 +20,7 @@ struct Trade {
     TradeEntry pendingEntry = {};
     u32 pendingGold = 0;
     TradeOffer own, partner;
+    bool partnerHasOffered = false;
 };
 struct TrdCliContext {
     Trade trade;
@@ -163,6 +164,7 @@ void TrdCliOnBegun(u32 isRequest, u32 partner) {
 
 void TrdCliOnPartnerGold(u32 gold) {
     Current().partner.gold = gold;
+    Current().partnerHasOffered = true;
     ClientTell(UI_MSG_TRADE_PARTNER_OFFER);
 }
 void TrdCliOnPartnerItem(u32 item, u32 quantity) {
@@ -170,11 +172,13 @@ void TrdCliOnPartnerItem(u32 item, u32 quantity) {
     if (!quantity || !ItCliItemExists(item) || entries.size() >= TRADE_OFFER_SLOTS)
         return GameMsgRefuse(__func__, item, "No such item, or no room for it");
     entries.push_back({item, quantity});
+    if (Current().partnerHasOffered)                // the items may come before the gold or after it
+        ClientTell(UI_MSG_TRADE_PARTNER_OFFER);
 }
 void TrdCliOnPartnerStatus(u32 value) { ClientTell(UI_MSG_TRADE_PARTNER_STATUS, TradeStatusMsg{value}); }
 void TrdCliOnPartnerChanges() {
     Current().partner = {};
-    Current().isAccepted = false;
+    Current().partnerHasOffered = Current().isAccepted = false;
     ClientTell(UI_MSG_TRADE_PARTNER_CHANGES);
 }
 void TrdCliOnLocked() { ClientTell(UI_MSG_TRADE_LOCKED); }

@@ -6,6 +6,7 @@
 #include "Game/Const/ConstChar.h"
 #include "Practice/ArtItems.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 
 #include <random>
@@ -14,7 +15,7 @@ namespace {
 
 class Trade : public ItemStage {
 protected:
-    enum : u32 { ACCEPT = 2, CART = 8 };
+    enum : u32 { ACCEPT = 2, BOBS_CART = 7, CART };
     static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
 
     Trade() {
@@ -29,10 +30,13 @@ protected:
         Settle();
     }
     void Offer(u32 slot) { Drag(In(GM_WINDOW_INVENTORY, {0, slot}), In(GM_WINDOW_TRADE, {CART, 0})); }
-    void BobOffers(u32 gold) {
-        player.Hears(4, BOBS_SHIELD, 1);
-        player.Hears(3, gold);
+    // The items may come before the gold or after it.
+    void BobOffers(u32 gold, bool goldFirst) {
+        for (u32 code : {goldFirst ? 3 : 4, goldFirst ? 4 : 3})
+            code == 3 ? player.Hears(code, gold) : player.Hears(code, BOBS_SHIELD, 1);
         Settle();                                   // a button that it enables takes clicks from the next frame on
+        const HFrame slot = In(GM_WINDOW_TRADE, {BOBS_CART, 0});
+        EXPECT_EQ(Ask([=] { return CtlGetMsg(slot, ITEM_IMAGE_GET_ITEM); }), BOBS_SHIELD);
     }
     bool CanAccept() { return IsEnabled(In(GM_WINDOW_TRADE, {ACCEPT})); }
 };
@@ -48,7 +52,7 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     Answer(1);
     EXPECT_EQ(Sent(2), "8, 1; 9, 1");
     EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
-    BobOffers(1500);
+    BobOffers(1500, false);
     EXPECT_FALSE(CanAccept());
     player.Clicks("Submit Offer");
     Answer();
@@ -60,7 +64,10 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     player.Hears(6);
     EXPECT_FALSE(CanAccept());
     player.Hears(317, BOBS_SHIELD, u"Bob Barter");
-    BobOffers(15);
+    BobOffers(15, true);
+    EXPECT_FALSE(CanAccept()) << "a click that is already on its way was meant for 1,500";
+    player.net.Pass(1100);
+    Settle();
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("customised for somebody"));
     EXPECT_EQ(Sent(7), "-");

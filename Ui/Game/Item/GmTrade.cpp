@@ -111,9 +111,16 @@ public:
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
+        constexpr f32 secondsToLook = 1;            // or a click that was meant for the last offer accepts this one
         m_partnerHasOffered = true;
+        if ((m_isOfferNew = m_partnerHasChanged))
+            FrameSetTimer(frame, 0, secondsToLook);
         Close(CHILD_WARNING);                       // it is about what was offered before
         return Refresh();
+    }
+    void OnTimer(const FrameTimerMsg&) override {
+        m_isOfferNew = false;
+        Refresh();
     }
     intptr_t OnPartnerChanges(FrameArg, FrameArg) {
         m_partnerHasOffered = false;
@@ -199,7 +206,9 @@ private:
 
     const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
     bool IsIdle() const { return m_step == Step::None && !TrdCliIsBusy(); }
-    bool CanAccept() const { return IsIdle() && m_state == State::Submitted && m_partnerHasOffered; }
+    bool CanAccept() const {
+        return IsIdle() && m_state == State::Submitted && m_partnerHasOffered && !m_isOfferNew;
+    }
 
     void Open() {
         constexpr u32 accept = 35, partnerOffers = 1104, youOffer = 1106, offerWasChanged = 40466;
@@ -332,7 +341,7 @@ private:
     u32 m_partner = 0;
     std::u16string m_name, m_plainName;             // kept, for he may leave
     u32 m_partnerStatus = 0;
-    bool m_partnerHasOffered = false, m_partnerHasChanged = false;
+    bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
     State m_state = State::Asked;
     Step m_step = Step::None;
     std::deque<u32> m_withdrawn;                    // items that are still to be taken out of the own offer
