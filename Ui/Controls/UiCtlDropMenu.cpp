@@ -58,7 +58,7 @@ public:
     intptr_t AddGrey(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
     intptr_t AddSeparator(FrameArg, FrameArg b) {
         const FrameProc given = FrameProc(b.Ptr<void>());
-        CtlFrameListAddItem(List(), 0, 0, given ? given : UiCtlGroupSeparatorProc);
+        CtlFrameListAddItem(List(), 0, LINE, given ? given : UiCtlGroupSeparatorProc);
         return Place();
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
@@ -81,6 +81,7 @@ public:
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_LIST };
+    enum : u32 { ENTRY, LINE };                     // children of the list
 
     HFrame Button() const { return FrameGetChild(frame, CHILD_BUTTON); }
     HFrame List() const {
@@ -141,7 +142,7 @@ private:
 
     intptr_t AddItem(const UiDropMenuItem& item, bool enabled) {
         HFrame entry =
-            CtlFrameListAddItem(List(), 0, 0, item.procedure ? item.procedure : UiCtlDropMenuEntryProc, &item);
+            CtlFrameListAddItem(List(), 0, ENTRY, item.procedure ? item.procedure : UiCtlDropMenuEntryProc, &item);
         FrameSetUserData(entry, item.value);
         FrameEnable(entry, enabled);
         return Place();
@@ -149,7 +150,15 @@ private:
 
     // Below the button, or above it where there is no room.
     intptr_t Place() {
-        const FrameSize size = FrameGetDesiredSize(List(), FrameGetScreenSize());
+        FrameSize room = FrameGetScreenSize();
+        f32 width = 0;                              // a line takes all that is offered
+        CtlForEachChild(List(), [&](HFrame item) {
+            if (FrameGetChildId(item) == ENTRY)
+                width = std::max(width, FrameGetDesiredSize(item, room).width);
+        });
+        const FrameRect insets = FrameGetInsets(List());
+        room.width = std::min(room.width, width + insets.left + insets.right);
+        const FrameSize size = FrameGetDesiredSize(List(), room);
         const bool fits = FrameMapPoint(frame, {0, -size.height}, 0).y >= 0;
         FrameSetRect(List(), {0, fits ? -size.height : FrameGetGeometry(frame).size.height}, size);
         return 0;

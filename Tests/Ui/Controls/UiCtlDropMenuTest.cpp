@@ -6,7 +6,6 @@ namespace {
 
 std::string s_heard;
 
-
 intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_CHILD_NOTIFY)
         return FrameDefaultProc(msg, a, b);
@@ -51,6 +50,10 @@ TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
 
     Press();
     EXPECT_TRUE(player.Sees("\"Whisper\""));
+    player.net.Do([&] {
+        constexpr u32 list = 1;
+        EXPECT_LT(FrameGetGeometry(FrameGetChild(menu, list)).size.width, 100) << "its line is no wider than its texts";
+    });
     player.Clicks("\"Invite\"");                     // grey
     EXPECT_TRUE(IsOpen());
     Press();
