@@ -2,7 +2,7 @@
 #include "Base/rtl/Str.h"
 
 #include <algorithm>
-#include <string_view>
+#include <string>
 
 namespace {
 
@@ -134,15 +134,15 @@ std::span<const GmNameScript> NameGetScripts(u32, s32 loginRegion) {
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script) {
     const u32 bad = Mark(marked, text, capacity, [=](char16_t c) { return IsAllowed(type, script, c); });
     const GmNameLimits limits = NameGetLengthLimits(type, script);
-    const size_t length = StrLenW(text);
+    std::u16string sent = text;
     GmNameVerdict verdict = {};
     auto fail = [&](u32 rule) {
         verdict.failedRules |= rule;
         ++verdict.count;
     };
-    if (length > limits.maximum)
+    if (sent.size() > limits.maximum)
         fail(GM_RULE_TOO_LONG);
-    if (length < limits.minimum)
+    if (GmNameNormalize(sent.data()) < limits.minimum)        // blanks that go before it is sent don't count
         fail(GM_RULE_TOO_SHORT);
     if (bad)
         fail(NameGetRuleSet(type, script) & GM_RULE_CHARACTERS);

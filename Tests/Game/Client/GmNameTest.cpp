@@ -32,6 +32,8 @@ TEST(GmName, JudgesNamesByTheirScript) {
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Ada Practice", 0, 0, u"Ada Practice"},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Zo\u00EB", 0, 0, u"Zo\u00EB"},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Ed", GM_RULE_TOO_SHORT, 1, u"Ed"},
+        {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"    ", GM_RULE_TOO_SHORT, 1, u"    "},
+        {GM_NAME_GUILD, GM_SCRIPT_LATIN, u" Al  ", GM_RULE_TOO_SHORT, 1, u" Al  "},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN, u"Twenty characters are.", GM_RULE_TOO_LONG | 0x30, 2,
          u"Twenty characters are#"},
         {GM_NAME_CHARACTER, GM_SCRIPT_LATIN_IN_ASIA, u"Zo\u00EBs", 0x10, 1, u"Zo#s"},
