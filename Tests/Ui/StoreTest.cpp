@@ -116,6 +116,10 @@ TEST(StoreRules, LimitsCountWhatTheAccountHas) {
         cart.Add(87);
     EXPECT_EQ(cart.Limit(88), 1u);
     EXPECT_EQ(cart.Status(89), Refused);
+    for (u32 quantity : {5, 6, 8}) {
+        cart.SetQuantity(87, quantity);
+        EXPECT_EQ(cart.Quantity(87), quantity) << "the line doesn't count against itself";
+    }
     for (u32 i = 0; i < 125; ++i)
         cart.Add(19);
     EXPECT_EQ(cart.Status(61), CartFull);

@@ -146,10 +146,9 @@ private:
         return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & THIRD);
     }
 
-    // These count their own lines in any case.
     u32 HeroLimit() const {
         constexpr u32 heroes = 8, pack = 3;
-        const auto count = [&](u32 entry) { return m_cart.Quantity(entry) + Owned(entry); };
+        const auto count = [&](u32 entry) { return Held(entry) + Owned(entry); };
         const u32 taken = count(ENTRY_ONE_HERO) + pack * count(ENTRY_THREE_HEROES);
         if (m_entry == ENTRY_ONE_HERO)
             return taken <= heroes ? Less(m_most, taken) : 0;
