@@ -80,6 +80,7 @@ TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     player.Types(u"secret77");
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("\"Code\""));
+    player.Picture("LoginCode");
     player.Types(u"12");
     player.net.Do([] { GcPost(GcEventSecondaryAuth, 0u); });
     player.Types(u"1234");

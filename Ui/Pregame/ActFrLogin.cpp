@@ -156,7 +156,7 @@ private:
             {u"Rename", ActCtlChangeEmailProc, 311},
             {u"ValidationError", ActDlgValidationErrorProc, 333},
             {u"ChooseAccount", ActDlgChooseAcctProc, TEXT_NOTHING},
-            {u"Code", ActDlgSecondaryAuthProc, TEXT_NOTHING},
+            {nullptr, ActDlgSecondaryAuthProc, TEXT_NOTHING},
         };
         ASSERT(kind < DIALOG_COUNT && !Dialog(kind));
         if (kind != DIALOG_LOGIN) {
