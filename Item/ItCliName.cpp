@@ -10,7 +10,7 @@ namespace {
 enum : u32 {
     TEXT_UNKNOWN = 3,
     TEXT_GOLD = 2498, TEXT_PLATINUM = 2499, TEXT_BOTH_SHORT = 2500, TEXT_BOTH = 2501,
-    TEXT_CUSTOMIZED_FOR = 2504, TEXT_MARKED = 2505, TEXT_SEVERAL = 2506,
+    TEXT_SEVERAL = 2506,
 };
 
 
@@ -39,9 +39,9 @@ const char16_t* ItCliBuildItemName(u32 id, u32 flags, u32 quantity) {
         name = TextEncodeIdArgs(TEXT_SEVERAL, {{TextNum1, quantity}, {TextCoded1, name}});
     name = WithRarity(name, item->info.flags, flags);
     if (flags & ITEM_NAME_CUSTOMIZED && !item->customizedFor.empty())
-        name = TextAppendIdArgs(name, TEXT_CUSTOMIZED_FOR, {{TextStr1, item->customizedFor.c_str()}});
+        name = TextConcat(name, TextEncodePlain((u" (" + item->customizedFor + u")").c_str()));
     if (flags & ITEM_NAME_MARK && item->info.flags & ITEM_MARKED)
-        name = TextAppendId(name, TEXT_MARKED);
+        name = TextConcat(name, TextEncodePlain(u" *"));
     return name;
 }
 

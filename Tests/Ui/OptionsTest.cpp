@@ -109,7 +109,7 @@ TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
     player.Clicks("\"Options\"");
     player.Clicks("\"Graphics\"");
     Chooses("\"Window\"", "\"1024x768\"");
-    Chooses("\"Off\"", "\"8 samples\"");
+    Chooses("\"Off\"", "\"4 samples\"");
     player.Clicks("\"Take back\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
     EXPECT_TRUE(player.Sees("\"Off\""));

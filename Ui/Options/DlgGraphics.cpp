@@ -99,12 +99,14 @@ struct Check {
     bool (*get)();
 };
 constexpr u32 POST_PROCESS = 14;
+constexpr u32 TEXT_DETAIL = 1366;                 // over all of it, and on the box that leaves nothing out
 const Check s_checks[] = {
     {13, u"ChkForceFiltering", 73189, SetFiltering, [] { return PrGetInt(PrIntTexFilterMode) != 0; }},
-    {POST_PROCESS, u"ChkPostProcess", 1365, SetPostProcess, [] { return PrGetFlag(PrFlagPostProcess) != 0; }},
+    {POST_PROCESS, u"ChkPostProcess", 1365, SetPostProcess,
+     [] { return GrDevGetDriverKind() == GR_DRIVER_DX9 && PrGetFlag(PrFlagPostProcess) != 0; }},
     {15, u"ChkVsync", 1369, SetVerticalSync, [] { return PrGetFlag(PrFlagVerticalSync) != 0; }},
     {16, u"ChkPlayerResolution", 94122, SetPlayerResolution, [] { return PrGetFlag(PrFlagPlayerResolution) != 0; }},
-    {17, u"ChkNoLod", 1376, SetNoLod, [] { return PrGetFlag(PrFlagNoLod) != 0; }},
+    {17, u"ChkNoLod", TEXT_DETAIL, SetNoLod, [] { return PrGetFlag(PrFlagNoLod) != 0; }},
 };
 
 // Gamma from 0.5 to 3.5, which the device takes as 16.16.
@@ -118,10 +120,10 @@ u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f +
 class CDlgGraphics : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { HEADER = 1366, DETECT, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
+        enum : u32 { DETECT = TEXT_DETAIL + 1, GAMMA, INTERFACE = 1370, DIRECT3D_8, DIRECT3D_9 };
         constexpr u32 headerFont = 8;
         constexpr CtlRange gammas = {0, s32(GAMMA_STEPS)};
-        FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"TxtHeader"), headerFont);
+        FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), headerFont);
         for (const List& list : s_lists) {
             CreateLabel(list.id - 1, list.label, list.labelName);
             HFrame drop = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);

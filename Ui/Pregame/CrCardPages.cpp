@@ -187,7 +187,7 @@ public:
                 continue;
             const auto material = UiCardLoadMaterial(UI_FILES_PROFESSION_CARD[profession - 1]);
             const UiCard card = {material.get(), true, {0, 0, 0.8984375f, 0.876953125f},
-                                 TextEncodeId(ConstCharGetProfessionName(profession)), true};
+                                 TextEncodeId(ConstCharGetProfessionShortName(profession)), true};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             m_professions.push_back(profession);
         }

@@ -123,7 +123,7 @@ TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
     player.Clicks("\"Search\"");
     player.Clicks("\"Advertise\"");
     EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
-    player.Clicks("\"H12 Sorrel Finch\"");
+    player.Clicks("\"Healer 12 Sorrel Finch\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (2/"));
 }

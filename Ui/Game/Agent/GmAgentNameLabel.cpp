@@ -113,8 +113,8 @@ intptr_t GmAgentNameLabelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
     enum : u32 { LEVEL_ALONE = 705, ONE = 825, TWO = 826 };
-    const auto name = [](u32 profession) {          // the short one, for both and the level stand before each name
-        return TextEncodeId(ConstCharGetProfessionShortName(profession < PROFESSION_COUNT ? profession : 0));
+    const auto name = [](u32 profession) {
+        return TextEncodeId(ConstCharGetProfessionName(profession < PROFESSION_COUNT ? profession : 0));
     };
     const bool hasLevel = level != GM_NO_LEVEL;
     if (!primary && !secondary)
