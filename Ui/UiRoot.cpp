@@ -4,6 +4,7 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/Evt.h"
@@ -219,6 +220,7 @@ void OnPreDraw(HFrame root, f32 seconds) {
     if (s_root.showsCaptionButtons != NeedsCaptionButtons())
         UpdateCaptionButtons(root);                 // full screen can have the size that the window had
     DnUpdate();
+    FileTellArrivals();
     TextTick(u32(std::lround(seconds * 1000)));
     TextTrimTempBuffers();
     GcFlushOutput();

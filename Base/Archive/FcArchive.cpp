@@ -5,6 +5,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 
 #include <algorithm>
@@ -225,6 +226,7 @@ void Publish(const File& file) {
     for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
         ExeFileDeleteId(s.archive, largest);
     ExeFileLinkId(s.archive, fileId, versionId);
+    FileHasArrived(fileId);
 }
 
 enum class Step { Kept, Waits, Corrupt, Finished };

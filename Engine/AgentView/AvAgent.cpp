@@ -54,6 +54,8 @@ bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
 // ---- Where it stands ----
 
 void CAgent::Update(f32 seconds) {
+    if (m_isModelWaiting && !ModelIsWaiting(m_model.get()))
+        OnModelComplete();
     if (!AgExists(agent))
         return;
     const bool hasTurned = Turn(seconds);
@@ -121,6 +123,7 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     if (m_model && m_glows)
         ModelRemoveEffect(m_model.get(), EFFECT_HIGHLIGHT);
     m_model = std::move(model);
+    m_isModelWaiting = ModelIsWaiting(m_model.get());
     m_size = ModelGetFileVector(m_model.get(), 1);
     m_scale = scale > 0 ? scale : 1;
     ModelSetScale(m_model.get(), m_scale);
@@ -131,6 +134,8 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     PlaceModel();
     RefreshRing();
 }
+
+void CAgent::OnModelComplete() { SetModel(HandlePtr<HModel>(HandleDuplicate(m_model.get())), m_scale); }
 
 void CAgent::SetLying(bool on) {
     m_isLying = on;

@@ -80,6 +80,7 @@ protected:
     };
     virtual Label GetLabel(bool withDescription) = 0;
     struct Ring { GrColor color; bool isHostile; };
+    virtual void OnModelComplete();                         // its files came after it
     virtual Ring GetRing(bool isStrong) const { return {isStrong ? 0xFF00FF00 : 0x6000FF00, false}; }
 
     void SetModel(HandlePtr<HModel> model, f32 scale = 1);
@@ -101,6 +102,7 @@ private:
     void TellLabel(u32 oldFlags, bool isForced);
 
     HandlePtr<HModel> m_model;
+    bool m_isModelWaiting = false;
     ModelFileVector m_size = {};
     f32  m_scale = 1;
     MapPoint m_point = {0, 0, 0};

@@ -161,6 +161,8 @@ private:
     void PutOnOverride();
     void ShowComposite();
     void RefreshComposite();
+    void RebuildComposite();
+    void OnModelComplete() override;
     void Equip(u32 slot, u32 item);
     void SetSlotItem(u32 slot, u32 item);
     void RefreshHands();

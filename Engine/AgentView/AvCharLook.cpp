@@ -83,13 +83,25 @@ void CChar::ShowComposite() {
 void CChar::RefreshComposite() {
     if (!m_hasOverride && !CharCliGetAgentOverrideModel(agent))
         return CompositeSetAgentGeometry(m_composite.get(), agent);
+    RebuildComposite();
+    if (!m_costume)
+        ShowComposite();
+}
+
+void CChar::RebuildComposite() {
     const HandlePtr<HComposite> old = std::move(m_composite);
     BuildComposite();
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
         if (const u32 item = CompositeGetSlotItem(old.get(), slot))
             CompositeSetSlotItem(m_composite.get(), slot, item, 0);
-    if (!m_costume)
-        ShowComposite();
+}
+
+// Size, colours and animations were taken from what stood in for it.
+void CChar::OnModelComplete() {
+    RebuildComposite();
+    if (m_costume)
+        m_costume.reset(CompositeMonsterCreate(agent, m_costumeDefinition, Position(), nullptr, &m_costumeScale));
+    ShowComposite();
 }
 
 void CChar::SetCostume(u32 definition) {

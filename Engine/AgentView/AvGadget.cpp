@@ -120,7 +120,23 @@ void CGadget::OnTrigger(CTrigger& trigger) {
     }
 }
 
+void CGadget::OnModelComplete() {
+    CAgent::OnModelComplete();
+    m_isOpen ? Activate(0) : Deactivate(0);
+    if (m_paint)
+        m_paint();
+}
+
 void CGadget::SetTint(u32 teamColor) {
+    m_paint = [=, this] { Tint(teamColor); };
+    m_paint();
+}
+void CGadget::SetEmblem(u32 key) {
+    m_paint = [=, this] { DrawEmblem(key); };
+    m_paint();
+}
+
+void CGadget::Tint(u32 teamColor) {
     for (u32 slot : {SLOT_EMBLEM, SLOT_TINT})
         if (HandlePtr<HGrTexture>(ModelGetTexture(Model(), slot, nullptr))) {
             ModelBlitTexture(Model(), slot);
@@ -128,14 +144,14 @@ void CGadget::SetTint(u32 teamColor) {
         }
 }
 
-void CGadget::SetEmblem(u32 key) {
+void CGadget::DrawEmblem(u32 key) {
     const u32 team = MsCliFindTeam(key, 0);
     if (!team)
         return LogPrintf(LOG_ERROR, "Gadget %u: there is no team %u", agent, key);
     const HandlePtr<HGrTexture> texture(ModelGetTexture(Model(), SLOT_EMBLEM, nullptr));
     const CapeDesign* cape = MsCliGetTeamEmblem(team);
     if (!texture || !cape)
-        return SetTint(MsCliGetTeamColorIndex(team));
+        return Tint(MsCliGetTeamColorIndex(team));
     const auto design = std::bit_cast<CompositeEmblemDesign>(*cape);
     ModelBlitTexture(Model(), SLOT_EMBLEM);
     CompositeDrawEmblem(texture.get(), COMPOSITE_FULL, &design, MsCliGetTeamColorIndex(team));

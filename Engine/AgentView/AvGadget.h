@@ -31,8 +31,12 @@ public:
 
 private:
     Label GetLabel(bool withDescription) override;
+    void OnModelComplete() override;
+    void Tint(u32 teamColor);
+    void DrawEmblem(u32 teamKey);
 
     bool m_isOpen = false, m_isDisabled = false;
+    std::function<void()> m_paint;                      // its team's colours onto its model
 };
 
 }  // namespace IAgentView

@@ -28,6 +28,7 @@ public:
     void PlayPickUpSound() const;
 
 private:
+    void OnModelComplete() override { BuildModel(); }
     Label GetLabel(bool withDescription) override;
     bool IsReserved() const;                            // for somebody else
     void EndThrow();

@@ -50,8 +50,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
     props.UpdateScene();
     u32 phase = frame % std::size(SPEEDS);
     for (Prop* prop : props.toDraw) {
-        if (!prop->model)
-            props.CreateModel(*prop);
+        props.PrepareModel(*prop);
         prop->firstRendered = u32(props.rendered.size());
         const f32 moved = prop->frame == frame ? 0 : seconds * SPEEDS[phase];
         ModelRender(prop->model.get(), &props.rendered, moved, 0);
@@ -69,8 +68,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
 
 void PropsRenderReflection(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
     for (Prop* prop : props.toReflect) {
-        if (!prop->model)
-            props.CreateModel(*prop);
+        props.PrepareModel(*prop);
         ModelRender(prop->model.get(), &models, prop->frame == frame ? 0 : seconds, MODEL_DRAW_KEEP_DETAIL);
         prop->frame = frame;
     }

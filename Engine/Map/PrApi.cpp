@@ -77,23 +77,36 @@ void Props::CreateModel(Prop& prop) {
                                  prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0, &textures));
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
-    if (prop.paint || IsAdjusted(prop))
-        PropApplyTexture(prop);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
         ModelSetImpostorDistance(model, std::numeric_limits<f32>::infinity());
-    if (prop.file->size.radius == 0) {
-        prop.file->size = ModelGetFileVector(model, 0);
-        prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
-    }
     ModelSetPosition(model, prop.position, prop.forward, prop.up);
     if (prop.scale != 1)
         ModelSetScale(model, prop.scale);
-    // Now its size is known. What is always drawn stays out, or it would be drawn twice.
-    if (!(prop.flags & PROP_ALWAYS_DRAWN))
-        partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
     ModelSetLayer(model, GR_LAYER_PROPS);
+    FitModel(prop);
+}
+
+void Props::FitModel(Prop& prop) {
+    const HModel model = prop.model.get();
+    prop.isWaiting = ModelIsWaiting(model);
+    if (prop.paint || IsAdjusted(prop))
+        PropApplyTexture(prop);
+    if (prop.file->size.radius == 0 && !prop.isWaiting) {
+        prop.file->size = ModelGetFileVector(model, 0);
+        prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
+    }
+    // Now its size is known. What is always drawn stays out, or it would be drawn twice.
+    if (!(prop.flags & PROP_ALWAYS_DRAWN) && prop.file->size.radius != 0)
+        partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
     if (display != PROP_DISPLAY_PLAIN)
         ApplyDisplay(prop, display);
+}
+
+void Props::PrepareModel(Prop& prop) {
+    if (!prop.model)
+        CreateModel(prop);
+    else if (prop.isWaiting && !ModelIsWaiting(prop.model.get()))
+        FitModel(prop);
 }
 
 void Props::UpdateScene() {

@@ -22,6 +22,7 @@ struct Prop : IPartition::Member {
     std::vector<Vec2> extraPoints;
 
     HandlePtr<HModel> model;                      // from when it is first drawn on
+    bool isWaiting = false;                       // for the model's file
     u32  sequence = 0, sequenceFlags = 0;
     f32  colorAdjust[5] = {};                     // as GrTextureAdjust takes them; zeros: as it is
     MapPropPainter paint;                         // in its place
@@ -54,7 +55,9 @@ struct Props {
     }
     const Prop& Get(u32 index) const { return const_cast<Props*>(this)->Get(index); }
     void Place(Prop& prop, const std::u16string& fileName, f32 radius);
+    void PrepareModel(Prop& prop);                // before it is drawn
     void CreateModel(Prop& prop);
+    void FitModel(Prop& prop);                    // to what its file says
     void UpdateOpacity(Prop& prop, f32 seconds);
     void UpdateScene();                           // whose texture changes with the size of the window
 

@@ -8,6 +8,7 @@
 #include "Engine/Model/MdlImpostorInt.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Model/MdlPreloadInt.h"
+#include "Engine/Model/MdlSeq.h"
 
 #include <algorithm>
 #include <bit>
@@ -20,6 +21,7 @@ constexpr f32 UNIT_TOLERANCE = 0.01f;             // of a squared length
 constexpr f32 LARGEST_SCALE = 10'000;
 
 u32  s_count;
+TList<CModel, &CModel::awaitedLink> s_incomplete;
 bool s_keepsCache;
 
 void ReleaseAllData() {
@@ -39,6 +41,7 @@ HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelText
         if ((*textures)[slot])
             model->overrides[slot].reset(HandleDuplicate((*textures)[slot]));
     model->Build();
+    model->Await();
     return handle;
 }
 
@@ -57,6 +60,10 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
     : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(at),
       flags(createFlags | MDL_INST_DIRTY | MDL_INST_ORIENTED) {
     ++s_count;
+    TakeDefinition();
+}
+
+void CModel::TakeDefinition() {
     if (definition->HasSequences()) {
         primary.sequence = &definition->file->sequences[0];
         primary.time = primary.sequence->start;
@@ -64,7 +71,7 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
     MakeLocations();
     if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
         impostor = std::make_unique<MdlImpostor>(*this);
-        SetImpostorDistance(0);
+        SetImpostorDistance(impostorDistance);
     }
 }
 
@@ -97,13 +104,15 @@ HModel MdlCreateEffect(const char16_t* name, u32 depth) {
 }
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {
-    MdlLoaded loaded = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION);
-    loaded.definition = loaded.definition->Clone();
-    loaded.geometry = new ModelGeometry(u"");
-    return Create(std::move(loaded), position, flags | MODEL_NO_IMPOSTOR, textures);
+    const MdlRef<ModelDefinition> shared = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION).definition;
+    const HModel handle =
+        Create({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
+    MdlGet(handle)->skeleton = shared;
+    MdlGet(handle)->Await();
+    return handle;
 }
 
-void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags) {
+void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classFlags) {
     if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
         LogPrintf(LOG_ERROR, "Model: '%S' is no skeleton for parts", MdlShowName(definition->name.c_str()));
         return;
@@ -121,7 +130,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFl
     bool hasOverride[MODEL_TEXTURE_SLOTS];
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         hasOverride[slot] = overrides[slot] != nullptr;
-    MdlCombineModel(*geometry, parts, *definition, hasOverride, classFlags);
+    MdlCombineModel(*geometry, chosen, *definition, hasOverride, classFlags);
 
     // Whatever hangs from the model stays where the new skeleton still has that place.
     MakeLocations();
@@ -142,11 +151,14 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFl
         }
     }
     Build();
-    GrModelSetLayer(model.get(), GR_LAYER_CHARACTERS);
-    for (const MdlLayer& layer : oldLayers)
-        AddLayer(*layer.sequence, layer.weight, layer.flags);
+    layer = GR_LAYER_CHARACTERS;
+    GrModelSetLayer(model.get(), layer);
+    for (const MdlLayer& old : oldLayers)
+        AddLayer(*old.sequence, old.weight, old.flags);
     visBits = ~0u;
     flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
+    parts.assign(chosen.begin(), chosen.end());
+    Await();
 }
 
 void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u32* classFlags) {
@@ -165,6 +177,53 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
     for (const std::u16string& name : names)
         pointers.push_back(name.c_str());
     ModelSetPartFiles(model, count, pointers.data(), classFlags);
+}
+
+u32 CModel::CountAwaited() const {
+    const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
+    return isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
+           u32(std::ranges::count_if(parts, isAwaited));
+}
+
+void CModel::Await() {
+    awaited = CountAwaited();
+    awaitedLink.Unlink();
+    if (awaited) {
+        s_incomplete.AddTail(this);
+    } else {
+        parts.clear();
+        skeleton = {};
+    }
+}
+
+void CModel::Complete() {
+    if (CountAwaited() == awaited)
+        return;
+    const bool isNew = !primary.sequence;         // nothing could play yet
+    if (isNew && skeleton)
+        definition->BecomeCloneOf(*skeleton);
+    if (isNew)
+        TakeDefinition();
+    if (!parts.empty()) {
+        SetParts(std::exchange(parts, {}), nullptr);
+    } else if (!skeleton) {
+        DropRenderObjects();
+        Build();
+        GrModelSetLayer(model.get(), layer);
+        MarkDirty();
+    }
+    const MdlSequence* wanted = isNew && wantedSequence ? FindSequence(wantedSequence) : nullptr;
+    if (wanted)
+        StartSequence(*wanted, wantedSequenceFlags | MODEL_SEQ_NO_BLEND);
+    Await();
+}
+
+void MdlCompleteModels() {
+    std::vector<MdlRef<CModel>> models;           // the creation of one may end another
+    for (CModel& model : s_incomplete)
+        models.emplace_back(&model);
+    for (const auto& model : models)
+        model->Complete();
 }
 
 void ModelSetKeepCache(bool on) { s_keepsCache = on; }
@@ -350,9 +409,8 @@ bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
 // ---- Looks ----
 
 void CModel::SetTargetAlpha(u32 value) {
-    if (!IsLoaded() || value == targetAlpha)
+    if (std::exchange(targetAlpha, value) == value || !IsLoaded())
         return;
-    targetAlpha = value;
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ForEachChild([&](u32, CModel* child) {
         if (child->flags & MDL_INST_PARENT_ALPHA)
@@ -419,6 +477,7 @@ void CModel::ApplyEffects() {
 }
 
 void CModel::SetImpostorDistance(f32 distance) {
+    impostorDistance = distance;
     if (!impostor)
         return;
     const f32 d = distance != 0 ? distance : definition->file->impostorDistance;
@@ -434,7 +493,8 @@ void ModelSetImpostorDistance(HModel model, f32 distance) { MdlGet(model)->SetIm
 void ModelSetAlpha(HModel model, u32 alpha) { MdlGet(model)->SetTargetAlpha(alpha & 0xFF); }
 
 void ModelSetLayer(HModel handle, u32 layer) {
-    const CModel* model = MdlGet(handle);
+    CModel* model = MdlGet(handle);
+    model->layer = layer;
     GrModelSetLayer(model->model.get(), layer);
     if (model->overlay)
         GrModelSetLayer(model->overlay.get(), layer);
@@ -509,6 +569,7 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 // ---- Queries ----
 
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
+bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
 ModelFileVector ModelGetFileVector(HModel model, u32 index) {

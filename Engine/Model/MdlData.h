@@ -47,6 +47,7 @@ public:
     void Release();
 
     const std::u16string name;                    // empty: put together from parts
+    u32       awaited = 0;                        // the file that it lacks: when that has come, it is filled
     THashLink cacheLink;
     TLink     expiryLink;
     u32       expiry = 0;                         // ms
@@ -400,6 +401,7 @@ public:
 
     // A definition of its own for a model that is put together; its skeleton can change.
     MdlRef<ModelDefinition> Clone() const;
+    void BecomeCloneOf(const ModelDefinition& other);
     void ResetClone();
 
     bool HasSequences() const { return !file->sequences.empty(); }

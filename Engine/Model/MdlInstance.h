@@ -94,6 +94,11 @@ public:
     u32  EffectTransform() const;                 // slot of the texture transform that effects may use
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
+    void TakeDefinition();
+    // A model whose files come after it
+    u32  CountAwaited() const;
+    void Await();                                 // what it lacks now
+    void Complete();                              // with what has come since
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
     bool UsesTranslucent() const { return alpha < 255 && !(flags & MDL_INST_TINTED); }
     bool IsLoaded() const { return flags & MDL_INST_LOADED; }
@@ -177,6 +182,7 @@ public:
     f32  scale = 1;
     HandlePtr<HGrModel> model, overlay;
     std::unique_ptr<class MdlImpostor> impostor;
+    f32 impostorDistance = 0;                     // as it was set; 0: as the file says
     f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
 
     MdlTicks transitionTime = 0, transitionLength = 0, fadeIn = 0, fadeOut = 0;
@@ -198,6 +204,14 @@ public:
     MdlBlitTextures overrides, slots;             // given from outside; what the materials take
     u8  effects[4] = {};                          // highest first
     u32 materialMode = 0, overlayKind = 0;
+
+    // What it is put together from, while some of that is missing
+    MdlRef<ModelDefinition> skeleton;
+    std::vector<MdlRef<ModelGeometry>> parts;
+    u32   awaited = 0;                            // how many of its files are
+    TLink awaitedLink;
+    u32   wantedSequence = 0, wantedSequenceFlags = 0;          // what it would play
+    u32   layer = 0;                              // GrLayer
 
     u32 visBits = ~0u;
     u32 targetAlpha = 255, alpha = 255;

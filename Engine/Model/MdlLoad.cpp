@@ -1,5 +1,6 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Time.h"
@@ -84,11 +85,15 @@ ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName)
 
 MdlRef<ModelDefinition> ModelDefinition::Clone() const {
     MdlRef<ModelDefinition> clone = new ModelDefinition(name.c_str());
-    clone->file = file;
-    clone->animations = animations;
-    clone->flags = flags;
-    clone->ResetClone();
+    clone->BecomeCloneOf(*this);
     return clone;
+}
+
+void ModelDefinition::BecomeCloneOf(const ModelDefinition& other) {
+    file = other.file;
+    animations = other.animations;
+    flags = other.flags;
+    ResetClone();
 }
 
 void ModelDefinition::ResetClone() { skeleton = file->skeleton; }
@@ -128,6 +133,12 @@ std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
 
 namespace {
 
+void OnArrival(u32 fileId);
+FileWaits& Missing() {
+    static auto* missing = new FileWaits(OnArrival);
+    return *missing;
+}
+
 void LogFailure(const std::u16string& name, u32 result) {
     LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
 }
@@ -137,6 +148,7 @@ MdlResult LoadAnimations(ModelDefinition& definition) {
     for (const std::u16string& listed : definition.file->animationNames) {
         const std::u16string name = MdlResolveName(definition.name, listed.c_str());
         MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION).definition;
+        definition.awaited = animation->awaited;
         if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
             LogFailure(definition.name, 2);
             return MDL_BAD_ANIMATION;
@@ -205,6 +217,8 @@ public:
         u32 error = 0;
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
+            const u32 id = FileNameToId(name);
+            m_isMissing = id && !FileArchiveHasStream(nullptr, id, MDL_STREAM_PACKED);
             LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
             return;
         }
@@ -216,8 +230,10 @@ public:
             LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", MdlShowName(name));
     }
     HRiff Riff() const { return m_riff.get(); }
+    bool IsMissing() const { return m_isMissing; }              // from the archive: it may still come
 
 private:
+    bool m_isMissing = false;
     HandlePtr<HFile> m_file;
     std::optional<MdlFileData> m_data;
     HandlePtr<HRiff> m_riff;
@@ -234,6 +250,52 @@ bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& def
     return indices >= 300 || geometry.PartCount() >= 2;
 }
 
+// Reads a file into records that are empty. Either may be null.
+void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition) {
+    if (!geometry && !definition)
+        return;
+    auto file = std::make_unique<ExpandedFile>(name);
+    const u32 awaited = file->IsMissing() ? FileNameToId(name) : 0;
+    if (geometry)
+        geometry->awaited = awaited;
+    if (definition)
+        definition->awaited = awaited;
+    Missing().Add(awaited);
+
+    if (file->Riff() && definition && LoadDefinition(*definition, file->Riff()) != MDL_OK && !definition->awaited) {
+        // An older version of the program may have expanded it.
+        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
+        file.reset();
+        const bool isNew = Expand(FileNameToId(name));
+        file = std::make_unique<ExpandedFile>(name);
+        if (isNew && file->Riff())
+            LoadDefinition(*definition, file->Riff());
+    }
+    if (file->Riff() && geometry)
+        LoadGeometry(*geometry, file->Riff());
+    if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
+        definition->flags &= ~MDL_DEF_IMPOSTOR;
+}
+
+void OnArrival(u32 fileId) {
+    const std::u16string name = MdlNameOf(fileId);
+    const auto find = [&](Cache& cache) {
+        MdlShared* found = cache.Find(name.c_str());
+        return found && found->awaited == fileId ? found : nullptr;
+    };
+    const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(find(s_geometries)));
+    const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
+    Fill(name.c_str(), geometry.Get(), definition.Get());
+
+    std::vector<MdlRef<ModelDefinition>> animated;              // by sequences that this file has
+    for (MdlShared& record : s_definitions)
+        if (record.awaited == fileId)
+            animated.emplace_back(static_cast<ModelDefinition*>(&record));
+    for (const auto& record : animated)
+        Fill(record->name.c_str(), nullptr, record.Get());
+    MdlCompleteModels();
+}
+
 }  // namespace
 
 bool MdlIsCached(const char16_t* name, MdlWanted kind) {
@@ -247,24 +309,7 @@ MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
         out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
     if (wanted & MDL_WANT_DEFINITION)
         out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
-    if (!needsGeometry && !needsDefinition)
-        return out;
-
-    auto file = std::make_unique<ExpandedFile>(name);
-    if (file->Riff() && needsDefinition && LoadDefinition(*out.definition, file->Riff()) != MDL_OK) {
-        // An older version of the program may have expanded it.
-        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
-        file.reset();
-        const bool isNew = Expand(FileNameToId(name));
-        file = std::make_unique<ExpandedFile>(name);
-        if (isNew && file->Riff())
-            LoadDefinition(*out.definition, file->Riff());
-    }
-    if (file->Riff() && needsGeometry)
-        LoadGeometry(*out.geometry, file->Riff());
-    if (needsGeometry && needsDefinition && !out.geometry->geosets.empty() &&
-        !IsWorthAnImpostor(*out.geometry, *out.definition))
-        out.definition->flags &= ~MDL_DEF_IMPOSTOR;
+    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr);
     return out;
 }
 

@@ -81,13 +81,15 @@ MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
 
-// The records of a file, loaded when they weren't yet. They stay empty when it can't be used.
+// The records of a file, loaded when they weren't yet. They stay empty when it can't be used. When it is missing they are
+// filled once it has come, and MdlCompleteModels is called.
 struct MdlLoaded {
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
 };
 enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
+void MdlCompleteModels();                         // MdlApi.cpp
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
 // What another file can take from a model: all but its own animation files.

@@ -134,7 +134,9 @@ void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
 void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
     CModel* model = MdlGet(handle);
     if (const MdlSequence* sequence = model->FindSequence(id))
-        model->StartSequence(*sequence, flags);
+        return model->StartSequence(*sequence, flags);
+    model->wantedSequence = id;                   // for when its file has come
+    model->wantedSequenceFlags = flags;
 }
 
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {

@@ -5,6 +5,7 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Figure.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
@@ -125,6 +126,20 @@ TEST_F(MdlBloatArchive, AFileThatOnlyLendsSequencesIsNotPosed) {
     Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
     EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
+}
+
+TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
+    ModelFile model = MakeMover({{7, 1}});
+    model.animations = {ANIMATION};
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeMover({{9, 3}}))}});
+    MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);        // expands both
+    MdlPurgeAll();
+    const LateFile animation(ANIMATION);
+    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+    EXPECT_FALSE(loaded.definition->HasSequences());
+    animation.Arrives();
+    EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
+    EXPECT_EQ(loaded.definition->animations.size(), 1u);
 }
 
 // Each wants the animations of the next one.

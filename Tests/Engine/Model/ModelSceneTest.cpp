@@ -13,6 +13,7 @@
 #include "Practice/EffectsFile.h"
 #include "Practice/Figure.h"
 #include "Practice/Shape.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -187,6 +188,41 @@ TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     Show(dressed.get(), 0, "Half-Dressed");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_FALSE(IsDrawnAt(0, -0.4f)) << "its legs";
+}
+
+// What stands in for a model becomes the model, with all that was done to it meanwhile.
+TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
+    const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3};
+    struct { const char* name; std::vector<u32> late; bool isAssembled; } cases[] = {
+        {"Figure", {FIGURE}, false},
+        {"Skeleton", {SKELETON}, true},
+        {"Part", {FIRST_PIECE + 2}, true},
+        {"Parts", {FIRST_PIECE + 1, SKELETON, FIRST_PIECE + 2}, true},
+    };
+    for (const auto& c : cases) {
+        const auto make = [&] {
+            HandlePtr<HModel> model(c.isAssembled ? ModelCreateAssembled(FileIdToName(SKELETON), {}, 0)
+                                                  : ModelCreate(FileIdToName(FIGURE), {}, 0));
+            if (c.isAssembled)
+                ModelSetPartFileIds(model.get(), std::size(parts), parts);
+            ModelPlaySequenceById(model.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+            ModelSetAlpha(model.get(), 200);
+            return model;
+        };
+        std::vector<LateFile> files(c.late.begin(), c.late.end());
+        HandlePtr<HModel> late = make();
+        Show(late.get(), 0, std::string("Late-") + c.name + "-Before");
+        const std::vector<u32> before = pixels;
+        for (const LateFile& file : files)
+            file.Arrives();
+        EXPECT_TRUE(ModelIsLoaded(late.get())) << c.name;
+        Show(late.get(), 0.15f, std::string("Late-") + c.name);
+        const std::vector<u32> shown = pixels;
+        late.reset();
+        Show(make().get(), 0.15f, "Late-Whole");
+        EXPECT_TRUE(before != pixels) << c.name;
+        EXPECT_TRUE(shown == pixels) << c.name;
+    }
 }
 
 TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {

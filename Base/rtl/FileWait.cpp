@@ -1,0 +1,73 @@
+#include "Base/rtl/FileWait.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr u32 BUDGET_MS = 4;            // of a frame
+
+struct State {
+    std::multimap<u32, FileWaits*> waits;
+    std::deque<FileWaits*> due;         // of these, who is told next
+    std::atomic<bool> hasNews = false;
+    std::mutex lock;                    // of what has arrived
+    std::deque<u32> arrived;
+};
+State& s = *new State;                  // those who wait may be static objects
+
+}  // namespace
+
+void FileWaits::Add(u32 fileId) {
+    const auto [first, end] = s.waits.equal_range(fileId);
+    if (!fileId || std::any_of(first, end, [this](const auto& wait) { return wait.second == this; }))
+        return;
+    s.waits.emplace(fileId, this);
+    // It may have come since it was looked for.
+    if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
+        FileHasArrived(fileId);
+}
+
+void FileWaits::Clear() {
+    std::erase_if(s.waits, [this](const auto& wait) { return wait.second == this; });
+    std::erase(s.due, this);
+}
+
+void FileHasArrived(u32 fileId) {
+    const std::lock_guard guard(s.lock);
+    s.arrived.push_back(fileId);
+    s.hasNews = true;
+}
+
+void FileTellArrivals() {
+    if (!s.hasNews)
+        return;
+    const u32 start = TimeGetMs();
+    do {
+        u32 fileId;
+        {
+            const std::lock_guard guard(s.lock);
+            if (s.arrived.empty()) {
+                s.hasNews = false;
+                return;
+            }
+            fileId = s.arrived.front();
+            s.arrived.pop_front();
+        }
+        const auto [first, end] = s.waits.equal_range(fileId);
+        for (auto wait = first; wait != end; ++wait)
+            s.due.push_back(wait->second);
+        s.waits.erase(first, end);
+        while (!s.due.empty()) {        // each may end others, and itself
+            const auto onArrival = s.due.front()->m_onArrival;
+            s.due.pop_front();
+            onArrival(fileId);
+        }
+    } while (TimeGetMs() - start < BUDGET_MS);
+}

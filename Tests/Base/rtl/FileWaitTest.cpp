@@ -1,0 +1,45 @@
+#include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
+#include "Tests/Host/TestFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
+    std::string told;
+    FileWaits first([&](u32 id) { told += "a" + std::to_string(id); });
+    auto last = std::make_unique<FileWaits>([&](u32 id) { told += "c" + std::to_string(id); });
+    FileWaits other([&](u32 id) {                   // one who is told may end others, and wait again
+        told += "b" + std::to_string(id);
+        last.reset();
+        other.Add(id);
+    });
+    for (FileWaits* waits : {&first, &first, &other, last.get()})
+        waits->Add(5);
+    first.Add(6);
+    first.Add(0);
+    FileHasArrived(7);
+    FileTellArrivals();
+    EXPECT_EQ(told, "");
+    FileHasArrived(5);
+    EXPECT_EQ(told, "") << "not before the frame";
+    FileTellArrivals();
+    EXPECT_EQ(told, "a5b5");
+    FileHasArrived(5);
+    FileHasArrived(6);
+    FileTellArrivals();
+    EXPECT_EQ(told, "a5b5b5a6");
+}
+
+TEST(FileWait, AFileThatCameMeanwhileIsNotMissed) {
+    const TestFolder folder;
+    const HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"Late.dat").c_str(), ExeFileLoad | ExeFileWrite));
+    FileSetDefaultArchive(archive.get());
+    FileWrite(HandlePtr<HFile>(FileOpenId(9, ExeFileWrite)).get(), "late", 4);
+    u32 told = 0;
+    FileWaits waits([&](u32 id) { told = id; });
+    waits.Add(9);
+    FileTellArrivals();
+    EXPECT_EQ(told, 9u);
+}
