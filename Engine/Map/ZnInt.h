@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/ZnApi.h"
 #include "Engine/Services/Partition.h"
@@ -149,6 +150,9 @@ struct Zones {
     void UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds);
     // ZnMapCluster
     void LoadClusterModels();
+    void LoadClusterModels(std::span<const std::u16string> names, u32 first);
+    void OnClusterArrival(u32 fileId);
+    void ReplaceCards();                          // a few in each frame
     void BuildCluster(s32 column, s32 row);       // of the block that begins at this cell
     void LightClusters(const TrnTerrain& terrain);              // as soon as their ground has its light
 
@@ -163,7 +167,10 @@ struct Zones {
     ZnLevel levels[ZN_LEVELS];
     std::map<std::pair<s32, s32>, ZnCluster> clusters;          // by the first cell
     struct ClusterModel { HandlePtr<HGrGeoset> geoset; u32 texture; bool sways; };
+    std::vector<std::u16string> clusterNames;
     std::vector<ClusterModel> clusterModels;
+    FileWaits missingClusters{[this](u32 fileId) { OnClusterArrival(fileId); }};
+    std::vector<std::pair<s32, s32>> outdatedClusters;          // which show cards for what has come since
     std::vector<HandlePtr<HGrTexture>> clusterTextures;
     std::vector<HandlePtr<HGrMaterial>> clusterMaterials;       // one for each texture, without light
     bool canLightClusters = true;

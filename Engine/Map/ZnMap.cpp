@@ -83,6 +83,7 @@ void ZnUpdateView(Zones& zones, TrnTerrain& terrain, const Vec3& eye, const Vec3
     for (u32 level = ZN_LEVELS - 1; level > 0; --level)
         zones.Recentre(terrain, level, column >> level, row >> level);
     zones.Recentre(terrain, 0, column & ~(ZN_BLOCK - 1), row & ~(ZN_BLOCK - 1));
+    zones.ReplaceCards();
     zones.LightClusters(terrain);
 }
 

@@ -1,3 +1,4 @@
+#include "Base/rtl/File.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -120,21 +121,27 @@ u32 SwayId() {
 
 void Zones::LoadClusterModels() {
     std::map<std::u16string, s32> numbers;
-    std::vector<std::u16string> names;
     for (auto& [id, definition] : definitions)
         for (ZnLayer& layer : definition)
             for (ZnModel& model : layer.models) {
                 if (layer.level != 0)
                     continue;
-                const auto [at, isNew] = numbers.try_emplace(model.name, s32(names.size()));
+                const auto [at, isNew] = numbers.try_emplace(model.name, s32(clusterNames.size()));
                 if (isNew)
-                    names.push_back(model.name);
+                    clusterNames.push_back(model.name);
                 model.cluster = at->second;
             }
+    clusterModels.resize(clusterNames.size());
+    LoadClusterModels(clusterNames, 0);
+}
+
+void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) {
+    const u32 firstTexture = u32(clusterTextures.size());
     std::vector<HandlePtr<HGrTexture>> textures;
     std::optional<u32> white;
     for (ModelCluster& cluster : ClusterModelsLoad(names, textures)) {
         if (!cluster.geoset) {                    // the log told why
+            missingClusters.Add(cluster.awaited);
             if (!white) {
                 white = u32(textures.size());
                 textures.emplace_back(GrTextureCreateSolidDefault(0xFFFFFFFF));
@@ -142,11 +149,29 @@ void Zones::LoadClusterModels() {
             cluster = {MakeCard(), *white};
         }
         const bool sways = cluster.flags & MODEL_CLUSTER_SWAYS;
-        clusterModels.push_back({std::move(cluster.geoset), cluster.texture, sways});
+        clusterModels[first++] = {std::move(cluster.geoset), firstTexture + cluster.texture, sways};
     }
     for (auto& texture : textures) {
         clusterMaterials.push_back(MakePlainMaterial(texture.get()));
         clusterTextures.push_back(std::move(texture));
+    }
+}
+
+void Zones::OnClusterArrival(u32 fileId) {
+    const auto name = std::ranges::find(clusterNames, std::u16string(FileIdToName(fileId)));
+    LoadClusterModels({name, 1}, u32(name - clusterNames.begin()));
+    outdatedClusters.clear();
+    for (const auto& [place, cluster] : clusters)
+        outdatedClusters.push_back(place);
+}
+
+void Zones::ReplaceCards() {
+    constexpr u32 A_FRAME = 4;
+    for (u32 i = 0; i < A_FRAME && !outdatedClusters.empty(); ++i) {
+        const auto place = outdatedClusters.back();
+        outdatedClusters.pop_back();
+        if (clusters.erase(place))
+            BuildCluster(place.first, place.second);
     }
 }
 

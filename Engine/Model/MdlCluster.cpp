@@ -31,13 +31,14 @@ bool IsCluster(const ModelGeometry& geometry) {
 
 }  // namespace
 
-std::vector<ModelCluster> ClusterModelsLoad(const std::vector<std::u16string>& names,
+std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> names,
                                             std::vector<HandlePtr<HGrTexture>>& textures) {
     std::vector<ModelCluster> clusters;
     std::vector<std::u16string> known;            // what each texture was opened by
     for (const std::u16string& name : names) {
         ModelCluster& cluster = clusters.emplace_back();
         const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(name.c_str(), MDL_WANT_GEOMETRY).geometry;
+        cluster.awaited = geometry->awaited;
         if (geometry->IsEmpty() || !IsCluster(*geometry))
             continue;
         MdlMakeLevels(*geometry);

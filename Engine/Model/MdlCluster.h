@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,7 +14,8 @@ struct ModelCluster {
     HandlePtr<HGrGeoset> geoset;                  // null: the file is missing or unsuitable
     u32 texture = 0;                              // index in the list of textures
     u32 flags = 0;
+    u32 awaited = 0;                              // the file, when it may still come
 };
 // One entry for each name; models with the same texture share it.
-std::vector<ModelCluster> ClusterModelsLoad(const std::vector<std::u16string>& names,
+std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> names,
                                             std::vector<HandlePtr<HGrTexture>>& textures);

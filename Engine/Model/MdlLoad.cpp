@@ -21,11 +21,18 @@ Cache s_geometries, s_definitions;
 TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
 constexpr u32 KEPT_MS = 1000;
 
+bool IsInArchive(u32 fileId) {
+    return FileArchiveHasStream(nullptr, fileId, MDL_STREAM_PACKED) ||
+           FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL);
+}
+
 template <typename T>
-T* FindOrMake(Cache& cache, const char16_t* name, bool& isNew) {
-    if (MdlShared* found = cache.Find(name))
+T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
+    if (MdlShared* found = cache.Find(name)) {
+        isEmpty = found->awaited && IsInArchive(found->awaited);
         return static_cast<T*>(found);
-    isNew = true;
+    }
+    isEmpty = true;
     T* made = new T(name);
     cache.Add(made);
     return made;
@@ -218,7 +225,7 @@ public:
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
             const u32 id = FileNameToId(name);
-            m_isMissing = id && !FileArchiveHasStream(nullptr, id, MDL_STREAM_PACKED);
+            m_isMissing = id && !IsInArchive(id);
             LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
             return;
         }

@@ -45,12 +45,14 @@ TrnChunkCover TrnPrepareCorners(const TrnMap& map, const TrnVertex& chunk) {
     return out;
 }
 
-TrnAtlas::TrnAtlas(const MapNames& names) {
+TrnAtlas::TrnAtlas(const MapNames& names) : m_names(names) {
     ASSERT(names.size() <= TRN_MOST_LAYERS);
     for (const std::u16string& name : names) {
         const size_t first = size_t(std::ranges::find(names, name) - names.begin());
         m_layers.push_back(first < m_layers.size() ? m_layers[first]
                                                    : std::make_shared<TrnLayer>(TrnLayerLoad(name.c_str())));
+        if (m_layers.back()->isMissing)
+            m_missing.Add(FileNameToId(name.c_str()));
     }
     if (names.empty())
         m_layers.push_back(std::make_shared<TrnLayer>(TrnLayerCreateWhite()));
@@ -58,6 +60,19 @@ TrnAtlas::TrnAtlas(const MapNames& names) {
         m_colors.push_back(layer->color);
     const u32 doublings = u32(std::bit_width(m_layers.size()));
     m_size = {TrnLayer::SIDE << (doublings - doublings / 2), TrnLayer::SIDE << doublings / 2};
+}
+
+void TrnAtlas::Load(u32 fileId) {
+    const std::u16string name(FileIdToName(fileId));
+    bool isLoaded = false;
+    for (size_t i = 0; i < m_names.size(); ++i)
+        if (m_names[i] == name) {                 // layers with one name share their content
+            if (!std::exchange(isLoaded, true))
+                *m_layers[i] = TrnLayerLoad(name.c_str());
+            m_colors[i] = m_layers[i]->color;
+        }
+    m_texture.reset();
+    m_hasChanged = true;
 }
 
 GrPointU TrnAtlas::TileCorner(u32 tile) const {
@@ -83,8 +98,9 @@ HGrTexture TrnAtlas::Texture() {
                             blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
         }
     }
-    for (const auto& layer : m_layers)
-        layer->high.reset();
+    if (std::ranges::none_of(m_layers, [](const auto& layer) { return layer->isMissing; }))
+        for (const auto& layer : m_layers)        // it will not be made again
+            layer->high.reset();
     m_texture.reset(GrTextureCreate(image.get(), IMG_DXT3, m_size, LEVELS,
                                     GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS | GR_TEX_HIGH_PRIORITY));
     return m_texture.get();

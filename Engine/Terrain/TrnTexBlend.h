@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Services/MapTypes.h"
@@ -24,6 +25,7 @@ public:
     explicit TrnAtlas(const MapNames& names);     // without names it has one white layer
 
     HGrTexture Texture();
+    bool TakeChange() { return std::exchange(m_hasChanged, false); }    // a missing layer has come since
     const TrnLayer& Layer(u32 index) const { return *m_layers[index]; }
     std::span<const u16> Colors() const { return m_colors; }
     // For each set of texture coordinates: top left, top right, bottom left, bottom right
@@ -31,8 +33,12 @@ public:
     Coordinates CellCoordinates(const TrnCellCover& cover) const;
 
 private:
+    void Load(u32 fileId);
     GrPointU TileCorner(u32 tile) const;          // tile 0 is transparent, the layers follow
 
+    const MapNames m_names;
+    FileWaits m_missing{[this](u32 fileId) { Load(fileId); }};
+    bool m_hasChanged = false;
     std::vector<std::shared_ptr<TrnLayer>> m_layers;
     std::vector<u16> m_colors;
     ImgSize m_size;

@@ -157,7 +157,10 @@ TrnLayer TrnLayerLoad(const char16_t* name) {
     if (TrnLayer layer; ReadBloated(file, layer))
         return layer;
     LogPrintf(LOG_ERROR, "Terrain texture '%s' failed to load.Solid texture substituted.", MdlShowName(name).c_str());
-    return TrnLayerCreateWhite();
+    TrnLayer white = TrnLayerCreateWhite();
+    const u32 id = FileNameToId(name);
+    white.isMissing = id && !FileArchiveHasStream(nullptr, id, 0);
+    return white;
 }
 
 TrnLayer TrnLayerCreateWhite() {

@@ -34,6 +34,7 @@ struct TrnLayer {
     TrnImage high;                                // DXT3, the whole texture
     TrnImage low;
     u16 color = 0;                                // its mean, RGB 565
+    bool isMissing = false;                       // white until its file comes
 };
 
 TrnLayer TrnLayerLoad(const char16_t* name);      // white when it can't be used; the log tells

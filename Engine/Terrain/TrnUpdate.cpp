@@ -278,6 +278,9 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
     const bool hasJumped = !before || Vec2Length({eye.x - before->x, eye.y - before->y}) > HALF_CHUNK;
     update.frameBudget = std::max(update.frameBudget, hasJumped              ? TrnUpdateState::JUMP_BUDGET
                                                       : HasNearWork(terrain) ? NEAR_BUDGET : 0);
+    // What has come of the textures is shown once all else is: one round for all that came meanwhile.
+    if (terrain.texturing.atlas && !update.tasks.Next() && terrain.texturing.atlas->TakeChange())
+        QueueRefresh(terrain, {TRN_TASK_TEXTURE});
     if (update.isEnabled)
         Run(terrain, std::max(std::exchange(update.frameBudget, TrnUpdateState::LEAST_BUDGET), update.modeBudget));
 }

@@ -19,6 +19,7 @@
 #include "Practice/ContentArchive.h"
 #include "Practice/ModelFile.h"
 #include "Practice/World.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -160,6 +161,37 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
         FileWrite(HandlePtr<HFile>(FileOpenInArchive(archive.get(), id, 2, ExeFileWrite)).get(), "none", 4);
     EXPECT_LT(changes("Cards"), pixels.size() / 1000);
     EXPECT_GT(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0xFFFFFFFF); }), 100);
+}
+
+// A white world, until its files have come
+TEST_F(MapScene, WhatComesAfterTheMapIsShown) {
+    struct Kind { const char* name; u32 first, end; f32 least; };
+    constexpr Kind KINDS[] = {
+        {"Ground", 911'500, 911'505, 0.3f}, {"Props", 940'041, 940'046, 0.08f}, {"Cover", 940'051, 940'053, 0.08f}};
+    const Vec3 eye = {-250, -620, -290}, target = {-100, 180, -100};
+    const auto differences = [&](const std::vector<u32>& other) {
+        u32 count = 0;
+        for (size_t i = 0; i < pixels.size(); ++i)
+            count += !Near(pixels[i], other[i]);
+        return f32(count) / f32(pixels.size());
+    };
+    MapLoad(FileIdToName(WORLD_MAP));
+    Show(eye, target, "Whole");
+    const std::vector<u32> whole = pixels;
+    for (const Kind& kind : KINDS) {
+        MapRelease();
+        ModelFlushCaches();
+        std::vector<LateFile> files;
+        for (u32 id = kind.first; id < kind.end; ++id)
+            files.emplace_back(id);
+        MapLoad(FileIdToName(WORLD_MAP));
+        Show(eye, target, std::string("Late-") + kind.name + "-Before");
+        EXPECT_GT(differences(whole), kind.least) << kind.name;
+        for (const LateFile& file : files)
+            file.Arrives();
+        Show(eye, target, std::string("Late-") + kind.name);
+        EXPECT_LT(differences(whole), 0.05f) << kind.name << ": clouds drift and grass sways";
+    }
 }
 
 TEST_F(MapScene, GrassIsGreenAtTheLowestShaderLevel) {
