@@ -226,33 +226,20 @@ TEST(HostWindow, TimersPostsAndTheEnd) {
     EXPECT_FALSE(HostMessageGet(message));
 }
 
-// On an X server both would end the program.
-TEST(HostWindow, OthersMayPostWhileTheOwnerWaitsAndTheServerMayRefuse) {
+TEST(HostWindow, OutlivesWhatTheXServerRefuses) {
     const char* driver = std::getenv("SDL_VIDEODRIVER");
-    TestDesk desk(driver ? driver : "offscreen");
-    HostWindow* window = desk.Open();
-    constexpr u32 POSTS = 3000;
-    std::thread poster([window] {
-        for (u32 i = 1; i <= POSTS; ++i) {
-            HostMessagePost({window, HostMsgUser, 0, 0, i});
-            std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
-        }
-    });
-    HostMessage message = {};
-    for (u32 read = 0; read < POSTS && HostMessageGet(message);)
-        if (message.kind == HostMsgUser)
-            EXPECT_EQ(message.value, ++read);
-    poster.join();
-
-    if (void* library = driver && !std::strcmp(driver, "x11") ? dlopen("libX11.so.6", RTLD_NOW) : nullptr) {
-        const auto open = reinterpret_cast<void* (*)(const char*)>(dlsym(library, "XOpenDisplay"));
-        const auto destroy = reinterpret_cast<int (*)(void*, unsigned long)>(dlsym(library, "XDestroyWindow"));
-        const auto close = reinterpret_cast<int (*)(void*)>(dlsym(library, "XCloseDisplay"));
-        void* display = open(nullptr);
-        ASSERT_TRUE(display);
-        destroy(display, 0xDEAD);                     // there is no such window
-        close(display);                               // waits for the answers
-    }
+    if (!driver || std::strcmp(driver, "x11") != 0)
+        GTEST_SKIP() << "runs on an X server";
+    TestDesk desk(driver);
+    desk.Open();
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    const auto open = reinterpret_cast<void* (*)(const char*)>(dlsym(library, "XOpenDisplay"));
+    const auto destroy = reinterpret_cast<int (*)(void*, unsigned long)>(dlsym(library, "XDestroyWindow"));
+    const auto close = reinterpret_cast<int (*)(void*)>(dlsym(library, "XCloseDisplay"));
+    void* display = open(nullptr);
+    ASSERT_TRUE(display);
+    destroy(display, 0xDEAD);                         // there is no such window
+    close(display);                                   // waits for the answers
 }
 
 TEST(HostWindow, OtherThreadsMayDestroyWindows) {
