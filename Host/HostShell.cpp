@@ -50,8 +50,14 @@ std::string DataFolder() {
     return HostHomeFolder("XDG_DATA_HOME", ".local/share");
 }
 
+// A page whose host stands there as the browser will read it: no user's name, no letters that look like others, and
+// nothing that the browser leaves out.
 bool IsAddress(std::string_view text) {
-    return text.starts_with("http://") || text.starts_with("https://");
+    const size_t start = text.starts_with("https://") ? 8 : text.starts_with("http://") ? 7 : text.size();
+    const std::string_view host = text.substr(start, std::min(text.find_first_of("/?#", start), text.size()) - start);
+    return !host.empty() && std::all_of(host.begin(), host.end(), [](char c) {
+        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || std::strchr(".:-_[]", c);
+    }) && std::none_of(text.begin(), text.end(), [](char c) { return u8(c) < ' '; });
 }
 
 // A word of an entry's Exec line. It is unquoted twice, as a value and as a command, and % has a meaning of its own.

@@ -7,6 +7,7 @@
 #include "Base/rtl/FileWait.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -164,7 +165,7 @@ void OnUrlRequest(HFrame root, const char* address) {
         return OpenUrl(address);
     enum : u32 { QUESTION = 68604, NEVER_AGAIN = 68605, WRITTEN_BY_PLAYERS = 69099 };
     s_root.askedUrl = address;
-    const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, StrFromUtf8(address).c_str()}});
+    const char16_t* text = TextEncodeIdArgs(QUESTION, {{TextStr1, CtlTextMlQuote(StrFromUtf8(address)).c_str()}});
     const HFrame box = UiAsk(root, UI_ROOT_URL_QUESTION,
                              UiApiIsWikiUrl(address) ? TextAppendId(text, WRITTEN_BY_PLAYERS) : text,
                              DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_CHECK | DLG_MSG_ICON_0);

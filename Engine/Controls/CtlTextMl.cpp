@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlTextMl.h"
 
+#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlCaption.h"
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Controls/CtlMarkup.h"
@@ -300,6 +301,10 @@ private:
 } // namespace
 
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlTextMl>::Proc(msg, a, b); }
+
+std::u16string CtlTextMlQuote(std::u16string_view text) {
+    return text.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(text.size())).append(text);
+}
 
 void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& out) {
     const CtlTextMlLinkText query{id, &out};

@@ -2,6 +2,9 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Controls/CtlMsg.h"
 
+#include <string>
+#include <string_view>
+
 // Text of several styles and colours, with links. Create parameter: coded text, or none. Its markup:
 //
 //     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal 0xAARRGGBB. May be nested
@@ -13,6 +16,9 @@
 // Unknown tags are dropped, and a "<" that begins none is shown. Style: the vertical places and the right side of
 // CtlText.h, and those below.
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+
+// For what somebody else has written: nothing in it is markup.
+std::u16string CtlTextMlQuote(std::u16string_view text);
 
 enum : u32 {
     CTL_TEXT_ML_CENTRE = 0x400,

@@ -22,8 +22,10 @@ TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
     folder.Write("Tolvane/NetworkDiag.log", "");
     folder.Write("Tolvane/evil.desktop", "");
 
-    EXPECT_FALSE(HostShellOpen("file:///etc/passwd"));
-    EXPECT_FALSE(HostShellOpen("/bin/true"));
+    for (const char* other : {"file:///etc/passwd", "/bin/true", "https://", "https:///example.test", "https://example.test@evil.test/",
+                              "https://example.test<x@evil.test/>", "https://evil.test\\@example.test/", "https://example.test\n.evil.test/",
+                              "https://example.test/\t", "https://example.test \u3002evil.test/", "https://\u0435xample.test/"})
+        EXPECT_FALSE(HostShellOpen(other)) << other;
     EXPECT_FALSE(HostShellOpenFile(folder.Path(u"Tolvane\\evil.desktop").c_str()));
     const std::string address = "https://example.test/?a=$(id)&b=1 2", log = folder.native + "/Tolvane/NetworkDiag.log";
     EXPECT_TRUE(HostShellOpen(address.c_str()));

@@ -98,8 +98,8 @@ TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
 TEST(UiRoot, AsksBeforeItOpensAWebPage) {
     Player player;
     ASSERT_TRUE(player.Sees("\"Account\""));
-    player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane"); });
-    EXPECT_TRUE(player.Sees("example.org/tolvane"));
+    player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane<x@evil.test/>"); });
+    EXPECT_TRUE(player.Sees("example.org/tolvane<x@evil.test/>")) << "nothing in it is markup";
     player.Clicks("\"Cancel\"");
     EXPECT_TRUE(player.Until([] { return !Draws("example.org"); }));
 }

@@ -45,10 +45,6 @@ u16string Filtered(u16string_view text) {
     return filtered;
 }
 
-u16string Quoted(u16string_view text) {
-    return text.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(text.size())).append(text);
-}
-
 using KindNames = std::array<u16string, TEMPLATE_KINDS>;        // in front of the name of a template
 struct LineParam {
     const ChatLogLine* line;
@@ -181,14 +177,14 @@ private:
             if ((link.kind = AcctTemplateDecode(link.code.c_str())) == TEMPLATE_INVALID)
                 continue;
             const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
-            text += Quoted(u16string_view(shown).substr(done, from + open - done));
+            text += CtlTextMlQuote(u16string_view(shown).substr(done, from + open - done));
             text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_kindNames)[link.kind] + u"</a>";
-            text += StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + Quoted(link.name) + u"</a>";
+            text += StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + CtlTextMlQuote(link.name) + u"</a>";
             text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
             m_links.push_back(std::move(link));
             done = close + 1;
         }
-        return text + Quoted(u16string_view(shown).substr(done));
+        return text + CtlTextMlQuote(u16string_view(shown).substr(done));
     }
 
     void OnLink(u32 id, bool selects) {

@@ -74,9 +74,7 @@ public:
                                                                   {TextCoded1, AtnGetFeeName(tournament)},
                                                                   {TextNum2, tournament.extraFigure}}));
         } else {
-            // What another player has typed is no markup.
-            const std::u16string typed = party.text;
-            const std::u16string text = typed.empty() ? u"" : StrFormatW(u"<quote=%u>", u32(typed.size())) + typed;
+            const std::u16string text = CtlTextMlQuote(party.text);
             Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
             Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextStr1, text.c_str()}, {TextNum1, party.number}}));
         }

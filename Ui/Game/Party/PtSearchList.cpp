@@ -103,12 +103,11 @@ struct ListingTexts {
                         TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(language)}, {TextNum1, listing.district}}));
     }
 
-    // Another player has typed it: nothing in it is markup.
     const char16_t* Description() const {
         enum : u32 { BRIEF = 57736, FULL = 57775, OWN_HARD = 64898, ALSO_HARD = 64057, HARD = 64056 };
         std::u16string typed = listing.description;
         CtFilterText(typed.data(), PrGetChatFilterLevel());
-        const std::u16string quoted = StrFormatW(u"<quote=%u>", u32(typed.size())) + typed;
+        const std::u16string quoted = CtlTextMlQuote(typed);
         const char16_t* text =
             typed.empty() ? TextEncodeId(UI_TEXT_EMPTY)
                           : TextEncodeIdArgs(isFull ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
