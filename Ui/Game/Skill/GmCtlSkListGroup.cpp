@@ -37,7 +37,8 @@ public:
         Update();
     }
     void OnMouseOver(bool over) override {
-        IsRow() ? Send(HIGHLIGHT, SELECTION_SET_HOVER, over) : Send(IMAGE, SK_IMAGE_SET_HOVER, over);
+        if (Child(IMAGE))
+            IsRow() ? Send(HIGHLIGHT, SELECTION_SET_HOVER, over) : Send(IMAGE, SK_IMAGE_SET_HOVER, over);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button != EvtButtonLeft)
@@ -49,7 +50,9 @@ public:
         if (IsAlive())
             SkListOfferDrag(shared.list, frame, record, shared.agent);
     }
+    void OnContentBuilt(const FrameContentMsg&) override { Fill(); }
     void OnLayout(const FramePlacedMsg& placed) override {
+        Fill();
         const bool isAtRight = FrameMapPoint(frame, {placed.width / 2, 0}, 0).x > FrameGetScreenSize().width / 2;
         if (!IsRow())
             FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
@@ -73,14 +76,27 @@ private:
     void Update() {
         if (std::exchange(m_viewMode, m_state->shared.viewMode) != m_state->shared.viewMode) {
             FrameDestroyChildren(frame);
-            SkEntryShow(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
-            if (IsRow())
-                AddRowChildren();
+            FrameInvalidate(frame);
             Rearrange();
         }
         GmTipSkillSetFor(frame, m_state->record.skill, m_state->shared.agent);
-        Send(IsRow() ? HIGHLIGHT : IMAGE, IsRow() ? u32(SELECTION_SET_SELECTED) : SK_IMAGE_SET_SELECTED,
-             m_state->isHighlighted);
+        ShowHighlight();
+    }
+    void ShowHighlight() {
+        if (Child(IMAGE))
+            Send(IsRow() ? HIGHLIGHT : IMAGE, IsRow() ? u32(SELECTION_SET_SELECTED) : SK_IMAGE_SET_SELECTED,
+                 m_state->isHighlighted);
+    }
+
+    // There may be hundreds of entries. What one shows is made when it first comes into view.
+    void Fill() {
+        if (Child(IMAGE) || !FrameIsVisible(frame))
+            return;
+        SkEntryShow(UiIgnoreMouse(FrameCreate(frame, 0, IMAGE, GmCtlSkImageProc)), m_state->record);
+        if (IsRow())
+            AddRowChildren();
+        ShowHighlight();
+        Rearrange();
     }
 
     // What can't be chosen tells why in place of its numbers; what can, behind its name.

@@ -16,13 +16,18 @@ u32 s_users = 0;
 
 GmCtlTextureCache::~GmCtlTextureCache() { ASSERT(std::ranges::none_of(m_entries, &Entry::references)); }
 
-GmCtlTextureCache::Entries::iterator GmCtlTextureCache::Load(u32 file) {
+GmCtlTextureCache::Entries::iterator GmCtlTextureCache::Find(u32 file) {
     const auto [place, isNew] = m_byFile.try_emplace(file);
-    if (isNew) {
-        HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_FLAGS));
-        place->second = m_entries.insert(m_entries.end(), {file, std::move(texture), m_conversion});
-    }
+    if (isNew)
+        place->second = m_entries.insert(m_entries.end(), {file});
     return place->second;
+}
+
+void GmCtlTextureCache::Load(Entry& entry) const {
+    if (entry.texture)
+        return;
+    entry.texture.reset(GrTextureCreateFromFile(FileIdToName(entry.file), TEXTURE_FLAGS));
+    entry.dueConversion = m_conversion;
 }
 
 GmCtlTextureCache::Entries::iterator GmCtlTextureCache::FindAcquired(u32 file) {
@@ -31,13 +36,14 @@ GmCtlTextureCache::Entries::iterator GmCtlTextureCache::FindAcquired(u32 file) {
     return place->second;
 }
 
-void GmCtlTextureCache::Acquire(u32 file) { ++Load(file)->references; }
+void GmCtlTextureCache::Acquire(u32 file) { ++Find(file)->references; }
 void GmCtlTextureCache::Release(u32 file) { --FindAcquired(file)->references; }
-void GmCtlTextureCache::Preload(u32 file) { Load(file); }
+void GmCtlTextureCache::Preload(u32 file) { Load(*Find(file)); }
 
 HGrTexture GmCtlTextureCache::Get(u32 file) {
     const auto entry = FindAcquired(file);
     m_entries.splice(m_entries.end(), m_entries, entry);
+    Load(*entry);
     if (entry->dueConversion && FileArchiveHasStream(nullptr, file, 0)) {
         const auto [format, size] = *std::exchange(entry->dueConversion, std::nullopt);
         HandlePtr<HGrTexture> converted(GrTextureCreateEmpty(format, size, 0, TEXTURE_FLAGS));

@@ -6,7 +6,8 @@
 #include <span>
 #include <unordered_map>
 
-// The icons of all skill images, by their files. One that nobody shows any more stays until it is trimmed.
+// The icons of all skill images, by their files. One is loaded when it is first drawn, as lists have hundreds that lie out
+// of view. One that nobody shows any more stays until it is trimmed.
 class GmCtlTextureCache {
 public:
     struct Conversion {
@@ -34,7 +35,8 @@ private:
     };
     using Entries = std::list<Entry>;
 
-    Entries::iterator Load(u32 file);
+    Entries::iterator Find(u32 file);               // or makes it
+    void Load(Entry& entry) const;
     Entries::iterator FindAcquired(u32 file);
 
     Entries m_entries;                              // the last used at the end
