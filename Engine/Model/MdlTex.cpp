@@ -1,7 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrMatInt.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Model/MdlLoad.h"
@@ -209,6 +209,8 @@ private:
             m_set.resultFlags |= MDL_INST_EFFECT_TRANSFORM;
     }
 
+    static bool IsModulated(u32 op) { return op == 13 || op == 14; }
+
     // For a model that fades: everything is blended by the alpha of its parts, as closely to the opaque look as the
     // device draws it.
     HandlePtr<HGrMaterial> BuildTranslucent(const MdlMaterial& material, Layers& layers) {
@@ -217,16 +219,14 @@ private:
         const u32 order = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
 
-        auto isModulated = [](u32 op) { return op == 13 || op == 14; };
-        if (layers.count <= 4 && (first == 0 || hasHoles) &&
-            std::all_of(layers.ops + 1, layers.ops + layers.count, isModulated))
-            if (auto built = BuildOnePass(layers, first, flags, order))
-                return built;
-
-        constexpr u32 UNDER_ALPHA = 5;
-        if (layers.count == 2 && first == 0 && layers.ops[1] == UNDER_ALPHA &&
-            (layers.flags[1] & LIT & ~u32(GR_LAYER_VERTEX_ALPHA)) == (LIT & ~u32(GR_LAYER_VERTEX_ALPHA)))
-            if (auto built = BuildOnePass(layers, first, flags, order))
+        constexpr u32 UNDER_ALPHA = 5, BY_LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+        const bool hasPrograms = material.kind != 0,
+                   isModulated =
+                       layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated),
+                   isReflecting = layers.count == 2 && first == 0 && layers.ops[1] == UNDER_ALPHA &&
+                                  (layers.flags[1] & BY_LIGHT) == BY_LIGHT;
+        if ((first == 0 || hasHoles) && (hasPrograms || isModulated || isReflecting))
+            if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : order))
                 return built;
 
         constexpr u32 ADDED = 3, ADDED_BY_ALPHA = 4;
@@ -244,15 +244,15 @@ private:
         return BuildLayers(material, layers);
     }
 
-    // All textures in one pass, blended by the model's alpha, and by the first texture's where that makes holes.
-    HandlePtr<HGrMaterial> BuildOnePass(const Layers& layers, u32 first, u32 flags, u32 order) const {
-        constexpr u32 TAKE = 0, MODULATE = 13, BLENDED = 7;
-        u32 sources[MAX_LAYERS], colorOps[MAX_LAYERS], alphaOps[MAX_LAYERS], sets = 0;
+    // All layers in one pass, blended by the model's alpha, and by the first texture's where that makes holes. What
+    // the device draws in one pass anyway looks the same. Else light that lies on all layers comes last, and when it
+    // lies on some of them only, the first one's has to do.
+    HandlePtr<HGrMaterial> BuildOnePass(Layers layers, u32 flags, u32 order) const {
+        u32 sets = 0;
         s32 highestSet = -1;
         for (u32 i = 0; i < layers.count; ++i) {
-            sources[i] = GR_SOURCE_TEXTURE_COLOR;
-            colorOps[i] = i ? layers.ops[i] : TAKE;
-            alphaOps[i] = GR_OP_NO_ALPHA;
+            layers.flags[i] &=
+                ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA);
             if (layers.texArrays[i] >= 0)
                 sets |= 1u << layers.texArrays[i];
             highestSet = std::max(highestSet, layers.texArrays[i]);
@@ -260,30 +260,57 @@ private:
         if (sets != (1u << (highestSet + 1)) - 1)
             return nullptr;                       // texture sets with gaps: only whole layers can have them
 
-        const u32 light = layers.flags[0];
-        if (light & GR_LAYER_VERTEX_COLOR)
-            sources[0] |= GR_SOURCE_VERTEX_COLOR << GR_SOURCE_SECOND;
-        if (light & GR_LAYER_CONSTANT_COLOR)
-            sources[0] |= GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND;
-        if (light & (GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_COLOR))
-            colorOps[0] = MODULATE;
-        if (first == 0) {
-            sources[0] |= GR_SOURCE_CONSTANT_ALPHA;
-            alphaOps[0] = TAKE;
-        } else {
-            constexpr u32 INVERTED = 0x80;
-            sources[0] |= GR_SOURCE_TEXTURE_ALPHA | GR_SOURCE_CONSTANT_ALPHA << GR_SOURCE_SECOND;
-            if (first == 2 || first == 8)
-                sources[0] |= INVERTED;
-            alphaOps[0] = MODULATE;
+        if (auto built = BuildPass(layers, 0, flags, order))
+            return built;
+        constexpr u32 LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+        u32 times = (layers.flags[0] & LIGHT) == LIGHT;
+        bool isOnAll = true;
+        for (u32 i = 1; i < layers.count; ++i) {
+            const u32 isLit = (layers.flags[i] & LIGHT) == LIGHT;
+            if (IsModulated(layers.ops[i]))
+                times += isLit;
+            else
+                isOnAll = isOnAll && isLit == times;
+            layers.flags[i] &= ~LIGHT;
         }
-        u32 stageFlags[MAX_LAYERS];
-        for (u32 i = 0; i < layers.count; ++i)
-            stageFlags[i] = layers.flags[i] & ~u32(GR_LAYER_NEW_PASS | GR_LAYER_ALPHA_TEST);
+        if (isOnAll)
+            layers.flags[0] &= ~LIGHT;
+        return BuildPass(layers, isOnAll ? times : 0, flags, order);
+    }
 
-        const u32 blend = BLENDED;
-        const GrStageArrays stages{1, &blend, &layers.count, layers.count, sources, layers.textures, colorOps,
-                                   alphaOps, stageFlags, layers.texArrays, layers.transforms};
+    HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lights, u32 flags, u32 order) const {
+        constexpr u32 ROOM = 6, MOST = ROOM + MAX_LAYERS;
+        GrStageRecord records[MOST];
+        u32 count = ROOM;
+        bool isWhole = false;
+        GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, isWhole);
+        const u32 blend = records[count - 1].colorOp;
+        if (!isWhole || blend != layers.ops[0])
+            return nullptr;
+        GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
+
+        // In place of the terminator come the light and the alpha: the model's, or that times the texture's.
+        constexpr u32 TAKE = 0, KEEP = 16, MODULATE = 13, BLENDED = 7, COMPLEMENT_SECOND = 0x2000;
+        for (--count; lights; --lights)
+            records[count++] = {GR_SOURCE_VERTEX_COLOR, MODULATE, GR_OP_NO_ALPHA, 0, -1, 0, -1, -1, -1};
+        const u32 complement = blend == 2 || blend == 8 ? COMPLEMENT_SECOND : 0;
+        records[count++] = {GR_SOURCE_CONSTANT_ALPHA | complement, KEEP, blend ? MODULATE : TAKE, 0, -1, 0, -1, -1, -1};
+
+        u32 sources[MOST], colorOps[MOST], alphaOps[MOST], stageFlags[MOST];
+        HGrTexture textures[MOST];
+        s32 texArrays[MOST], transforms[MOST];
+        for (u32 i = 0; i < count; ++i) {
+            const GrStageRecord& r = records[i];
+            sources[i] = r.sourceMask;
+            colorOps[i] = r.colorOp;
+            alphaOps[i] = r.alphaOp;
+            stageFlags[i] = r.flags;
+            textures[i] = r.texture < 0 ? nullptr : layers.textures[r.texture];
+            texArrays[i] = r.texture < 0 ? s32(GR_TEXARRAY_CAMERA_POSITION) : r.texArray;        // that needs no set
+            transforms[i] = r.transform;
+        }
+        const GrStageArrays stages{1,        &BLENDED, &count,     count,     sources,   textures,
+                                   colorOps, alphaOps, stageFlags, texArrays, transforms};
         HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, order));
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }

@@ -395,3 +395,31 @@ TEST_F(ModelScene, WhoeverIsTurnedAndTiltedLooksWhereHeShould) {
             EXPECT_LT(Vec3Length(model.FromModelSpace({0, 0, -1}) - up), 1e-5f) << turn << ", " << rise;
         }
 }
+
+// Its opaque look, blended with what stands behind
+TEST_F(ModelScene, WhatHasSeveralLayersFadesToo) {
+    constexpr u32 ADDED = 3, UNDER_ALPHA = 5, BLENDED = 7, MODULATED = 13, GROUND = 0x203040;
+    const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_BOTH).geometry;
+    const MdlStage first = geometry->stages.at(0);
+    ASSERT_NE(first.flags, 0u) << "it is lit";
+    geometry->materials.at(0).kind = 1;
+    geometry->materials[0].stageCount = 2;
+    const struct { u32 op; bool isLit; } cases[] = {
+        {ADDED, false}, {UNDER_ALPHA, false}, {BLENDED, false}, {BLENDED, true}, {MODULATED, true}};
+    for (const auto& c : cases) {
+        geometry->stages = {first, first};
+        geometry->stages[1].op = c.op;
+        geometry->stages[1].flags = c.isLit ? first.flags : 0;
+        const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_NO_IMPOSTOR));
+        Show(stone.get(), 0, "Layers");
+        const u32 opaque = At(0, -0.2f);
+        ModelSetAlpha(stone.get(), 128);
+        Show(stone.get(), 0, "Layers-Faded");
+        u32 expected = 0;
+        for (u32 shift : {0, 8, 16})
+            expected |= ((opaque >> shift & 0xFF) + (GROUND >> shift & 0xFF)) / 2 << shift;
+        EXPECT_FALSE(Near(opaque, GROUND));
+        EXPECT_TRUE(Near(At(0, -0.2f), expected)) << "operation " << c.op << ", lit " << c.isLit;
+        MdlMaterialCacheFlush();
+    }
+}
