@@ -84,6 +84,14 @@ public:
         if (FrameIsDestroying(frame))
             return;
         switch (notify.childId) {
+        case CHILD_LOADING:
+            if (notify.code == LD_NOTIFY_STUCK)
+                OfferWayBack(notify.a.U32() && !m_hasMap);
+            return;
+        case CHILD_STUCK:
+            if (notify.code == DLG_MSG_NOTIFY_CANCEL)
+                Leave(Leaving::ToCharacters);
+            return;
         case CHILD_ACCOUNT_CREATION:
         case CHILD_ACCOUNT: return OnAccountScreen(notify);
         case CHILD_CHARACTER_CREATION: return OnCreation(notify);
@@ -187,6 +195,7 @@ public:
     void OnMapEntering(FrameArg a) {
         if (m_isCreating)
             return;
+        LeaveMap();
         OpenLoadScreen(a.Ref<const MapEnteringMsg>().map);
     }
 
@@ -321,7 +330,7 @@ private:
     enum : u32 {
         CHILD_LOADING, CHILD_ACCOUNT_CREATION, CHILD_ACCOUNT, CHILD_CHARACTER_CREATION, CHILD_STORE, CHILD_PREGAME,
         CHILD_VIEW, CHILD_NOTICE, CHILD_CONNECTING, CHILD_LOST, CHILD_RETURN, CHILD_TEXT, CHILD_RETRY, CHILD_TRAVELLING,
-        CHILD_ACCOUNT_ERROR, CHILD_TRAVEL_ERROR, CHILD_ERROR,
+        CHILD_ACCOUNT_ERROR, CHILD_TRAVEL_ERROR, CHILD_STUCK, CHILD_ERROR,
     };
     static inline bool s_exists = false;
 
@@ -353,6 +362,15 @@ private:
         FrameDestroyChildren(frame);
         FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_WINDOW, CHILD_LOADING, LdFrameProc, map);
         SetDownloadMode(DnMode::Loading);
+    }
+
+    void OfferWayBack(bool on) {
+        if (on)
+            UiAsk(frame, CHILD_STUCK, TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
+                                                      u"a while. You can wait, or return to your characters."),
+                  DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2);
+        else
+            Close(CHILD_STUCK);
     }
 
     // The screens before the game

@@ -1,4 +1,6 @@
+#include "Base/Patcher/DnRequest.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Frame/Evt.h"
 #include "Game/Client/AcctCli.h"
@@ -79,6 +81,34 @@ void LeaveInstance(u32 reason) {
 
 // What the server sends until it knows that the player has left concerns nobody any more.
 bool IsLeaving() { return GcGetGameConnection() && GcGetGameStatus(); }
+
+void LoadMap(const MsMapToLoad& map) {
+    bool isLoaded = false;
+    ClientTell(UI_MSG_MAP_LOAD,
+               MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
+    Instance().hasMap = isLoaded;
+    if (isLoaded)
+        MsMsgSend141();
+}
+
+// It has come, or nobody has it: then an empty plain takes its place.
+void LoadAwaitedMap() {
+    if (const auto map = std::exchange(Instance().awaitedMap, {}))
+        LoadMap(*map);
+}
+
+void AwaitMap(const MsMapToLoad& map) {
+    static FileWaits missing([](u32 file) {
+        if (Instance().awaitedMap && Instance().awaitedMap->file == file)
+            LoadAwaitedMap();
+    });
+    if (std::exchange(Instance().hasMap, false))        // another one in the same instance
+        ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
+    Instance().awaitedMap = map;
+    missing.Add(map.file);
+    DnRequestFiles(1, &map.file, DN_HIGH);
+    DnWhenLoaded(LoadAwaitedMap, true);
+}
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& posted = *static_cast<const EvtPosted*>(data);
@@ -257,11 +287,10 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
         return GameMsgRefuse(__func__, file, "No map to load");
     if (IsLeaving())
         return;
-    bool isLoaded = false;
-    const f32 angle = f32(facing) * std::numbers::pi_v<f32> / 128;
-    ClientTell(UI_MSG_MAP_LOAD, MapLoadMsg{FileIdToName(file), Instance().map, flags, &isLoaded, start, angle});
-    if (isLoaded)
-        MsMsgSend141();
+    constexpr u8 asItCame = 0, expanded = 1;            // streams
+    const MsMapToLoad map = {file, start, f32(facing) * std::numbers::pi_v<f32> / 128, flags};
+    const bool isThere = FileArchiveHasStream(nullptr, file, asItCame) || FileArchiveHasStream(nullptr, file, expanded);
+    isThere ? LoadMap(map) : AwaitMap(map);
 }
 
 void MsCliOnInstanceAndMap(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving, u32 file,

@@ -14,6 +14,12 @@
 
 // All that the mission client keeps, for its own modules. Times are those of TimeGetMs.
 
+struct MsMapToLoad {
+    u32 file;
+    MapPoint start;
+    f32 facing;
+    u32 flags;
+};
 struct MsInstance {
     u32 type = MS_NO_INSTANCE;
     u32 map = MAP_NONE;
@@ -22,6 +28,8 @@ struct MsInstance {
     u32 flags = 0;                                  // as the server sends them
     bool isObserving = false;
     u32 returnMap = MAP_NONE;
+    bool hasMap = false;
+    std::optional<MsMapToLoad> awaitedMap;          // that the archive lacks
 };
 struct MsCampaigns {
     u32 playable, pvp;

@@ -91,7 +91,7 @@ public:
         FrameShow(Child(CHILD_LEFT), status.width + rest.width <= width);
     }
 
-    void OnTimeTick(const FrameTickMsg&) override {
+    void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr u32 everyMs = 100;
         if (const std::u16string address = DnStatGetServerAddress();
             !FrameIsShown(Child(CHILD_ADDRESS)) && !address.empty()) {
@@ -99,6 +99,7 @@ public:
             FrameShow(Child(CHILD_ADDRESS), true);
         }
         const DnLoad load = DnPollEx();
+        WatchProgress(load, tick.raw);
         if (load == m_shown || TimeGetMs() - m_shownMs < everyMs)
             return;
         m_shown = load;
@@ -107,6 +108,17 @@ public:
         CtlTextSetText(Child(CHILD_STATUS), Describe(load));
         CtlTextSetText(Child(CHILD_LEFT),
                        load.filesLeft > 0 ? TextEncodeIdArgs(FILES_LEFT, {{TextNum1, u32(load.filesLeft)}}) : nullptr);
+    }
+
+    void WatchProgress(const DnLoad& load, f32 seconds) {
+        constexpr f32 patience = 15;
+        const bool moves = load.phase == DnPhase::Loading || load.bytes != m_bytes || load.filesLeft != m_filesLeft;
+        m_bytes = load.bytes;
+        m_filesLeft = load.filesLeft;
+        m_stillSeconds = moves ? 0 : m_stillSeconds + seconds;
+        const bool isStuck = m_stillSeconds > patience;
+        if (std::exchange(m_isStuck, isStuck) != isStuck)
+            FrameNotifyParent(frame, LD_NOTIFY_STUCK, isStuck);
     }
 
     void FadeOut() {
@@ -127,7 +139,10 @@ private:
     struct { u32 profile, limit; } m_frameLimits[2] = {{GR_PROFILE_FULL_SCREEN, 0}, {GR_PROFILE_WINDOWED, 0}};
     DnLoad m_shown;
     u32  m_shownMs = 0;
-    bool m_isClosing = false;
+    u64  m_bytes = 0;
+    s32  m_filesLeft = 0;
+    f32  m_stillSeconds = 0;
+    bool m_isStuck = false, m_isClosing = false;
 };
 
 }  // namespace
