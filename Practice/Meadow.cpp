@@ -85,10 +85,10 @@ Vec3 Paint(Texture texture, const Patch& p) {
 
 // ---- The land ----
 
-Texture TextureAt(const Vec2& at) {
-    constexpr f32 STEEP = 0.5f;
-    const auto rise = [&](const Vec2& step) { return MeadowHeight(at + step) - MeadowHeight(at - step); };
-    if (MeadowIsOnPath(at, 62))
+Texture TextureAt(MeadowForm* height, const Vec2& at) {
+    constexpr f32 STEEP = 0.5f, BEACH = LANDING_WATER - 8;
+    const auto rise = [&](const Vec2& step) { return height(at + step) - height(at - step); };
+    if (MeadowIsOnPath(at, 62) || (height == MeadowLandingHeight && height(at) > BEACH))
         return EARTH;
     // Grass around the paths, so that few cells have three textures
     if (MeadowIsOnPath(at, 180))
@@ -102,7 +102,8 @@ Texture TextureAt(const Vec2& at) {
 bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f32 run) {
     constexpr u32 SLICES = 12;
     const f32 widest = std::max(shade.lowRadius, shade.highRadius);
-    if (std::fabs(at.y - shade.at.y) > widest)
+    const f32 reach = std::max(ground - base + std::max(shade.low, shade.high), 0.0f) * run;
+    if (std::fabs(at.y - shade.at.y) > widest || at.x < shade.at.x - widest || at.x > shade.at.x + reach + widest)
         return false;
     for (u32 i = 0; i <= SLICES; ++i) {
         const f32 t = f32(i) / SLICES, above = ground - base + std::lerp(shade.low, shade.high, t);
@@ -123,6 +124,13 @@ f32 MeadowHeight(const Vec2& at) {
     return WORLD_GROUND - Ease(GREEN, GREEN + 900, away) * rolling - rim;
 }
 
+f32 MeadowLandingHeight(const Vec2& at) {
+    constexpr f32 FLOOR = LANDING_WATER + 50, SHORE = LANDING_BRIDGE.x + 140;
+    constexpr Vec2 ISLET = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};
+    const f32 east = at.x + 90 * std::sin((at.y - ISLET.y) / 350);
+    return std::lerp(MeadowHeight(at), FLOOR, Ease(SHORE, SHORE - 200, east) * Ease(180, 330, Vec2Length(at - ISLET)));
+}
+
 bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
     constexpr Vec2 WELL = {0, 170}, CLEARING = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};       // round about a cell's middle
     constexpr f32 YARD = 110;
@@ -139,19 +147,19 @@ bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
     return std::min(Vec2Length(at - WELL), Vec2Length(at - CLEARING)) < YARD + halfWidth;
 }
 
-GroundFile MeadowDescribe(const Rect& rect, f32 sunAngle, std::vector<MeadowShade> shades) {
+GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, std::vector<MeadowShade> shades) {
     constexpr u8 SOFT = 4, HARD = 8, STONE = 12, BARE = 0x2;
     std::vector<f32> bases;
     for (const MeadowShade& shade : shades)
-        bases.push_back(MeadowHeight(shade.at));
+        bases.push_back(height(shade.at));
     const auto isInShadow = [=, run = 1 / std::tan(sunAngle)](const Vec2& at) {
-        const f32 ground = MeadowHeight(at);
+        const f32 ground = height(at);
         for (size_t i = 0; i < shades.size(); ++i)
             if (IsShaded(shades[i], bases[i], at, ground, run))
                 return true;
         return false;
     };
-    return {rect, MeadowHeight, TextureAt, isInShadow, {EARTH, ROCK, GRASS, FLOWERS, MOSS},
+    return {rect, height, [=](const Vec2& at) { return TextureAt(height, at); }, isInShadow, {EARTH, ROCK, GRASS, FLOWERS, MOSS},
             {HARD | BARE, STONE | BARE, SOFT, SOFT, SOFT}, sunAngle};
 }
 

@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr u32 MAP_FILE = 266036;
 constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_OWN_AGENT, GROUP = SERVER_OWN_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
@@ -128,7 +128,7 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
     link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
     link.Send(371, 0);
-    link.Send(407, MAP_FILE, ENTRY_X, ENTRY_Y, 0, north, 0);
+    link.Send(407, ConstMissionGet(link.visit.map).file, ENTRY_X, ENTRY_Y, 0, north, 0);
 }
 
 void ServerGameGreet(ServerLink& link) { ServerEnterMap(link, link.game.b); }

@@ -22,15 +22,25 @@ constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 HALF = 3072;                        // of the map's side
 constexpr Rect RECT = {-HALF, -HALF, HALF, HALF};
 constexpr u32 MAP_FLAGS = 0x01000000;
-constexpr u32 SUN_ANGLE = 36;                     // 256 to a circle
-constexpr f32 NO_WATER = -2000;                   // far below the ground
+constexpr f32 NO_WATER = 2000;                    // far below the ground
 constexpr u16 NO_FILE = 0xFFFF;
+
+struct Place {
+    MeadowForm* height;
+    u32  sunAngle;                                // 256 to a circle
+    u32  sunColor, fogColor;
+    u8   hazeHeight;                              // 255 is all of the sky
+    f32  water = NO_WATER;
+    bool isStill = false;                         // the water
+};
+constexpr Place GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
+constexpr Place LANDING = {MeadowLandingHeight, 8, 0xFFC890, 0xC89468, 150, LANDING_WATER};
 
 // Pictures and models of their own, in the order in which the map's chunks name them
 enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
                     FOAM_PICTURE };
-enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, MODELS_END };
-enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, PLANTS_END };
+enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, SOLIDS_END, BRIDGE = SOLIDS_END, MODELS_END };
+enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, PLANTS_END };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
 
 // ---- Pictures ----
@@ -121,8 +131,10 @@ void AddPictures(std::vector<ContentFile>& files) {
 enum Column : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER };
 ShapeSquare Paint(Column column) { return {(f32(column) + 0.1f) / 8, 0, (f32(column) + 0.9f) / 8, 1}; }
 
-void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
+void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height,
+              std::vector<ModelSurface> surfaces = {}) {
     ModelFile model;
+    model.surfaces = std::move(surfaces);
     model.meshes.push_back(std::move(mesh));
     model.materials = {{PROP_PICTURE}};
     model.bones = {{{0, 0, 0}}};
@@ -200,7 +212,8 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
 // A model's collision, of one kind
 template <typename Write>
 void AddCollision(std::vector<ContentFile>& files, u32 id, MdlChunk kind, u32 count, Write write) {
-    constexpr u32 containerVersion = 2, version = 1;
+    constexpr u32 containerVersion = 2;
+    const u32 version = kind == MDL_OUTLINES ? 2 : 1;
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
     TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
     MsWrite(chunk, version);
@@ -215,15 +228,54 @@ void AddCollision(std::vector<ContentFile>& files, u32 id, MdlChunk kind, u32 co
 void AddPlants(std::vector<ContentFile>& files) {
     AddGroundCover(files, GRASS, GRASS_PICTURE, 44, 26);
     AddGroundCover(files, FLOWERS, FLOWER_PICTURE, 40, 30);
-    ModelMesh bush;
+    const auto add = [&](u32 id, ModelMesh mesh, f32 radius, f32 height) {
+        AddModel(files, id, std::move(mesh), radius, height);
+        AddCollision(files, id, MDL_BOUNDS, 1, [&](TArray<u8>& out) {        // zones ask how large a plant is
+            constexpr u32 whole = 0;
+            MsWrite(out, whole);
+            MsWrite(out, Vec3{height, radius, height});
+        });
+    };
+    ModelMesh bush, sapling;
     for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
         ShapeAddRound(bush, 0, {{at + Vec3{0, 0, -2}, 11, 11}, {at + Vec3{0, 0, 2}, 11, 11}}, Paint(LEAVES), 9, 3);
-    constexpr f32 radius = 22, height = 28;
-    AddModel(files, BUSH, std::move(bush), radius, height);
-    AddCollision(files, BUSH, MDL_BOUNDS, 1, [](TArray<u8>& out) {           // zones ask how large a plant is
-        constexpr u32 whole = 0;
-        MsWrite(out, whole);
-        MsWrite(out, Vec3{height, radius, height});
+    ShapeAddRound(sapling, 0, {{{0, 0, -90}, 1, 1}, {{0, 0, -22}, 15, 15}, {{0, 0, 4}, 2, 2}}, Paint(NEEDLES), 8, 0);
+    add(BUSH, std::move(bush), 22, 28);
+    add(SAPLING, std::move(sapling), 15, 90);
+}
+
+// An arch from the ground to the ground. Its outline and that of its surface are joined at both ends.
+void AddBridge(std::vector<ContentFile>& files) {
+    constexpr f32 LENGTH = BRIDGE_HALF_LENGTH, WIDTH = BRIDGE_HALF_WIDTH;
+    constexpr Vec2 PROFILE[] = {{-LENGTH, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT},
+                                {LENGTH, 0}};
+    ModelSurface arch;
+    ModelMesh mesh;
+    for (const Vec2& at : PROFILE)
+        for (f32 side : {-WIDTH, WIDTH}) {
+            arch.corners.push_back({at.x, side, -at.y});
+            mesh.vertices.push_back({arch.corners.back(), 0, {0, 0, -1}, {0.3f, 0.5f + at.x / 400}});
+        }
+    for (u16 first : {0, 2, 4})
+        for (u16 corner : {0, 1, 2, 2, 1, 3})
+            arch.indices.push_back(u16(first + corner));
+    mesh.indices = arch.indices;
+    for (const Vec3& at : arch.corners)           // posts, down into the water
+        ShapeAddRound(mesh, 0, {{at + Vec3{0, 0, -32}, 3, 3}, {{at.x, at.y, 60}, 4, 4}}, Paint(DARK), 6, 0);
+    AddModel(files, BRIDGE, std::move(mesh), LENGTH, BRIDGE_HEIGHT + 32, {arch});
+
+    constexpr Vec2 CORNERS[] = {{-LENGTH, -WIDTH}, {LENGTH, -WIDTH}, {LENGTH, WIDTH}, {-LENGTH, WIDTH},
+                                {-LENGTH, -WIDTH}};
+    constexpr u8 LINKS[] = {0, 1, 0, 2, 0};
+    std::vector<ModelCollisionPoint> points;
+    for (u8 plane : {0, 1})
+        for (u32 i = 0; i < 5; ++i)
+            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), LINKS[i], u8(1 - plane),
+                              {CORNERS[i].x, CORNERS[i].y, 0}});
+    points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
+    AddCollision(files, BRIDGE, MDL_OUTLINES, u32(points.size()), [&](TArray<u8>& out) {
+        for (const ModelCollisionPoint& point : points)
+            MsWrite(out, point);
     });
 }
 
@@ -236,9 +288,9 @@ struct Placed {
     u8    size;                                   // 128 is as it was made
 
     f32  Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
-    Vec3 Position() const {
+    Vec3 Position(const Place& place) const {
         constexpr f32 sunk = 3;                   // so that no foot stands free on a slope
-        return {at.x, at.y, MeadowHeight(at) + sunk};
+        return {at.x, at.y, model == BRIDGE ? WORLD_GROUND : place.height(at) + sunk};
     }
     Vec3 Forward() const {
         const f32 angle = TURN * f32(turn) / 256;
@@ -246,7 +298,7 @@ struct Placed {
     }
 };
 
-std::vector<Placed> PlaceProps() {
+std::vector<Placed> PlaceProps(const Place& place) {
     std::vector<Placed> props = {
         {WELL, {0, 180}, 10, 128},     {HUT, WORLD_HUTS[0], 20, 140}, {HUT, WORLD_HUTS[1], 230, 128},
         {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-260, 40}, 0, 128},   {OAK, {640, 180}, 70, 150},
@@ -258,6 +310,10 @@ std::vector<Placed> PlaceProps() {
         const Model model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
         if (!MeadowIsOnPath(at, 130))
             props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
+    }
+    if (place.height == MeadowLandingHeight) {
+        std::erase_if(props, [&](const Placed& prop) { return place.height(prop.at) > place.water; });
+        props.push_back({BRIDGE, LANDING_BRIDGE, 0, 128});
     }
     return props;
 }
@@ -294,7 +350,7 @@ ModelCollisionShapes ListSolids(u32 model) {
 
 void AddSolids(std::vector<ContentFile>& files) {
     constexpr u32 stopsAll = 0;
-    for (u32 model = FIR; model < MODELS_END; ++model) {
+    for (u32 model = FIR; model < SOLIDS_END; ++model) {
         const ModelCollisionShapes solids = ListSolids(model);
         AddCollision(files, model, MDL_SHAPES, u32(solids.flags.size()), [&](TArray<u8>& out) {
             auto plane = solids.planes.begin();
@@ -308,9 +364,11 @@ void AddSolids(std::vector<ContentFile>& files) {
     }
 }
 
-Collision OutlineProps() {
+Collision OutlineProps(const Place& place) {
     Collision collision;
-    for (const Placed& prop : PlaceProps()) {
+    for (const Placed& prop : PlaceProps(place)) {
+        if (prop.model == BRIDGE)
+            continue;
         const auto& body = BODIES[prop.model - FIR];
         std::vector<CollPoint>& outline = collision.outlines.emplace_back();
         for (u32 i = 0; i <= body.corners; ++i) {
@@ -341,18 +399,23 @@ TArray<u8> WriteCollision(const Collision& collision) {
     return out;
 }
 
-// The terrain and where one can walk on it, by MapVariant
+TArray<u8> WriteGround(const Place& place) {
+    std::vector<MeadowShade> shades;
+    for (const Placed& prop : PlaceProps(place))
+        if (prop.model != BRIDGE)
+            for (const MeadowShade& s : BODIES[prop.model - FIR].shades) {
+                const f32 scale = prop.Scale();
+                shades.push_back({prop.at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
+            }
+    return GroundWrite(MeadowDescribe(RECT, place.height, TURN * f32(place.sunAngle) / 256, shades));
+}
+
+// The terrain of the green and where one can walk on it, by MapVariant
 struct Land { TArray<u8> terrain[3], paths[3]; };
 Land MakeLand() {
-    std::vector<MeadowShade> shades;
-    for (const Placed& prop : PlaceProps())
-        for (const MeadowShade& s : BODIES[prop.model - FIR].shades) {
-            const f32 scale = prop.Scale();
-            shades.push_back({prop.at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
-        }
     Land land;
     MsProgress progress;
-    land.terrain[MAP_STRIPPED] = GroundWrite(MeadowDescribe(RECT, TURN * SUN_ANGLE / 256, shades));
+    land.terrain[MAP_STRIPPED] = WriteGround(GREEN);
     if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
         FATAL("The practice ground is unsound");
 
@@ -360,7 +423,7 @@ Land MakeLand() {
     map.params = {RECT, MAP_FLAGS};
     map.props = PropsCreate(RECT);
     map.zones = ZnCreate(RECT);
-    map.collision = std::make_unique<Collision>(OutlineProps());
+    map.collision = std::make_unique<Collision>(OutlineProps(GREEN));
     map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
     const auto bloatPaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
@@ -391,8 +454,8 @@ TArray<u8> WriteParams() {
     return out;
 }
 
-TArray<u8> WriteProps(u32 variant) {
-    const std::vector<Placed> props = PlaceProps();
+TArray<u8> WriteProps(u32 variant, const Place& place) {
+    const std::vector<Placed> props = PlaceProps(place);
     TArray<u8> out;
     MsWrite(out, u32(0x39583392));
     MsWrite(out, u8(17));
@@ -401,7 +464,7 @@ TArray<u8> WriteProps(u32 variant) {
         MsWrite(out, u16(props.size()));
         for (const Placed& prop : props) {
             MsWrite(out, u16(prop.model - FIR));
-            MsWrite(out, prop.Position());
+            MsWrite(out, prop.Position(place));
             if (variant == MAP_STRIPPED) {
                 for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
                     MsWrite(out, value);
@@ -430,11 +493,11 @@ TArray<u8> WriteSight(u32 variant) {
     if (variant == MAP_STRIPPED)
         return shipped;
     std::vector<FileStreamName> names;
-    for (u32 model = FIR; model < MODELS_END; ++model)
+    for (u32 model = FIR; model < SOLIDS_END; ++model)
         names.push_back(FileIdToName(model));
     std::vector<PropSummary> things;
-    for (const Placed& prop : PlaceProps())
-        things.push_back({names[prop.model - FIR].text, prop.Position(), prop.Forward(), {0, 0, -1}, prop.Scale(),
+    for (const Placed& prop : PlaceProps(GREEN))
+        things.push_back({names[prop.model - FIR].text, prop.Position(GREEN), prop.Forward(), {0, 0, -1}, prop.Scale(),
                           u32(-1), 0});
     bool isComplete = true;
     const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
@@ -446,10 +509,10 @@ TArray<u8> WriteSight(u32 variant) {
     return out;
 }
 
-// Grass and flowers on the green, and bushes up to the edge of the map
-TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
+// Grass and flowers on the green, and up to the edge of the map bushes, and saplings that lean with the slope
+TArray<u8> WriteZones(u32 variant, const Place& place) {
     const bool isShipped = variant == MAP_STRIPPED;
-    constexpr u32 MEADOW = 1, WOOD = 2, MODELS[] = {2, 1};
+    constexpr u32 MEADOW = 1, WOOD = 2, MODELS[] = {2, 2}, LEANS = 0x4;
     TArray<u8> out;
     MsWrite(out, u32(0x59220320));
     isShipped ? MsWrite(out, u8(10)) : MsWrite(out, u32(10));
@@ -473,8 +536,10 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
         for (u32 i = 0; i < 2; ++i)
             MsWrite(out, u32(0));
         layer(WOOD, MODELS[1], 18, 0.25f, 0.4f, 2);
-        MsWrite(out, 1.f);
-        MsWrite(out, u32(0));
+        for (f32 weight : {0.6f, 1.f})
+            MsWrite(out, weight);
+        for (u32 flags : {0u, LEANS})
+            MsWrite(out, flags);
     });
     part(MAP_BLOATED, 2, [&] { MsWrite(out, u8(0)); });         // ground cover is found by its definition
     part(variant, 3, [&] {
@@ -482,8 +547,8 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
         const auto zone = [&](u32 definition, u32 corners, f32 radius) {
             MsWrite(out, definition);
             MsWrite(out, u8(definition * 37));
-            constexpr u16 DEEP = 40'000;          // a level far below
-            isShipped ? MsWrite(out, DEEP) : MsWrite(out, -waterLevel);
+            constexpr f32 STEPS = 65'536 / 50'000.f, LOWEST = -25'000;
+            isShipped ? MsWrite(out, u16(MathRoundU((place.water - LOWEST) * STEPS))) : MsWrite(out, place.water);
             MsWrite(out, corners);
             for (u32 i = 0; i < corners; ++i) {
                 const f32 angle = -TURN * (f32(i) + 0.5f) / f32(corners);     // clockwise
@@ -503,7 +568,7 @@ TArray<u8> WriteZones(u32 variant, f32 waterLevel) {
 }
 
 // One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
-TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
+TArray<u8> WriteEnvironment(const Place& place) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
     TArray<u8> out;
     MsWrite(out, u32(0x92991030));
@@ -530,7 +595,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
         color(0xFFFFFF);
     });
     table(2, [&] {
-        color(0xC4D4DC);
+        color(place.fogColor);
         MsWrite(out, u32(900));
         MsWrite(out, u32(5500));
         MsWrite(out, s32(-1000));
@@ -539,7 +604,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
     table(3, [&] {
         color(0x8C98B0);
         bytes({200});
-        color(0xFFF0D0);
+        color(place.sunColor);
         bytes({210});
     });
     table(4, [&] { MsWrite(out, NO_FILE); });
@@ -547,7 +612,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
         bytes({240});
         for (u16 file : {u16(SKY_FILE), u16(HIGH_CLOUDS_FILE), NO_FILE, u16(SUN_FILE)})
             MsWrite(out, file);
-        bytes({80});                              // haze up to a third of the sky
+        bytes({place.hazeHeight});
         for (u16 speed : {33'500, 32'768})
             MsWrite(out, speed);
         bytes({60, 0});
@@ -555,12 +620,12 @@ TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
     table(6, [&] {
         bytes({1});
         MsWrite(out, u32(7));
-        MsWrite(out, waterLevel);
-        const f32 moving = isStill ? 0 : 1;
-        for (f32 value : {1.f, isStill ? 6.f : 1.f, moving, 1.f, 1.f, 1.f, 0.5f * moving, 0.6f, 0.4f})
+        MsWrite(out, -place.water);
+        const f32 moving = place.isStill ? 0 : 1;
+        for (f32 value : {1.f, place.isStill ? 6.f : 1.f, moving, 1.f, 1.f, 1.f, 0.5f * moving, 0.6f, 0.4f})
             MsWrite(out, value);
         for (u32 argb : {0xE0C0D8E8u, 0x60305060u})
-            MsWrite(out, waterLevel == NO_WATER ? 0 : argb);
+            MsWrite(out, place.water == NO_WATER ? 0 : argb);
         MsWrite(out, NO_FILE);
         MsWrite(out, NO_FILE);
     });
@@ -568,7 +633,7 @@ TArray<u8> WriteEnvironment(f32 waterLevel, bool isStill) {
     MsWrite(out, u8(8));
     for (u32 i = 0; i < 8; ++i)
         MsWrite(out, u16(0));
-    bytes({SUN_ANGLE});
+    bytes({place.sunAngle});
     for (u32 tag : {9, 11}) {
         MsWrite(out, u8(tag));
         MsWrite(out, u16(0));
@@ -608,10 +673,11 @@ TArray<u8> WriteSound() {
     return out;
 }
 
-std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = false) {
+std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, WATER = 6, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
         COLLISION = 14, SHORE = 16, SIGHT = 17, SOUND = 18, FILES = 0x01000000;
-    static const Land land = MakeLand();
+    static const Land green = MakeLand();
+    const bool isGreen = place.height == MeadowHeight;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = type | variant << 28;
@@ -628,21 +694,21 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = 
     };
     add(HEADER, WriteHeader());
     add(PARAMETERS, WriteParams());
-    add(PROPS, WriteProps(variant));
+    add(PROPS, WriteProps(variant, place));
     addFiles(PROPS, FIR, MODELS_END);
-    add(ZONES, WriteZones(variant, waterLevel));
+    add(ZONES, WriteZones(variant, place));
     addFiles(ZONES, GRASS, PLANTS_END);
-    add(COLLISION, WriteCollision(OutlineProps()));
-    add(TERRAIN, land.terrain[variant]);
+    add(COLLISION, WriteCollision(OutlineProps(place)));
+    add(TERRAIN, isGreen ? green.terrain[variant] : WriteGround(place));
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
     add(TERRAIN | FILES, textures);
-    if (isStill)
+    if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(PATH, land.paths[variant]);
-    add(ENVIRONMENT, WriteEnvironment(waterLevel, isStill));
+    add(PATH, isGreen ? green.paths[variant] : GroundWritePaths({{0, 0}}));
+    add(ENVIRONMENT, WriteEnvironment(place));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
-    if (waterLevel != NO_WATER) {
+    if (isGreen && place.water != NO_WATER) {
         add(SHORE, WriteShore());
         addFiles(SHORE, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
@@ -658,8 +724,13 @@ std::vector<u8> WriteMap(u32 variant, f32 waterLevel = NO_WATER, bool isStill = 
 
 } // namespace
 
-std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED); }
-std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) { return WriteMap(MAP_BLOATED, level, isStill); }
+std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED, GREEN); }
+std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) {
+    Place place = GREEN;
+    place.water = -level;
+    place.isStill = isStill;
+    return WriteMap(MAP_BLOATED, place);
+}
 
 // Light that plays on the water, the same again at opposite edges and after the last picture
 void ContentAddWaves(std::vector<ContentFile>& files) {
@@ -679,7 +750,10 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     AddModels(files);
     AddSolids(files);
     AddPlants(files);
+    AddBridge(files);
     MeadowAddTextures(files);
-    files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED), 1});
+    // The client makes the landing ready when somebody goes there for the first time.
+    files.push_back({{LANDING_MAP}, WriteMap(MAP_STRIPPED, LANDING)});
+    files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED, GREEN), 1});
     files.push_back({{WORLD_MAP}, WorldWriteShipped()});
 }

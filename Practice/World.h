@@ -2,10 +2,14 @@
 #include "Base/rtl/Math.h"
 #include "Practice/Content.h"
 
-// The practice map: a village green of two by two blocks under a summer sky.
-constexpr u32 WORLD_MAP = 266036;
+// The practice maps: a village green of two by two blocks under a summer sky, and a landing like it, where the sun sets
+// over a lake.
+constexpr u32 WORLD_MAP = 266036, LANDING_MAP = 940'040;
 constexpr f32 WORLD_GROUND = -100;                // of the green, level for 900 units around 0, 0; up is negative
 constexpr Vec2 WORLD_HUTS[] = {{-560, 420}, {430, 640}, {-150, 1050}};
+constexpr f32 LANDING_WATER = -70;
+constexpr Vec2 LANDING_BRIDGE = {-800, -200};     // its middle; it leads to the west
+constexpr f32 BRIDGE_HALF_LENGTH = 150, BRIDGE_HALF_DECK = 60, BRIDGE_HALF_WIDTH = 50, BRIDGE_HEIGHT = 50;
 void ContentAddWorld(std::vector<ContentFile>& files);
 // For tests: the map as it would be shipped, which the client has to bloat, and the map under water. Still water shows
 // the pictures of ContentAddWaves.

@@ -411,111 +411,18 @@ TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
     }
 }
 
-// An arched bridge on the shipped map, from which the client works out that one can walk over it.
-namespace {
-class BridgeScene : public MapScene {
-protected:
-    static constexpr u32 BRIDGE = 950'001;
-    static constexpr Vec2 PLACE = {-300, -500};
-    static constexpr f32 HALF_LENGTH = 150, HALF_DECK = 60, HALF_WIDTH = 50, HEIGHT = 50;
-
-    void SetUp() override {
-        MapScene::SetUp();
-        ModelSurface arch;
-        constexpr Vec2 PROFILE[] = {{-HALF_LENGTH, 0}, {-HALF_DECK, HEIGHT}, {HALF_DECK, HEIGHT}, {HALF_LENGTH, 0}};
-        for (const Vec2& at : PROFILE)
-            for (f32 side : {-HALF_WIDTH, HALF_WIDTH})
-                arch.corners.push_back({at.x, side, -at.y});
-        for (u16 first : {0, 2, 4})
-            for (u16 corner : {0, 1, 2, 2, 1, 3})
-                arch.indices.push_back(u16(first + corner));
-        ModelFile model;
-        model.surfaces = {arch};
-        ModelMesh mesh;
-        for (const Vec3& corner : arch.corners)
-            mesh.vertices.push_back({corner, 0, {0, 0, -1}, {0.35f, 0.5f}});
-        mesh.indices = arch.indices;
-        model.meshes = {mesh};
-        model.materials = {{940'035}};
-        model.bones = {{{0, 0, 0}}};
-        model.sequences = {{1, 1, {}}};
-        model.radius = HALF_LENGTH;
-        model.height = HEIGHT;
-        Write(BRIDGE, 2, ModelWrite(model));
-
-        // Its outline on the ground and that of its deck, with ways between them over both ends
-        const Vec2 corners[] = {{-HALF_LENGTH, -HALF_WIDTH}, {HALF_LENGTH, -HALF_WIDTH}, {HALF_LENGTH, HALF_WIDTH},
-                                {-HALF_LENGTH, HALF_WIDTH}, {-HALF_LENGTH, -HALF_WIDTH}};
-        constexpr u8 LINKS[] = {0, 1, 0, 2, 0};
-        std::vector<ModelCollisionPoint> points;
-        for (u8 plane : {0, 1})
-            for (u32 i = 0; i < 5; ++i)
-                points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), LINKS[i], u8(1 - plane),
-                                  {corners[i].x, corners[i].y, 0}});
-        points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
-        const HandlePtr<HRiff> collision(RiffCreate(2));
-        TArray<u8>& outlines = RiffBeginChunkWrite(collision.get(), MDL_OUTLINES);
-        MsWrite(outlines, u32(2));
-        MsWrite(outlines, u32(points.size()));
-        for (const ModelCollisionPoint& point : points)
-            MsWrite(outlines, point);
-        RiffEndChunkWrite(collision.get(), MDL_OUTLINES);
-        Write(BRIDGE, MDL_STREAM_COLLISION, Finish(collision.get()));
-
-        // The practice map with the bridge for its only prop
-        const std::vector<u8> shipped = WorldWriteShipped();
-        const HandlePtr<HRiff> from(RiffOpen(RiffInPlace, u32(shipped.size()), shipped.data())), to(RiffCreate(3));
-        constexpr u32 PROPS = 4, FILES = 0x01000000, STRIPPED = 1u << 28;
-        for (u32 type = 0; type < 22; ++type)
-            for (u32 id : {type | STRIPPED, type | FILES | STRIPPED}) {
-                TArray<u8> body;
-                if (id == (PROPS | STRIPPED)) {
-                    MsWrite(body, u32(0x39583392));
-                    MsWrite(body, u8(17));
-                    MsWrite(body, u8(0));
-                    MsWrite(body, u16(1));
-                    MsWrite(body, u16(0));
-                    MsWrite(body, Vec3{PLACE.x, PLACE.y, WORLD_GROUND});
-                    for (u8 value : {0, 0, 0, 128, 0, 0, 4, 0, 0, 255})
-                        MsWrite(body, value);
-                } else if (id == (PROPS | FILES | STRIPPED)) {
-                    MapPathWrite({FileIdToName(BRIDGE).text}, body);
-                } else {
-                    u32 size = 0;
-                    if (const u8* bytes = RiffLockChunk(from.get(), id, &size)) {
-                        body.AddMany(bytes, size);
-                        RiffUnlockChunk(from.get(), id);
-                    }
-                }
-                if (!body.IsEmpty()) {
-                    RiffBeginChunkWrite(to.get(), id).AddMany(body.Data(), body.Count());
-                    RiffEndChunkWrite(to.get(), id);
-                }
-            }
-        Store(0, Finish(to.get()));
-        Store(1, {1, 2, 3});
-    }
-    static std::vector<u8> Finish(HRiff riff) {
-        TArray<u8> out;
-        RiffWrite(riff, out);
-        return {out.Data(), out.Data() + out.Count()};
-    }
-    void Write(u32 id, u8 stream, const std::vector<u8>& bytes) {
-        const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), id, stream, ExeFileWrite));
-        FileWrite(file.get(), bytes.data(), u32(bytes.size()));
-    }
-};
-} // namespace
-
-TEST_F(BridgeScene, OneWalksOverIt) {
-    MapLoad(FileIdToName(WORLD_MAP));
+// From the shipped landing the client works out that one can walk over its bridge.
+TEST_F(MapScene, OneWalksOverABridge) {
+    constexpr Vec2 PLACE = LANDING_BRIDGE;
+    constexpr f32 HEIGHT = BRIDGE_HEIGHT;
+    MapLoad(FileIdToName(LANDING_MAP));
     const Vec3 eye = {PLACE.x, PLACE.y - 320, -330}, target = {PLACE.x, PLACE.y, -120};
     Show(eye, target, "BridgeBare");                       // until it is loaded
 
     MapPoint way[10];
-    ASSERT_EQ(MapFindPath({PLACE.x - 300, PLACE.y}, {PLACE.x, PLACE.y, 1}, 5000, way), 2u)
+    ASSERT_EQ(MapFindPath({0, PLACE.y}, {PLACE.x, PLACE.y, 1}, 5000, way), 2u)
         << "over its end, then to the middle";
-    EXPECT_NEAR(way[0].x, PLACE.x - HALF_LENGTH, 2);
+    EXPECT_NEAR(way[0].x, PLACE.x + BRIDGE_HALF_LENGTH, 2);
     EXPECT_EQ(way[0].plane, 1u);
 
     struct { f32 x; f32 height; } slope[] = {{-140, 5.6f}, {-100, 27.8f}, {0, HEIGHT}, {100, 27.8f}, {140, 5.6f}};
@@ -543,4 +450,17 @@ TEST_F(BridgeScene, OneWalksOverIt) {
         EXPECT_TRUE(Is(At(-0.03f, 0), RED)) << x;
         EXPECT_TRUE(Is(At(0.03f, 0), BLUE)) << x;
     }
+}
+
+TEST_P(MapSceneOnBoth, TheSunSetsOverTheLake) {
+    constexpr u32 FOG = 0xC89468;
+    MapLoad(FileIdToName(LANDING_MAP));
+    Show({-500, 100, -190}, {-1500, 300, -190}, "Landing");
+    EXPECT_TRUE(Near(At(0.4f, 0), FOG)) << "the sky's foot";
+    EXPECT_LT(At(0.4f, -0.05f) >> RED, FOG >> RED) << "far water";
+    u32 brightest = 0;
+    for (f32 x = -0.4f; x < -0.2f; x += 0.01f)
+        brightest = std::max(brightest, At(x, -0.29f) >> RED);
+    EXPECT_TRUE(GetParam() == GR_DRIVER_DX8 || brightest > 0x70) << "the sun in the water";
+    EXPECT_LT(At(0.05f, -0.29f) >> RED, 0x60u) << "beside it";
 }
