@@ -43,7 +43,7 @@ CIComposite* CompositeGet(HComposite handle) {
 }
 HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite, "HComposite", COMPOSITE_KEY); }
 
-void CompositePollPending() { CIComposite::ProcessPending(); }
+void CompositePollPending() { CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr); }
 void CompositeShutdown() {
     CompositeTexturesRelease();
     CompositeMonsterTexturesRelease();

@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
@@ -66,16 +67,21 @@ void CIComposite::QueueUpdate() {
     Lists().pending.AddTail(this);
 }
 
-void CIComposite::ProcessPending() {
+// To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
+void CIComposite::ProcessPending(CIComposite* first) {
+    constexpr u32 MOST_MS = 4;
+    const u32 start = TimeGetMs();
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
-        waiting.emplace_back(CompositeWrap(&composite));
+        waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());
         composite->pendingLink.Unlink();
         if (!composite->Update())
             composite->QueueUpdate();
+        if (TimeGetMs() - start >= MOST_MS)
+            return;
     }
 }
 

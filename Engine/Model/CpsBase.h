@@ -25,7 +25,7 @@ public:
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
-    static void ProcessPending();
+    static void ProcessPending(CIComposite* first);       // null: nobody
     static void ItemChangedInAll(u32 item);
 
     virtual u32  GetItemClassFlags(u32 slot) const;

@@ -222,7 +222,14 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
             !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kind & MDL_KIND_ALWAYS_UPDATED))
             return;
         const bool isLeftOut = drawFlags & MODEL_DRAW_NO_EFFECTS && kind & MDL_KIND_EFFECTS;
-        const u32 childFlags = drawFlags | (isLeftOut ? u32(MODEL_DRAW_HIDDEN) : 0);
+        bool isWaiting = false;
+        if (child->flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING) {
+            // It appears with what it hangs from: no sword hangs in the air before there is a hand.
+            isWaiting = !(state & MDL_STATE_READY);
+            child->state |= MDL_STATE_FADE_PENDING;
+            child->shownAt = shownAt;
+        }
+        const u32 childFlags = drawFlags | (isLeftOut || isWaiting ? u32(MODEL_DRAW_HIDDEN) : 0);
 
         if (kind & MDL_KIND_AT_PARENT) {
             GrTransIdentity(GR_TRANS_WORLD);

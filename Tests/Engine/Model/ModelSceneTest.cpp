@@ -22,7 +22,7 @@
 namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
-constexpr u32 STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
+constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -60,6 +60,8 @@ protected:
         stone.meshes.resize(1);
         ShapeAddRound(stone.meshes[0], 0, {{{0, 0, -28}, 8, 8}, {{0, 0, 0}, 9, 9}}, {}, 12, 2);
         files.push_back({{STONE}, ModelWrite(stone), 2});
+        stone.materials = {{NO_TEXTURE}};
+        files.push_back({{UNPAINTED}, ModelWrite(stone), 2});
         figure.meshes.clear();
         figure.isForParts = true;
         files.push_back({{SKELETON}, ModelWrite(figure), 2});
@@ -421,5 +423,27 @@ TEST_F(ModelScene, WhatHasSeveralLayersFadesToo) {
         EXPECT_FALSE(Near(opaque, GROUND));
         EXPECT_TRUE(Near(At(0, -0.2f), expected)) << "operation " << c.op << ", lit " << c.isLit;
         MdlMaterialCacheFlush();
+    }
+}
+
+TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
+    const HandlePtr<HModel> sword(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
+    {
+        const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(UNPAINTED), {0, 0, 0}, 0));
+        ModelAttach(bearer.get(), STONE_TOP, sword.get(), 0);
+        for (u32 frame = 0; frame < 3; ++frame)
+            EXPECT_EQ(DrawFrame(bearer.get(), 0.02f), 0u);
+        ModelDetach(bearer.get(), STONE_TOP, sword.get());
+    }
+    const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    ModelAttach(bearer.get(), STONE_TOP, sword.get(), 0);
+    WaitFor(bearer.get());
+    CModel& body = *MdlGet(bearer.get());
+    body.state |= MDL_STATE_FADE_PENDING;
+    body.shownAt = MdlClock();
+    for (u32 alpha : {63, 127, 191, 255}) {
+        DrawFrame(bearer.get(), 0.1f);
+        EXPECT_EQ(body.alpha, alpha);
+        EXPECT_EQ(MdlGet(sword.get())->alpha, alpha);
     }
 }
