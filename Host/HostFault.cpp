@@ -15,6 +15,7 @@
 #include <sys/procfs.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/uio.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -608,41 +609,30 @@ bool WriteCore(int fd, Dump& dump) {
     return true;
 }
 
-} // namespace
-
-bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
+Dump* NewDump() {
     void* pages = mmap(nullptr, sizeof(Dump), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    const int fd = pages == MAP_FAILED ? -1 : OpenPrivate(path, O_TRUNC);
-    if (fd < 0) {
-        if (pages != MAP_FAILED)
-            munmap(pages, sizeof(Dump));
-        return false;
-    }
-    Dump& dump = *static_cast<Dump*>(pages);
-    dump.threads[0] = {pid_t(syscall(SYS_gettid)), {}, ThreadBase()};
+    return pages == MAP_FAILED ? nullptr : static_cast<Dump*>(pages);
+}
+
+// The other threads go on.
+void FreeDump(Dump* dump) {
+    for (u32 i = 1; dump && i < dump->threadCount; ++i)
+        LetGo(*dump->slots[i]);
+    if (dump)
+        munmap(dump, sizeof *dump);
+}
+
+// Stops the other threads, and finds the memory that belongs into the dump.
+void Gather(Dump& dump, const HostContext& context) {
+    dump.threads[0] = {pid_t(syscall(SYS_gettid)), context, ThreadBase()};
     dump.threadCount = 1;
-    if (fault)
-        dump.threads[0].context = fault->context;
-    else
-        HostContextCapture(dump.threads[0].context);
     StopOthers(dump);
-
-    dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // the first one is what gdb shows
-    elf_prpsinfo process = {};
-    process.pr_pid = getpid();
-    std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
-    dump.AddNote(NT_PRPSINFO, &process, sizeof process);
-    dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
-    for (u32 i = 1; i < dump.threadCount; ++i)
-        dump.AddThreadNote(dump.threads[i], 0);
-
     for (u32 i = 0; i < dump.threadCount; ++i) {
         const u64 sp = dump.threads[i].context.sp;
         dump.AddPiece(sp - 128, StackEnd(sp));        // with the red zone below the pointer
         dump.AddPiece(dump.threads[i].base, dump.threads[i].base + PAGE);
     }
     AddLibraries(dump);
-    const HostContext& context = dump.threads[0].context;
     for (const u64 value : {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
         dump.AddPiece(value - AROUND, value + AROUND);
     for (const u64 value : context.r)
@@ -660,10 +650,65 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
         }
     }
     MergePieces(dump);
+}
+
+// Those that begin in this page. The system reads and writes, and refuses where there is nothing.
+void Forget(u64 page, std::span<const HostSecret> secrets) {
+    u8 bytes[PAGE + sizeof(HostSecret::turned)];
+    size_t size = sizeof bytes;
+    if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size)) &&
+        !HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size = PAGE)))
+        return;
+    for (const HostSecret& secret : secrets) {
+        for (size_t at = 0; at < PAGE && at + secret.size <= size; ++at) {
+            size_t same = 0;
+            while (same < secret.size && bytes[at + same] == u8(~secret.turned[same]))
+                ++same;
+            if (same < secret.size)
+                continue;
+            std::memset(bytes + at, 0, secret.size);
+            const iovec zeros = {bytes + at, secret.size}, there = {reinterpret_cast<void*>(page + at), secret.size};
+            process_vm_writev(getpid(), &zeros, 1, &there, 1, 0);
+        }
+    }
+    explicit_bzero(bytes, sizeof bytes);
+}
+
+} // namespace
+
+bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
+    Dump* pages = NewDump();
+    const int fd = pages ? OpenPrivate(path, O_TRUNC) : -1;
+    if (fd < 0) {
+        FreeDump(pages);
+        return false;
+    }
+    Dump& dump = *pages;
+    HostContext context;
+    HostContextCapture(context);
+    Gather(dump, fault ? fault->context : context);
+
+    dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // the first one is what gdb shows
+    elf_prpsinfo process = {};
+    process.pr_pid = getpid();
+    std::strncpy(process.pr_fname, program_invocation_short_name, sizeof process.pr_fname - 1);
+    dump.AddNote(NT_PRPSINFO, &process, sizeof process);
+    dump.AddFileNote(NT_AUXV, "/proc/self/auxv");
+    for (u32 i = 1; i < dump.threadCount; ++i)
+        dump.AddThreadNote(dump.threads[i], 0);
     const bool written = WriteCore(fd, dump);
     close(fd);
-    for (u32 i = 1; i < dump.threadCount; ++i)
-        LetGo(*dump.slots[i]);
-    munmap(pages, sizeof(Dump));
+    FreeDump(pages);
     return written;
+}
+
+void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets) {
+    Dump* dump = NewDump();
+    if (!dump)
+        return;
+    Gather(*dump, from);
+    for (u32 i = 0; i < dump->pieceCount; ++i)
+        for (u64 page = dump->pieces[i].from; page < dump->pieces[i].to; page += PAGE)
+            Forget(page, secrets);
+    FreeDump(dump);
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "Host/HostThread.h"
 
+#include <span>
+
 // Faults, stacks and dumps.
 //
 // Fault codes: 0xC0000005 access violation, 0xC00000FD stack overflow, 0xC0000006 bus error, 0xC000001D illegal
@@ -29,6 +31,10 @@ void HostThreadResume(HostWaitable* thread);
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };
 u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);        // only system calls; innermost frame first
 
+// Overwrites every copy of the secrets in what a dump from here would hold. Their bits come turned round: they must not find
+// themselves. Only system calls.
+struct HostSecret { u32 size; u8 turned[508]; };
+void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets);
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
 bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull);
 bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // the same for a text file that grows

@@ -20,11 +20,27 @@ thread_local bool t_reporting = false;
 
 std::atomic<void (*)()> s_wipes[8];
 
+struct Secrets { HostSecret secret[16]; u32 count; };
+thread_local Secrets* t_secrets = nullptr;            // while the wipes run
+
+// A wipe may meet what the failure has left behind; then the others still run.
+void ForgetSecrets(const HostContext& context) {
+    t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
+    for (const auto& wipe : s_wipes)
+        HostGuardedCall([](void* wipe) { if (wipe) reinterpret_cast<void (*)()>(wipe)(); },
+                        reinterpret_cast<void*>(wipe.load()), [](HostFault&) { return 1; });
+    if (!t_secrets)
+        return;
+    HostDumpForget(context, {t_secrets->secret, t_secrets->count});
+    HostPagesFree(std::exchange(t_secrets, nullptr), sizeof(Secrets));
+}
+
 // A failure inside the report has nobody left to report it.
-void BeginReport() {
+void BeginReport(const HostContext& context) {
     if (t_reporting)
         HostProcessExit(1);
     t_reporting = true;
+    ForgetSecrets(context);
 }
 
 // For whoever started the program from a terminal.
@@ -50,9 +66,6 @@ void ShowTrace(const EdReport& report, u32 count) {
         ShowTrace(report, state->frameCount);
     }
     EdReportWrite(report);
-    for (const auto& wipe : s_wipes)
-        if (wipe)
-            wipe.load()();
     EdWriteMiniDump(fault);
     EdReportAppendErrorLogs(report);
     EdReportAppendNotes(report);
@@ -80,6 +93,20 @@ void EdErrorAddWipe(void (*wipe)()) {
     FATAL("Too many secrets to wipe");
 }
 
+void EdErrorForget(void* secret, size_t size) {
+    constexpr size_t shortest = 6;                    // three letters; less stands everywhere
+    const u8* bytes = static_cast<const u8*>(secret);
+    size_t length = std::min(size, sizeof(HostSecret::turned));
+    while (length && !bytes[length - 1])
+        --length;
+    if (t_secrets && length >= shortest && t_secrets->count < std::size(t_secrets->secret)) {
+        HostSecret& kept = t_secrets->secret[t_secrets->count++];
+        kept.size = u32(length);
+        std::transform(bytes, bytes + length, kept.turned, [](u8 byte) { return u8(~byte); });
+    }
+    explicit_bzero(secret, size);
+}
+
 void EdInstallExceptionFilter() {
     EdReportPrepare();
     HostFaultSetFilter(EdUnhandledExceptionFilter);
@@ -88,7 +115,7 @@ void EdInstallExceptionFilter() {
 void EdAssertFailed(const char* message, const char* file, int line) {
     HostContext context;
     HostContextCapture(context);
-    BeginReport();
+    BeginReport(context);
     if (!file)
         file = THIS_MODULE;
     char shown[1024];
@@ -114,7 +141,7 @@ s32 EdExceptionReport(HostFault& fault) {
         ++fault.context.ip;
         return -1;
     }
-    BeginReport();
+    BeginReport(fault.context);
     char shown[128];
     StrPrintf(shown, sizeof shown, "Fault %08x at %p", fault.code, fault.context.ip);
     HostDebugText(shown);

@@ -101,6 +101,6 @@ u32 ParamGetInt(u32 index) {
 }
 
 void ParamWipePassword() {
-    explicit_bzero(s_strings[ParamPassword - ParamStringFirst], sizeof s_strings[0]);
+    EdErrorForget(s_strings[ParamPassword - ParamStringFirst], sizeof s_strings[0]);
     HostCommandLineForget();
 }

@@ -62,7 +62,7 @@ public:
         s_masked.AddTail(this);
         EdErrorAddWipe([] {
             for (CtlEdit& edit : s_masked)
-                explicit_bzero(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
+                EdErrorForget(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
         });
     }
     ~CtlEdit() { Forget(m_text); }

@@ -443,7 +443,7 @@ s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 void GcNetStart(u32 port) {
     ASSERT(!s_isStarted);
     s_isStarted = true;
-    EdErrorAddWipe([] { explicit_bzero(g_account.gameToken, sizeof g_account.gameToken); });
+    EdErrorAddWipe([] { EdErrorForget(g_account.gameToken, sizeof g_account.gameToken); });
     GcRequestStart();
     LogPrintf(LOG_PERF, "Portal initialized = %u", u32(GcPortalLoad(ParamGetString(ParamPortal))));
     ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));

@@ -26,7 +26,7 @@ u32 FailAssertion(const void* path, u32) {
     return 0;
 }
 
-// Two texts that the stack points to; one is a secret. The program itself holds them backwards.
+// Two texts that lie on the stack and that it points to; one is a secret. The program itself holds them backwards.
 std::string Reversed(std::string text) {
     std::ranges::reverse(text);
     return text;
@@ -35,11 +35,15 @@ const char SECRET[] = "mottob eht ta nevig reven", OTHER[] = "ti sdaer ydobyreve
 std::string* s_secret;
 u32 FailWithASecret(const void* path, u32) {
     UseFolder(path);
-    std::string secret = Reversed(SECRET), other = Reversed(OTHER);
+    std::string secret = Reversed(SECRET), other = Reversed(OTHER), copy = Reversed(SECRET);
+    char near[64] = {}, otherNear[64] = {};
+    secret.copy(near, sizeof near);
+    other.copy(otherNear, sizeof otherNear);
     s_secret = &secret;
-    EdErrorAddWipe([] { explicit_bzero(s_secret->data(), s_secret->size()); });
-    FailDeepInside(12);
-    return u32(secret.size() + other.size());
+    EdErrorAddWipe([] { *reinterpret_cast<volatile int*>(16) = 1; });        // one that fails keeps none of the others
+    EdErrorAddWipe([] { EdErrorForget(s_secret->data(), s_secret->size()); });
+    *reinterpret_cast<volatile int*>(16) = 1;
+    return u32(secret.size() + other.size() + copy.size() + size_t(near[0] + otherNear[0]));
 }
 
 u32 FailInsideTheLog(const void* path, u32) {
@@ -121,9 +125,13 @@ TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
     EXPECT_EQ(Count(LogOf("FailAssertion", HostTaskFailed, folder), "*--> Crash <--*"), 2u);      // one behind the other
 }
 
-TEST(EdError, ADumpHoldsNoSecrets) {
+TEST(EdError, ReportAndDumpHoldNoSecrets) {
     TestFolder folder;
-    LogOf("FailWithASecret", HostTaskFailed, folder);
+    const std::string log = LogOf("FailWithASecret", HostTaskFailed, folder);
+    // The report shows the stack in rows of 16 characters. Of these words at least one stands in one row.
+    const auto shows = [&](auto... words) { return (Count(log, Reversed(words)) + ...); };
+    EXPECT_EQ(shows("reven", "nevig", "mottob"), 0u) << log;
+    EXPECT_GE(shows("txet", "ydob", "sdaer"), 1u) << log;
     EXPECT_EQ(Count(folder.Read("Crash.dmp"), Reversed(SECRET)), 0u);
     EXPECT_GE(Count(folder.Read("Crash.dmp"), Reversed(OTHER)), 1u);
 }
