@@ -10,6 +10,7 @@
 #include "Host/HostFile.h"
 #include "Host/HostShell.h"
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -54,20 +55,34 @@ std::optional<HostHive> FindRecord() {
     return {};
 }
 
-HostKey* OpenRecord() {
-    HostKey* key = OsRegOpenKey(HostHive::User, RecordKey().c_str());
-    return key ? key : OsRegOpenKey(HostHive::Machine, RecordKey().c_str());
+std::optional<u32> ReadNumber(HostHive hive, const char16_t* name) {
+    u32 number;
+    HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
+    const bool isThere = OsRegGetInt(key, name, number);
+    OsRegCloseKey(key);
+    return isThere ? std::optional(number) : std::nullopt;
 }
 
-template <typename Write>
-void WriteRecords(Write write) {
-    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
-        if (ReadPath(hive).empty())
-            continue;
-        HostKey* key = OsRegOpenKey(hive, RecordKey().c_str(), true);
-        write(key);
+// Either record may lack what the other one has.
+std::optional<u32> FindNumber(const char16_t* name) {
+    const std::optional<u32> own = ReadNumber(HostHive::User, name);
+    return own ? own : ReadNumber(HostHive::Machine, name);
+}
+
+// A player who can't write the machine's record keeps the value in one of his own.
+void WriteNumber(const char16_t* name, u32 number) {
+    bool isWritten = false, isInstalled = false;
+    const auto write = [&](HostKey* key) {
+        isWritten |= key && HostKeySetNumber(key, name, number);
         OsRegCloseKey(key);
-    }
+    };
+    for (const HostHive hive : {HostHive::User, HostHive::Machine})
+        if (!ReadPath(hive).empty()) {
+            isInstalled = true;
+            write(OsRegOpenKey(hive, RecordKey().c_str(), true));
+        }
+    if (isInstalled && !isWritten)
+        write(OsRegCreateKey(HostHive::User, RecordKey().c_str()));
 }
 
 // The key goes with its last value.
@@ -275,45 +290,53 @@ bool InGetInstallPath(char16_t* out, u32 n) {
 }
 
 s32 InGetTerritory() {
-    u32 territory;
-    HostKey* key = OpenRecord();
-    const bool isThere = OsRegGetInt(key, u"Territory", territory);
-    OsRegCloseKey(key);
-    return isThere ? s32(territory) : -1;
+    return s32(FindNumber(u"Territory").value_or(~0u));
 }
 
-void InSetTerritory(u32 territory) {
-    WriteRecords([&](HostKey* key) { OsRegSetInt(key, u"Territory", territory); });
-}
+void InSetTerritory(u32 territory) { WriteNumber(u"Territory", territory); }
 
 void InSetChapter(u32 chapter) {
-    WriteRecords([&](HostKey* key) { OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1"); });
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (ReadPath(hive).empty())
+            continue;
+        HostKey* key = OsRegOpenKey(hive, RecordKey().c_str(), true);
+        OsRegSetString(key, StrFormatW(u"Chapter %u", chapter).c_str(), u"1");
+        OsRegCloseKey(key);
+    }
 }
 
-static u32 GetNumber(const char16_t* name) {
-    u32 number;
-    HostKey* key = OpenRecord();
-    const bool isThere = OsRegGetInt(key, name, number);
-    OsRegCloseKey(key);
-    return isThere ? number : 0;
+u32  InGetTriedBuild() { return FindNumber(u"Tried build").value_or(0); }
+void InSetTriedBuild(u32 build) {
+    if (build != InGetTriedBuild())
+        WriteNumber(u"Tried build", build);
 }
 
-static void SetNumber(const char16_t* name, u32 number) {
-    if (number != GetNumber(name))
-        WriteRecords([&](HostKey* key) { OsRegSetInt(key, name, number); });
-}
-
-u32  InGetTriedBuild() { return GetNumber(u"Tried build"); }
-void InSetTriedBuild(u32 build) { SetNumber(u"Tried build", build); }
+// What this program was published as, and the earliest login library that it takes: raised by whoever publishes a new one.
+// A first installation knows no other release that it could be compared with.
+constexpr u32 ownRelease = 1, firstLoginRelease = 1;
 
 static const char16_t* ReleaseName(InSigned of) { return of == InSigned::Program ? u"Release" : u"Login release"; }
-u32  InGetRelease(InSigned of) { return GetNumber(ReleaseName(of)); }
-void InSetRelease(InSigned of, u32 release) { SetNumber(ReleaseName(of), release); }
+
+u32 InGetRelease(InSigned of) {
+    u32 latest = of == InSigned::Program ? ownRelease : firstLoginRelease;
+    for (const HostHive hive : {HostHive::User, HostHive::Machine})
+        latest = std::max(latest, ReadNumber(hive, ReleaseName(of)).value_or(0));
+    return latest;
+}
+void InSetRelease(InSigned of, u32 release) {
+    if (release > InGetRelease(of))
+        WriteNumber(ReleaseName(of), release);
+}
 
 void InGetCdValue(char16_t* out, u32 n) {
-    HostKey* key = OpenRecord();
-    OsRegGetString(key, u"CD", n, out);
-    OsRegCloseKey(key);
+    *out = 0;
+    for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
+        if (*out)
+            break;
+        HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
+        OsRegGetString(key, u"CD", n, out);
+        OsRegCloseKey(key);
+    }
 }
 
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull) {

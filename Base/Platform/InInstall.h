@@ -15,7 +15,7 @@ void InSetChapter(u32 chapter);                         // of a set of discs: in
 u32  InGetTriedBuild();                                 // that was installed last and hasn't proved itself; 0: none
 void InSetTriedBuild(u32 build);
 
-// The latest release that was taken of what comes signed from the servers; 0: none.
+// The latest release that is known of what comes signed from the servers. Nothing earlier is taken.
 enum class InSigned { Program, LoginLibrary };
 u32  InGetRelease(InSigned of);
 void InSetRelease(InSigned of, u32 release);

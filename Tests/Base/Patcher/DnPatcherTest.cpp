@@ -55,17 +55,24 @@ static u32 RunInstaller(const void* port, u32) {
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
+// One that was released before the installer is an old program with a good signature.
 TEST(DnPatcher, InstallsTheNewestProgram) {
     constexpr u32 build = 379'662;
-    const Server server({.files = {{0x1006, build, MakeProgram(build)}}, .build = build});
-    const TestFolder folder;
-    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + folder.native +
-                                         "/games/Tv\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
-    const u32 port = server.Port();
-    EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
-    EXPECT_NE(AwaitStart(folder, "games/"), "");
-    EXPECT_EQ(folder.Read("games/Tv"), SCRIPT);
-    EXPECT_NE(folder.Read("Tolvane/settings").find("UninstallString"), std::string::npos);
+    for (const u32 release : {0, 1}) {
+        const Server server({.files = {{0x1006, build, MakeProgram(build, release)}}, .build = build});
+        const TestFolder folder;
+        folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + folder.native +
+                                             "/games/Tv\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+        const u32 port = server.Port();
+        EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
+        if (release == 0) {
+            EXPECT_FALSE(folder.Has("games/Tv"));
+            continue;
+        }
+        EXPECT_NE(AwaitStart(folder, "games/"), "");
+        EXPECT_EQ(folder.Read("games/Tv"), SCRIPT);
+        EXPECT_NE(folder.Read("Tolvane/settings").find("UninstallString"), std::string::npos);
+    }
 }
 
 // Whoever sits on the line could announce an old program that has a good signature. The file servers themselves may go

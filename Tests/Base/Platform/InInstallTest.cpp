@@ -40,7 +40,17 @@ u32 Uninstall(const void*, u32) {
     return wasInstalled && territory == 3 && !InGetInstallPath(path, 260) && InGetTerritory() == -1;
 }
 
-const HostTask TASKS[] = {{"Install", Install}, {"Uninstall", Uninstall}, {}};
+// The machine's record can be read, and not written: the file that would replace it has too long a name.
+u32 UseMachineWide(const void* settings, u32) {
+    HostTestMachineHive(static_cast<const char*>(settings));
+    const bool isRead = InGetTerritory() == 2 && InGetRelease(InSigned::Program) == 7 && InGetRelease(InSigned::LoginLibrary) == 1;
+    InSetTerritory(3);
+    InSetRelease(InSigned::Program, 9);
+    InSetRelease(InSigned::Program, 8);
+    return isRead && InGetTerritory() == 3 && InGetRelease(InSigned::Program) == 9;
+}
+
+const HostTask TASKS[] = {{"Install", Install}, {"Uninstall", Uninstall}, {"UseMachineWide", UseMachineWide}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
 u32 RunTask(const char* task, const std::u16string& path) {
@@ -89,6 +99,15 @@ TEST(InInstall, InstallsStartsAndRemoves) {
     EXPECT_EQ(FilesBelow(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
     EXPECT_FALSE(folder.Has("games/Tv"));
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
+}
+
+TEST(InInstall, AProgramOfTheWholeMachineKeepsWhatThePlayerCannotWriteThere) {
+    const TestFolder folder;
+    const std::string machine(252, 'm');
+    folder.Write(machine, "[Software\\Quillmark\\Tolvane]\nPath=\"\\games\\Tv\"\nTerritory=2\nRelease=7\n");
+    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
+    const std::string path = folder.native + "/" + machine;
+    EXPECT_EQ(HostTaskRun("UseMachineWide", path.c_str(), u32(path.size() + 1)), 1u) << folder.Read("Tolvane/settings");
 }
 
 TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
