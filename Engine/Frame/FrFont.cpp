@@ -1,6 +1,9 @@
 #include "Engine/Frame/FrInternal.h"
 
+#include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrFont.h"
 
 namespace {
@@ -51,6 +54,21 @@ const Level* Definitions(u32 language, s32 level) {
     return &levels[size_t(std::clamp(level, 0, s32(levels.size()) - 1))];
 }
 
+// Glyphs that were missing have come: all texts are laid out again, once for many files.
+bool s_hasArrivals = false;
+void ShowArrivals(const EvtDispatchInfo&, const void*) {
+    s_hasArrivals = false;
+    FrameSetTextSize(FrameIsTextSizeAuto() ? FrameTextSizeAuto : FrameGetTextSize());
+}
+FileWaits& Missing() {
+    static auto* missing = new FileWaits([](u32) {
+        constexpr f32 patience = 0.25f;         // seconds
+        if (!std::exchange(s_hasArrivals, true))
+            EvtSetTimer(ShowArrivals, 0, patience);
+    });
+    return *missing;
+}
+
 void Build(Cached& cached, const Definition& definition) {
     cached.effects = definition.effects;
     if (definition.faces.empty()) {
@@ -60,8 +78,8 @@ void Build(Cached& cached, const Definition& definition) {
     }
     cached.font.reset(GrFontCreate(0, {definition.sizes.a, definition.sizes.b}));
     for (const auto& [range, name] : definition.faces)
-        if (!name.empty())
-            GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str());
+        if (!name.empty() && !GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str()))
+            Missing().Add(FileNameToId(name.c_str()));
     GrFontMetrics metrics;
     GrFontGetMetrics(metrics, cached.font.get());
     cached.height = metrics.height;

@@ -180,19 +180,20 @@ HGrFont GrFontCreateDefault() {
     return font;
 }
 
-void GrFontAddRange(HGrFont handle, u32 first, u32 end, const char16_t* name) {
+bool GrFontAddRange(HGrFont handle, u32 first, u32 end, const char16_t* name) {
     HandlePtr<HFile> file(FileOpen(name, ExeFileLoad));
     if (!file)
-        return;
+        return false;
     CGrFont* font = Get(handle);
     u32 size = 0;
     void* data = FileLoad(file.get(), &size);
     if (!data)
-        return;
+        return true;
     const u8* bytes = static_cast<const u8*>(data);
     font->files.emplace_back(bytes, bytes + size);
     FileFreeLoaded(file.get(), data);
     font->Add(char16_t(first), end, font->files.back(), name);
+    return true;
 }
 
 void GrFontGetMetrics(GrFontMetrics& out, HGrFont font) {

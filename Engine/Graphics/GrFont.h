@@ -7,7 +7,7 @@ struct GrFontMetrics { u32 widest, height; };     // pixels
 
 HGrFont GrFontCreate(u32 kind, const GrFontMetrics& metrics);
 HGrFont GrFontCreateDefault();                    // the built-in glyphs
-void GrFontAddRange(HGrFont font, u32 first, u32 end, const char16_t* file);          // end is exclusive
+bool GrFontAddRange(HGrFont font, u32 first, u32 end, const char16_t* file);          // end is exclusive
 void GrFontGetMetrics(GrFontMetrics& out, HGrFont font);
 
 enum GrTextEffect : u32 { GR_TEXT_STRIKEOUT = 0x80, GR_TEXT_UNDERLINE = 0x100 };

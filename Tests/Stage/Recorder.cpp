@@ -229,7 +229,7 @@ HGrFont GrFontCreate(u32, const GrFontMetrics& metrics) {
     return Make<HGrFont>(font);
 }
 HGrFont GrFontCreateDefault() { return Make<HGrFont>(new Font); }
-void GrFontAddRange(HGrFont, u32, u32, const char16_t*) {}
+bool GrFontAddRange(HGrFont, u32, u32, const char16_t*) { return true; }
 void GrFontGetMetrics(GrFontMetrics& out, HGrFont font) { out = {0, Get<Font>(font).height}; }
 void GrFontMeasure(HGrFont, const char16_t* text, u32 count, f32 width, f32 size, u32, u32& fitting,
                    f32& fittingWidth) {

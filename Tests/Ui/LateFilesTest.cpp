@@ -4,9 +4,12 @@
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Map/MapInt.h"
+#include "Game/Const/ConstFont.h"
 #include "Host/HostTestSystem.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
+#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
@@ -14,7 +17,7 @@
 #include <atomic>
 #include <cstring>
 
-// A player who is faster than the download: the archive still lacks the map.
+// A player who is faster than the download: the archive still lacks what is to be shown.
 
 namespace {
 
@@ -86,4 +89,28 @@ TEST_F(LateMap, CanBeGivenUp) {
         net.Pass(100);
     Clicks("\"Cancel\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+}
+
+// Words in a font whose glyphs are missing are blanks, until the glyphs have come.
+TEST(LateFonts, BringTheirWords) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    const auto countWords = [&](const std::string& name) {      // their pixels: nothing else is as bright
+        const std::vector<u32> pixels = StagePicture(player.net.Window(), "Fonts-" + name);
+        return f64(std::ranges::count_if(pixels, [](u32 pixel) { return (pixel & 0xFF) > 0xC0; }));
+    };
+    const f64 whole = countWords("Whole");
+    std::vector<LateFile> files;
+    player.net.Do([&] {
+        for (u32 height = 0; height < std::size(ConstFontHeights); ++height)
+            for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
+                files.emplace_back(ConstFontGetFile(height, range));
+        FrameSetTextSize(FrameGetTextSize());       // as if they had been missing from the start
+    });
+    EXPECT_LT(countWords("Late-Before"), whole / 2);
+    player.net.Do([&] {
+        for (const LateFile& file : files)
+            file.Arrives();
+    });
+    EXPECT_NEAR(countWords("Late"), whole, whole / 50);
 }
