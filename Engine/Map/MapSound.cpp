@@ -1,4 +1,5 @@
 #include "Engine/Map/MapSound.h"
+#include "Base/rtl/File.h"
 #include "Engine/Services/MsChunk.h"
 
 // The chunk: u32 0x6D736E64, u32 2, then parts by their tag alone. Names are indices in the chunk's list of files, or
@@ -109,6 +110,12 @@ void MapSound::Mixer::Stop(Entry& entry, u32 fadeMs) {
         SndStop(entry.sound.get(), fadeMs);
 }
 
+void MapSound::Mixer::PlayAgain(u32 fileId) {
+    for (Entry& entry : m_entries)
+        if (FileNameToId(entry.name.c_str()) == fileId)
+            entry.sound.reset();
+}
+
 void MapSound::Mixer::Update() {
     std::stable_sort(m_entries.begin(), m_entries.end(),
                      [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
@@ -123,6 +130,8 @@ void MapSound::Mixer::Update() {
         if (!entry.sound && !entry.hasFailed) {
             entry.sound.reset(SndPlay(entry.name.c_str(), m_flags));
             entry.hasFailed = !entry.sound;
+            if (const u32 id = FileNameToId(entry.name.c_str()); id && !FileArchiveHasStream(nullptr, id, 0))
+                m_missing.Add(id);
         }
         if (entry.sound)
             SndSetVolume(entry.sound.get(), entry.weight / std::max(total, 1.0f));

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
@@ -32,10 +33,12 @@ private:
             bool hasFailed = false;
         };
         void Stop(Entry& entry, u32 fadeMs);
+        void PlayAgain(u32 fileId);
 
         const u32 m_flags;
         bool m_isEnabled = true;
         std::vector<Entry> m_entries;
+        FileWaits m_missing{[this](u32 fileId) { PlayAgain(fileId); }};
     };
 
     Source m_everywhere;                          // only its names count

@@ -1,4 +1,5 @@
 #include "Engine/Sound/SndCache.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Riff.h"
@@ -18,6 +19,12 @@ struct CacheState {
 };
 CacheState s_cache;
 
+FileWaits s_late([](u32 fileId) {
+    for (auto& [name, entry] : s_cache.entries)
+        if (entry->GetState() == CSndCacheImp::State::Missing && FileNameToId(entry->Name().c_str()) == fileId)
+            entry->Open();
+});
+
 }  // namespace
 
 SndData SndReadFile(HFile file) {
@@ -30,13 +37,17 @@ SndData SndReadFile(HFile file) {
     return data;
 }
 
-CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags)
-    : m_name(name), m_flags(flags), m_file(FileOpen(name, ExeFileLoad)) {
+CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags) : m_name(name), m_flags(flags) { Open(); }
+
+void CSndCacheImp::Open() {
+    m_file.reset(FileOpen(m_name.c_str(), ExeFileLoad));
+    const u32 fileId = FileNameToId(m_name.c_str());
+    m_state = m_file ? State::Loading : fileId ? State::Missing : State::Gone;
     if (m_file)
         return;
-    m_state = State::Gone;
+    s_late.Add(fileId);
     if (s_cache.missing.insert(m_name).second)
-        LogPrintf(LOG_ERROR, "Sound '%s' not found", SndNameForLog(name));
+        LogPrintf(LOG_ERROR, "Sound '%s' not found", SndNameForLog(m_name.c_str()));
 }
 
 // Loops, music and speech are waited for. Of the rest a burst may not flood the decoder.
@@ -125,7 +136,7 @@ void SndCacheUpdate(u64 streamBytes) {
     for (auto at = s_cache.entries.begin(); at != s_cache.entries.end();) {
         CSndCacheImp& entry = *at->second;
         const bool isUsed = at->second.use_count() > 1;
-        if (entry.Advance() == CSndCacheImp::State::Gone && !isUsed) {
+        if (entry.Advance() >= CSndCacheImp::State::Gone && !isUsed) {
             at = s_cache.entries.erase(at);
             continue;
         }

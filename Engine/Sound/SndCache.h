@@ -7,10 +7,11 @@ struct SndScriptCode;
 // A sound file that is being used or was used lately.
 class CSndCacheImp {
 public:
-    enum class State { Loading, Decoding, Ready, Streaming, Script, Gone };
+    enum class State { Loading, Decoding, Ready, Streaming, Script, Gone, Missing };    // the last may still come
 
     CSndCacheImp(const char16_t* name, u32 flags);
 
+    void  Open();
     State Advance();                    // never waits
     State GetState() const { return m_state; }
     SndVoicePtr MakeVoice();            // null: the file is gone

@@ -211,6 +211,10 @@ void Advance(CSoundImp& sound) {
     case CSndCacheImp::State::Loading:
     case CSndCacheImp::State::Decoding: return;
     case CSndCacheImp::State::Script: return StartScript(sound);
+    case CSndCacheImp::State::Missing:
+        if (sound.record.flags & SND_LOOP)
+            return;                     // it will still be wanted when its file comes
+        return End(sound);
     case CSndCacheImp::State::Gone: return End(sound);
     case CSndCacheImp::State::Ready:
     case CSndCacheImp::State::Streaming: return Start(sound);

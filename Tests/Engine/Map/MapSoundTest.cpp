@@ -5,6 +5,7 @@
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
 #include "Host/HostThread.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -34,6 +35,35 @@ std::vector<u8> Write(u16 ambience, u16 music, const std::vector<Place>& places)
 
 constexpr u16 NONE = 0xFFFF;
 
+class MapSounds : public testing::Test {
+protected:
+    void SetUp() override {
+        PropSetThreadTable(table);
+        TimeSetSimulated(1000, 1);
+        TimeUseSimulatedClock();
+        SndDevSetLoopback(true);
+        SndResetOptions();
+        for (u32 channel = 0; channel < SndChannelCount; ++channel)
+            SndSetChannelVolume(channel, 1);
+        SndSetCategoryFile(nullptr);
+        SndInit(1);
+        for (u32 i = 0; i < 60; ++i)
+            seconds.append(std::begin(kMp3Tone22), std::end(kMp3Tone22));
+    }
+    void TearDown() override {
+        SndShutdown();
+        SndDevSetLoopback(false);
+        TimeUseRealClock();
+        PropSetThreadTable(nullptr);
+        PropTableDestroy(table);
+    }
+
+    PropTable* const table = PropTableCreate(PropEmpty);
+    const TestFolder folder;
+    HandlePtr<HArchive> archive;
+    std::string seconds;                          // a sound that is long enough for all that follows
+};
+
 } // namespace
 
 TEST(MapSound, DamagedChunksAreRefused) {
@@ -45,50 +75,58 @@ TEST(MapSound, DamagedChunksAreRefused) {
         EXPECT_FALSE(MapSound().Import({good.data(), size}, names));
 }
 
-TEST(MapSound, PlaysWhatIsNear) {
-    PropTable* table = PropTableCreate(PropEmpty);
-    PropSetThreadTable(table);
-    TimeSetSimulated(1000, 1);
-    TimeUseSimulatedClock();
-    SndDevSetLoopback(true);
-    SndResetOptions();
-    for (u32 channel = 0; channel < SndChannelCount; ++channel)
-        SndSetChannelVolume(channel, 1);
-    SndSetCategoryFile(nullptr);
-    SndInit(1);
-    TestFolder folder;
+TEST_F(MapSounds, PlaysWhatIsNear) {
     MapNames names;
-    std::string seconds;                          // long enough for all that follows
-    for (u32 i = 0; i < 60; ++i)
-        seconds.append(std::begin(kMp3Tone22), std::end(kMp3Tone22));
     for (const char* name : {"0.mp3", "1.mp3", "2.mp3", "3.mp3", "4.mp3", "5.mp3"}) {
         folder.Write(name, seconds);
         names.push_back(folder.Path(std::u16string(name, name + 5)));
     }
-    {
-        // Five ambiences around 1000 and music at 5000
-        MapSound sound;
-        ASSERT_TRUE(sound.Import(Write(0, NONE, {{1, NONE, 900, 200, 400, 300}, {2, NONE, 950, 200, 400, 300},
-                                                 {3, NONE, 1000, 200, 400, 300}, {4, NONE, 1050, 200, 400, 300},
-                                                 {5, NONE, 1300, 200, 400, 300}, {NONE, 1, 5000, 100, 300, 200}}),
-                                                     names));
-        const struct { f32 x; u32 sounds; } cases[] = {{-9000, 1}, {1000, 4}, {650, 3}, {5000, 2}, {5150, 2}, {5250, 1},
-                                                       {9000, 1}};
-        for (const auto& each : cases) {
-            constexpr u32 FADED = 1100;
-            for (u32 ms = 0; ms < FADED; ms += 100) {
-                sound.Update({each.x, 0});
-                TimeAdvanceSimulated(100);
-                do                                // the decoder takes its own time
-                    SndUpdate();
-                while (SndSoundsCount().waiting && (HostSleep(1), true));
-            }
-            EXPECT_EQ(SndSoundsCount().heard, each.sounds) << each.x;
+    // Five ambiences around 1000 and music at 5000
+    MapSound sound;
+    ASSERT_TRUE(sound.Import(Write(0, NONE, {{1, NONE, 900, 200, 400, 300}, {2, NONE, 950, 200, 400, 300},
+                                             {3, NONE, 1000, 200, 400, 300}, {4, NONE, 1050, 200, 400, 300},
+                                             {5, NONE, 1300, 200, 400, 300}, {NONE, 1, 5000, 100, 300, 200}}),
+                                                 names));
+    const struct { f32 x; u32 sounds; } cases[] = {{-9000, 1}, {1000, 4}, {650, 3}, {5000, 2}, {5150, 2}, {5250, 1},
+                                                   {9000, 1}};
+    for (const auto& each : cases) {
+        constexpr u32 FADED = 1100;
+        for (u32 ms = 0; ms < FADED; ms += 100) {
+            sound.Update({each.x, 0});
+            TimeAdvanceSimulated(100);
+            do                                // the decoder takes its own time
+                SndUpdate();
+            while (SndSoundsCount().waiting && (HostSleep(1), true));
         }
+        EXPECT_EQ(SndSoundsCount().heard, each.sounds) << each.x;
     }
-    SndShutdown();
-    SndDevSetLoopback(false);
-    TimeUseRealClock();
+}
+
+// The map's own sounds begin when their file comes, and so does a loop.
+TEST_F(MapSounds, WaitsForMissingFiles) {
+    constexpr u32 SOUND = 500;
+    archive.reset(FileOpenArchive(folder.Path(u"Late.dat").c_str(), ExeFileLoad | ExeFileWrite));
     PropSetThreadTable(nullptr);
-    PropTableDestroy(table);
+    FileSetDefaultArchive(archive.get());
+    PropSetThreadTable(table);
+    FileWrite(HandlePtr<HFile>(FileOpenId(SOUND, ExeFileWrite)).get(), seconds.data(), u32(seconds.size()));
+    const LateFile file(SOUND);
+    const std::u16string name(FileIdToName(SOUND));
+    MapSound sound;
+    ASSERT_TRUE(sound.Import(Write(0, NONE, {}), {name}));
+    const HandlePtr<HSound> loop(SndPlay(name.c_str(), SND_EFFECT | SND_LOOP));
+    const auto heard = [] { return SndSoundsCount().heard - SndSoundsCount().waiting; };
+    const auto update = [&] {
+        sound.Update({0, 0});
+        TimeAdvanceSimulated(1);
+        SndUpdate();
+        HostSleep(1);
+    };
+    for (u32 i = 0; i < 20; ++i)
+        update();
+    EXPECT_EQ(heard(), 0u);
+    file.Arrives();
+    for (u32 i = 0; i < 2000 && heard() < 2; ++i)
+        update();
+    EXPECT_EQ(heard(), 2u);
 }
