@@ -49,10 +49,10 @@ constexpr Chips CHIPS[] = {
     {54, 0x8A22, 0x8A23}, {54, 0x8C10, 0x8C12}, {55, 0x9102, 0x9102}, {56, 0x6300, 0x6300},
 };
 
-struct Quality { u8 first, last, a, b; };         // classes; others have 2 and 2
-constexpr Quality QUALITIES[] = {{13, 15, 1, 0}, {16, 17, 1, 1}, {19, 24, 1, 1}, {26, 29, 0, 0}, {30, 32, 1, 1},
-                                 {38, 42, 0, 0}, {43, 44, 1, 1}, {45, 45, 0, 1}, {46, 46, 1, 1}, {47, 48, 0, 1},
-                                 {49, 49, 1, 1}};
+struct Quality { u8 first, last, a, b; };         // classes; others keep what is usual
+constexpr Quality QUALITIES[] = {{13, 15, 1, 0}, {16, 17, 1, 1}, {19, 24, 1, 1}, {25, 25, 2, 2}, {26, 29, 0, 0},
+                                 {30, 32, 1, 1}, {38, 42, 0, 0}, {43, 44, 1, 1}, {45, 45, 0, 1}, {46, 46, 1, 1},
+                                 {47, 48, 0, 1}, {49, 49, 1, 1}, {50, 52, 2, 2}};
 
 // Systems are bits here: 4.0, 4.10, 4.90, 5.0, 5.1 and 6.0.
 constexpr u16 SYSTEMS[] = {0x0004, 0x0A04, 0x5A04, 0x0005, 0x0105, 0x0006};
@@ -140,7 +140,6 @@ void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier
             adapter.compat |= rule.compat;
     }
 
-    adapter.qualityA = adapter.qualityB = 2;
     for (const Quality& quality : QUALITIES) {
         if (chipClass >= quality.first && chipClass <= quality.last) {
             adapter.qualityA = quality.a;

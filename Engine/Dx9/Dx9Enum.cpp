@@ -110,6 +110,7 @@ void AddAdapter(u32 driver, u32 ordinal) {
     D3DADAPTER_IDENTIFIER9 identifier;
     adapter.ordinal = ordinal;
     Dx9DevCheck(direct3d.GetAdapterIdentifier(ordinal, 0, &identifier));
+    adapter.qualityA = adapter.qualityB = driver == GR_DRIVER_DX8 ? 1 : 2;
     Dx9CompatInit(adapter, identifier, u16(HostSystemGet().word));
     if (HostD3dIsSoftware())
         adapter.qualityA = adapter.qualityB = 0;

@@ -57,6 +57,6 @@ bool Dx9EnumGetAdapter(u32 driver, u32 index, Dx9Adapter& out);
 u32  Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet);
 u32  Dx9EnumQueryMode(u32 driver, const DdiQueryMode& packet);
 
-// Compatibility, quality and driver family, by tables of chips and drivers. The system's version has its major
-// number in the low byte.
+// Compatibility, driver family and, for known chips, quality, by tables of chips and drivers. The system's version has
+// its major number in the low byte.
 void Dx9CompatInit(Dx9Adapter& adapter, const D3DADAPTER_IDENTIFIER9& identifier, u16 systemVersion);

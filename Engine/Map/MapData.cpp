@@ -150,7 +150,7 @@ const MapChunkDesc CHUNKS[] = {
          constexpr u32 SMALLEST_LEVEL = 1;
          ZnCollectInstances(*map.zones, *map.terrain, SMALLEST_LEVEL, true, plants);
          for (const ZnPlacement& plant : plants)
-             things.push_back({plant.file, plant.position, {0, 1, 0}, plant.up, plant.scale, u32(-1), 0});
+             things.push_back({plant.file, plant.position, plant.forward, plant.up, plant.scale, u32(-1), 0});
          bool isComplete = ZnIsComplete(*map.zones);
          return !StBloat(map.params.rect, chunk.data, things, out, isComplete) ? MapBloat::Failed
                 : isComplete                                                   ? MapBloat::Done

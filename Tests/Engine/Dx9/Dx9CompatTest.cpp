@@ -12,6 +12,7 @@ constexpr u16 SYSTEM_4_10 = 0x0A04, SYSTEM_6_0 = 0x0006;
 TEST(Dx9Compat, KnowsChipsAndDrivers) {
     constexpr u32 CLIP = DX9_COMPAT_CLIP_BY_PROJECTION;
     constexpr u64 NEW_DRIVER = Version(10, 0, 0, 1);
+    constexpr u32 USUAL = 3;                      // quality of unknown chips, which the caller gives
     struct {
         u32 vendor, device;
         u64 driver;
@@ -23,7 +24,7 @@ TEST(Dx9Compat, KnowsChipsAndDrivers) {
         // An id in two classes belongs to the first.
         {0x10DE, 0x0324, NEW_DRIVER, SYSTEM_6_0, CLIP | DX9_COMPAT_NO_RESET, 0, 1, u"nvidia"},
         {0x1002, 0x4337, Version(6, 14, 10, 6100), SYSTEM_6_0,
-         CLIP | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, 2, 2, u"ati"},
+         CLIP | DX9_COMPAT_SOFTWARE_VERTICES | DX9_COMPAT_OLD_DRIVER, USUAL, USUAL, u"ati"},
         {0x10DE, 0x0300, Version(4, 14, 10, 5672), 0,
          CLIP | DX9_COMPAT_NO_HAZE | DX9_COMPAT_NO_ANTIALIAS | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH |
              DX9_COMPAT_OLD_DRIVER,
@@ -32,17 +33,17 @@ TEST(Dx9Compat, KnowsChipsAndDrivers) {
          CLIP | DX9_COMPAT_DEPTH_16 | DX9_COMPAT_TARGET_DEPTH | DX9_COMPAT_OLD_DRIVER, 1, 1, u"nvidia"},
         // The second vendor of a family has one chip of its own.
         {0x12D2, 0x0018, NEW_DRIVER, 0, CLIP, 0, 0, u"nvidia"},
-        {0x12D2, 0x0300, NEW_DRIVER, 0, CLIP, 2, 2, u"nvidia"},
-        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_4_10, CLIP | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS, 2,
-         2, u""},
-        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_6_0, CLIP, 2, 2, u""},
+        {0x12D2, 0x0300, NEW_DRIVER, 0, CLIP, USUAL, USUAL, u"nvidia"},
+        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_4_10, CLIP | DX9_COMPAT_NO_VERTEX_SHADERS | DX9_COMPAT_NO_PIXEL_SHADERS,
+         USUAL, USUAL, u""},
+        {0x1234, 0x5678, NEW_DRIVER, SYSTEM_6_0, CLIP, USUAL, USUAL, u""},
     };
     for (const auto& c : cases) {
         D3DADAPTER_IDENTIFIER9 identifier{};
         identifier.VendorId = c.vendor;
         identifier.DeviceId = c.device;
         identifier.DriverVersion = c.driver;
-        Dx9Adapter adapter{};
+        Dx9Adapter adapter{.qualityA = USUAL, .qualityB = USUAL};
         Dx9CompatInit(adapter, identifier, c.system);
         SCOPED_TRACE(testing::Message() << std::hex << c.vendor << ' ' << c.device << ' ' << c.driver);
         EXPECT_EQ(adapter.compat, c.compat);
