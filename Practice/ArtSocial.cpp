@@ -85,7 +85,7 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         for (const auto& [color, thickness] : {std::pair{DARK, 5.f}, {colors[index], 2.6f}})
             cell.Stroke(color, {{-4, -2 * way}, {0, 3 * way}, {4, -2 * way}}, thickness);
     });
-    add(GM_FILE_MARKERS, {32, 32}, {16, 16}, 3, [](Cell& cell, u32 index) {
+    add(GM_FILE_MARKERS, {64, 16}, {16, 16}, 3, [](Cell& cell, u32 index) {
         cell.Dot(DARK, 11);
         cell.Dot(index == 0 ? GREEN : index == 1 ? GOLD : RED, 8);
     });

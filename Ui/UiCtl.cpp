@@ -17,6 +17,7 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiPage.h"
+#include "Ui/UiSheet.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -39,9 +40,8 @@ void DrawBox(HFrame frame, const FrameRect& rect, u32 file, u32 layer, FrameSize
 
 // What lies under the pointer shines.
 void DrawGlow(HFrame frame, const FrameRect& rect, u32 layer, f32 inset = 0) {
-    constexpr u32 glowOp = 14;
-    FrameAddNineSlice(frame, {rect.left + inset, rect.bottom + inset, rect.right - inset, rect.top - inset},
-                      FileIdToName(UI_FILE_GLOW), {32, 32}, glowOp, UI_ART_TEXTURE, layer);
+    constexpr UiSheet glow = {UI_FILE_GLOW, {32, 32}, {32, 32}, UiSheet::GLOW};
+    glow.Draw(frame, {rect.left + inset, rect.bottom + inset, rect.right - inset, rect.top - inset}, 0, layer);
 }
 
 // Cells of one texture, which live as long as frames of their procedure.

@@ -45,6 +45,11 @@ struct UiMeshPlace {
     Vec2 Apply(Vec2 point) const { return point * scale + offset; }
 };
 constexpr Rect UI_WHOLE_TEXTURE = {0, 0, 1, 1};
+// A part of a picture, given in texels: from the middle of its first one to that of its last, so that nothing beside it
+// shows.
+constexpr Rect UiTexels(Vec2 corner, Vec2 size, Vec2 texture) {
+    return Rect::FromPosSize((corner + Vec2{0.5f, 0.5f}) / texture, (size - Vec2{1, 1}) / texture);
+}
 
 class UiMesh {
 public:

@@ -35,16 +35,24 @@ void UiPlacer::Buttons(std::initializer_list<HFrame> fromTheRight, f32 leastWidt
 }
 
 void CUiPage::OnLayoutChildren(const FrameClientSizeMsg& size) {
-    if (size.width <= 0 || size.height <= 0)
+    if (size.width <= 0 || size.height <= 0 || m_hasForm)
         return;
     UiPlacer placer(size.Size(), false);
     Arrange(placer);
 }
 
 void CUiPage::OnMeasure(const FrameMeasureMsg& measure) {
+    if (m_hasForm)
+        return;
     UiPlacer placer({std::max(measure.width, 0.f), std::max(measure.height, 0.f)}, true);
     Arrange(placer);
     *measure.size = placer.total;
+}
+
+void CUiPage::TakeForm(const char16_t* name) {
+    m_hasForm = FrameHasForm(name);
+    if (m_hasForm)
+        FrameApplyForm(frame, name);
 }
 
 void CUiPage::Rearrange() const {

@@ -48,6 +48,10 @@ protected:
 
     ~CUiPage() = default;
     virtual void Arrange(UiPlacer& placer) {}     // for pages without a form
+    // For pages that have both: the form places the children by their names where there is one of this name, and sizes the
+    // page if the content gives it a size.
+    void TakeForm(const char16_t* name);
+    bool HasForm() const { return m_hasForm; }
     void Rearrange() const;                       // what it needs has changed
 
     HFrame Child(u32 id) const { return FrameGetChild(frame, id); }
@@ -85,6 +89,9 @@ protected:
     // After a question to a server: the page is disabled and hears the answer in OnEvent, which closes this child. It is
     // a box that shows itself when the answer takes long, and cancels requests of this type if there is one.
     void Await(u32 id, u32 requestType = 0);
+
+private:
+    bool m_hasForm = false;
 };
 
 // The procedure of a page in which Enter, Escape and Tab work as in a dialog.

@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Ui/Controls/UiMenuFace.h"
+#include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
 
 static Vec2 CornerOf(const UiSheet& sheet, u32 index) {
@@ -17,10 +18,7 @@ void UiSheet::Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f3
 }
 
 Rect UiSheet::Uv(u32 index) const {
-    const Vec2 corner = CornerOf(*this, index);
-    const f32 width = f32(size.width), height = f32(size.height);
-    return {(corner.x + 0.5f) / width, (corner.y + 0.5f) / height, (corner.x + f32(cell.width) - 0.5f) / width,
-            (corner.y + f32(cell.height) - 0.5f) / height};
+    return UiTexels(CornerOf(*this, index), {f32(cell.width), f32(cell.height)}, {f32(size.width), f32(size.height)});
 }
 
 namespace {

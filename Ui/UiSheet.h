@@ -13,8 +13,7 @@ struct UiSheet {
     // With a height below 1 only the upper part of the cell is taken.
     void Draw(HFrame frame, const FrameRect& rect, u32 index, u32 layer, f32 height = 1,
               HGrModel* model = nullptr) const;
-    // From the middle of a cell's first texel to that of its last, so that nothing of its neighbours shows.
-    Rect Uv(u32 index) const;
+    Rect Uv(u32 index) const;                       // of a cell, as UiTexels
 };
 
 // A frame that shows one cell, as large as it is drawn there. Create parameter: UiSheetCell.

@@ -162,6 +162,8 @@ void FrameApplyForm(HFrame frame, const char16_t* formName) {
     }
 }
 
+bool FrameHasForm(const char16_t* formName) { return FindForm(StrHashIW(formName)); }
+
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
                      const FrameControl* controls) {
     ASSERT(formName && count && controls);

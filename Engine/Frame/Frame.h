@@ -382,6 +382,7 @@ enum FrameFormEdge : u32 {
 };
 void FrameLoadForms(const char16_t* fileName);
 void FrameApplyForm(HFrame frame, const char16_t* formName);
+bool FrameHasForm(const char16_t* formName);      // whether there is one of this name
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
                      const FrameControl* controls);
 

@@ -57,7 +57,7 @@ public:
             return;
         UiMesh light;
         if (m_level != UNKNOWN)
-            light.AddRect(content.client, {f32(m_level) / 4, 0, f32(m_level + 1) / 4, 1});
+            light.AddRect(content.client, UiTexels({16 * f32(m_level), 0}, {16, 16}, {64, 16}));
         light.Draw(frame, UiMaterialFromFile(GM_FILE_CONNECTION).get(), 0);
         if (m_showsDownload)
             UiDrawPicture(frame, content.client, GM_FILE_DOWNLOADING, {16, 16}, 1);

@@ -33,7 +33,7 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (const auto& content = a.Ref<const FrameContentMsg>(); UiIsBuilding(content, 0)) {
         const f32 cell = CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) ? 2 : FrameIsMouseOver(msg.frame);
         UiMesh mesh;
-        mesh.AddRect(content.client, {cell / 4, 0, (cell + 1) / 4, 1});
+        mesh.AddRect(content.client, UiTexels({16 * cell, 0}, {16, 16}, {64, 16}));
         mesh.Draw(msg.frame, UiMaterialFromFile(GM_FILE_CLEAR_TARGET).get(), 0);
     }
     return 0;

@@ -206,14 +206,16 @@ public:
 
     // The picture is larger than the button, which covers its 21 middle lines.
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr f32 lines = 21, beyond = 3, pictureWidth = 128, cellHeight = 27.0f / 128;
+        constexpr f32 lines = 21, beyond = 3, pictureWidth = 128, cellHeight = 27;
         if (!UiIsBuilding(content, 0))
             return;
         const f32 cell = f32(FrameIsMouseOver(frame) + 2 * bool(Child(CHILD_LIST))), scale = content.height / lines;
         const f32 left = m_isLeft ? 0 : content.width - pictureWidth * scale;
+        Rect uv = UiTexels({0, cell * cellHeight}, {pictureWidth, cellHeight}, {pictureWidth, 128});
+        if (!m_isLeft)
+            std::swap(uv.left, uv.right);
         UiMesh mesh;
-        mesh.AddRect({left, -beyond * scale, left + pictureWidth * scale, content.height + beyond * scale},
-                     {m_isLeft ? 0.0f : 1.0f, cell * cellHeight, m_isLeft ? 1.0f : 0.0f, (cell + 1) * cellHeight});
+        mesh.AddRect({left, -beyond * scale, left + pictureWidth * scale, content.height + beyond * scale}, uv);
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_BUTTON).get(), 0);
     }
     void OnLayout(const FramePlacedMsg& at) override {

@@ -44,7 +44,7 @@ public:
 
     intptr_t Draw(FrameArg a, FrameArg) {
         constexpr u32 layer = 5, columns = 10;
-        constexpr f32 step = 24.0f / 256, used = 21.0f / 256;
+        constexpr f32 step = 24, used = 21;
         const auto& content = a.Ref<const FrameContentMsg>();
         if (!UiIsBuilding(content, layer))
             return 0;
@@ -52,7 +52,7 @@ public:
                          + 2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
         UiMesh mesh;
         mesh.AddRect(content.client,
-                     Rect::FromPosSize(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}));
+                     UiTexels(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}, {256, 256}));
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
         return 0;
     }

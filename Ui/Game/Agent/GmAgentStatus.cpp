@@ -24,7 +24,7 @@ class CStatusDot : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
-        AddIcon(MARKER, {{GM_FILE_MARKERS, {32, 32}, {16, 16}}}, FRAME_STYLE_HIDDEN);
+        AddIcon(MARKER, {{GM_FILE_MARKERS, {64, 16}, {16, 16}}}, FRAME_STYLE_HIDDEN);
         for (u32 i = 0; i < std::size(STATES); ++i)
             AddIcon(FIRST_STATE + i, {{GM_FILE_CONDITIONS, {32, 32}, {16, 16}}, i}, FRAME_STYLE_HIDDEN);
     }

@@ -33,6 +33,6 @@ struct GmUpkeepInfo { u32 skill, agent; };
 
 enum : u32 {
     GM_FILE_CONDITIONS = 143'004,                   // 32 x 32: four of 16 x 16
-    GM_FILE_MARKERS = 164'481,                      // 32 x 32: three of 16 x 16
+    GM_FILE_MARKERS = 164'481,                      // 64 x 16: three of 16 x 16
     GM_FILE_READY_MARK = 301'080,                   // 128 x 32: three of 32 x 32, of which the second is shown
 };

@@ -8,15 +8,15 @@
 #include "Ui/UiArt.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
+#include "Ui/UiSheet.h"
 
 namespace {
 
 void DrawCell(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& texture, FrameSize cell, u32 index,
               u32 layer) {
-    const u32 columns = texture.width / u32(cell.width);
-    const Vec2 size = Vec2{cell.width, cell.height} / Vec2{f32(texture.width), f32(texture.height)};
-    FrameAddImageQuad(frame, rect, UiMaterialFromFile(file).get(), {size.x, size.y},
-                      Vec2{f32(index % columns), f32(index / columns)} * size, layer);
+    const Rect uv = UiSheet{file, texture, {u32(cell.width), u32(cell.height)}}.Uv(index);
+    FrameAddImageQuad(frame, rect, UiMaterialFromFile(file).get(), {uv.GetSize().x, uv.GetSize().y}, {uv.left, uv.top},
+                      layer);
 }
 
 // Buttons have three cells: at rest, under the pointer, and pressed or disabled.

@@ -71,7 +71,7 @@ void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 ho
     UiMesh clear, ring, buttons;                  // the ring's edge lies over the button that clears
     ring.AddRect({0, 0, artSize, artSize});
     auto add = [](UiMesh& mesh, Vec2 at, ButtonRow row, u32 column) {
-        mesh.AddRect({at.x, at.y, at.x + cell, at.y + cell}, MapArtCell(4 * row + column, 4, 8));
+        mesh.AddRect({at.x, at.y, at.x + cell, at.y + cell}, MapArtCell(4 * row + column, 4, 8, cell));
     };
     add(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hovered == COMPASS_BUTTON_CLEAR);
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Math.h"
+#include "Ui/UiMesh.h"
 
 // The files that the compass and the maps are drawn with.
 enum GmMapFile : u32 {
@@ -30,9 +30,9 @@ enum GmMapFile : u32 {
     COMPASS_CURSOR_FLAG = 265536,                 // and + 2, 4 and 6 for flags 1 to 3
 };
 
-// Texture coordinates of a cell, counted in rows.
-constexpr Rect MapArtCell(u32 cell, u32 columns, u32 rows) {
-    return Rect::FromPosSize({f32(cell % columns) / f32(columns), f32(cell / columns) / f32(rows)},
-                             {1 / f32(columns), 1 / f32(rows)});
+// Texture coordinates of a cell with sides of so many texels, counted in rows.
+constexpr Rect MapArtCell(u32 cell, u32 columns, u32 rows, f32 side) {
+    return UiTexels(Vec2{f32(cell % columns), f32(cell / columns)} * side, {side, side},
+                    Vec2{f32(columns), f32(rows)} * side);
 }
-constexpr Rect MAP_QUEST_MARKER = MapArtCell(0, 2, 1), MAP_QUEST_ARROW = MapArtCell(1, 2, 1);
+constexpr Rect MAP_QUEST_MARKER = MapArtCell(0, 2, 1, 32), MAP_QUEST_ARROW = MapArtCell(1, 2, 1, 32);

@@ -66,7 +66,7 @@ Picture MakePicture(const TagLayer& layer, u32 map) {
             ToVec(image.cell),
             ToVec(image.visible),
             {f32(image.anchorX), f32(image.anchorY)},
-            MapArtCell(layer.cell, image.texture.width / image.cell.width, image.texture.height / image.cell.height),
+            UiSheet{image.file, image.texture, image.cell}.Uv(layer.cell),
             0,
             layer.pulses};
 }

@@ -55,18 +55,21 @@ public:
         const auto& place = param.Ref<const MapInfoPlace>();
         const MapRecord& record = ConstMissionGet(place.map);
         m_icon = place.icon;
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES);
-        AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES, u"BtnCancel");
+        AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
         if (record.kind != MAP_TYPE_GUILD_HALL)
-            FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc);
-        FrameCreate(frame, 0, CHILD_PICTURE, UiMapPictureProc, MAP_NONE);
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc), 2);
+            FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
+        FrameCreate(frame, 0, CHILD_PICTURE, UiMapPictureProc, MAP_NONE, u"ImgThumb");
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance"), 2);
         const CtlContent description = {0, CtlTextMlProc, {}};
-        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
-        FrameSetFont(AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES), UI_FONT_HEADING);
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description, u"TxtDesc");
+        FrameSetFont(AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES, u"TxtTitle"), UI_FONT_HEADING);
         Choose(place.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
+        TakeForm(record.kind == MAP_TYPE_GUILD_HALL ? u"GmMapInfo-GuildHall"
+                 : record.flags & MAP_PORT          ? u"GmMapInfo-UsingPortList"
+                                                    : u"GmMapInfo");
     }
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
@@ -87,7 +90,8 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, 250};
+        if (!HasForm())
+            *measure.size = {Child(CHILD_PORTS) ? WIDTH + PORTS_WIDTH + GAP : WIDTH, 250};
     }
 
     intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
@@ -117,9 +121,9 @@ private:
 
     void AddPorts(u32 world) {
         constexpr u32 destinations = 697;
-        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES),
+        FrameSetFont(AddText(CHILD_PORTS_TITLE, TextEncodeId(destinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts"),
                      UI_FONT_HEADING);
-        HFrame view = UiCtlCreateListView(frame, CHILD_PORTS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
+        const HFrame view = AddList(CHILD_PORTS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST, u"ListPorts");
         for (u32 map : MapGetOutpostList(world))
             if (ConstMissionGet(map).world != world)
                 CtlFrameListAddItem(view, CTL_SELECTABLE_CENTRE, map, UiSelectableTextProc,

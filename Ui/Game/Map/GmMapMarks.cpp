@@ -78,7 +78,7 @@ void MapDrawAgentDots(HFrame frame, UiMaterialSet& materials, u32 layer, f32 rad
     for (const DotPass& pass : DOT_PASSES) {
         agents.clear();
         AgentViewCollectAgents(pass.agents, agents);
-        const Rect cell = MapArtCell(pass.cell, 2, 2);
+        const Rect cell = MapArtCell(pass.cell, 2, 2, 16);
         for (u32 agent : agents) {
             const std::optional<Vec2> at = place(PlaceOf(agent));
             if (!at)
@@ -122,7 +122,7 @@ bool MapHasCompanions() {
 }
 
 Rect MapGetFlagCell(u32 flag, bool isOnMarker) {
-    return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2);
+    return MapArtCell((flag < 4 ? flag : 1) + (isOnMarker ? 4 : 0), 4, 2, 32);
 }
 
 MapQuestMark::MapQuestMark() {

@@ -54,37 +54,38 @@ class CGameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         const auto& match = param.Ref<const ObservableMatch>();
-        m_icon = IconOf(match);
+        if (const std::optional<u32> icon = IconOf(match)) {
+            const UiSheetCell cell = {OB_MATCH_ICONS, *icon};
+            FrameCreate(frame, 0, CHILD_ICON, UiSheetCellProc, &cell, u"Icon");
+        }
         if (IsSpecialEvent(match.event))
-            UiStyleText(AddText(CHILD_EVENT, EventName(match.event), CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
+            UiStyleText(AddText(CHILD_EVENT, EventName(match.event), CTL_TEXT_SINGLE_LINE, u"TxtEvent"), UI_FONT_LABEL);
         const char16_t* title = match.teams.empty()
             ? TextEncodeId(TEXT_NOTHING)
             : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, TeamName(match, 0)}, {TextCoded2, TeamName(match, 1)}});
-        UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE), UI_FONT_BODY, {},
+        UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"TxtTitle"), UI_FONT_BODY, {},
                     FONT_SHADOW_SOFT);
+        TakeForm(Child(CHILD_EVENT) ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
+        if (HasForm())
+            return;
         const f32 lines = Child(CHILD_EVENT) ? 2 : 1;
         *measure.size = {measure.width, std::max(ICON, lines * (FontHeight() + 3)) + 2 * AIR};
     }
-    void OnContentBuilt(const FrameContentMsg& content) override {
-        const f32 bottom = std::floor((content.height - ICON) / 2);
-        if (m_icon && UiIsBuilding(content, LAYER))
-            OB_MATCH_ICONS.Draw(frame, {INDENT, bottom, INDENT + ICON, bottom + ICON}, *m_icon, LAYER);
-    }
 
 private:
-    static constexpr u32 CHILD_EVENT = 2, LAYER = 2;
+    static constexpr u32 CHILD_EVENT = 2, CHILD_ICON = 3;
     static constexpr f32 ICON = 24, AIR = 2, INDENT = 16;
 
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
+        if (Child(CHILD_ICON) && !placer.measures)
+            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.left.Height() - ICON) / 2) + AIR}, {ICON, ICON});
         placer.Gap(MARGINS_LEFT, INDENT + ICON + 6);
         placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
         placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
     }
-
-    std::optional<u32> m_icon;
 };
 
 class CGameCard : public CUiPage {
@@ -92,18 +93,20 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 line = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
         for (u32 side : {0, 1}) {
-            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, line), UI_FONT_HEADING);
-            FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc);
+            FrameSetFont(AddText(CHILD_TEAM + side, nullptr, line, side ? u"TxtTeam2" : u"TxtTeam1"), UI_FONT_HEADING);
+            FrameCreate(frame, 0, CHILD_TABARD + side, UiTabardViewProc, {}, side ? u"TabardTeam2" : u"TabardTeam1");
         }
-        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line), UI_FONT_BODY, UI_COLOR_GREY,
+        UiStyleText(AddText(CHILD_VERSUS, TextEncodeId(TEXT_VERSUS), line, u"TxtVersus"), UI_FONT_BODY, UI_COLOR_GREY,
                     FONT_SHADOW_SOFT);
-        FrameSetFont(AddText(CHILD_MISSION, nullptr, line), UI_FONT_LABEL);
-        AddText(CHILD_TIME, nullptr, line);
-        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, CHILD_PICTURE, UiMapPictureProc, MAP_NONE);
+        FrameSetFont(AddText(CHILD_MISSION, nullptr, line, u"TxtMission"), UI_FONT_LABEL);
+        AddText(CHILD_TIME, nullptr, line, u"TxtTime");
+        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, CHILD_PICTURE, UiMapPictureProc, MAP_NONE, u"ImgMission");
+        TakeForm(u"ObGameCard");
         Set(0, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FontHeight())};
+        if (!HasForm())
+            *measure.size = {measure.width, std::max(LEAST_HEIGHT, 6.5f * FontHeight())};
     }
     void OnTimer(const FrameTimerMsg&) override { ShowTime(); }
 

@@ -62,10 +62,15 @@ class CQuestEntry : public CUiPage {
 public:
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
-        FrameSetMouseFlags(FrameCreate(frame, CTL_TEXT_ML_SINGLE_LINE, UI_ROW_TEXT, CtlTextMlProc), 0, ~0u);
+        FrameSetMouseFlags(FrameCreate(frame, CTL_TEXT_ML_SINGLE_LINE, UI_ROW_TEXT, CtlTextMlProc, {}, u"TxtName"), 0,
+                           ~0u);
+        TakeForm(u"GmQuestLog-Entry");
         Refresh();
     }
-    void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        if (!HasForm())
+            UiCtlMeasureRow(frame, measure);
+    }
 
     void OnChanged(FrameArg a) {
         if (a.Ref<const QuestMsg>().quest == m_row)

@@ -34,10 +34,9 @@ public:
         constexpr u32 layer = 4, columns = 9;
         if (!HasIcon(m_icon) || !UiIsBuilding(content, layer))
             return;
-        const Vec2 cell = Vec2{ICON, ICON} / Vec2{512, 128};
         UiMesh mesh;
         mesh.AddRect({m_iconAt.x, m_iconAt.y, m_iconAt.x + ICON, m_iconAt.y + ICON},
-                     Rect::FromPosSize(Vec2{f32(m_icon % columns), f32(m_icon / columns)} * cell, cell));
+                     UiTexels(Vec2{f32(m_icon % columns), f32(m_icon / columns)} * ICON, {ICON, ICON}, {512, 128}));
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
 

@@ -17,6 +17,7 @@ namespace {
 constexpr s32 TICK = 32;                          // units of the chart for half a minute
 constexpr f32 SAMPLE_STEP = TICK / 15.f;          // a sample is two seconds
 constexpr u32 HIGHEST_SCORE = 255;
+constexpr u32 HISTORY_NOTIFY_PLACED = 6;
 
 u32 s_column = 2;                                 // of the samples that was looked at last
 
@@ -33,20 +34,34 @@ TArray<u32> GetSamples(u32 team) {
     return samples;
 }
 
+// Where the window draws its chart; it tells when it is placed.
+intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_PLACED)
+        FrameNotifyParent(msg.frame, HISTORY_NOTIFY_PLACED);
+    return FrameDefaultProc(msg, a, b);
+}
+
 class CScoreChart : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr struct { u32 column, text; } kinds[] = {{2, 53736}, {0, 53227}, {1, 53228}};
-        HFrame choice = FrameCreate(frame, SIZES, CHILD_KIND, UiDropListProc);
+        HFrame choice = FrameCreate(frame, SIZES, CHILD_KIND, UiDropListProc, {}, u"ScoreDroplist");
         for (const auto [column, text] : kinds)
             CtlDropListAddItem(choice, TextEncodeId(text), column);
         CtlDropListSelectValue(choice, s_column);
-        FrameCreate(frame, CTL_SCROLL_HORIZONTAL, CHILD_BAR, UiScrollProc);
+        UiIgnoreMouse(FrameCreate(frame, 0, CHILD_HISTORY, HistoryProc, {}, u"History"));
+        FrameCreate(frame, CTL_SCROLL_HORIZONTAL, CHILD_BAR, UiScrollProc, {}, u"Scrollbar");
+        TakeForm(u"ScoreChart");
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_KIND && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
             s_column = u32(CtlDropListGetValue(notify.frame));
             FrameInvalidate(frame);
+        } else if (notify.childId == CHILD_HISTORY && notify.code == HISTORY_NOTIFY_PLACED) {
+            const FrameGeometry place = FrameGetGeometry(notify.frame);
+            m_chart = {place.position.x, place.position.y, place.position.x + place.size.width,
+                       place.position.y + place.size.height};
+            UpdateRange();
         } else if (notify.childId == CHILD_BAR) {
             switch (notify.code) {
             case CTL_SCROLL_NOTIFY_FORWARD: return ScrollTo(m_offset + TICK);
@@ -96,7 +111,7 @@ public:
                                                           {UI_MSG_SCORE_ADDED, &CScoreChart::UpdateRange}};
 
 private:
-    enum : u32 { CHILD_KIND = 1, CHILD_BAR };
+    enum : u32 { CHILD_HISTORY, CHILD_KIND, CHILD_BAR };
     static constexpr u32 LAYER = 4;
 
     void Arrange(UiPlacer& placer) override {
@@ -104,10 +119,7 @@ private:
         placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, 16});
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 4);
-        if (!placer.measures) {
-            m_chart = placer.left;
-            UpdateRange();
-        }
+        placer.Place(Child(CHILD_HISTORY), FILL);
     }
 
     void ScrollTo(s32 offset) {
