@@ -1,4 +1,7 @@
 #include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlMsg.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliQuest.h"
@@ -8,6 +11,8 @@
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
@@ -18,6 +23,9 @@
 #include "Ui/Game/Observe/Atn.h"
 #include "Ui/Game/Quest/QuestPages.h"
 
+#include <map>
+#include <random>
+#include <set>
 #include <sstream>
 
 // The compass and the maps, the quest log and the scores.
@@ -164,6 +172,80 @@ TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
     EXPECT_FALSE(Draws("\"Water\""));
     player.Clicks("\"Errands\"");
     EXPECT_TRUE(player.Sees("\"Water\""));
+}
+
+// Groups by their kind and title, in them the marked quests first, then by name. What a quest's group is called is left to
+// the first of its category.
+TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
+    enum : u32 { QUEST_LIST = 3, LISTED_FIRST = 0x4, PRIMARY = 0x20, CHAPTER = 0x40 };
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] {
+        for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE; cursor = 0)
+            CharCliQuestRemove(quest);
+        GmViewOpenWindow(GM_WINDOW_QUESTS);
+    });
+    const auto listed = [&] {
+        Waits(player, 100);
+        std::map<u32, std::string> rows;
+        player.net.Do([&] {
+            const HFrame list = CtlViewGetContent(FrameGetChild(GmViewGetWindow(GM_WINDOW_QUESTS), QUEST_LIST));
+            CtlForEachChild(list, [&](HFrame row) {
+                TArray<char16_t> text;
+                if (UiListIsGroupTitle(row))
+                    FrameSendMessage(row, UI_GROUP_HEADER_GET_TEXT, &text);
+                else
+                    CtlTextMlGetLiteral(FrameGetChild(row, UI_ROW_TEXT), text);
+                rows[FrameGetUserData(row).U32()] = StrToUtf8(text.Data()) + (UiListIsGroupTitle(row) ? ": " : "; ");
+            });
+        });
+        std::string all;
+        for (const auto& [place, row] : rows)
+            all += row;
+        return all;
+    };
+
+    struct Quest { u32 flags; std::string category, name; };
+    std::map<u32, Quest> quests;
+    std::map<std::string, std::pair<u32, std::string>> groups;      // by category: rank and title
+    std::mt19937 random(TestSeed());
+    for (u32 round = 0; round < 60; ++round) {
+        const u32 id = 10 + random() % 9;
+        if (quests.contains(id)) {
+            quests.erase(id);
+            player.net.Do([=] { CharCliQuestRemove(id); });
+        } else {
+            static constexpr const char* categories[] = {"Coast", "Coast (north)", "Coast 0", "Alps"};
+            static constexpr const char* names[] = {"Water", "Water 0", "water", "Ash"};
+            static constexpr u32 kinds[] = {0, 0, CHAPTER, PRIMARY, PRIMARY | CHAPTER};
+            const Quest quest = {kinds[random() % 5] | (random() % 3 ? 0 : LISTED_FIRST), categories[random() % 4],
+                                 names[random() % 4]};
+            quests[id] = quest;
+            if (quest.flags & PRIMARY)
+                groups["-"] = {1, "The Main Story"};
+            else
+                groups.try_emplace(quest.category, quest.flags & CHAPTER ? std::pair{2u, "Story: " + quest.category}
+                                                                         : std::pair{3u, quest.category});
+            player.net.Do([&] {
+                CharCliQuestAddUnplaced(id, quest.flags, Plain(StrFromUtf8(quest.category.c_str()).c_str()).c_str(),
+                                        Plain(StrFromUtf8(quest.name.c_str()).c_str()).c_str(), Plain(u"").c_str(), 0);
+            });
+        }
+        const auto groupOf = [](const Quest& quest) { return quest.flags & PRIMARY ? "-" : quest.category; };
+        std::erase_if(groups, [&](const auto& group) {
+            return std::ranges::none_of(quests, [&](const auto& one) { return groupOf(one.second) == group.first; });
+        });
+        std::map<std::pair<u32, std::string>, std::multiset<std::pair<bool, std::string>>> expected;
+        for (const auto& [number, quest] : quests)
+            expected[groups.at(groupOf(quest))].emplace(!(quest.flags & LISTED_FIRST), quest.name);
+        std::string all;
+        for (const auto& [title, rows] : expected) {
+            all += title.second + ": ";
+            for (const auto& row : rows)
+                all += row.second + "; ";
+        }
+        ASSERT_EQ(listed(), all) << "round " << round;
+    }
 }
 
 TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {

@@ -32,9 +32,9 @@ enum QuestLogFlag : u32 {
 u32 FlagsOf(u32 row) { return IsQuest(row) ? CharCliGetQuestInfo(row).flags : u32(QUEST_OF_THIS_MAP); }
 
 struct Group {
-    u32 rank;
-    const char16_t* title;                        // coded
-    u32 Id() const { return StrHashW(title); }
+    u32 id, rank;
+    std::u16string title, shown;                  // coded, and as it reads once it has come
+    u32 ListId() const { return StrHashW(title.c_str()); }
 };
 std::set<u32> s_closedGroups;                     // by the player, for as long as the program runs
 
@@ -43,14 +43,15 @@ Group GroupOf(u32 row) {
     const u32 flags = FlagsOf(row);
     if (flags & QUEST_OF_THIS_MAP) {
         const u32 name = MapGetCurrentRecord().name;
-        return {0, TextEncodeIdArgs(
-                       THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
+        return {0, 0, TextEncodeIdArgs(
+                          THIS_MAP, {{TextCoded1, TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name)}})};
     }
     if (flags & QUEST_PRIMARY)
-        return {1, TextEncodeId(PRIMARY)};
+        return {1, 1, TextEncodeId(PRIMARY)};
     const bool isChapter = flags & QUEST_OF_CHAPTER;
-    return {isChapter ? 2u : 3u, TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY,
-                                                  {{TextCoded1, CharCliGetQuestInfo(row).category}})};
+    const char16_t* category = CharCliGetQuestInfo(row).category;
+    return {StrHashW(category), isChapter ? 2u : 3u,
+            TextEncodeIdArgs(isChapter ? CHAPTER : CATEGORY, {{TextCoded1, category}})};
 }
 
 const char16_t* NameOf(u32 row) {
@@ -135,18 +136,26 @@ public:
                 s_closedGroups.erase(group);
             else
                 s_closedGroups.insert(group);
-            Fill();
+            Refill();
         }
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
-        for (const auto& [row, place] : m_places)
-            Add(row);
+        for (const auto& [id, group] : m_groups)
+            AskTitle(group);
+        for (const auto& [row, entry] : m_rows)
+            AskName(row);
     }
-    void OnTextReady(const FrameTextMsg& place) override {
-        if (const auto row = m_places.find(u32(place.key)); row != m_places.end()) {
-            row->second = place.text;
-            Fill();
-        }
+    void OnTextReady(const FrameTextMsg& text) override {
+        const bool isTitle = text.key >= TITLE_KEYS;
+        if (const auto group = m_groups.find(u32(text.key)); isTitle && group != m_groups.end())
+            group->second.shown = text.text;
+        if (const auto row = m_rows.find(u32(text.key)); !isTitle && row != m_rows.end())
+            row->second.name = text.text;
+        Refill();
+    }
+    void OnFrameUpdate(const FramePreDrawMsg&) override {
+        FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
+        Fill();
     }
 
     void OnQuest(FrameArg a) {
@@ -158,8 +167,8 @@ public:
     void OnRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))
             return;
-        m_places.erase(quest.U32());
-        Fill();
+        m_rows.erase(quest.U32());
+        Refill();
         if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest.U32())
             Close(CHILD_QUESTION);
         if (quest.U32() == m_shown)
@@ -178,27 +187,45 @@ public:
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    // Rows are in the order of their groups and names, which are texts and may come later.
+    static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;        // + a group, among those of the rows' names
+
+    void AskTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
+    void AskName(u32 row) { FrameTextSetKeyed(frame, NameOf(row), row); }
+
+    // Quests of one category are one group, whose title is that of the first of them.
     void Add(u32 row) {
-        const char16_t* isFirst = TextEncodePlain(FlagsOf(row) & QUEST_LISTED_FIRST ? u" 0" : u" 1");
-        m_places.try_emplace(row);
-        FrameTextSetKeyed(frame, TextConcat(GroupOf(row).title, TextConcat(isFirst, NameOf(row))), row);
-        Fill();
+        const Group group = GroupOf(row);
+        m_rows[row].group = group.id;
+        if (const auto [known, isNew] = m_groups.try_emplace(group.id, group); isNew)
+            AskTitle(known->second);
+        AskName(row);
+        Refill();
     }
+
+    // Once before the next picture, for many quests and their texts can come at the same time.
+    void Refill() { Hears({FRAME_MSG_PRE_DRAW}); }
     void Fill() {
-        std::vector<std::tuple<u32, std::u16string_view, u32, u32>> order;
-        for (const auto& [row, place] : m_places)
-            order.emplace_back(GroupOf(row).rank, place, GroupOf(row).Id(), row);
+        std::erase_if(m_groups, [this](const auto& group) {
+            return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
+        });
+        std::vector<std::tuple<u32, std::u16string_view, u32, bool, std::u16string_view, u32>> order;
+        for (const auto& [row, entry] : m_rows) {
+            const Group& group = m_groups.at(entry.group);
+            order.emplace_back(group.rank, group.shown, group.id, !(FlagsOf(row) & QUEST_LISTED_FIRST), entry.name, row);
+        }
         std::ranges::sort(order);
         std::vector<UiRow> rows;
-        for (u32 last = 0; const auto& [rank, place, group, row] : order) {
-            const bool isOpen = !s_closedGroups.contains(group);
-            if (std::exchange(last, group) != group)
-                rows.push_back(UiGroupTitle(group, GroupOf(row).title, isOpen));
+        const Group* last = nullptr;
+        for (const auto& place : order) {
+            const u32 row = std::get<5>(place);
+            const Group& group = m_groups.at(m_rows.at(row).group);
+            const bool isOpen = !s_closedGroups.contains(group.ListId());
+            if (std::exchange(last, &group) != &group)
+                rows.push_back(UiGroupTitle(group.ListId(), group.title.c_str(), isOpen));
             rows.push_back({QuestEntryProc, row, isOpen});
         }
         UiListSetRows(ListIn(CHILD_LIST), rows);
-        UiListSelect(ListIn(CHILD_LIST), m_selected, m_selected);
+        UiListSelect(ListIn(CHILD_LIST), m_selected, m_shown);
     }
 
     // What is selected is what the compass leads to.
@@ -253,7 +280,12 @@ private:
         placer.Place(Child(CHILD_DETAILS), UI_PLACE_FILL);
     }
 
-    std::map<u32, std::u16string> m_places;       // by row
+    struct Entry {
+        u32 group = 0;
+        std::u16string name;                      // as it reads
+    };
+    std::map<u32, Group> m_groups;
+    std::map<u32, Entry> m_rows;
     u32 m_selected = UI_NO_ROW, m_shown = UI_NO_ROW;
 };
 
