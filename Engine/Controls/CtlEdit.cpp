@@ -75,6 +75,11 @@ private:
     // A line on the screen: where it begins in the text, and how much of it belongs to the line.
     struct Line { size_t start, length; };
     struct Range { size_t start, end; };
+    // Between two characters. Where a line is cut within a word, this is behind the line as well as before the next one.
+    struct Gap {
+        size_t at;
+        bool isBehindLine = false;
+    };
 
     bool Has(u32 style) const { return m_style & style; }
     bool IsSingle() const { return !Has(CTL_EDIT_MULTILINE); }
@@ -96,7 +101,7 @@ private:
     void Type(const FrameKeyMsg& key);
     bool KeyDown(const FrameKeyMsg& key);
     bool Shortcut(const FrameKeyMsg& key);
-    void MoveCaret(size_t to, bool isSelecting);
+    void MoveCaret(Gap to, bool isSelecting);
     void OfferKey(u32 code, const FrameKeyMsg& key);
     void Copy() const;
     void Paste();
@@ -112,10 +117,16 @@ private:
     f32 Width(u16string_view text) const { return CtlTextWidth(m_frame, text); }
     f32 LineHeight() const { return FrameGetFontHeight(m_frame) + LINE_GAP * FrameGetPixelSize(); }
     size_t LineOf(const std::vector<Line>& lines, size_t at) const;
-    FramePoint PointOf(const u16string& shown, const std::vector<Line>& lines, size_t at) const;
-    size_t IndexAt(FramePoint point) const;
-    size_t MoveByLines(s32 lines) const;
-    Range LineEnds() const;
+    size_t CaretLine(const std::vector<Line>& lines) const;
+    FramePoint PointOn(const u16string& shown, const std::vector<Line>& lines, size_t line, size_t at) const;
+    FramePoint PointOf(const u16string& shown, const std::vector<Line>& lines, size_t at) const {
+        return PointOn(shown, lines, LineOf(lines, at), at);
+    }
+    FramePoint CaretPoint(const u16string& shown, const std::vector<Line>& lines) const;
+    static Gap EndOf(const u16string& shown, const std::vector<Line>& lines, size_t line);
+    Gap  GapAt(FramePoint point) const;
+    Gap  MoveByLines(s32 lines) const;
+    void MoveToLineEnd(bool isEnd, bool isSelecting);
     void ShowCaret();
     void Refresh();
 
@@ -135,6 +146,7 @@ private:
     u32        m_style;
     u16string  m_text;
     size_t     m_caret = 0, m_anchor = 0;
+    bool       m_isBehindLine = false;          // the caret, where it could also be before the next one
     u16string  m_composition;                   // by an input method, at the caret
     char16_t   m_leading = 0;                   // the first unit of a pair that is being typed
     u32        m_maxLength = 0;
@@ -182,7 +194,7 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_MOUSE_MOVE:
         if (m_isPressed)
-            MoveCaret(IndexAt(a.Ref<FrameMouseMsg>().Point()), true);
+            MoveCaret(GapAt(a.Ref<FrameMouseMsg>().Point()), true);
         break;
     case FRAME_MSG_MOUSE_UP: m_isPressed &= a.Ref<FrameMouseMsg>().button != EvtButtonLeft; break;
     case FRAME_MSG_ENABLE:
@@ -270,6 +282,7 @@ bool CtlEdit::Replace(Range range, u16string_view with) {
         return false;
     m_text.replace(range.start, range.end - range.start, with);
     m_caret = m_anchor = range.start + with.size();
+    m_isBehindLine = false;
     return true;
 }
 
@@ -343,6 +356,7 @@ void CtlEdit::Type(const FrameKeyMsg& key) {
 
 bool CtlEdit::KeyDown(const FrameKeyMsg& key) {
     const bool isWord = key.modifiers & EvtModControl, isSelecting = key.modifiers & EvtModShift;
+    const bool leavesSelection = HasSelection() && !isSelecting && !isWord;
     const Range selection = Selection();
     const size_t back = isWord ? PreviousWord(m_text, m_caret) : Previous(m_text, m_caret);
     const size_t forward = isWord ? NextWord(m_text, m_caret) : Next(m_text, m_caret);
@@ -350,10 +364,10 @@ bool CtlEdit::KeyDown(const FrameKeyMsg& key) {
     switch (key.code) {
     case EvtKeyBackspace: Erase(HasSelection() ? selection : Range{back, m_caret}); return true;
     case EvtKeyDelete: Erase(HasSelection() ? selection : Range{m_caret, forward}); return true;
-    case EvtKeyLeft: MoveCaret(HasSelection() && !isSelecting ? selection.start : back, isSelecting); return true;
-    case EvtKeyRight: MoveCaret(HasSelection() && !isSelecting ? selection.end : forward, isSelecting); return true;
-    case EvtKeyHome: MoveCaret(LineEnds().start, isSelecting); return true;
-    case EvtKeyEnd: MoveCaret(LineEnds().end, isSelecting); return true;
+    case EvtKeyLeft: MoveCaret({leavesSelection ? selection.start : back}, isSelecting); return true;
+    case EvtKeyRight: MoveCaret({leavesSelection ? selection.end : forward}, isSelecting); return true;
+    case EvtKeyHome:
+    case EvtKeyEnd: MoveToLineEnd(key.code == EvtKeyEnd, isSelecting); return true;
     case EvtKeyUp:
     case EvtKeyDown:
         if (!m_completions.empty())
@@ -394,10 +408,11 @@ bool CtlEdit::Shortcut(const FrameKeyMsg& key) {
     return false;
 }
 
-void CtlEdit::MoveCaret(size_t to, bool isSelecting) {
-    m_caret = to;
+void CtlEdit::MoveCaret(Gap to, bool isSelecting) {
+    m_caret = to.at;
+    m_isBehindLine = to.isBehindLine;
     if (!isSelecting)
-        m_anchor = to;
+        m_anchor = to.at;
     ShowCaret();
 }
 
@@ -445,11 +460,11 @@ void CtlEdit::FocusChanged(bool hasFocus) {
 
 void CtlEdit::Press(const FrameMouseMsg& mouse) {
     m_isPressed = true;
-    const size_t at = IndexAt(mouse.Point());
+    const Gap gap = GapAt(mouse.Point());
     if (mouse.doubleClick)
-        SelectWord(at);
+        SelectWord(gap.at);
     else
-        MoveCaret(at, mouse.modifiers & EvtModShift);
+        MoveCaret(gap, mouse.modifiers & EvtModShift);
     FrameSetFocus(m_frame);
 }
 
@@ -495,21 +510,39 @@ size_t CtlEdit::LineOf(const std::vector<Line>& lines, size_t at) const {
     return line;
 }
 
+size_t CtlEdit::CaretLine(const std::vector<Line>& lines) const {
+    const size_t line = LineOf(lines, m_caret);
+    return line - (m_isBehindLine && line > 0 && lines[line].start == m_caret);
+}
+
 // The lower left corner of the character, without the scrolling.
-FramePoint CtlEdit::PointOf(const u16string& shown, const std::vector<Line>& lines, size_t at) const {
-    const size_t line = LineOf(lines, at);
+FramePoint CtlEdit::PointOn(const u16string& shown, const std::vector<Line>& lines, size_t line, size_t at) const {
     const f32 x = Width(u16string_view(shown).substr(lines[line].start, at - lines[line].start));
     if (IsSingle())
         return {x, (m_size.height - FrameGetFontHeight(m_frame)) / 2};
     return {x, m_size.height - f32(line) * LineHeight() - FrameGetFontHeight(m_frame)};
 }
 
-// The gap between two characters that is nearest.
-size_t CtlEdit::IndexAt(FramePoint point) const {
+FramePoint CtlEdit::CaretPoint(const u16string& shown, const std::vector<Line>& lines) const {
+    return m_composition.empty() ? PointOn(shown, lines, CaretLine(lines), m_caret)
+                                 : PointOf(shown, lines, m_caret + m_composition.size());
+}
+
+// The blank or line break at which a line ends belongs to it, but the caret stays before that.
+CtlEdit::Gap CtlEdit::EndOf(const u16string& shown, const std::vector<Line>& lines, size_t line) {
+    const size_t end = lines[line].start + lines[line].length;
+    if (line + 1 == lines.size())
+        return {end};
+    return shown[end - 1] <= u' ' ? Gap{end - 1} : Gap{end, true};
+}
+
+// The nearest one.
+CtlEdit::Gap CtlEdit::GapAt(FramePoint point) const {
     const u16string shown = Shown();
     const std::vector<Line> lines = Lines(shown);
     const f32 row = IsSingle() ? 0 : std::floor((m_size.height - point.y + m_scroll.y) / LineHeight());
-    const Line line = lines[size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)))];
+    const size_t number = size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)));
+    const Line line = lines[number];
     const u16string_view text = u16string_view(shown).substr(line.start, line.length);
     const f32 x = point.x + m_scroll.x;
     size_t low = 0, high = text.size();         // the last gap that is not right of x
@@ -523,27 +556,25 @@ size_t CtlEdit::IndexAt(FramePoint point) const {
     const size_t next = Next(text, low);
     if (next > low && Width(text.substr(0, next)) - x < x - Width(text.substr(0, low)))
         low = next;
-    const bool isBehindBreak = low == text.size() && low > 0 && text.back() == u'\n';
     const bool isInPair = low < text.size() && IsTrailing(text[low]);
-    const size_t at = line.start + low - (isBehindBreak || isInPair);
-    if (at <= m_caret)
-        return at;
-    return std::max(m_caret, at - std::min(at, m_composition.size()));
+    const Gap gap = low == text.size() ? EndOf(shown, lines, number) : Gap{line.start + low - isInPair};
+    if (gap.at <= m_caret || m_composition.empty())
+        return gap;
+    return {std::max(m_caret, gap.at - std::min(gap.at, m_composition.size()))};
 }
 
-size_t CtlEdit::MoveByLines(s32 count) const {
+CtlEdit::Gap CtlEdit::MoveByLines(s32 count) const {
     const u16string shown = Shown();
-    const FramePoint caret = PointOf(shown, Lines(shown), m_caret);
+    const std::vector<Line> lines = Lines(shown);
+    const FramePoint caret = PointOn(shown, lines, CaretLine(lines), m_caret);
     const f32 middle = FrameGetFontHeight(m_frame) / 2;
-    return IndexAt({caret.x - m_scroll.x, caret.y + middle - f32(count) * LineHeight() + m_scroll.y});
+    return GapAt({caret.x - m_scroll.x, caret.y + middle - f32(count) * LineHeight() + m_scroll.y});
 }
 
-// Of the line with the caret. What broke it belongs to it, but the caret stays before that.
-CtlEdit::Range CtlEdit::LineEnds() const {
+void CtlEdit::MoveToLineEnd(bool isEnd, bool isSelecting) {
     const std::vector<Line> lines = Lines(m_text);
-    const size_t line = LineOf(lines, m_caret);
-    const size_t end = lines[line].start + lines[line].length;
-    return {lines[line].start, line + 1 < lines.size() ? Previous(m_text, end) : end};
+    const size_t line = CaretLine(lines);
+    MoveCaret(isEnd ? EndOf(m_text, lines, line) : Gap{lines[line].start}, isSelecting);
 }
 
 void CtlEdit::Refresh() {
@@ -561,7 +592,7 @@ void CtlEdit::ShowCaret() {
         return;
     const u16string shown = Shown();
     const std::vector<Line> lines = Lines(shown);
-    const FramePoint caret = PointOf(shown, lines, m_caret + m_composition.size());
+    const FramePoint caret = CaretPoint(shown, lines);
     const f32 pixel = FrameGetPixelSize(), height = FrameGetFontHeight(m_frame);
     if (IsSingle()) {
         const f32 most = std::max(Width(shown) + pixel - m_size.width, 0.0f);
@@ -647,7 +678,7 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
                         TEXT_COLOR, FrameTextLayer);
     }
     if (content.layers & 1u << FrameCaretLayer) {
-        const FramePoint at = PointOf(shown, lines, m_caret + m_composition.size());
+        const FramePoint at = CaretPoint(shown, lines);
         const f32 x = at.x - m_scroll.x, y = at.y + m_scroll.y;
         CtlFillRect(m_frame, {x, y, x + pixel, y + height}, TEXT_COLOR, FrameCaretLayer);
     }

@@ -1,7 +1,11 @@
+#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Seed.h"
+
+#include <sstream>
 
 using std::u16string;
 
@@ -36,6 +40,9 @@ TEST_F(CtlEditTest, TypesMovesAndErases) {
         {EvtKeyBackspace, EvtKeyControl, u"", u"zone "},
         {EvtKeyHome, EvtKeyCount, u"", u"zone "},
         {EvtKeyDelete, EvtKeyCount, u"", u"one "},
+        {EvtKeyLeft, EvtKeyShift, u"", u"one "},
+        {EvtKeyLeft, EvtKeyControl, u"4", u"4one "},
+        {EvtKeyBackspace, EvtKeyCount, u"", u"one "},
         {EvtKeyA, EvtKeyControl, u"", u"one "},
         {EvtKeyDelete, EvtKeyCount, u"", u""},
     };
@@ -134,6 +141,63 @@ TEST_F(CtlEditTest, WritesSeveralLines) {
     Key(EvtKeyEnd);
     Type(u"!");
     EXPECT_EQ(Text(edit), u"one!\ntwo three! four");
+}
+
+// Wherever a line ends, and why: the caret stays in the line that is pressed or moved to.
+TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
+    constexpr f32 width = 70, height = 320, row = 16, letter = 7;
+    const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {width, height});
+    stage.Do([&] { FrameSetFocus(edit); });
+    struct Place { s32 line; f32 x; };
+    const auto caret = [&] {
+        for (u32 blink = 0; blink < 20; ++blink) {
+            for (const std::string& line : DrawnLines())
+                if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
+                    if (right - left <= 1 && line.find('"') == line.npos)
+                        return Place{s32((height - top) / row), left};
+            stage.Run(100);
+        }
+        return Place{-1, 0};
+    };
+    const auto textOf = [&](s32 wanted) {
+        std::string text;
+        for (const std::string& line : DrawnLines())
+            if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
+                if (const size_t quote = line.find('"'); quote != line.npos && s32((height - top) / row) == wanted)
+                    text = line.substr(quote + 1, line.rfind('"') - quote - 1);
+        return text;
+    };
+    std::mt19937 random(TestSeed());
+    for (u32 round = 0; round < 40; ++round) {
+        u16string text;
+        for (u32 words = 2 + random() % 6; words; --words) {
+            text += u16string(1 + random() % 24, u'a' + char16_t(words));
+            text += random() % 5 ? u16string(1 + !(random() % 4), u' ') : u"\n";
+        }
+        stage.Do([&] { CtlEditSetText(edit, text.c_str()); });
+        stage.Run();
+        const s32 lines = caret().line + 1;
+        for (s32 line = 0; line < lines; ++line) {
+            const auto check = [&](const char* how, bool isEnd) {
+                const Place at = caret();
+                const f32 end = letter * f32(textOf(line).find_last_not_of(' ') + 1);
+                EXPECT_EQ(at.line, line) << how << " in " << StrToUtf8(text.c_str());
+                EXPECT_TRUE(!isEnd || at.x >= end - 1) << how << " in " << StrToUtf8(text.c_str()) << ": " << at.x << " " << end;
+            };
+            stage.Click(width - 1, height - row * f32(line) - row / 2);
+            check("a press", true);
+            if (line + 1 < lines) {
+                Key(EvtKeyDown);
+                EXPECT_EQ(caret().line, line + 1) << "down in " << StrToUtf8(text.c_str());
+                Key(EvtKeyUp);
+                check("up", false);
+            }
+            Key(EvtKeyHome);
+            check("home", false);
+            Key(EvtKeyEnd);
+            check("end", true);
+        }
+    }
 }
 
 TEST_F(CtlEditTest, CompletesFromItsList) {
