@@ -214,14 +214,16 @@ void Renderer::Cut(u16string_view text) {
     while (!text.empty()) {
         const char16_t c = text[0];
         if (c == u'[' || c == u'<') {
-            // Without its other half, within the same literal, the rest of the literal stays as it is.
-            const char16_t ends[] = {c == u'[' ? u']' : u'>', TERM_NESTED};
-            const size_t end = std::min(text.find_first_of(ends, 0, std::size(ends)), text.size());
-            const bool isClosed = end < text.size() && text[end] != TERM_NESTED;
-            if (isClosed && c == u'[')
+            // Without its other half, within the same literal: a player's "<3" is a character like any other, while
+            // behind a "[" the rest of the literal stays as it is.
+            const bool isMark = c == u'[';
+            const char16_t ends[] = {isMark ? u']' : u'>', TERM_NESTED, u'<'};
+            const size_t end = std::min(text.find_first_of(ends, 1, isMark ? 2 : 3), text.size());
+            const bool isClosed = end < text.size() && text[end] == ends[0];
+            if (isClosed && isMark)
                 AddMark(text, end + 1);
             else
-                AddRun(Run::IsMarkup, text, end + isClosed);
+                AddRun(Run::IsMarkup, text, isClosed ? end + 1 : isMark ? end : 1);
         } else if (c == u'\\' && text.size() > 1 && text[1] != TERM_NESTED) {
             AddRun(Run::IsSeparator, text, 2);
         } else {

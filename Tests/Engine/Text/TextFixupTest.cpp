@@ -73,6 +73,7 @@ TEST(TextFixup, LeavesTheRestAsItIs) {
         {u"<c=@Warn>x</c> \\[sep\\] C:\\\\a [lbracket]b[rbracket][null]", u"<c=@Warn>x</c> [sep] C:\\a [b]"},
         {u"a [nomark] b [", u"a [nomark] b ["},
         {u"i <3 u [", u"i <3 u ["},
+        {u"i <3 you sells 2[sep]000[plur] sword[s] <c=@Warn>[an] apple", u"i <3 you sells 2,000 swords <c=@Warn>an apple"},
         {u"\\", u""},
         {u"[]", u"[]"},
         {u"2[plur] a[\"]", u"2 "},
