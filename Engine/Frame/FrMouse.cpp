@@ -282,6 +282,7 @@ void FrMouseOnDown(const EvtMouse& event) {
         Drop(event);
         return;
     }
+    mouse.last.held = event.held;           // the hover may change again before the pointer moves
     s32 code;
     CFrame* found = HitTest(1u << event.button, event, code);
     if (found)
@@ -300,7 +301,7 @@ void FrMouseOnDown(const EvtMouse& event) {
 void FrMouseOnUp(const EvtMouse& event) {
     Mouse& mouse = State();
     mouse.answer = 0;
-    mouse.last.held = event.held;           // the hover may change again before the pointer moves
+    mouse.last.held = event.held;
     if (IsExtraButton(event.button)) {
         FrKeyOnUp(ExtraButtonKey(event));
         return;

@@ -209,7 +209,7 @@ void Apply(CFrame& frame, FrameRect rect) {
 
     if (resized || clientMoved || visibleMoved || clipMoved)
         FrContentPlaced(frame, resized || clientResized);
-    if (clientMoved || visibleMoved)
+    if (clientMoved || visibleMoved || !(frame.flags & FR_PLACED))
         for (CFrame& child : frame.children)
             FrQueueLayout(child);
 
@@ -400,6 +400,8 @@ void FrDrawingTransform(const CFrame& frame, bool ownArea) {
 
 void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft) {
     FrameSize size = AnchoredIn(frame, frame.parent->clientRect.Size()).Size();
+    const FrameSize16 least = FrameGetDefSize(frame.id);        // it is that large whatever was set
+    size = {std::max(size.width, f32(least.width)), std::max(size.height, f32(least.height))};
     SetAnchors(frame, {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, fromTopLeft.x, fromTopLeft.y + size.height,
                        fromTopLeft.x + size.width, fromTopLeft.y});
 }

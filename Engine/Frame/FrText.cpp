@@ -139,7 +139,7 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     FrameRect rect = params.rect;
     if (out.pen)
         rect.top = std::max(rect.top + out.pen->y, rect.bottom);
-    f32 width = std::max(rect.Width(), 0.0f), height = std::max(rect.Height(), 0.0f);
+    f32 width = std::max(rect.Width(), 0.0f), height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
 
     u32 rest = TextLength(params.text, params.count), most = MaxLines(params.flags, height, h);
     const char16_t* text = params.text;

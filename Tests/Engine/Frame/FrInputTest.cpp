@@ -111,6 +111,17 @@ TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(a, false); }); }), "");
 }
 
+// A press that brings a window forward has the hover found again, but that waits for the button to come up.
+TEST_F(FrInput, AHeldButtonKeepsTheHover) {
+    stage.Do([&] {
+        FrameSetMouseFlags(Make('y', FRAME_STYLE_WINDOW, 500), FRAME_MOUSE_LEFT, ~0u);      // takes presses, but no hover
+        Make('z', FRAME_STYLE_WINDOW, 300);
+    });
+    EXPECT_EQ(After([&] { stage.Move(550, 50); }), "");
+    EXPECT_EQ(After([&] { stage.Press(); }), "y+ ydown0");
+    EXPECT_EQ(After([&] { stage.Release(); stage.Move(551, 50); }), "yup0 y-");
+}
+
 TEST_F(FrInput, ModalAndPopupFrames) {
     HFrame modal = 0;
     stage.Do([&] {

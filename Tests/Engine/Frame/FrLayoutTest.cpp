@@ -262,6 +262,35 @@ TEST_F(FrLayout, WindowsAreSizedByTheirBorders) {
     }
 }
 
+TEST_F(FrLayout, AWindowSmallerThanItsLeastSizeIsDraggedFromWhereItStands) {
+    HFrame window = 0;
+    stage.Do([&] {
+        window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Sizable);
+        FrameSetDefSize(window, {100, 90});
+        FrameSetRect(window, {200, 200}, {100, 60});
+    });
+    stage.Run();
+    ASSERT_EQ(Place(window), (FrameRect{200, 200, 300, 290}));
+    stage.Move(250, 275);
+    stage.Press();
+    stage.Run();
+    stage.Move(260, 275);
+    stage.Release();
+    EXPECT_EQ(Place(window), (FrameRect{210, 200, 310, 290}));
+}
+
+// The first place of all may be nothing, in the lower left corner.
+TEST_F(FrLayout, AWindowBelowAnEmptyFrameIsPlaced) {
+    HFrame window = 0;
+    stage.Do([&] {
+        const HFrame empty = FrameCreate(0, FRAME_STYLE_VIEW, 0, FrameDefaultProc);
+        window = FrameCreate(empty, FRAME_STYLE_WINDOW, 0, FrameDefaultProc);
+        FrameSetRect(window, {20, 20}, {100, 60});
+        FrameSetRect(empty, {0, 0}, {0, 0});
+    });
+    EXPECT_EQ(Place(window), (FrameRect{20, 20, 120, 80}));
+}
+
 // The screen grows in units, not in pixels, when it is small.
 TEST(FrScreen, SmallScreensShrinkTheInterface) {
     struct { u32 width, height; f32 unitsWide, pixel; } cases[] = {

@@ -73,6 +73,8 @@ TEST_F(FrText, StandsWhereItsFlagsSay) {
         EXPECT_EQ(Lines(u"abcd\nef", rect, c.flags), c.lines) << c.flags;
     EXPECT_EQ(Lines(u"a\nb\nc\nd", {0, 0, 50, 40}, 0), "a@0,26|b@0,10|c@0,-6|");    // as many as half fit
 
+    EXPECT_EQ(Lines(u"abcd", {100, 0, 90, 100}, 0), "a@100,86|") << "no column of letters where there is no room";
+
     // A text goes on where the last one stopped, and a word that no longer fits begins a new line.
     Vec2 pen;
     EXPECT_EQ(Lines(u"abc", rect, 0, &pen), "abc@100,146|");
