@@ -110,7 +110,10 @@ public:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 Finish(notify.childId == OK ? PICKER_NOTIFY_CHOSEN : PICKER_NOTIFY_CANCELLED, &place);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+            const u32 number = m_place.district;
             m_place = m_lists[notify.childId].places.at(notify.a.U32());
+            if (notify.childId != NUMBERS && std::ranges::count(NumbersAt(m_place), number))
+                m_place.district = number;          // there is one of it there, too
             Fill();
             FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_place);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING && notify.childId == NUMBERS

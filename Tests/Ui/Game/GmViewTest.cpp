@@ -313,7 +313,7 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     Picture("Districts");
     net.Forget();
     Clicks("\"Travel\"");
-    EXPECT_TRUE(HasSent("799, 254, 0, 0")) << net.Log();
+    EXPECT_TRUE(HasSent("799, 254, 1, 0")) << net.Log();
 }
 
 TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
