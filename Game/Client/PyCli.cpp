@@ -81,7 +81,7 @@ bool IsText(const char* operation, const char16_t* coded) {
     return false;
 }
 
-void Refuse(u32 code) { ClientTell(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code}); }
+void Refuse(u32 code, bool byServer = false) { ClientTell(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, byServer}); }
 
 // True: the request is to be sent, and is the one that is under way.
 bool BeginRequest(bool isPossible) {
@@ -452,12 +452,12 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
     if (IsText(__func__, text))
         ClientTell(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
-        Refuse(PARTY_NOT_NOW);
+        Refuse(PARTY_NOT_NOW, true);
 }
 
 void PyCliOnMsg445(u32 code) {
     Context().isAsking = false;
-    Refuse(code);
+    Refuse(code, true);
 }
 
 void PyCliOnMsg470() {
@@ -473,7 +473,7 @@ void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& o
             choices.options.push_back({value, name, description});
     if (choices.maps.empty() || choices.options.empty()) {
         GameMsgRefuse(__func__, 0, "Nothing to choose from");
-        return Refuse(PARTY_NOT_NOW);
+        return Refuse(PARTY_NOT_NOW, true);
     }
     Context().choices = std::move(choices);
     TellChoices();

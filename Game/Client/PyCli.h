@@ -76,7 +76,7 @@ struct PartyMsg { u32 party; };
 struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, else an agent
 struct PartyHeroMsg : PartyMsg { PartyHero hero; };
 struct PartyInvitationMsg : PartyMsg { bool isIncoming; };
-struct PartyRefusedMsg { u32 code; };                               // a result, as those of the auth server
+struct PartyRefusedMsg { u32 code; bool byServer; };                // one of its results, or a PartyRefusal
 struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text: none any more
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };

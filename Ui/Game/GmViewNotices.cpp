@@ -176,8 +176,12 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_PARTY_REFUSED,
      [](FrameArg a, FrameArg) {
-         if (const u32 code = a.Ref<const PartyRefusedMsg>().code; code > GcResultCancelled)
+         constexpr u32 onlyTheLeader = 51806;
+         const auto [code, byServer] = a.Ref<const PartyRefusedMsg>();
+         if (byServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
+         else if (code == PARTY_NOT_LEADER)         // a second click on what is under way is no fault
+             Post(CHAT_ERROR, onlyTheLeader);
      }},
     {UI_MSG_PARTY_ENTRY_QUESTION,
      [](FrameArg a, FrameArg) {
