@@ -121,8 +121,8 @@ private:
 
     void Refresh() const {
         const u32 standing = Standing(), leader = GuCliGetAllianceLeader();
-        const TextArg player = {TextStr1, m_name};
-        const TextArg alliance = {TextStr2, leader && GuCliGetGuildName(leader) ? GuCliGetGuildName(leader) : u""};
+        const char16_t* guild = GuCliGetGuildName(leader ? leader : GuCliGetOwnGuildIndex());     // it may stand alone
+        const TextArg player = {TextStr1, m_name}, alliance = {TextStr2, guild ? guild : u""};
         CtlTextMlSetText(Child(STATUS), TextEncodeIdArgs(standing, {{TextNum1, GuCliGetAllianceFaction().amount},
                                                                     {TextNum2, CharCliGetCounter(Texts().counter)},
                                                                     {TextNum3, GIFT}, player, alliance}));
