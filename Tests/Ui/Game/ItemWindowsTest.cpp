@@ -8,6 +8,7 @@
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
 
 #include <random>
 
@@ -140,6 +141,10 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     enum : u32 { CREATE = 1 };
     player.Hears(89, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0, CHAR_PVP, 0,
                  u"Ada Practice");
+    EXPECT_FALSE(Ask([] {
+        const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
+        return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});
+    })) << "he keeps the sword, which was found";
     Open(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(Sent(138), "1");
     player.Hears(352, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);

@@ -99,6 +99,21 @@ TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
     EXPECT_TRUE(player.Sees("Party (1/"));
 }
 
+TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] {
+        PyCliPartyBattleEnter();
+        PyCliPartyBattleEnter();
+    });
+    player.Hears(447, 0);
+    player.net.Window().Run();
+    EXPECT_FALSE(Draws("went wrong")) << Drawn();
+    player.Hears(445, 99);
+    EXPECT_TRUE(player.Sees("went wrong"));
+    player.net.Do(PyCliPartyBattleEnter);
+    EXPECT_TRUE(player.Sees("Only the party's leader"));
+}
+
 TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.EntersWorld(SERVER_TOWN);
     constexpr u32 harsh = 1;
@@ -407,6 +422,15 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Hears(197, SERVER_WARDEN);
     player.Hears(202, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(player.Sees("not sworn"));
+    u8 key[16];
+    player.net.Do([&] {
+        u32 cursor = 0;
+        std::ranges::copy(GuCliNextAllianceEntry(cursor)->key, key);
+    });
+    player.Hears(282, key);                         // it is in no alliance
+    player.Hears(293, SERVER_GUILD, 0, 70);
+    player.Hears(239, u32(COUNTER_FACTION_1), 5000);
+    EXPECT_TRUE(player.Sees("alliance of Lantern Keepers"));
 
     player.Hears(197, SERVER_WARDEN);
     player.Hears(196, VENDOR_GUILD_REGISTER, 0);

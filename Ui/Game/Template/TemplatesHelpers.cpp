@@ -68,11 +68,12 @@ void TemplatesApplySkills(u32 agent, const SkillTemplate& source) {
     CharCliSkillbarChangeAll(agent, source.skills);
 }
 
-// What was found or bought in the world is never replaced.
-void TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
+// What was found or bought in the world is never replaced. False: nothing else is worn.
+bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
     constexpr u32 fromTemplate = 255;
     const u32 inventory = GmItemGetAgentItems(agent);
     const bool isOwn = agent == CharCliGetOwnAgentId();
+    bool changes = false;
     for (const EquipmentTemplate::Item& item : ItemsOf(source)) {
         const u32 worn = ItCliGetEquippedItem(inventory, item.slot);
         const u32 wanted = item.item || !isOwn ? item.item : ItCliGetPvpItemId(worn);
@@ -80,7 +81,9 @@ void TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
             continue;
         ItCliSetPvpEquipment(inventory, wanted, std::span(item.upgrades).first(item.upgradeCount), item.color,
                              item.slot, fromTemplate);
+        changes = true;
     }
+    return changes;
 }
 
 SkillTemplate TemplatesCaptureSkills(u32 agent) {
@@ -180,10 +183,9 @@ bool TemplatesCanApply(u32 agent, const AnyTemplate& source) {
 bool TemplatesApply(u32 agent, const AnyTemplate& source) {
     if (!TemplatesCanApply(agent, source))
         return false;
-    if (source.kind == TEMPLATE_SKILLS)
-        TemplatesApplySkills(agent, source.skills);
-    else
-        TemplatesApplyEquipment(agent, source.equipment);
+    if (source.kind == TEMPLATE_EQUIPMENT)
+        return TemplatesApplyEquipment(agent, source.equipment);
+    TemplatesApplySkills(agent, source.skills);
     return true;
 }
 

@@ -32,7 +32,7 @@ struct TemplateVerdict {
 TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source);
 const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict);     // or null
 bool TemplatesCanApply(u32 agent, const AnyTemplate& source);       // skills also wait while the party is locked
-bool TemplatesApply(u32 agent, const AnyTemplate& source);          // sends nothing when it can't
+bool TemplatesApply(u32 agent, const AnyTemplate& source);          // false: nothing was sent
 
 // What an agent has now. Its equipment has to be asked for: call the second with each UI_MSG_EQUIPMENT_TEMPLATE_READY.
 AnyTemplate TemplatesCapture(u32 agent, u32 kind);                  // none yet of equipment
