@@ -50,12 +50,13 @@ void CSndCacheImp::Open() {
         LogPrintf(LOG_ERROR, "Sound '%s' not found", SndNameForLog(m_name.c_str()));
 }
 
-// Loops, music and speech are waited for. Of the rest a burst may not flood the decoder.
+// Loops, music and speech are waited for. Of the rest a burst may not flood the decoder, of which streams take next to
+// nothing.
 bool CSndCacheImp::MayDecode() const {
     const u32 channel = m_flags & SND_CHANNEL_MASK;
     if (m_flags & SND_LOOP || channel == SND_MUSIC || channel == SND_DIALOG)
         return true;
-    return SndGetChannelVolume(channel) >= 0.01f && SndDecodeCount() < SndGetQuality().decodes;
+    return SndGetChannelVolume(channel) >= 0.01f && SndFullDecodeCount() < SndGetQuality().decodes;
 }
 
 CSndCacheImp::State CSndCacheImp::Load() {

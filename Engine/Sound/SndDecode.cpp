@@ -18,7 +18,7 @@ public:
 std::mutex                          s_lock;     // over the tasks; never held while one of them works
 std::vector<std::shared_ptr<CTask>> s_tasks;
 std::atomic<bool>                   s_isRunning = false;
-std::atomic<u32>                    s_decodes = 0;
+std::atomic<u32>                    s_decodes = 0, s_fullDecodes = 0;
 HostWaitable*                       s_wake = nullptr;
 HostWaitable*                       s_thread = nullptr;
 
@@ -96,7 +96,11 @@ private:
 
 class CFullDecode final : public CDecodeTask {
 public:
-    using CDecodeTask::CDecodeTask;
+    template <typename... Args>
+    explicit CFullDecode(Args&&... args) : CDecodeTask(std::forward<Args>(args)...) {
+        ++s_fullDecodes;
+    }
+    ~CFullDecode() override { --s_fullDecodes; }
 
     u32 Step() override {
         const SndDecodedPtr result = m_result.lock();
@@ -307,3 +311,4 @@ void SndFadeStart(SndVoicePtr voice, u32 ms, s32 level) {
 }
 
 u32 SndDecodeCount() { return s_decodes; }
+u32 SndFullDecodeCount() { return s_fullDecodes; }

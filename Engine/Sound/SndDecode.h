@@ -29,3 +29,4 @@ SndDecodedPtr SndDecodeStart(SndData data, u32 flags, std::shared_ptr<CSndLoudne
 void SndFadeStart(SndVoicePtr voice, u32 ms, s32 level);                // from this level to silence
 constexpr u32 SndLongestStreamFade = 3500;                              // a ring isn't filled any more, and runs out
 u32  SndDecodeCount();                                                  // being decoded now
+u32  SndFullDecodeCount();                                              // those without the streams

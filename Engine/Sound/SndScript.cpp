@@ -68,6 +68,7 @@ CSndScript::CSndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayR
     m_record.flags = m_baseFlags;
     m_record.position = owner.position;
     m_record.range = owner.range;
+    m_record.ownVolume = owner.ownVolume;
 }
 
 s32 CSndScript::Pop() {
@@ -157,6 +158,11 @@ void CSndScript::Play() {
             if (HSound sound = SndPlayEx(name.c_str(), m_record))
                 m_sounds.push_back(sound);
     }
+    ForgetPlay();
+}
+
+// What was said of a sound holds for that one.
+void CSndScript::ForgetPlay() {
     m_record.flags = m_baseFlags;
     m_record.volumeEnvelope = {};
     m_record.pitchEnvelope = m_record.panEnvelope = {};
@@ -241,6 +247,7 @@ u32 CSndScript::Step() {
         next.flags = (next.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC;
         Push(file);
         PlayMusic();
+        ForgetPlay();
         break;
     }
     case OP_PAN:
@@ -406,6 +413,7 @@ void CSndScript::Move(const Vec3& position) {
 }
 
 void CSndScript::SetVolume(f32 volume) {
+    m_record.ownVolume = SndLinearToMb(volume);     // of what it plays from now on
     for (HSound sound : m_sounds)
         SndSetVolume(sound, volume);
     if (m_music)

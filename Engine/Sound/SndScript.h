@@ -48,6 +48,7 @@ private:
     std::u16string PopName();
     void Play();
     void PlayMusic();
+    void ForgetPlay();
     void CloseFinished();
     bool IsPlaying() const { return !m_sounds.empty() || m_music; }
 

@@ -275,9 +275,15 @@ void StepEnvelopes(CSoundImp& sound) {
         record.baseVolume = level;
         SetGain(sound);
     });
-    step(SND_PITCH_ENVELOPE, record.pitchEnvelope,
-         [&](f32 pitch) { sound.voice->SetRate(u32(pitch * f32(sound.format.rate))); });
-    step(SND_PAN_ENVELOPE, record.panEnvelope, [&](f32 pan) { sound.voice->SetPan(pan); });
+    // In the record, too: a loop that the listener comes back to goes on from there.
+    step(SND_PITCH_ENVELOPE, record.pitchEnvelope, [&](f32 pitch) {
+        record.pitch = pitch;
+        sound.voice->SetRate(u32(pitch * f32(sound.format.rate)));
+    });
+    step(SND_PAN_ENVELOPE, record.panEnvelope, [&](f32 pan) {
+        record.pan = pan;
+        sound.voice->SetPan(pan);
+    });
 }
 
 void Step(CSoundImp& sound) {

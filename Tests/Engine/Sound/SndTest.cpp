@@ -284,6 +284,79 @@ TEST_F(Snd, AScriptThatPlaysItselfEnds) {
     HandleClose(sound);
 }
 
+TEST_F(Snd, WhatAScriptPlaysLaterIsAsSoftAsIt) {
+    const std::vector<u8> code = {2, 0, 0, 0, 0, 13, 2, 0xF4, 1, 0, 0, 11, 2, 0, 0, 0, 0, 13, 10};
+    folder.Write("twice.snd", Script(std::u16string_view(u"mono.mp3\0", 9), code));
+    const HSound sound = SndPlay(Name(u"twice.snd").c_str(), SND_EFFECT);
+    Decode();
+    EXPECT_GT(Listen(300).left, kLevel / 2);
+    SndSetVolume(sound, 0.1f);
+    EXPECT_LE(Listen(150).left, kNoise);
+    Listen(50);
+    Decode();
+    EXPECT_NEAR(Listen(150).left, kLevel / 10, kLevel / 50);
+    HandleClose(sound);
+}
+
+TEST_F(Snd, AScriptsMusicGoesOnWhenItPlaysASound) {
+    folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 40)));
+    // the second name as music, then the first as a sound; wait for their end
+    folder.Write("both.snd", Script(std::u16string_view(u"mono.mp3\0low.mp3\0", 17),
+                                    {2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 26,
+                                     2, 0, 0, 0, 0, 13, 27, 10}));
+    const HSound sound = SndPlay(Name(u"both.snd").c_str(), SND_EFFECT);
+    Decode();
+    for (u32 i = 0; i < 5; ++i) {
+        Listen(200);
+        Decode();
+    }
+    EXPECT_GT(Listen(300).left, kLevel / 2) << "the sound is long over";
+    HandleClose(sound);
+}
+
+TEST_F(Snd, StreamsLeaveTheDecoderToShortSounds) {
+    folder.Write("long.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 10)));
+    std::vector<HSound> streams;
+    for (u32 i = 0; i < SndGetQuality().decodes; ++i)
+        streams.push_back(SndPlay(Name(u"long.mp3").c_str(), SND_BACKGROUND | SND_LOOP));
+    Decode();
+    ASSERT_EQ(SndGetStat(SND_STAT_STREAMS), streams.size());
+    const HSound click = SndPlay(Name(u"mono.mp3").c_str(), SND_UI);
+    Decode();
+    EXPECT_TRUE(SndIsPlaying(click));
+    HandleClose(click);
+    for (HSound stream : streams)
+        HandleClose(stream);
+}
+
+TEST_F(Snd, ALoopThatOneComesBackToHasKeptItsPitch) {
+    SndPlayRecord record;
+    record.flags = SND_EFFECT | SND_LOOP | SND_SPACE | SND_PITCH | SND_PITCH_ENVELOPE;
+    record.position = {0, 100, 0};
+    record.pitchEnvelope.Add(1, 0);
+    record.pitchEnvelope.Add(0.5f, 100);
+    const HSound sound = SndPlayEx(Name(u"mono.mp3").c_str(), record);
+    Decode();
+    const auto countWaves = [&] {                 // in a second; silence isn't quite still
+        std::vector<std::array<s16, 2>> samples(kRate);
+        SndDevRender(samples[0].data(), kRate);
+        u32 waves = 0;
+        bool isUp = false;
+        for (const auto& sample : samples)
+            if (std::abs(sample[0]) > 1000)
+                waves += !std::exchange(isUp, sample[0] > 0) && isUp;
+        return waves;
+    };
+    Listen(300);
+    const u32 low = countWaves();
+    SndSetListener({0, 1e7f, 0}, {0, 1, 0});
+    EXPECT_LE((Listen(300), Listen(100).left), kNoise);
+    SndSetListener({0, 0, 0}, {0, 1, 0});
+    Listen(300);
+    EXPECT_NEAR(countWaves(), low, low / 10);
+    HandleClose(sound);
+}
+
 TEST_F(Snd, WithoutAnOutputTimePassesAllTheSame) {
     SndShutdown();
     SndSetDeviceChoice(SND_OUTPUT_MUTE);
