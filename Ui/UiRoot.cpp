@@ -129,8 +129,13 @@ void ShowPerformance(bool show) {
     EvtSetTimer(AddGraphSamples, 0, 0);
 }
 
-void HideUi(bool hide) {
+// Escape brings it back, too: nothing on the screen names the key that does.
+void HideUi(HFrame root, bool hide) {
     s_root.uiHidden = hide;
+    if (hide)
+        FrameRegisterHotkey(root, EvtKeyEscape, FRAME_HOTKEY_FIRST);
+    else
+        FrameUnregisterHotkey(root, EvtKeyEscape, FRAME_HOTKEY_FIRST);
     FrameShowUi(!hide);
     hide ? AgentViewHideAll() : AgentViewShowAll();
 }
@@ -142,7 +147,9 @@ void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
     } else if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
         ShowPerformance(!s_root.showsPerformance);
     else if (key.code == KEY_HIDE_UI && key.modifiers == (EvtModControl | EvtModShift))
-        HideUi(!s_root.uiHidden);
+        HideUi(root, !s_root.uiHidden);
+    else if (key.code == EvtKeyEscape && s_root.uiHidden)
+        HideUi(root, false);
     else if (key.code == COMMAND_LANGUAGE_PEEK)
         UiLanguageOverride(TextEnglish, UiLanguageDefault(), UI_LANGUAGE_TEXT);
 }

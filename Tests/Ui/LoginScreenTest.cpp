@@ -134,3 +134,18 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
         EXPECT_TRUE(player.Until(GmViewGetFrame)) << hasManyAccounts << player.net.Log() << Drawn();
     }
 }
+
+TEST(LoginScreen, EscapeBringsTheHiddenInterfaceBack) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    Stage& window = player.net.Window();
+    window.KeyDown(EvtKeyControl);
+    window.KeyDown(EvtKeyShift);
+    window.Key(EvtKeyA + 'H' - 'A');
+    window.KeyUp(EvtKeyShift);
+    window.KeyUp(EvtKeyControl);
+    window.Run();
+    EXPECT_FALSE(Draws("\"Account\""));
+    window.Key(EvtKeyEscape);
+    EXPECT_TRUE(player.Sees("\"Account\""));
+}
