@@ -102,6 +102,7 @@ void AgTrack::Observe(const CAgent& agent) {
     } else if (agent.IsWalking()) {
         return;
     }
+    history.isSettled = false;
     history.target = target;
     history.stamp = agent.IsWalking() ? agent.m_walkEnd : now;
 }
@@ -178,7 +179,8 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     u32 nextTime = slot.history.stamp;
     const AgHistoryNode* chosen = nullptr;
     MapPoint destination;
-    if (IsLater(now, nextTime, TOLERANCE)) {
+    const bool hasStopped = IsLater(now, nextTime, TOLERANCE);
+    if (hasStopped) {
         right = next.IsSet() ? next : nodes.back().position;
     } else {
         f32 best = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
@@ -236,5 +238,11 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     if (destination.IsSet() && destination != from && (isFar || destination != agent.FinalDestination())) {
         agent.SetSpeedFactor(way.speedFactor, way.facingMode);
         agent.WalkTo(destination, 0);
+    } else if (hasStopped && !isFar && !agent.IsWalking() && !slot.history.isSettled &&
+               Vec2LengthSq(right.Flat() - position.Flat()) > 1 && agent.IsClear(now, position, right)) {
+        // Whoever stands where he stopped, and not quite where he should, would stay there.
+        slot.history.isSettled = true;
+        agent.SetSpeedFactor(1, AG_FACING_KEPT);
+        agent.WalkTo(right, 0);
     }
 }

@@ -25,6 +25,7 @@ struct AgHistory {
     std::vector<AgHistoryNode> nodes;               // the oldest first
     MapPoint target;                                // where the last one leads, and when it is there
     u32 stamp = 0;
+    bool isSettled = false;                         // the player's view went there from beside it
 };
 
 class AgTrack {

@@ -200,6 +200,21 @@ TEST_F(Agents, FollowThePlayersOrders) {
     ExpectAt(1, 3000, 3500);
 }
 
+// The stop finds the player's view of an agent short of where the server's stands.
+TEST_F(Agents, ThatStopBesideTheirPlaceStepToIt) {
+    Place(1, 1000, 1000);
+    Walk(1, 1500, 1000);
+    Pass(1000);
+    wire.Send(31, 150u);
+    wire.Send(41, 1u);
+    const Vec2 facing = AgGetDirection(1);
+    ExpectAt(1, 1100, 1000);
+    Pass(1000);
+    ExpectAt(1, 1115, 1000);
+    EXPECT_EQ(AgGetDirection(1), facing);
+    EXPECT_EQ(AgGetVelocity(1), Vec2());
+}
+
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
     struct { u32 silentMs, elapsed, moved; } cases[] = {{0, 32, 32}, {2000, 100, 59}, {3200, 100, 0}, {9000, 100, 0}};
     for (const auto& c : cases) {
