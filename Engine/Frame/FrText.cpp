@@ -134,11 +134,18 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
     FrameTextOut none;
     FrameTextOut& out = params.out ? *params.out : none;
-    Font font = PickFont(frame, params);
-    f32 pixel = FrameGetPixelSize(), h = font.height;
     FrameRect rect = params.rect;
     if (out.pen)
         rect.top = std::max(rect.top + out.pen->y, rect.bottom);
+    if (!params.count || !*params.text) {       // frames without a size ask for it again and again, in long lists too
+        if (out.consumed)
+            *out.consumed = 0;
+        if (out.bounds)
+            *out.bounds = {rect.left, rect.top, rect.left, rect.top};
+        return;
+    }
+    Font font = PickFont(frame, params);
+    f32 pixel = FrameGetPixelSize(), h = font.height;
     f32 width = std::max(rect.Width(), 0.0f), height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
 
     u32 rest = TextLength(params.text, params.count), most = MaxLines(params.flags, height, h);
@@ -188,7 +195,7 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
         y -= LINE_GAP * pixel + h;
     }
     if (out.bounds)
-        *out.bounds = lines.empty() ? FrameRect{rect.left, rect.top, rect.left, rect.top} : bounds;
+        *out.bounds = bounds;
 }
 
 // Texts on their way to a frame.
