@@ -124,10 +124,18 @@ void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
 f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
     if (!(m.flags & GR_MATRIX_SCALED))
         return 1;
-    f32 square = LengthSq(m.m[0]);
-    if (m.flags & GR_MATRIX_NON_UNIFORM)
-        square = std::max({square, LengthSq(m.m[1]), LengthSq(m.m[2])});
-    return MathFastSqrt(square);
+    if (!(m.flags & GR_MATRIX_NON_UNIFORM))
+        return MathFastSqrt(LengthSq(m.m[0]));
+    // The columns are what becomes of the three axes. Where those are no longer upright to each other, something between
+    // them grows more than any of them, but by no more than this.
+    f32 most = 0;
+    for (int i = 0; i < 3; ++i) {
+        f32 sum = 0;
+        for (int j = 0; j < 3; ++j)
+            sum += std::fabs(m.m[0][i] * m.m[0][j] + m.m[1][i] * m.m[1][j] + m.m[2][i] * m.m[2][j]);
+        most = std::max(most, sum);
+    }
+    return MathFastSqrt(most);
 }
 
 void GrMatrixStrip(GrMatrix34& m, u32 parts) {

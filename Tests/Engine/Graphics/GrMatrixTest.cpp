@@ -1,3 +1,4 @@
+#include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrMatrix.h"
 
 #include <gtest/gtest.h>
@@ -72,6 +73,30 @@ TEST(GrMatrix, StripRemovesWhatIsAsked) {
     ExpectNear(m, Rows({3, 0, 0, 0}, {0, 3, 0, 0}, {0, 0, 3, 0}), 0.02f);
     EXPECT_EQ(m.flags, GR_MATRIX_SCALED);
     EXPECT_NEAR(GrMatrixGetMaxScale(m), 3, 0.02f);
+}
+
+// Else what a stretched arm carries vanishes before it has left the picture.
+TEST(GrMatrix, NothingGrowsMoreThanItsLargestScale) {
+    CRandomLcg random(1);
+    const auto any = [&](f32 low, f32 high) { return low + (high - low) * random.NextFloat(); };
+    const auto append = [](GrMatrix34& m, const GrMatrix34& next) { GrMatrixMultiply(m, GrMatrix34(m), next); };
+    for (u32 bones : {1, 2, 3})
+        for (u32 i = 0; i < 100; ++i) {
+            GrMatrix34 m;
+            GrMatrixIdentity(m);
+            for (u32 k = 0; k < bones; ++k) {
+                const f32 a = any(0, 6), b = any(0, 6);
+                append(m, Rows({std::cos(a), std::sin(a), 0, 0}, {-std::sin(a), std::cos(a), 0, 0}, {0, 0, 1, 0}));
+                append(m, Rows({1, 0, 0, 0}, {0, std::cos(b), std::sin(b), 0}, {0, -std::sin(b), std::cos(b), 0}));
+                append(m, Rows({any(0.5f, 2), 0, 0, 0}, {0, any(0.5f, 2), 0, 0}, {0, 0, any(0.5f, 2), 0}));
+            }
+            f32 most = 0;
+            for (u32 k = 0; k < 500; ++k)
+                most = std::max(most, Vec3Length(m.TransformVector(
+                                          Vec3Normalize({any(-1, 1), any(-1, 1), any(-1, 1)}))));
+            EXPECT_GT(GrMatrixGetMaxScale(m), most * 0.99f);
+            EXPECT_LT(GrMatrixGetMaxScale(m), most * (bones == 1 ? 1.1f : 1.6f));
+        }
 }
 
 TEST(GrMatrix, LookDirectionMovesTheEyeToTheOrigin) {
