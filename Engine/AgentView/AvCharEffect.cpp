@@ -295,8 +295,12 @@ void CChar::FinishDeath() {
 }
 
 void CChar::Resurrect() {
-    if (shown.pools[AG_POOL_HEALTH].value != 0)
-        LogPrintf(LOG_ERROR, "Agent %u: Health non-zero on resurrect", agent);
+    if (shown.pools[AG_POOL_HEALTH].value != 0) {
+        const auto log = [](void*, const char16_t* name) {
+            LogPrintf(LOG_ERROR, "%S: Health non-zero on resurrect", name);
+        };
+        TextDecodeAsync(CharCliGetAgentName(agent), log, nullptr);
+    }
     m_isDying = false;
     SetDeadAtOnce(false);
     if (!player && CharacterObject::Find(agent))
