@@ -25,6 +25,7 @@ namespace {
 constexpr u32 RETIRED = 0x8000'0000;
 constexpr u8  CONTENT = 0, AS_IT_CAME = 255;    // streams
 constexpr u32 FIRST_SWEPT = 8'192;              // smaller ids are never withdrawn
+constexpr u32 COMMIT_MS = 5'000;                // while files come
 
 struct Trailer {
     u32 checksum;
@@ -54,6 +55,8 @@ struct Store {
     std::unordered_map<u32, File> files;        // by version
     std::map<std::pair<u32, u32>, File*> queue; // the most urgent first, then in the order of their arrival
     u32 arrivals = 0;
+    bool holdsCommits = false;
+    u32 committedMs = 0;
 };
 Store& s = *new Store;
 
@@ -267,6 +270,30 @@ File* FindWork(bool isInContext) {
     return nullptr;
 }
 
+// A commit writes the archive's whole tables, which are large when it has many files. So those that come share one, and
+// a crash costs only what came since.
+void HoldCommits(std::unique_lock<std::mutex>& lock) {
+    const u32 nowMs = ExeTimeGetMs();
+    if (s.holdsCommits && nowMs - s.committedMs < COMMIT_MS)
+        return;
+    s.holdsCommits = true;
+    s.committedMs = nowMs;
+    lock.unlock();
+    ExeFileSetAutoCommit(s.archive, false);             // commits what there is
+    lock.lock();
+}
+
+// How long until they end; 0: they have.
+u32 EndHolding() {
+    const std::lock_guard guard(FcLock);
+    const u32 heldMs = ExeTimeGetMs() - s.committedMs;
+    if (s.holdsCommits && heldMs < COMMIT_MS)
+        return COMMIT_MS - heldMs;
+    if (std::exchange(s.holdsCommits, false))
+        ExeFileSetAutoCommit(s.archive, true);
+    return 0;
+}
+
 // Nothing when there is no work.
 std::optional<Step> DoWork(bool isInContext) {
     std::unique_lock lock(FcLock);
@@ -276,6 +303,7 @@ std::optional<Step> DoWork(bool isInContext) {
     const FcMode mode = s.mode;
     const u32 priority = PriorityOf(*file);
     file->isBusy = true;
+    HoldCommits(lock);
     lock.unlock();
     const Step step = Work(*file, mode, priority, isInContext);
     lock.lock();
@@ -294,8 +322,10 @@ std::optional<Step> DoWork(bool isInContext) {
 }
 
 s32 OnWorker(void*) {
-    if (!DoWork(false))
-        return ExeTimerNever;
+    if (!DoWork(false)) {
+        const u32 ms = EndHolding();
+        return ms ? s32(ms) : ExeTimerNever;
+    }
     const std::lock_guard guard(FcLock);
     return s.mode.isThrottled ? 1 : 0;
 }
@@ -316,6 +346,7 @@ void FcArchiveShutdown() {
         if (!file.data.empty())
             Keep(file);
     }
+    ExeFileSetAutoCommit(s.archive, true);
     s = {};
 }
 
@@ -383,7 +414,8 @@ void FcArchiveSweep() {
         if (stream.largestId != fileId && !(stream.largestId & RETIRED))
             Retire(stream.largestId);
     }
-    ExeFileSetAutoCommit(s.archive, true);
+    const std::lock_guard guard(FcLock);
+    ExeFileSetAutoCommit(s.archive, !s.holdsCommits);
 }
 
 FcDepError FcArchiveReadList(u32 versionId) {

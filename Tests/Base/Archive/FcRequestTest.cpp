@@ -19,6 +19,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
 #include <random>
 
 namespace {
@@ -52,6 +53,15 @@ public:
         DnBloatSetConverters({GrImageBloat, MapBloatFile, MdlBloat});
         FcInit(m_archive, false);
         FcSetMode({1});
+    }
+    void Fill(u32 count) {
+        const HandlePtr<HArchive> archive(FileOpenArchive(m_folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
+        FileArchiveSetAutoFlush(archive.get(), false);
+        for (u32 i = 0; i < count; ++i) {
+            const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), 100'000 + i, 0, ExeFileWrite));
+            FileWrite(file.get(), "text", 4);
+        }
+        FileArchiveSetAutoFlush(archive.get(), true);
     }
     void LoseServer() { m_server.reset(); }
     void Stop() {
@@ -123,6 +133,34 @@ TEST(FcRequest, GetsWhatTheArchiveLacks) {
     const u32 port = FcLoadClientPort();
     FcStoreClientPort(port - 1);
     EXPECT_EQ(FcGetClientPort(), port);
+}
+
+static u64 GetBytesWritten() {
+    std::ifstream io("/proc/self/io");
+    std::string name;
+    u64 value;
+    while (io >> name >> value)
+        if (name == "wchar:")
+            return value;
+    return 0;
+}
+
+// The tables of an archive with many files are large, and each commit writes them.
+TEST(FcRequest, FilesThatComeShareACommit) {
+    std::vector<ServerFile> files;
+    for (u32 i = 0; i < 50; ++i)
+        files.push_back({20'001 + i, 200'001 + i, MakeBytes(20'000 + i, true)});
+    Cache cache({.files = files, .listVersion = NEW_LIST, .kilobytesPerSecond = 2'000});
+    cache.Stop();
+    cache.Fill(20'000);
+    cache.Start();
+    const u64 before = GetBytesWritten();
+    EXPECT_TRUE(cache.Await(FcRequestFiles({}, 2, FcEverything)));
+    cache.Stop();
+    constexpr u64 fetched = 1'000'000, tables = 20'000 * 32;
+    EXPECT_LT(GetBytesWritten() - before, fetched + 6 * tables);
+    cache.Start();
+    EXPECT_EQ(cache.Read(20'050), files[49].bytes);
 }
 
 TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
