@@ -2,6 +2,7 @@
 
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/ExeTime.h"
+#include "Base/rtl/FileWait.h"
 #include "Game/Const/ConstManifest.h"
 
 #include <algorithm>
@@ -134,6 +135,8 @@ void DnFlushBatch() {
 void DnUpdate() {
     if (!DnIsEnabled())
         return;
+    const std::vector<u32> missed = FileTakeMissed();
+    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH | DN_ONLY_NAMED);
     DnFlushBatch();
     RequestRest();
     FcArchiveStep();

@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <unordered_set>
 
 namespace {
 
@@ -16,6 +17,8 @@ constexpr u32 BUDGET_MS = 4;            // of a frame
 struct State {
     std::multimap<u32, FileWaits*> waits;
     std::deque<FileWaits*> due;         // of these, who is told next
+    std::unordered_set<u32> missed;     // since the start
+    std::vector<u32> untaken;           // of these
     std::atomic<bool> hasNews = false;
     std::mutex lock;                    // of what has arrived
     std::deque<u32> arrived;
@@ -32,7 +35,15 @@ void FileWaits::Add(u32 fileId) {
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
+    else
+        FileMiss(fileId);
 }
+
+void FileMiss(u32 fileId) {
+    if (s.missed.insert(fileId).second)
+        s.untaken.push_back(fileId);
+}
+std::vector<u32> FileTakeMissed() { return std::exchange(s.untaken, {}); }
 
 void FileWaits::Clear() {
     std::erase_if(s.waits, [this](const auto& wait) { return wait.second == this; });

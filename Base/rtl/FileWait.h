@@ -2,6 +2,7 @@
 #include "Base/rtl/Types.h"
 
 #include <functional>
+#include <vector>
 
 // Files of the default archive that somebody misses. Whoever shows a stand-in, because a file isn't there, is told when
 // it has come, and shows it:
@@ -27,6 +28,8 @@ private:
     const std::function<void(u32)> m_onArrival;
 };
 
+void FileMiss(u32 fileId);              // by whoever looks for it again by himself
+std::vector<u32> FileTakeMissed();      // what somebody waits for and nobody has taken yet: it is to come first
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
 // Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame.
 void FileTellArrivals();

@@ -1,4 +1,5 @@
 #include "Base/Platform/Prop.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrTexInt.h"
@@ -181,8 +182,10 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
         file.file.reset(FileOpen(file.name.c_str(), ExeFileLoad));
         if (!file.file) {
             // A file that the archive does not have yet may still come.
-            if (FileNameToId(file.name.c_str()) != 0)
+            if (const u32 id = FileNameToId(file.name.c_str())) {
+                FileMiss(id);
                 return true;
+            }
             Erase(m_waiting, &file);
             Fail(file, m_notFound);
             return false;
