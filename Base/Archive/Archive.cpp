@@ -217,7 +217,7 @@ public:
     Opener(Archive& archive, u64 fileSize, ArchiveProgressProc progress)
         : m_archive(archive), m_fileSize(fileSize), m_progress(progress) {}
 
-    bool Open();
+    bool Open(bool verifies);
     bool WasRepaired() const { return m_repaired; }
     // There is a good header, and nothing was ever committed.
     bool IsNew() const { return m_new; }
@@ -302,16 +302,16 @@ void Opener::MatchFilesAndIds() {
     }
 }
 
-bool Opener::Open() {
+bool Opener::Open(bool verifies) {
     if (!ReadHeader())
         return false;
     ArchiveHeader& header = m_archive.header;
-    bool verify = header.flags & ARCHIVE_FLAG_VERIFY;
+    verifies |= (header.flags & ARCHIVE_FLAG_VERIFY) != 0;
     header.flags = 0;
     bool loaded = LoadTables(header.tableOffset, header.tableSize);
     if (m_readFailed)
         return false;
-    if (!loaded || verify) {
+    if (!loaded || verifies) {
         m_repaired = true;
         return Repair(loaded);
     }
@@ -406,10 +406,10 @@ void Opener::Verify() {
 
 } // namespace
 
-Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress) {
+Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress, bool verifies) {
     auto archive = std::make_unique<Archive>(io);
     Opener opener(*archive, fileSize, progress);
-    if (!opener.Open())
+    if (!opener.Open(verifies))
         return write && opener.IsNew() ? ArchiveCreate(io) : nullptr;
     if (write && opener.WasRepaired()) {
         BeginChange(archive.get());

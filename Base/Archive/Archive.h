@@ -25,7 +25,8 @@ using ArchiveProgressProc = void (*)(u32 step, u32 total);
 
 // Opens a file and repairs what has to be. Null when it is no archive, when nothing of it is left or when its tables
 // cannot be read; it is unchanged then. Without write access nothing is ever changed.
-Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress);
+// verifies: checks every stream.
+Archive* ArchiveOpen(bool write, ArchiveIo& io, u64 fileSize, ArchiveProgressProc progress, bool verifies = false);
 Archive* ArchiveCreate(ArchiveIo& io);          // in an empty file
 u64 ArchiveClose(Archive* archive);             // commits nothing; returns where the file can be cut
 

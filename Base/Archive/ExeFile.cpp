@@ -276,6 +276,11 @@ void ExeFileSetIoLimit(u32 bytes) {
     Changed.notify_all();
 }
 
+u64 ExeFileGetBytesUnderWay() {
+    const Locked lock(Lock);
+    return BytesUnderWay;
+}
+
 void ExeFileDataRelease(void* data) {
     FileBuffer::Of(data)->Release();
 }
@@ -422,7 +427,7 @@ ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, Exe
     if (!file && !code) {
         auto opened = std::make_unique<ArchiveFile>(path);
         if (OpenOnDisk(opened.get(), flags, &code)) {
-            opened->archive = ArchiveOpen(write, *opened, opened->size, progress);
+            opened->archive = ArchiveOpen(write, *opened, opened->size, progress, flags & ExeFileVerify);
             if (opened->archive)
                 code = 0;
             else if (opened->readFailed)

@@ -12,6 +12,7 @@ enum : u32 {
     ExeFileLoad = 1,
     ExeFileWrite = 2,
     ExeFileShared = 8,          // read only, together with others, without trying to write
+    ExeFileVerify = 16,         // an archive: checks everything in it first
 };
 constexpr u32 ExeFileErrorNoArchive = 6;
 
@@ -68,3 +69,4 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
 
 // Reads and writes wait while this many bytes are under way. 0: no limit.
 void ExeFileSetIoLimit(u32 bytes);
+u64  ExeFileGetBytesUnderWay();                          // to and from the disk

@@ -26,6 +26,7 @@ constexpr u32 RETIRED = 0x8000'0000;
 constexpr u8  CONTENT = 0, AS_IT_CAME = 255;    // streams
 constexpr u32 FIRST_SWEPT = 8'192;              // smaller ids are never withdrawn
 constexpr u32 COMMIT_MS = 5'000;                // while files come
+constexpr u64 MOST_IN_MEMORY = 64 << 20;        // of what waits for its preparation, and of what waits for the disk
 
 struct Trailer {
     u32 checksum;
@@ -44,6 +45,7 @@ struct File {
     bool needsContext = false;
     bool isHeavy = false;
     bool isBusy = false;                        // somebody works on it, without the lock
+    u32  inMemory = 0;                          // bytes as they came
     std::pair<u32, u32> place = {};             // in the queue
 };
 
@@ -55,6 +57,7 @@ struct Store {
     std::unordered_map<u32, File> files;        // by version
     std::map<std::pair<u32, u32>, File*> queue; // the most urgent first, then in the order of their arrival
     u32 arrivals = 0;
+    u64 inMemory = 0;
     bool holdsCommits = false;
     u32 committedMs = 0;
 };
@@ -68,7 +71,16 @@ void Enqueue(File& file, u32 priority) {
     ExeTimerSetTime(s.worker, 0);
 }
 
+void SetInMemory(File& file, u32 bytes) {
+    const bool wasFull = FcArchiveIsFull();
+    s.inMemory -= std::exchange(file.inMemory, bytes);
+    s.inMemory += bytes;
+    if (wasFull && !FcArchiveIsFull())
+        FcOnRoom();
+}
+
 void Remove(File& file) {
+    SetInMemory(file, 0);
     s.queue.erase(file.place);
     s.files.erase(file.id.versionId);
 }
@@ -308,6 +320,8 @@ std::optional<Step> DoWork(bool isInContext) {
     const Step step = Work(*file, mode, priority, isInContext);
     lock.lock();
     file->isBusy = false;
+    if (file->data.empty())
+        SetInMemory(*file, 0);
     if (step == Step::Waits || step == Step::Kept)
         return step;
     const u32 versionId = file->id.versionId;
@@ -322,6 +336,9 @@ std::optional<Step> DoWork(bool isInContext) {
 }
 
 s32 OnWorker(void*) {
+    constexpr s32 pauseMs = 10;
+    if (ExeFileGetBytesUnderWay() >= MOST_IN_MEMORY)
+        return pauseMs;
     if (!DoWork(false)) {
         const u32 ms = EndHolding();
         return ms ? s32(ms) : ExeTimerNever;
@@ -378,8 +395,12 @@ FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery) {
     const Trailer trailer = {delivery.checksum, delivery.size, delivery.storedSize};
     File& arrived = s.files[file.versionId] = {file, baseId, trailer, std::move(delivery.data)};
+    SetInMemory(arrived, u32(arrived.data.size()));
     Enqueue(arrived, priority);
 }
+
+bool FcArchiveIsOutdated(u32 fileId) { return ExeFileStreamExists(s.archive, fileId | RETIRED, CONTENT); }
+bool FcArchiveIsFull() { return s.inMemory >= MOST_IN_MEMORY; }
 
 void FcArchiveSetPriority(u32 versionId, u32 priority) {
     const auto found = s.files.find(versionId);

@@ -21,8 +21,10 @@ struct FcDelivery {
 void FcSetServer(const FcVersions* versions);       // a server was chosen; null: it is lost
 bool FcDeliver(FcDelivery&& file);                  // false: nobody asked for it
 void FcOnServerFlush(u32 versionId);
+void FcOnNotSent();                                 // the connection ends, and the next file that is owed hasn't begun
 void FcOnStored(u32 versionId);
 void FcReportCorrupt(u32 versionId);
+void FcOnRoom();                                    // the store can take more again
 
 // The servers
 
@@ -46,6 +48,8 @@ enum class FcHeld { No, Arrived, Complete };
 FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId);
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery);
 void FcArchiveSetPriority(u32 versionId, u32 priority);
+bool FcArchiveIsOutdated(u32 fileId);
+bool FcArchiveIsFull();                             // the disk, or what prepares the files, can't keep up
 void FcArchiveSetMode(const FcMode& mode);
 // Both without the lock.
 void FcArchiveSweep();                              // withdraws what the dependency list has a newer version of

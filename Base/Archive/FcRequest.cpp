@@ -137,8 +137,13 @@ void Need(Group& group, const FcVersion& id) {
 
 void Expand(Group& group) {
     TArray<FcVersion> files;
-    if (group.options & FcEverything)
-        FcDepListAll(files);
+    if (group.options & (FcEverything | FcOutdated)) {
+        TArray<FcVersion> listed;
+        FcDepListAll(listed);
+        for (const FcVersion& file : listed)
+            if (group.options & FcEverything || FcArchiveIsOutdated(file.fileId))
+                files.Add(file);
+    }
     for (u32 fileId : group.fileIds)
         files.Add({0, fileId});
     FcDepSort(files, !(group.options & FcOnlyNamed));
@@ -151,7 +156,7 @@ void Expand(Group& group) {
 
 // Asks the server for what is missing. A request is only begun when there is room for a full one.
 void Ask() {
-    if (!s.hasServer)
+    if (!s.hasServer || FcArchiveIsFull())
         return;
     std::vector<FcWanted> batch;
     u32 count = CountAsked();
@@ -360,6 +365,19 @@ void FcOnServerFlush(u32 versionId) {
     Ask();
 }
 
+void FcOnNotSent() {
+    if (s.asked.empty() || s.asked[0] == FLUSH_MARK)
+        return;
+    const std::shared_ptr<File> file = s.files.at(s.asked[0]);
+    if (++file->failures < MAX_FAILURES)
+        return;
+    LogPrintf(LOG_ERROR, "File %#x:%#x is listed, but no server sends it", file->id.versionId, file->id.fileId);
+    if (file->id.versionId == s.versions.list)
+        s.list.state = List::Failed;
+    s.asked.erase(s.asked.begin());
+    Done(*file);
+}
+
 void FcOnStored(u32 versionId) {
     if (const auto found = s.files.find(versionId); found != s.files.end())
         Done(*found->second);
@@ -388,6 +406,8 @@ void FcReportCorrupt(u32 versionId) {
     }
     Ask();
 }
+
+void FcOnRoom() { Ask(); }
 
 // Calls of the program
 

@@ -25,6 +25,7 @@ enum FcOption : u32 {
     FcPostEvent = 1,        // the context gets the request's id as a posted event with code 0 when it is done
     FcOnlyNamed = 2,        // without what the files depend on
     FcEverything = 4,       // all files that the servers know
+    FcOutdated = 8,         // those too of which the archive has an older version
 };
 // The request belongs to the event context that makes it, and goes with it. It is done when the archive holds all that
 // could be had of it: files that the servers don't know count as had. Ids are never 0.

@@ -26,7 +26,7 @@ constexpr u32 GROUP_PAUSE_MS = 5'000, SERVER_PAUSE_MS = 10'000;    // between at
 constexpr s32 TICK_MS = 300;
 constexpr u32 TICKS_TO_SAVE_PORT = 17;
 constexpr u32 LOOKUP_PAUSE_MS = 30'000;
-constexpr u32 SILENCE_BUSY_MS = 30'000, SILENCE_IDLE_MS = 360'000, KEEP_ALIVE_MS = 300'000;
+constexpr u32 SILENCE_FIRST_MS = 10'000, SILENCE_BUSY_MS = 30'000, SILENCE_IDLE_MS = 360'000, KEEP_ALIVE_MS = 300'000;
 
 constexpr u32 SOCKET_BUFFER = 65'535;
 constexpr u32 LONGEST_IN_PLACE = 1'460;         // longer messages are gathered first
@@ -109,11 +109,18 @@ void Acknowledge(Node& node) {
     ExeSocketSend(node.socket, bytes.data(), u32(bytes.size()));
 }
 
+void AcknowledgeWindow(Node& node) {
+    node.flow.Advance(ExeTimeGetMs());
+    Acknowledge(node);
+}
+
 void SendWindow(Node& node) {
     if (std::exchange(node.window, node.flow.Window()) == node.flow.Window())
         return;
     const u32 words[] = {4, node.window};
     Send(node, FC_WINDOW, words);
+    if (node.unacknowledged >= node.window)             // or else both sides wait
+        AcknowledgeWindow(node);
 }
 
 // Connections
@@ -264,8 +271,7 @@ bool OnData(Node& node, const u8* data, u32 size) {
     if (isComplete && !s.isBusy) {
         Acknowledge(node);
     } else if (node.unacknowledged >= node.flow.Window()) {
-        node.flow.Advance(ExeTimeGetMs());
-        Acknowledge(node);
+        AcknowledgeWindow(node);
     }
     return true;
 }
@@ -366,6 +372,8 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
             node.changesPort = true;
             ++node.failures;
         }
+        if (&node == s.current && !s.transfer.versionId)
+            FcOnNotSent();
         GiveUp(node);
         break;
     }
@@ -418,11 +426,16 @@ s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
     const u32 nowMs = ExeTimeGetMs();
     if (!s.current) {
+        for (const auto& node : s.nodes)
+            if (node->socket && !node->hasAnswered && nowMs - node->heardMs >= SILENCE_FIRST_MS)
+                ExeSocketShutdown(node->socket);        // it takes the place of one that may answer
         if (nowMs - s.resolvedMs >= LOOKUP_PAUSE_MS)
             Resolve();
         ConnectMore();
         Choose();
     } else if (nowMs - s.current->heardMs >= (s.isBusy ? SILENCE_BUSY_MS : SILENCE_IDLE_MS)) {
+        if (!s.transfer.versionId)
+            FcOnNotSent();
         DropCurrent();
         Choose();
     } else if (nowMs - s.current->keptAliveMs >= KEEP_ALIVE_MS) {

@@ -18,6 +18,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 #include <fstream>
 #include <random>
@@ -325,6 +326,78 @@ TEST(FcRequest, GivesUpWhatIsDamagedEverywhere) {
         EXPECT_EQ(state, damaged == NEW_LIST ? FcState::Failed : FcState::Done);
         EXPECT_EQ(cache.Read(file), std::vector<u8>());
     }
+}
+
+// A server has no way to say that it lacks a file. This one hangs up.
+TEST(FcRequest, GivesUpWhatIsListedAndNeverSent) {
+    ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(100)}},
+                             .listVersion = NEW_LIST};
+    options.answerFile = [](ServerLink& link, const FcHeader* message) {
+        u32 version;
+        std::memcpy(&version, message + 1, 4);
+        const bool isLacking = message->type == FC_REQUEST && version == 30'001;
+        if (isLacking)
+            link.Close();
+        return isLacking;
+    };
+    Cache cache(options);
+    EXPECT_TRUE(cache.Fetch({20'001, 20'002}, 60));
+    EXPECT_EQ(cache.Read(20'001), std::vector<u8>());
+    EXPECT_EQ(cache.Read(20'002), MakeBytes(100));
+}
+
+// One that takes the connection and says nothing is no server.
+TEST(FcRequest, DoesNotWaitForASilentServer) {
+    Cache cache({.answerFile = [](ServerLink&, const FcHeader*) { return true; }});
+    u32 build;
+    FcState state = {};
+    for (u32 ms = 0; ms < 45'000 && state != FcState::Failed; ++ms, HostSleep(1))
+        state = FcGetServerState(&build);
+    EXPECT_EQ(state, FcState::Failed);
+}
+
+// The server sends no more than the window until it hears that this has come. When the game begins the window shrinks
+// below what is open.
+TEST(FcRequest, AFileComesOnWhenTheGameBegins) {
+    constexpr u32 version = 30'001;
+    const std::vector<u8> noise = MakeBytes(100'000, true);
+    u32 window = 10'000, open = 0, sent = 0;                // of the first one, the rest is still on the line
+    std::atomic<u32> sentBytes = 0;
+    ServerOptions options = {.files = {{20'001, version, noise}}, .listVersion = NEW_LIST};
+    options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+        constexpr u32 pieceSize = 500;
+        u32 words[2] = {};
+        std::memcpy(words, message + 1, std::min<size_t>(sizeof words, message->size - sizeof *message));
+        if (message->type == FC_REQUEST && words[0] == version) {
+            const FcFileMessage file = {{message->sequence, FC_FILE, sizeof file}, version, u32(noise.size()),
+                                        u32(noise.size()), ServerFileChecksum(version, noise)};
+            link.SendRaw(&file, sizeof file);
+            sent = 1;
+        } else if (message->type == FC_ACKNOWLEDGE) {
+            open -= std::min(open, words[0]);
+        } else if (message->type == FC_WINDOW) {
+            window = words[1];
+        }
+        if (!sent)
+            return false;
+        while (sent - 1 < noise.size() && open < window) {
+            const u32 size = std::min({pieceSize, window - open, u32(noise.size()) + 1 - sent});
+            const FcHeader header = {message->sequence, FC_DATA, u16(sizeof header + size)};
+            link.SendRaw(&header, sizeof header);
+            link.SendRaw(&noise[sent - 1], size);
+            sent += size;
+            open += size;
+        }
+        sentBytes = sent;
+        return true;
+    };
+    Cache cache(options);
+    const u32 file = 20'001, request = FcRequestFiles({&file, 1}, 2);
+    while (sentBytes < 10'000)
+        HostSleep(1);
+    FcSetMode({1, false, true});
+    EXPECT_TRUE(cache.Await(request));
+    EXPECT_EQ(cache.Read(file), noise);
 }
 
 TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
