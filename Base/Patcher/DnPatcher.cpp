@@ -8,6 +8,7 @@
 #include "Base/Platform/OsInstance.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/Platform/Param.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Host/HostDialog.h"
@@ -56,19 +57,15 @@ void OnProgress(u32 done, u32 total) {
     }
 }
 
-// It lies beside the program.
 bool OpenOwnArchive() {
     constexpr u32 tries = 10, pauseMs = 500;        // an older copy of the program may be about to end
-    char16_t path[OsPathMax];
-    PathGetProgramDir(path, OsPathMax);
-    PathJoin(path, path, ProductGetShortName(), OsPathMax);
-    PathSetExt(path, path, u".dat", OsPathMax);
+    const std::u16string path = DnGetArchivePath();
     for (u32 i = 0; i < tries; ++i) {
-        if (DnArchiveOpen(path))
+        if (DnArchiveOpen(path.c_str()))
             return true;
         ExeSleep(pauseMs);
     }
-    DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), OsPathToShow(path).c_str()).c_str());
+    DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), OsPathToShow(path.c_str()).c_str()).c_str());
     return false;
 }
 
@@ -91,9 +88,18 @@ void DnShutdown() {
     HandleCloseSafe(std::exchange(s_archive, nullptr));
 }
 
+std::u16string DnGetArchivePath() {
+    char16_t path[OsPathMax];
+    PathGetProgramDir(path, OsPathMax);
+    PathJoin(path, path, ProductGetShortName(), OsPathMax);
+    PathSetExt(path, path, u".dat", OsPathMax);
+    return path;
+}
+
 bool DnArchiveOpen(const char16_t* path) {
     ASSERT(!s_archive);
-    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite, nullptr, OnProgress);
+    const u32 verify = ParamGetFlag(ParamRepair) ? u32(ExeFileVerify) : 0;
+    s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite | verify, nullptr, OnProgress);
     s_repair.reset();
     if (s_archive)
         FileSetDefaultArchive(s_archive);

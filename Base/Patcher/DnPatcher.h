@@ -1,6 +1,8 @@
 #pragma once
 #include "Base/rtl/File.h"
 
+#include <string>
+
 // The program's start until the game takes over: one running copy, its archive, and the newest program and content.
 // Files come through the file cache (Base/Archive/FcRequest.h). DnSplash shows how far that is, DnDialog draws it, and
 // DnRequest and DnTrack do the same for what is fetched while the game runs.
@@ -16,6 +18,7 @@ struct DnRunOptions {
     bool onlyDownloads = false;             // all files that the servers know, then the end
     bool repairs = false;                   // takes what the installation discs have first
     bool fullNames = false;
+    u32  neededFile = 0;                    // without it the game can't begin
 };
 bool DnRun(const DnRunOptions& options);
 void DnSplashClose();
@@ -24,6 +27,7 @@ void DnEnable(bool on);
 bool DnIsEnabled();                         // downloads are possible: the file cache runs
 
 // The archive of the run, until DnShutdown. A file that must be repaired first has a window that tells how far that is.
+std::u16string DnGetArchivePath();          // beside the program
 bool DnArchiveOpen(const char16_t* path);
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);

@@ -131,8 +131,8 @@ public:
         m_shownMs = nowMs;
         SetText(STATUS, Describe(load));
         SetValue(BAR, load.percent);
-        SetText(FILES_LEFT, load.filesLeft < 0 ? u"" : load.filesLeft == 1 ? DnGetText(TEXT_FILE_LEFT)
-                            : StrFormatW(DnGetText(TEXT_FILES_LEFT).c_str(), u32(load.filesLeft)));
+        const u32 filesText = load.filesLeft == 1 ? TEXT_FILE_LEFT : TEXT_FILES_LEFT;
+        SetText(FILES_LEFT, load.filesLeft < 0 ? u"" : StrFormatW(DnGetText(filesText).c_str(), u32(load.filesLeft)));
     }
 
     // Until the player has read it.
@@ -141,10 +141,10 @@ public:
         ClearControls();
         std::vector<DnControl> list;
         DnAddGround(list);
-        list.push_back({DnControl::Fill, {28, 154, 484, 290}, night});
-        list.push_back({DnControl::Frame, {28, 154, 484, 290}});
-        list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
-        list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
+        list.push_back({DnControl::Fill, {28, 154, 484, 312}, night});
+        list.push_back({DnControl::Frame, {28, 154, 484, 312}});
+        list.push_back({DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
+        list.push_back({DnControl::Button, {388, 322, 468, 346}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
         AddControls(std::move(list));
         AwaitAnswer();
     }
@@ -209,6 +209,8 @@ bool s_isEnabled = false, s_isRunning = false;
 void ShowSplash(bool installs) {
     if (HostDialogMayShow())
         s_splash = std::make_unique<Splash>(installs);
+    if (s_splash && !s_splash->IsOpen())                // the desktop refused it, and the player has closed nothing
+        s_splash.reset();
 }
 
 bool Fail(u32 textId) {
@@ -266,9 +268,10 @@ Program LoadProgram(u32 build) {
     return program;
 }
 
-// Fetched once more, and whole, when what the archive has of it is of no use.
+// Fetched anew when what the archive had of it is of no use. From the servers it comes as they all have it.
 bool FetchProgram(DnProgress& display, u32 build, Program& program) {
-    for (u32 tries = 0; tries < 2; ++tries) {
+    bool wasThere = FileArchiveHasStream(nullptr, build, 0);
+    do {
         const u32 request = FcRequestUpdateFile();
         if (!Await(display, [request] { return FcGetRequestState(request); }))
             return false;
@@ -278,7 +281,7 @@ bool FetchProgram(DnProgress& display, u32 build, Program& program) {
         LogPrintf(LOG_ERROR, "The new program %u has no good signature", build);
         FileArchiveDelete(nullptr, build);
         FileArchiveDelete(nullptr, FcUpdateFile);
-    }
+    } while (std::exchange(wasThere, false));
     return Fail(TEXT_NOT_CONNECTED);
 }
 
@@ -301,9 +304,11 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
                   newest.release);
         return true;
     }
+    if (!OsPatchWriteFile(program, newest.image.data(), u32(newest.image.size())))
+        return Fail(TEXT_NOT_INSTALLED);
     InSetTriedBuild(build);
     InSetRelease(InSigned::Program, newest.release);
-    OsPatchInstall(newest.image.data(), u32(newest.image.size()), nullptr, false);
+    OsPatchInstall(program, false);
     return false;
 }
 
@@ -329,6 +334,11 @@ bool Install(DnProgress& display, u32 build) {
     if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
         return Fail(TEXT_NOT_INSTALLED);
     InSetRelease(InSigned::Program, newest.release);
+    // An archive beside a program makes it an installed one, and the next start from here isn't that.
+    char16_t archive[OsPathMax];
+    PathSetExt(archive, path, u".dat", OsPathMax);
+    if (DnGetArchivePath() != archive)
+        OsDeleteFile(DnGetArchivePath().c_str());
     return false;
 }
 
@@ -355,9 +365,12 @@ bool BringUpToDate(const DnRunOptions& options) {
     // Without a list of what the start needs, it needs all.
     constexpr u32 priority = FcPriorities - 1;
     const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
-    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, wantsAll ? u32(FcEverything) : 0);
+    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, wantsAll ? FcEverything : FcOutdated);
     if (!Await(display, [request] { return FcGetRequestState(request); }))
         return false;
+    if (options.neededFile && !FileArchiveHasStream(nullptr, options.neededFile, 0))
+        return Fail(TEXT_NOT_CONNECTED);
+    OsDeleteFile((DnGetArchivePath() + u".old").c_str());
     if (s_splash) {
         DnLoad done;
         done.phase = DnPhase::Loading;

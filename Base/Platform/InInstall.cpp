@@ -289,6 +289,15 @@ bool InGetInstallPath(char16_t* out, u32 n) {
     return hive && OsPathGetFull(out, ReadPath(*hive).c_str(), n);
 }
 
+void InSetInstallPath(const char16_t* program) {
+    const std::optional<HostHive> hive = FindRecord();
+    Plan plan = MakePlan(program, nullptr, 0);
+    plan.pop_back();                                    // the program itself
+    for (const auto& step : plan)
+        if (!step->scope || step->scope == hive)
+            step->Do();
+}
+
 s32 InGetTerritory() {
     return s32(FindNumber(u"Territory").value_or(~0u));
 }
@@ -364,7 +373,7 @@ bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, boo
     ASSERT(image && size && target);
     if (!Run(MakePlan(target, image, size)))
         return false;
-    OsPatchInstall(nullptr, 0, target, imageOption);
+    OsPatchInstall(target, imageOption);
     return true;
 }
 

@@ -177,11 +177,13 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     patcher.onlyDownloads = ParamGetFlag(ParamImage);
     patcher.repairs = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
     patcher.fullNames = ParamGetFlag(ParamFqdn);
+    constexpr u32 compositeFile = 13290;
+    patcher.neededFile = compositeFile;
     if (!DnRun(patcher)) {
         EvtRequestQuit();
         return;
     }
-    constexpr u32 compositeFile = 13290, soundCategoryFile = 175192, soundEnvironmentFile = 175191;
+    constexpr u32 soundCategoryFile = 175192, soundEnvironmentFile = 175191;
     CompositeInitialize(compositeFile);
     GcNetStart(FcGetClientPort());
     const bool hasUi = UiStart(record);

@@ -1,21 +1,13 @@
 #include "Base/Patcher/DnDialog.h"
+#include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/MainCli.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"
-#include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 
 static bool s_isInstalledCopy = false;
-
-static bool HasArchiveBeside() {
-    char16_t path[OsPathMax];
-    PathGetProgramDir(path, OsPathMax);
-    PathJoin(path, path, ProductGetShortName(), OsPathMax);
-    PathSetExt(path, path, u".dat", OsPathMax);
-    return OsPathIsFile(path);
-}
 
 bool MainInstIsInstalledCopy() {
     return s_isInstalledCopy;
@@ -28,7 +20,10 @@ bool MainInstCheckLocation(const char16_t* arguments) {
 
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
-    if (!uninstall && (StrCompareNIW(running, installed) == 0 || HasArchiveBeside())) {
+    const bool isThere = StrCompareNIW(running, installed) == 0;
+    if (!uninstall && (isThere || OsPathIsFile(DnGetArchivePath().c_str()))) {
+        if (!isThere && !OsPathIsFile(installed))
+            InSetInstallPath(running);                  // the folder was moved
         s_isInstalledCopy = true;
         return true;
     }
@@ -36,7 +31,7 @@ bool MainInstCheckLocation(const char16_t* arguments) {
     case DnChoice::Run:
         if (!OsPathIsFile(installed))
             return true;
-        OsPatchInstall(nullptr, 0, installed, arguments != nullptr);
+        OsPatchInstall(installed, arguments != nullptr);
         return false;
     case DnChoice::Reinstall:
         s_isInstalledCopy = false;

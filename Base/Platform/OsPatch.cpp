@@ -32,7 +32,7 @@ void OsPatchOnStart() {
     HostNamedLockClose(lock, true);
 }
 
-void OsPatchInstall(const void* image, u32 size, const char16_t* target, bool imageOption) {
+void OsPatchInstall(const char16_t* target, bool imageOption) {
     if (!s_lock)
         s_lock = TakeLock();
     char16_t program[OsPathMax];
@@ -40,8 +40,6 @@ void OsPatchInstall(const void* image, u32 size, const char16_t* target, bool im
         StrCopyW(program, target, OsPathMax);
     else
         OsGetExePath(program, OsPathMax);
-    if (size && !OsPatchWriteFile(program, image, size))
-        FATAL(StrFormat("Unable to write patch file '%S'", program).c_str());
     if (!OsPatchLaunch(program, imageOption))
         FATAL(StrFormat("Unable to execute patch file '%S'", program).c_str());
 }

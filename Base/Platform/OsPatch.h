@@ -1,13 +1,13 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Replacing the program by a newer build while it runs: the new file takes the old one's place whole, and is started.
+// Replacing the program by a newer build while it runs: the new file takes the old one's place whole (OsPatchWriteFile),
+// and is started.
 // The caller of OsPatchInstall ends its process afterwards; the new one waits for that in OsPatchOnStart, so that it
 // finds the archive free.
 
 void OsPatchOnStart();          // the first step of every start
-// Without an image the target itself is started. A null or missing target means the running program. Ends the program
-// when the file can't be written or started.
-void OsPatchInstall(const void* image, u32 size, const char16_t* target, bool imageOption);
+// Starts the target, or the running program's file when that is null or missing. Ends the program when that fails.
+void OsPatchInstall(const char16_t* target, bool imageOption);
 bool OsPatchLaunch(const char16_t* program, bool imageOption);      // with this process's own options
 bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size);    // whole, or the old file stays
