@@ -406,13 +406,14 @@ void AddControls(std::vector<ContentFile>& files) {
             p.ink = cell % 2 ? 0x383028 : 0x605648;
         (cell / 4 == 4 ? Chest : cell / 4 ? Pouch : Backpack)(p);
     })});
+    // They are drawn to the right and below the middle of their tabs.
     files.push_back({{ITEM_FILE_STORAGE_TABS}, Sheet(256, 256, {32, 32}, 28, 18, [](Pen& p, u32 cell) {
         constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
         if (cell == std::size(numbers))
-            return p.Box(WOOD, {6, 8}, {22, 13}, 2), p.Box(STEEL, {4, 15}, {24, 21}, 1);
+            return p.Box(WOOD, {2, 4.5f}, {18, 9.5f}, 2), p.Box(STEEL, {0, 11.5f}, {20, 17.5f}, 1);
         if (numbers[cell] >= 10)
-            Digit(p, 1, {-1, 4});
-        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 8.f : 4.f, 4});
+            Digit(p, 1, {-5.4f, .5f});
+        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 3.6f : -.4f, .5f});
     })});
 
     const auto alcove = [](u32 light) {

@@ -27,7 +27,8 @@ class CTile : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {
         m_entry = param.U32();
-        const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 84;
+        // Upright ones are as large as lets both rows of the first page into 768 lines.
+        const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 128;
         HFrame cover = AddPicture(CHILD_COVER, StoreCover(m_entry, height));
         FrameAddProc(cover, StoreHoverFrameProc);
         FrameSetMouseFlags(cover, FRAME_MOUSE_HOVER, 0);
@@ -62,7 +63,7 @@ private:
 
     bool IsUpright() const { return FrameTestStyle(frame, STORE_TILE_UPRIGHT); }
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 coverColumn = 96, uprightWidth = 144;
+        constexpr f32 coverColumn = 140, uprightWidth = 144;
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, STORE_GAP);
         if (IsUpright()) {
             placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);

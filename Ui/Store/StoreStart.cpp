@@ -207,7 +207,7 @@ public:
     void OnCreate(FrameArg) override {
         const u32 step = std::max(StoreGetCart().Currency(), 1u) - 1;        // two texts name prices
         FrameSetPriority(AddPicture(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
-        AddPicture(CHILD_PICTURE, {STORE_FILE_PROMOTION, {224, 224}});
+        AddPicture(CHILD_PICTURE, {STORE_FILE_PROMOTION, {256, 256}});
         AddButton(CHILD_OFFER, 63737, SIZES);
         InWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         InWhite(AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_LABEL, CTL_TEXT_CENTRE));
@@ -215,7 +215,7 @@ public:
         FrameAddProc(InWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), LitFromTheLeftProc);
         AddPicture(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
         for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
-            AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {24, 24}});
+            AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {32, 32}});
             InWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
         }
         InWhite(AddLabel(CHILD_TERMS, 63731 + step));
@@ -245,7 +245,7 @@ private:
             part.Place(Child(id), flags);
         };
         onBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
-        onBanner(CHILD_PRICE, 675, 110, 319, UiPlacer::STACK_WIDE);
+        onBanner(CHILD_PRICE, 675, 40, 319, UiPlacer::STACK_WIDE);
         onBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER.height * scale});
         placer.Place(Child(CHILD_RULE), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::round(24 * scale)});
@@ -261,7 +261,7 @@ private:
         for (u32 id = FIRST_POINT; Child(id); id += 2) {
             UiPlacer row = placer;
             row.Gap(MARGINS_LEFT, 4 * STORE_GAP);
-            row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 24});
+            row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 32});
             stack(id);
         }
         stack(CHILD_TERMS);

@@ -26,23 +26,26 @@ void BookTurn::Open(u32 pageCount) {
     m_pressPoint.reset();
 }
 
-void BookTurn::Begin(bool isForwards) {
+void BookTurn::Begin(bool isForwards, bool isUnderWay) {
     m_coming = isForwards ? m_page + 1 : m_page - 1;
-    m_edge.Set(isForwards ? WIDTH : 0);
-    m_edge.target = WIDTH - m_edge.current;
+    if (!isUnderWay)
+        m_edge.Set(isForwards ? WIDTH : 0);
+    m_edge.target = isForwards ? 0 : WIDTH;
 }
 
 void BookTurn::TurnTo(u32 page) {
     ASSERT(page < m_pageCount);
+    const u32 from = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
+    const bool isUnderWay = m_coming && from == m_page;           // then the edge goes on from where it is
     m_goal = page;
     m_pressPoint.reset();
     m_coming.reset();
-    m_page = u32(std::clamp(s32(m_page), s32(page - SHOWN_TURNS), s32(page + SHOWN_TURNS)));
+    m_page = from;
     m_rustlesEachPage = std::max(m_page, page) - std::min(m_page, page) < SHOWN_TURNS;
     m_play(m_rustlesEachPage ? BOOK_SOUND_TURN : BOOK_SOUND_LEAF);
     m_edge.smoothTime = 0.1f;
     if (page != m_page)
-        Begin(page > m_page);
+        Begin(page > m_page, isUnderWay);
 }
 
 void BookTurn::Press(FramePoint point) {

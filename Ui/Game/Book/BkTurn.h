@@ -26,7 +26,7 @@ public:
     f32  Edge() const { return m_edge.current; }
 
 private:
-    void Begin(bool isForwards);
+    void Begin(bool isForwards, bool isUnderWay = false);
 
     std::function<void(u32)> m_play;
     u32 m_pageCount = 1, m_page = 0, m_goal = 0;

@@ -86,9 +86,10 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         constexpr UiSheet sheet = {ITEM_FILE_STORAGE_TABS, {256, 256}, {32, 32}};
-        const f32 side = std::min(content.width, content.height), left = (content.width - side) / 2;
+        constexpr f32 left = 10, below = 4;         // the picture's edges are clear
+        const f32 side = std::min(content.width, content.height);
         if (UiIsBuilding(content, layer))
-            sheet.Draw(frame, {left, 0, left + side, side}, TAB_LOOKS[m_look].cell, layer);
+            sheet.Draw(frame, {left, -below, left + side, side - below}, TAB_LOOKS[m_look].cell, layer);
     }
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
@@ -202,7 +203,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 tabsInARow = 5.5f;
         const f32 line = FontHeight();
-        placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 28});
+        placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 24});
         placer.Gap(MARGINS_TOP, line / 2);
         for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 120});
@@ -225,7 +226,11 @@ private:
     }
     // Without a page it is locked.
     void AddTab(u32 key, u32 look, FrameProc page, u32 bag) {
-        CtlPageAdd(Child(CHILD_TABS), nullptr, INV_BAG_BARE, key, page, bag);
+        constexpr u32 storage = 18434;
+        const bool isOnlyPane = !m_hasMaterials && ItCliGetStoragePaneCount() <= 1;
+        const HFrame made = CtlPageAdd(Child(CHILD_TABS), nullptr, isOnlyPane ? 0 : INV_BAG_BARE, key, page, bag);
+        if (made && isOnlyPane)
+            FrameSetTitle(made, TextEncodeId(storage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
         FrameAddProc(tab, UiCtlInstance<CStorageTab>);
         FrameSendMessage(tab, TAB_SET_LOOK, look);

@@ -97,7 +97,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id = 0; id < CHILDREN; ++id)
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height)
-                placer.Gap(MARGINS_TOP, id <= SCHEDULE ? 6 : 2);
+                placer.Gap(MARGINS_TOP, id == SCHEDULE ? FontHeight() : id == TITLE ? 6 : 2);
     }
 
     u32 m_id = 0;

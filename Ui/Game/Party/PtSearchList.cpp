@@ -21,7 +21,7 @@
 namespace {
 
 // The columns of the parties, behind the sign of a request.
-constexpr f32 SIGN_COLUMN = 36, NAME_COLUMN = 200, SIZE_COLUMN = 60, DISTRICT_COLUMN = 60, ROW_HEIGHT = 24;
+constexpr f32 SIGN_COLUMN = 36, NAME_COLUMN = 200, SIZE_COLUMN = 50, DISTRICT_COLUMN = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
     for (const auto& [frame, width] : {std::pair{name, NAME_COLUMN}, {size, SIZE_COLUMN}, {district, DISTRICT_COLUMN}})
