@@ -17,6 +17,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <span>
+
 extern char** environ;
 
 const char* HostToolFolders = "/usr/bin:/usr/sbin:/bin:/sbin";
@@ -420,39 +422,56 @@ void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
     delete lock;
 }
 
+// A file in memory that nobody changes any more as its seals say; -1 on failure. Only system calls: also run by a fault filter.
+static int MakeSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
+    const int fd = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
+    bool written = fd >= 0;
+    for (std::span<const u8> left : parts)
+        while (written && !left.empty()) {
+            const ssize_t count = write(fd, left.data(), left.size());
+            written = count > 0 || (count < 0 && errno == EINTR);
+            left = left.subspan(count > 0 ? size_t(count) : 0);
+        }
+    if (written && fcntl(fd, F_ADD_SEALS, seals) == 0)
+        return fd;
+    if (fd >= 0)
+        close(fd);
+    return -1;
+}
+
 #ifdef __SANITIZE_ADDRESS__
 // Libraries stay in place, so that the memory they keep is found, or its report can name them.
 extern "C" int dlclose(void*) noexcept { return 0; }
 #endif
 
-HostLibrary* HostLibraryOpen(const char16_t* path) {
-    std::u16string wanted = path;
-    if (wanted.find_first_of(u"\\/") == wanted.npos) {
-        char16_t program[1024];
-        if (!HostPathGetProgram(program, u32(std::size(program))))
-            return nullptr;
-        const std::u16string folder = program;
-        wanted = folder.substr(0, folder.find_last_of(u'\\') + 1) + wanted;
-    }
-    const size_t name = wanted.find_last_of(u"\\/") + 1;
-    const size_t dot = wanted.find_last_of(u'.');
-    const std::u16string stem = dot != wanted.npos && dot >= name ? wanted.substr(0, dot) : wanted;
-    for (const std::u16string& candidate : {wanted, stem + u".so"}) {
-        const std::string native = HostPathNative(candidate.c_str());
-        if (void* library = native.empty() ? nullptr : dlopen(native.c_str(), RTLD_NOW | RTLD_LOCAL))
-            return static_cast<HostLibrary*>(library);
-    }
+// The file stays open: the loader knows a library by its path, and crash reports read its symbols there.
+struct HostLibrary {
+    int   fd;
+    void* handle;
+};
+
+HostLibrary* HostLibraryLoad(const void* image, size_t size) {
+    constexpr int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
+    const int fd = MakeSealedFile("library", seals, {{static_cast<const u8*>(image), size}});
+    void* handle = fd < 0 ? nullptr : dlopen(("/proc/self/fd/" + std::to_string(fd)).c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (handle)
+        return new HostLibrary{fd, handle};
+    if (fd >= 0)
+        close(fd);
     HostErrorSet(HostErrorNotFound);
     return nullptr;
 }
 
 void* HostLibraryFind(HostLibrary* library, const char* name) {
-    return dlsym(library, name);
+    return dlsym(library->handle, name);
 }
 
 void HostLibraryClose(HostLibrary* library) {
-    if (library)
-        dlclose(library);
+    if (!library)
+        return;
+    dlclose(library->handle);
+    close(library->fd);
+    delete library;
 }
 
 // A task's data travel in a memory file: one word for the result, then the data. Its seals tell it from any other
@@ -468,23 +487,10 @@ std::vector<const HostTask*>& MoreTasks() {
     return tables;
 }
 
-// Only system calls: also run by a fault filter.
 int MakeTaskFile(const void* data, u32 size) {
-    const int fd = memfd_create("task", MFD_CLOEXEC | MFD_ALLOW_SEALING);
-    if (fd < 0)
-        return -1;
     const u32 result = HostTaskFailed;
-    bool written = write(fd, &result, sizeof result) == sizeof result;
-    for (u32 done = 0; written && done < size;) {
-        const ssize_t count = write(fd, static_cast<const u8*>(data) + done, size - done);
-        written = count > 0 || (count < 0 && errno == EINTR);
-        done += count > 0 ? u32(count) : 0;
-    }
-    if (!written || fcntl(fd, F_ADD_SEALS, TASK_SEALS) != 0) {
-        close(fd);
-        return -1;
-    }
-    return fd;
+    return MakeSealedFile("task", TASK_SEALS, {{reinterpret_cast<const u8*>(&result), sizeof result},
+                                               {static_cast<const u8*>(data), size}});
 }
 
 const HostTask* FindTask(const HostTask* tasks, const char* name) {

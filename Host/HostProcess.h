@@ -29,7 +29,7 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // 
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);
 void HostNamedLockClose(HostNamedLock* lock, bool giveBack);
 
-HostLibrary* HostLibraryOpen(const char16_t* path);   // a bare name: in the program's folder only; any extension
+HostLibrary* HostLibraryLoad(const void* image, size_t size);     // from memory: no file that somebody could change
 void* HostLibraryFind(HostLibrary* library, const char* name);
 void HostLibraryClose(HostLibrary* library);
 

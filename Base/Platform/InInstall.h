@@ -25,7 +25,7 @@ void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
 void InGetDocumentsFolder(char16_t* out, u32 n);        // for what the player keeps: pictures, templates, logs
 
-// The file that the login library is loaded from, beside the program.
+// The login library's name. Older programs wrote it beside themselves.
 constexpr char16_t InLoginLibrary[] = u"DeDuvevUvazuz.dll";
 
 // Writes the image to the target, registers it and starts it. False: it failed, and everything is as it was before.

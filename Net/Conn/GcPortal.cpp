@@ -5,17 +5,13 @@
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/InInstall.h"
-#include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Path.h"
 #include "Engine/Frame/Evt.h"
-#include "Host/HostFile.h"
 #include "Host/HostProcess.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuth.h"
-#include "Net/Conn/GcCrypt.h"
 #include "Net/Conn/GcLogin.h"
 #include "Net/Conn/GcRequest.h"
 
@@ -28,7 +24,6 @@ constexpr u32 LIBRARY_FILE = 376457;
 HostLibrary* s_library;
 PortalExports s_portal;
 bool s_isReady;                                 // it is loaded and has all functions
-std::u16string s_temporaryPath;                 // empty when it lies beside the program
 
 char16_t s_typedAccount[GcAccountNameSize], s_gameAccount[GcAccountNameSize];
 char16_t s_typedCharacter[GcNameSize];
@@ -184,42 +179,6 @@ std::vector<u8> LoadImage() {
     return image;
 }
 
-bool Holds(const char16_t* path, const std::vector<u8>& image) {
-    std::vector<u8> present;
-    HostFile* file = HostFileOpen(path, HostFileRead | HostFileShareRead);
-    HostFileInfo info = {};
-    if (file && HostFileGetInfo(file, info) && info.size == image.size()) {
-        present.resize(image.size());
-        present.resize(HostFileReadAt(file, 0, present.data(), u32(present.size())));
-    }
-    HostFileClose(file);
-    return present == image;
-}
-
-// Where the library can be loaded from; empty when it cannot be written anywhere.
-std::u16string Place(const std::vector<u8>& image) {
-    char16_t path[OsPathMax], folder[OsPathMax];
-    OsGetExePath(path, OsPathMax);
-    const std::u16string beside = std::u16string(path, size_t(OsPathFindFileName(path) - path)) + InLoginLibrary;
-    if (Holds(beside.c_str(), image) || OsWriteFile(beside.c_str(), image.data(), u32(image.size())))
-        return beside;
-    ExeGetDataFolder(folder, OsPathMax);
-    const std::u16string elsewhere = StrFormatW(u"%s\\TvA%08x.dll", folder, GcRandomWord());
-    if (!OsWriteFile(elsewhere.c_str(), image.data(), u32(image.size())))
-        return {};
-    return s_temporaryPath = elsewhere;
-}
-
-// Copies that earlier runs could not delete.
-void DeleteOldCopies() {
-    char16_t folder[OsPathMax];
-    ExeGetDataFolder(folder, OsPathMax);
-    std::vector<PathFindEntry> copies;
-    PathFindFiles(copies, StrFormatW(u"%s\\TvA*.dll", folder).c_str(), PathFindFile);
-    for (const PathFindEntry& copy : copies)
-        HostPathDelete(copy.path);
-}
-
 bool FindExports() {
     const struct { const char* name; void* function; } exports[] = {
 #define PORTAL_EXPORT(name) {#name, &s_portal.name}
@@ -280,14 +239,12 @@ bool GcPortalLoad(const char16_t* portalAddress) {
         s_portal = s_silentPortal;
         return s_isReady = true;
     }
-    DeleteOldCopies();
     const std::vector<u8> image = LoadImage();
-    const std::u16string path = image.empty() ? u"" : Place(image);
-    if (path.empty())
+    if (image.empty())
         return false;
-    s_library = HostLibraryOpen(path.c_str());
+    s_library = HostLibraryLoad(image.data(), image.size());
     if (!s_library) {
-        LogPrintfW(LOG_ERROR, u"Failed to load Portal .dll '%s' err=%u", path.c_str(), ExeIoLastError());
+        LogPrintfW(LOG_ERROR, u"Failed to load Portal .dll '%s' err=%u", InLoginLibrary, ExeIoLastError());
         return false;
     }
     if (!FindExports())
@@ -306,8 +263,6 @@ void GcPortalUnload() {
         s_portal.PortalDestroy();
     if (s_library)
         HostLibraryClose(std::exchange(s_library, nullptr));
-    if (!s_temporaryPath.empty())
-        HostPathDelete(std::exchange(s_temporaryPath, {}).c_str());
     EvtRemoveHandler(EvtTypePosted, OnNote);
 }
 
