@@ -23,7 +23,7 @@ struct ImgFileInfo {
 };
 
 // Larger images are nothing that the client can show; a few bytes could ask for gigabytes with them.
-constexpr u32 IMG_MAX_SIDE = 8192;
+constexpr u32 IMG_MAX_SIDE = 4096;
 
 inline bool ImgFileSizeIsValid(const ImgSize& size) {
     return size.width >= 1 && size.width <= IMG_MAX_SIDE && size.height >= 1 && size.height <= IMG_MAX_SIDE;

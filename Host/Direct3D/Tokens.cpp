@@ -9,6 +9,10 @@
 constexpr DWORD EndWord = 0x0000FFFF;
 constexpr u16   Comment = 0xFFFE;
 
+// Version 2.0 allows 256, and as many constants. Compiling takes more than linear time and memory: a small file could ask
+// for all there is.
+constexpr size_t MostInstructions = 512;
+
 enum : u8 { Vs1 = 1, Vs2 = 2, Ps1 = 4, Ps14 = 8, Ps2 = 16, Vs = Vs1 | Vs2, PsOld = Ps1 | Ps14, Ps = PsOld | Ps2 };
 
 struct OpcodeRow {
@@ -138,7 +142,7 @@ private:
                 return false;
         }
         m_out.instructions.push_back(instruction);
-        return true;
+        return m_out.instructions.size() <= MostInstructions;
     }
 
     bool Declaration() {

@@ -394,6 +394,18 @@ static void Damage(std::initializer_list<const char*> texts) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "what is accepted compiles";
 }
 
+TEST(Direct3D, ShadersThatAreTooLongAreRefused) {
+    Scene scene;
+    for (const u32 count : {512, 513}) {
+        std::string text = "ps_2_0\ndcl v0\nmov r0, v0\n";
+        for (u32 i = 2; i < count; ++i)
+            text += "add r0, r0, v0\n";
+        Held<IDirect3DPixelShader9> shader;
+        const HRESULT made = scene.device->CreatePixelShader(Scene::Assemble(text + "mov oC0, r0").data(), shader.Out());
+        EXPECT_EQ(made == D3D_OK, count == 512) << count;
+    }
+}
+
 TEST(Direct3D, DamagedVertexShadersAreRefusedOrRun) {
     Damage({
         "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\n"
