@@ -61,14 +61,14 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
 }
 
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files) {
-    constexpr u32 list = 0x1001;
+    constexpr u32 lastOfClient = 10, list = 0x1001;
     std::vector<ContentFile> fetched;
     std::vector<ServerFile> listed;
     std::set<u32> versions;
     for (const ContentFile& file : files)
         for (u32 id : file.ids) {
             fetched.push_back({{id}, file.bytes, file.stream});
-            if (file.stream)
+            if (file.stream || id <= lastOfClient)
                 continue;
             u32 version = ServerFileVersion(file.bytes);
             while (!versions.insert(version).second)            // others have the same bytes

@@ -20,6 +20,8 @@ namespace {
 enum : u32 { TEXT_REPAIRING = 7, TEXT_NO_ARCHIVE = 10, TEXT_ALREADY_RUNNING = 11, TEXT_TITLE = 27 };
 
 HArchive s_archive = nullptr;
+std::u16string s_archivePath;
+bool s_removesArchive = false;
 
 // The archive is being checked and repaired, which can take minutes.
 class RepairDialog final : public DnDialog {
@@ -59,7 +61,7 @@ void OnProgress(u32 done, u32 total) {
 
 bool OpenOwnArchive() {
     constexpr u32 tries = 10, pauseMs = 500;        // an older copy of the program may be about to end
-    const std::u16string path = DnGetArchivePath();
+    const std::u16string path = DnFindArchive();
     for (u32 i = 0; i < tries; ++i) {
         if (DnArchiveOpen(path.c_str()))
             return true;
@@ -86,9 +88,16 @@ void DnShutdown() {
     if (s_archive)
         DnArchiveSetAutoFlush(true);                // off while downloads are followed
     HandleCloseSafe(std::exchange(s_archive, nullptr));
+    constexpr u32 tries = 200, pauseMs = 10;        // what is written last may still be under way
+    for (u32 i = 0; s_removesArchive && i < tries && !OsDeleteFile(s_archivePath.c_str()); ++i)
+        ExeSleep(pauseMs);
+    s_removesArchive = false;
 }
 
-std::u16string DnGetArchivePath() {
+const std::u16string& DnGetArchivePath() { return s_archivePath; }
+void DnArchiveRemoveAtEnd() { s_removesArchive = true; }
+
+std::u16string DnFindArchive() {
     char16_t path[OsPathMax];
     PathGetProgramDir(path, OsPathMax);
     PathJoin(path, path, ProductGetShortName(), OsPathMax);
@@ -98,6 +107,7 @@ std::u16string DnGetArchivePath() {
 
 bool DnArchiveOpen(const char16_t* path) {
     ASSERT(!s_archive);
+    s_archivePath = path;
     const u32 verify = ParamGetFlag(ParamRepair) ? u32(ExeFileVerify) : 0;
     s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite | verify, nullptr, OnProgress);
     s_repair.reset();

@@ -27,8 +27,10 @@ void DnEnable(bool on);
 bool DnIsEnabled();                         // downloads are possible: the file cache runs
 
 // The archive of the run, until DnShutdown. A file that must be repaired first has a window that tells how far that is.
-std::u16string DnGetArchivePath();          // beside the program
+std::u16string DnFindArchive();             // where it lies: beside the program
 bool DnArchiveOpen(const char16_t* path);
+const std::u16string& DnGetArchivePath();   // as it was opened
+void DnArchiveRemoveAtEnd();
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);
 

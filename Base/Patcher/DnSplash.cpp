@@ -23,6 +23,7 @@
 #include "Engine/Model/MdlBloat.h"
 #include "Game/Const/ConstManifest.h"
 #include "Host/HostDialog.h"
+#include "Host/HostError.h"
 
 #include <memory>
 
@@ -338,7 +339,7 @@ bool Install(DnProgress& display, u32 build) {
     char16_t archive[OsPathMax];
     PathSetExt(archive, path, u".dat", OsPathMax);
     if (DnGetArchivePath() != archive)
-        OsDeleteFile(DnGetArchivePath().c_str());
+        DnArchiveRemoveAtEnd();
     return false;
 }
 
@@ -379,6 +380,8 @@ bool BringUpToDate(const DnRunOptions& options) {
         s_splash->Show(done);
         s_splash->Pump();
     }
+    if (options.onlyDownloads)
+        HostDebugText("All content is there.");
     return !options.onlyDownloads;
 }
 

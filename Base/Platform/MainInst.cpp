@@ -21,7 +21,7 @@ bool MainInstCheckLocation(const char16_t* arguments) {
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
     const bool isThere = StrCompareNIW(running, installed) == 0;
-    if (!uninstall && (isThere || OsPathIsFile(DnGetArchivePath().c_str()))) {
+    if (!uninstall && (isThere || OsPathIsFile(DnFindArchive().c_str()))) {
         if (!isThere && !OsPathIsFile(installed))
             InSetInstallPath(running);                  // the folder was moved
         s_isInstalledCopy = true;

@@ -65,6 +65,7 @@ TEST(DnPatcher, InstallsTheNewestProgram) {
                                              "/games/Tv\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
         const u32 port = server.Port();
         EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
+        EXPECT_EQ(folder.Has("Installer.dat"), release == 0) << "a program with an archive counts as installed";
         if (release == 0) {
             EXPECT_FALSE(folder.Has("games/Tv"));
             continue;

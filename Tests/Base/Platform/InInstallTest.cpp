@@ -30,8 +30,9 @@ u32 Install(const void* data, u32) {
     return done;
 }
 
-u32 Uninstall(const void*, u32) {
+u32 Uninstall(const void* movedTo, u32) {
     Prepare();
+    InSetInstallPath(static_cast<const char16_t*>(movedTo));
     char16_t path[260];
     const bool wasInstalled = InGetInstallPath(path, 260);
     InSetTerritory(3);
@@ -93,11 +94,12 @@ TEST(InInstall, InstallsStartsAndRemoves) {
     const size_t record = settings.find("Path=");           // beside the settings of whoever deployed the program
     folder.Write("Tolvane/settings", std::string(settings).insert(record, "ServerDomain=\"ours\"\nChapter 2=\"1\"\n"));
     std::filesystem::remove(folder.native + "/games/Tv/Tv.started");
-    EXPECT_EQ(RunTask("Uninstall", u""), 1u);
+    std::filesystem::rename(folder.native + "/games/Tv", folder.native + "/games/Moved");
+    EXPECT_EQ(RunTask("Uninstall", folder.Path(u"games\\Moved\\Tv")), 1u);
     const std::string lock = FilesBelow(folder).back();       // between processes
     EXPECT_TRUE(lock.starts_with("tolvane/"));
     EXPECT_EQ(FilesBelow(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
-    EXPECT_FALSE(folder.Has("games/Tv"));
+    EXPECT_FALSE(folder.Has("games/Moved"));
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
