@@ -45,7 +45,7 @@ template <> struct MsgField<u32> : MsgNumber<MsgFieldCode(MsgType::Integer, 0, 4
 template <> struct MsgField<f32> : MsgNumber<MsgFieldCode(MsgType::Word, 0, 0), f32> {};
 using MsgWord = MsgNumber<MsgFieldCode(MsgType::Word, 1, 0)>;           // mostly an agent
 using MsgWord5 = MsgNumber<MsgFieldCode(MsgType::Word, 5, 0)>;
-using MsgFloatBits = MsgNumber<MsgFieldCode(MsgType::Integer, 0, 4), f32>;
+using MsgFloatBits = MsgNumber<MsgFieldCode(MsgType::Integer, 2, 4), f32>;         // told from u32 for whoever logs it
 
 template <typename T, u32 Code>
 struct MsgInPlace {

@@ -6,6 +6,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/MsCli.h"
 #include "Practice/World.h"
+#include "Practice/ServerText.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
@@ -25,7 +26,7 @@ enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
 bool Sends(Player& player, u32 code, const char* fields) {
-    return player.HasSent(StrFormat("game < %3u %-20s%s", code, "", fields));
+    return player.HasSent(StrFormat("game < %3u %-20s%s", code, ServerNameMessage("game", '<', code), fields));
 }
 void Opens(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
 bool IsOpen(Player& player, u32 window) {

@@ -38,7 +38,7 @@ TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
     player.Points(first);
     EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
     player.ClicksAt(third);
-    EXPECT_TRUE(player.HasSent("<  56                     2"));
+    EXPECT_TRUE(player.HasSent("<  56 weapon set          2"));
 }
 
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
