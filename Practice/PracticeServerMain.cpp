@@ -2,9 +2,9 @@
 //
 //   PracticeServer [PORT [ARCHIVE [CONTENT [KILOBYTES]]]]
 //
-// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. What the archive
-// lacks, the file server sends from the other one, CONTENT, at so many kilobytes a second. Each message that comes or
-// goes is a line of the output.
+// Port 0 takes any that is free. The port is written into the archive, where the client looks for it. The accounts are
+// kept beside it. What the archive lacks, the file server sends from the other one, CONTENT, at so many kilobytes a
+// second. Each message that comes or goes is a line of the output.
 
 #include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeIo.h"
@@ -47,6 +47,8 @@ int main(int argc, char** argv) {
 
     ServerOptions options;
     options.port = argc > 1 ? u16(std::atoi(argv[1])) : usualPort;
+    if (argc > 2)
+        options.accounts = std::filesystem::path(argv[2]).replace_extension("accounts");
     options.log = [](const std::string& line) {
         std::printf("%s\n", line.c_str());
         std::fflush(stdout);

@@ -1,6 +1,7 @@
 #include "Practice/Server.h"
 
 #include "Practice/ServerLink.h"
+#include "Practice/ServerMemory.h"
 #include "Practice/ServerWorld.h"
 
 #include <arpa/inet.h>
@@ -37,8 +38,11 @@ struct Server::State {
 
     void Run() {
         std::vector<pollfd> waits;
+        bool hasNews = false;                           // for the accounts' file: what matters is followed by these
         while (!isOver) {
-            links.remove_if([](const ServerLink& link) { return link.IsOver(); });
+            hasNews |= links.remove_if([](const ServerLink& link) { return link.IsOver(); }) > 0;
+            if (std::exchange(hasNews, false))
+                Save();
             waits = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
             int ms = -1;
             for (const ServerLink& link : links) {
@@ -52,8 +56,10 @@ struct Server::State {
             size_t i = 2;
             for (ServerLink& link : links) {
                 const short events = waits[i++].revents;
-                if (events & (POLLIN | POLLHUP | POLLERR))
+                if (events & (POLLIN | POLLHUP | POLLERR)) {
                     link.OnReadable();
+                    hasNews |= link.Kind() == ServerKind::Auth;
+                }
                 if (events & POLLOUT)
                     link.OnWritable();
                 link.RunDue();
@@ -62,6 +68,12 @@ struct Server::State {
                 Accept();
         }
         links.clear();
+        Save();
+    }
+
+    void Save() {
+        if (!options.accounts.empty() && !ServerSaveWorld(world, options.accounts) && options.log)
+            options.log("The accounts can't be kept in " + options.accounts);
     }
 
     void Accept() {
@@ -108,6 +120,9 @@ struct Server::State {
 Server::Server(ServerOptions options) : m_state(std::make_unique<State>(std::move(options))) {
     ServerRegisterMessages();
     ASSERT(pipe2(m_state->wake, O_CLOEXEC) == 0);
+    const ServerOptions& given = m_state->options;
+    if (!given.accounts.empty() && !ServerLoadWorld(m_state->world, given.accounts) && given.log)
+        given.log("The accounts begin anew: nobody can read " + given.accounts);
     if (m_state->Listen())
         m_state->thread = std::thread([this] { m_state->Run(); });
 }

@@ -29,6 +29,8 @@ struct ServerOptions {
     u32 build = 379662;                                 // the newest program, with that version among the files
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 
+    std::string accounts = {};                          // the file that keeps them; without one they go with the server
+
     // One line for each message that comes and goes. Called on the server's thread.
     std::function<void(const std::string& line)> log;
 

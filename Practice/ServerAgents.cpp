@@ -1,5 +1,6 @@
 #include "Practice/ServerAgents.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/Text/TextFormat.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Net/Conn/CharMsg.h"
@@ -12,7 +13,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
-constexpr u32 WARDEN_NAME = 9130;
+constexpr u32 WARDEN_NAME = 100'900;
 enum Property : u32 { LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
 // Returns how many milliseconds it takes.
@@ -33,6 +34,23 @@ u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
 }
 
 }  // namespace
+
+std::u16string ServerCoded(u32 text) {
+    const char16_t last = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
+    if (text < WORD_VALUE_RANGE)
+        return {last};
+    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), last};
+}
+
+std::u16string ServerLiteral(const char16_t* text, u32 in) {
+    std::u16string coded = ServerCoded(in) + ServerCoded(TextStr1);
+    for (; *text; ++text) {
+        if (*text == '[' || *text == ']' || *text == '\\')
+            coded += '\\';
+        coded += *text;
+    }
+    return coded + u'\x1';
+}
 
 void ServerThen(ServerLink& link, u32 ms, std::function<void()> what) {
     link.Later(ms, [&link, order = link.visit.order, what] {

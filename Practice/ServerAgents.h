@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
+#include "Engine/Text/Text.h"
 #include "Practice/ServerItems.h"
 
 #include <chrono>
@@ -34,17 +35,26 @@ struct ServerVisit {
     f32  health = 1, foeHealth = 1;                         // the player's, and the foe's
     bool isFoeAngry = false;
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
+    std::optional<Vec2> flag;                               // where the others of the party have been sent
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
     u32  timedEffects = 0;                                  // counts them
     std::set<u32> asked;                                    // the listings of parties that think about joining
     bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
 };
 
-inline std::u16string ServerCoded(u32 text) { return {char16_t(0x100 + text)}; }        // below 32,000
+// Of one connection: it goes along on every journey. The hero belongs to the character.
+struct ServerCompany {
+    bool hasHireling = false;
+    std::set<u32> players;                                  // by their numbers
+    bool isHarsh = false;                                   // the party's mode
+};
+
+std::u16string ServerCoded(u32 text);                       // as messages name it
+std::u16string ServerLiteral(const char16_t* text, u32 in = TextIdPlain);       // as it stands, or within another one
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition
-    u32  name;                                              // a text below 32,000
+    u32  name;                                              // a text
     u32  modelFile;
     Vec2 place;
     u32  flags;                                             // CharDefinitionFlag

@@ -117,6 +117,7 @@ void OnDelete(ServerLink& link, const u32* record) {
         account.characters.erase(account.characters.begin() + (character - account.characters.data()));
         link.world.inventories.erase(name);
         link.world.builds.erase(name);
+        link.world.builds.erase(name + std::u16string(SERVER_HEROS));
         link.world.errands.erase(name);
     }
     Finish(link, serial);

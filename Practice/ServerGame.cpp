@@ -25,17 +25,6 @@ constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 constexpr u32 LEAVE = 9;
 
-// A text as it stands, in the words of a coded one; or in place of another text's first string.
-std::u16string Literal(const char16_t* text, u32 in = TextIdPlain) {
-    std::u16string coded = ServerCoded(in) + char16_t(0x100 + TextStr1);
-    for (; *text; ++text) {
-        if (*text == '[' || *text == ']' || *text == '\\')
-            coded += '\\';
-        coded += *text;
-    }
-    return coded + u'\x1';
-}
-
 void Tick(ServerLink& link) {
     static constexpr u32 ms = 250;
     link.Later(ms, [&link] {
@@ -55,7 +44,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(13, latency);
     link.Send(32, start);
     link.Send(243, GROUP);
-    link.Send(176, Literal(name).c_str());
+    link.Send(176, ServerLiteral(name).c_str());
     link.Send(88, PLAYER, name);
     link.Send(89, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
@@ -80,11 +69,11 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
     enum Property : u32 { MOVEMENT = 22, HOW, STRENGTH = 25, RANK_IN_3, RANK };
     enum How : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
     static constexpr struct { std::u16string_view word; u32 movement, property, value, text; } gestures[] = {
-        {u"dance", 0x43394F1D, HOW, WITH_COMPANION | LOOPS, 9153},
-        {u"juggle", 0x3730E023, HOW, WITH_PROPS, 9154},
-        {u"cheer", 0x3730E013, STRENGTH, 1, 9155},
-        {u"salute", 0x3730E013, RANK_IN_3, 3, 9156},
-        {u"boast", 0x3730E023, RANK, 1, 9157},
+        {u"dance", 0x43394F1D, HOW, WITH_COMPANION | LOOPS, 100'923},
+        {u"juggle", 0x3730E023, HOW, WITH_PROPS, 100'924},
+        {u"cheer", 0x3730E013, STRENGTH, 1, 100'925},
+        {u"salute", 0x3730E013, RANK_IN_3, 3, 100'926},
+        {u"boast", 0x3730E023, RANK, 1, 100'927},
     };
     const size_t end = std::min(command.find(u' '), command.size());
     const std::u16string_view word = command.substr(0, end);
@@ -94,7 +83,7 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
     const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';
     link.Send(160, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
     link.Send(160, u32(MOVEMENT), AGENT, found->movement);
-    link.Send(93, Literal(link.world.player.name, found->text).c_str());
+    link.Send(93, ServerLiteral(link.world.player.name, found->text).c_str());
     link.Send(94, PLAYER, u32(CHAT_EMOTE));
     return true;
 }
@@ -106,14 +95,20 @@ void OnChat(ServerLink& link, const u32* record) {
     constexpr size_t longest = 121;
     const auto [text, target] = CommMsgSend105.Take(record);
     if (*text == '/' && !Gesture(link, text + 1)) {
-        constexpr u32 unknownCommand = 9158;
+        constexpr u32 unknownCommand = 100'928;
         link.Send(93, ServerCoded(unknownCommand).c_str());
         link.Send(94, 0, u32(CHAT_NOTICE));
     }
     const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
     if (channel == std::end(channels))
         return;
-    const std::u16string coded = Literal(text + 1);
+    std::u16string_view said = text + 1;
+    if (channel->channel == CHAT_WHISPER) {             // to whom stands before it
+        const size_t comma = std::min(said.find(u','), said.size());
+        ServerSocialHearWhisper(link, said.substr(0, comma));
+        said.remove_prefix(std::min(comma + 1, said.size()));
+    }
+    const std::u16string coded = ServerLiteral(said.data());
     for (size_t i = 0; i < coded.size(); i += longest)
         link.Send(93, coded.substr(i, longest).c_str());
     link.Send(97, PLAYER, channel->channel);

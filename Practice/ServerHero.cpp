@@ -10,45 +10,23 @@
 
 namespace {
 
-constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 9144, LEVEL = 12, PROFESSION = 2;
+constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
 constexpr u32 ENERGY_MAXIMUM = 41, ENERGY = 25;             // a property, and what he has of it
-constexpr f32 BESIDE = 80, TOO_FAR = 130;
+constexpr Vec2 BESIDE = {-80, 0};
 
-void Strike(ServerLink& link) {
+void Strike(ServerLink& link, u32 agent) {
     enum Property : u32 { HIT = 1, ATTACK = 4 };
     constexpr u32 hitMs = 600;
-    constexpr f32 damage = 0.08f;
-    link.Send(161, ATTACK, AGENT, SERVER_FOE, 0);
-    link.Later(hitMs, [&link] {
-        link.Send(160, HIT, AGENT, 0);
-        ServerHurtFoe(link, damage, AGENT);
+    const f32 damage = agent == AGENT ? 0.08f : 0.04f;
+    link.Send(161, ATTACK, agent, SERVER_FOE, 0);
+    link.Later(hitMs, [=, &link] {
+        link.Send(160, HIT, agent, 0);
+        ServerHurtFoe(link, damage, agent);
     });
 }
 
-// He is where he was sent, or beside the foe while there is a fight, or else beside the player.
-void Follow(ServerLink& link) {
-    constexpr u32 everyMs = 1300;
-    ServerVisit& visit = link.visit;
-    const auto found = visit.places.find(AGENT);
-    if (found == visit.places.end())
-        return;
-    const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && visit.hero.mode != HERO_AVOID &&
-                        (visit.isFoeAngry || visit.hero.target == SERVER_FOE);
-    Vec2& place = found->second;
-    const Vec2 goal = visit.hero.flag ? *visit.hero.flag
-                      : fights        ? visit.places[SERVER_FOE]
-                                      : ServerGetPlayerPlace(visit);
-    if (Vec2Length(goal - place) > TOO_FAR) {
-        place = goal + Vec2Normalize(place - goal) * (visit.hero.flag ? 0 : BESIDE);
-        link.Send(42, AGENT, place.x, place.y, 0, 0);
-    } else if (fights) {
-        Strike(link);
-    }
-    link.Later(everyMs, [&link] { Follow(link); });
-}
-
 void Join(ServerLink& link) {
-    const Vec2 place = ServerGetPlayerPlace(link.visit) + Vec2{-BESIDE, 0};
+    const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
     link.Send(160, ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(54, AGENT, 1.3f, 1.0f);
@@ -58,7 +36,7 @@ void Join(ServerLink& link) {
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
         link.Send(111, AGENT, slot, ServerClerk(link).At(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
-    Follow(link);
+    ServerFollow(link, AGENT, BESIDE);
 }
 
 void Leave(ServerLink& link) {
@@ -74,6 +52,28 @@ std::optional<Vec2> PlaceOf(const MapPoint& point) {
 
 }  // namespace
 
+void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
+    constexpr u32 everyMs = 1300;
+    constexpr f32 tooFar = 130;
+    ServerVisit& visit = link.visit;
+    const auto found = visit.places.find(agent);
+    if (found == visit.places.end())
+        return;
+    const bool isHero = agent == AGENT;
+    const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && !(isHero && visit.hero.mode == HERO_AVOID) &&
+                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
+    const std::optional<Vec2>& flag = isHero ? visit.hero.flag : visit.flag;
+    const Vec2 goal = flag ? *flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
+    Vec2& place = found->second;
+    if (Vec2Length(goal - place) > tooFar) {
+        place = isHero && flag ? goal : goal + beside;
+        link.Send(42, agent, place.x, place.y, 0, 0);
+    } else if (fights) {
+        Strike(link, agent);
+    }
+    link.Later(everyMs, [=, &link] { ServerFollow(link, agent, beside); });
+}
+
 void ServerHeroEnter(ServerLink& link) {
     constexpr u32 isEnabled = 0;
     link.Send(115, HERO, LEVEL, PROFESSION, 0, FIGURE_GUARD_FILE, 0, 0, isEnabled);
@@ -86,8 +86,10 @@ bool ServerHeroAnswer(ServerLink& link, const u32* record) {
     const u32 agent = record[1];
     switch (record[0]) {
     case CharMsgSend35.MsgCode:
-        if (agent == HERO && !std::exchange(isAlong, true))
+        if (agent == HERO && !isAlong && !ServerIsPartyFull(link)) {
+            isAlong = true;
             Join(link);
+        }
         return true;
     case CharMsgSend36.MsgCode:
         if (std::exchange(isAlong, false))
@@ -104,7 +106,7 @@ bool ServerHeroAnswer(ServerLink& link, const u32* record) {
     }
     case CharMsgSend31.MsgCode: {                       // for all who are along
         const MapPoint flag = std::get<0>(CharMsgSend31.Take(record));
-        link.visit.hero.flag = PlaceOf(flag);
+        link.visit.flag = link.visit.hero.flag = PlaceOf(flag);
         link.Send(103, flag.x, flag.y, flag.plane);
         return true;
     }

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Math.h"
 
 class ServerLink;
 
@@ -8,6 +8,10 @@ class ServerLink;
 
 constexpr u32 SERVER_HERO = 45;                             // an agent
 constexpr u32 SERVER_HERO_INVENTORY = 2, SERVER_HERO_WORN = 50;
+
+// Somebody of the party is where he was sent, or beside the foe while there is a fight, or else beside the player, until
+// his agent goes.
+void ServerFollow(ServerLink& link, u32 agent, Vec2 beside);
 
 void ServerHeroEnter(ServerLink& link);
 bool ServerHeroAnswer(ServerLink& link, const u32* record);

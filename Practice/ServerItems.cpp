@@ -17,7 +17,7 @@ using namespace ItemClient;
 
 namespace {
 
-enum Text : u32 { MERCHANT = 9600, KEEPER };
+enum Text : u32 { MERCHANT = 100'940, KEEPER };
 enum Refusal : u32 { NO_GOLD = 3, NO_ROOM = 5, NOT_OFFERED = 10 };
 constexpr u32 FIRST_OFFERED = 1'000'000;
 constexpr u32 FIRST_ON_GROUND = 1000;                   // as an agent, with the item's number added
@@ -114,10 +114,9 @@ void OpenShop(ServerLink& link) {
 
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
-    const char16_t name[] = {char16_t(0x100 + item.name), 0};
     const ItemInfo& info = item.info;
     link.Send(357, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags, info.value,
-              item.key ? item.key : info.model, item.quantity, name, 2, item.modifier,
+              item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2, item.modifier,
               item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
 }
 

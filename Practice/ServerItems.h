@@ -13,7 +13,7 @@ constexpr u32 SERVER_INVENTORY = 1;
 constexpr u32 SERVER_MERCHANT = 60, SERVER_KEEPER = 61;         // agents
 
 struct ServerItem {
-    u32 name = 0;                                   // a text below 32,000
+    u32 name = 0;                                   // a text
     ItemInfo info = {};
     u32 quantity = 1;
     u32 modifier = 0;                               // its only word; 0 says nothing

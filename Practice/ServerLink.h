@@ -49,6 +49,7 @@ public:
     std::u16string account;                             // who has logged in
     struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
     ServerVisit visit;
+    ServerCompany company;
     std::deque<u32> wantedFiles;                        // versions that the file server is still to send
     u8 fileSequence = 0;                                // of the client's newest message to it
 

@@ -4,19 +4,21 @@
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerSkill.h"
+#include "Practice/ServerWorld.h"
 
 namespace {
 
-enum Text : u32 { BEGINS_SOON = 9150, MAIN_GOAL, BONUS_GOAL };
+enum Text : u32 { BEGINS_SOON = 100'920, MAIN_GOAL, BONUS_GOAL };
 enum Goal : u32 { MAIN = 1, BONUS = 2 };
 constexpr Vec2 ROAD_END = {-200, -2100};
 
 void Win(ServerLink& link) {
-    constexpr u32 before = 0, experience = 800, gold = 250, skillPoints = 1, shownMs = 9000;
+    constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, harsh = 4;
     const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
     link.Send(189, u32(MAIN));
-    link.Send(151, goals, before, experience, skillPoints, gold);
-    link.Send(150, SERVER_CAMP, goals);
+    u32& reached = link.world.Build().missionGoals[link.company.isHarsh];
+    link.Send(151, goals, reached, experience, skillPoints, gold);
+    link.Send(150, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));
     ServerGainExperience(link, experience);
     ServerGainGold(link, gold);
     link.Later(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });

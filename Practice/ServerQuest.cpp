@@ -1,5 +1,4 @@
 #include "Practice/ServerQuest.h"
-#include "Engine/Text/TextFormat.h"
 #include "Game/Const/ConstItem.h"
 #include "Game/Const/ConstWorld.h"
 #include "Item/ItCliContext.h"
@@ -16,9 +15,9 @@
 namespace {
 
 constexpr u32 MAP = SERVER_MEADOW;
-constexpr u32 OPEN_MAPS[] = {MAP, 797, 798, SERVER_TOWN, SERVER_LANDING, 802, 803, 804, 805, 806, 807};
+constexpr u32 OPEN_MAPS[] = {55, SERVER_LANDING, MAP, 797, 798, SERVER_TOWN, 802, 803, 804, 805, 806, 807};
 constexpr Vec2 WELL = {0, 180};
-enum Text : u32 { CATEGORY = 98'810, ROAD_NAME, WELL_NAME = 98'816, WISP_NAME };
+enum Text : u32 { CATEGORY = 100'810, ROAD_NAME, WELL_NAME = 100'816, WISP_NAME };
 
 // The carter's is in the log from the beginning and is done at the road's end. The other one begins and ends with the
 // warden.
@@ -34,18 +33,13 @@ constexpr const Quest &ROAD = QUESTS[0], &WISP = QUESTS[1];
 
 // What the warden says, and the answers to it
 enum Talk : u32 {
-    GREETING = 9132, OFFER = 98'822, REMINDER, THANKS, ASK, ACCEPT, REFUSE, TAKE_REWARD, LEAVE,
+    GREETING = 100'902, OFFER = 100'822, REMINDER, THANKS, ASK, ACCEPT, REFUSE, TAKE_REWARD, LEAVE,
 };
 constexpr u32 ENDS_TALK = 128;                          // an answer that the client doesn't send
 
-constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 9690;
-constexpr u32 NOTEBOOK_TEXTS = 98'840;            // each page's title and body, then the missing ones' title
-constexpr u32 ALBUM_KIND = 0, ALBUM_NAME = 9637, ALBUM_TEXTS = 98'850;
-
-std::u16string Coded(u32 text) {
-    return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)),
-            char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE)};
-}
+constexpr u32 NOTEBOOK_KIND = 25, NOTEBOOK_WRITTEN = 4, NOTEBOOK_NAME = 100'980;
+constexpr u32 NOTEBOOK_TEXTS = 100'840;            // each page's title and body, then the missing ones' title
+constexpr u32 ALBUM_KIND = 0, ALBUM_NAME = 100'977, ALBUM_TEXTS = 100'850;
 
 // The practice ground's surroundings, in bands of 16 rows: runs of cells that are unknown and explored in turn.
 void SendExplored(ServerLink& link) {
@@ -55,7 +49,7 @@ void SendExplored(ServerLink& link) {
     const MapRecord& map = ConstMissionGet(isOverSea ? SERVER_LANDING : MAP);
     const WorldGrid tiles = ConstWorldGet(map.world).tiles;
     const u32 width = tiles.columns * MAP_TILE / MAP_CELL, height = tiles.rows * MAP_TILE / MAP_CELL;
-    const Vec2 home = Vec2{f32(map.iconX), f32(map.iconY)} * (1.f / MAP_CELL);
+    const Vec2 home = Vec2{f32(map.first.left), f32(map.first.top)} * (1.f / MAP_CELL) + Vec2{1, 1};
     std::vector<u8> bytes;
     for (u32 top = 0; top < height; top += band) {
         std::vector<u8> runs;
@@ -80,6 +74,20 @@ void SendExplored(ServerLink& link) {
     }
 }
 
+// The maps whose goals are reached, the first and the second one, in both modes; and those that one may travel to.
+void SendMaps(ServerLink& link) {
+    constexpr u32 goals = 2;
+    u32 sets[5][MAP_COUNT / 32 + 1] = {};
+    for (u32 i = 0; i < 4; ++i)
+        sets[i][SERVER_CAMP / 32] = (link.world.Build().missionGoals[i / goals] >> i % goals & 1) << SERVER_CAMP % 32;
+    for (u32 map : OPEN_MAPS)
+        sets[4][map / 32] |= 1u << map % 32;
+    std::vector<MsgArg> words = {149};
+    for (const auto& set : sets)
+        words.insert(words.end(), {std::size(set), MsgToArg(set)});
+    link.SendArgs(words);
+}
+
 ServerErrands& Errands(ServerLink& link) { return link.world.errands[link.world.player.name]; }
 bool Is(ServerLink& link, const Quest& quest, ServerErrand state) {
     const auto found = Errands(link).find(quest.id);
@@ -91,16 +99,17 @@ const Quest* Find(u32 id) {
 }
 
 void SendQuest(ServerLink& link, const Quest& quest) {
-    link.Send(73, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, Coded(CATEGORY).c_str(), Coded(quest.name).c_str(),
-              Coded(quest.name + Quest::PLACE).c_str(), MAP);
+    link.Send(73, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
+              ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
 void SendDetails(ServerLink& link, const Quest& quest) {
     const u32 tasks = Is(link, quest, ServerErrand::Done) ? Quest::TASKS_DONE : Quest::TASKS;
-    link.Send(76, quest.id, Coded(quest.name + Quest::DESCRIPTION).c_str(), Coded(quest.name + tasks).c_str());
+    link.Send(76, quest.id, ServerCoded(quest.name + Quest::DESCRIPTION).c_str(),
+              ServerCoded(quest.name + tasks).c_str());
 }
 void Finish(ServerLink& link, const Quest& quest) {
     Errands(link)[quest.id] = ServerErrand::Done;
-    link.Send(84, quest.id, Coded(quest.name + Quest::TASKS_DONE).c_str());
+    link.Send(84, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
 }
 void Reward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
@@ -130,14 +139,14 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
     link.Send(128, text.c_str());
     link.Send(129, SERVER_WARDEN);
     for (const Answer& answer : answers)
-        link.Send(126, answer.icon, Coded(answer.text).c_str(), answer.answer, ~0u);
+        link.Send(126, answer.icon, ServerCoded(answer.text).c_str(), answer.answer, ~0u);
 }
 void EndTalk(ServerLink& link) { link.Send(129, SERVER_WARDEN); }           // without a text
 void Greet(ServerLink& link) {
     if (Is(link, WISP, ServerErrand::Done))
-        Say(link, Coded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
+        Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
     else if (Is(link, WISP, ServerErrand::Taken))
-        Say(link, Coded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
+        Say(link, ServerCoded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
     else if (Is(link, WISP, ServerErrand::Rewarded))
         Say(link, ServerCoded(GREETING), {{NO, LEAVE, ENDS_TALK}});
     else
@@ -146,7 +155,7 @@ void Greet(ServerLink& link) {
 bool Answered(ServerLink& link, u32 answer) {
     const bool canTake = !Errands(link).contains(WISP.id);
     if (answer == ASK && canTake) {
-        Say(link, Coded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
+        Say(link, ServerCoded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
     } else if (answer == ACCEPT && canTake) {
         Errands(link)[WISP.id] = ServerErrand::Taken;
         SendQuest(link, WISP);
@@ -164,10 +173,9 @@ bool Answered(ServerLink& link, u32 answer) {
 
 void ServerQuestEnter(ServerLink& link) {
     SendExplored(link);
-    for (u32 map : OPEN_MAPS)
-        link.Send(154, map, 0);
+    SendMaps(link);
     link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
-              Coded(WELL_NAME).c_str());
+              ServerCoded(WELL_NAME).c_str());
     Errands(link).try_emplace(ROAD.id, ServerErrand::Taken);
     for (const Quest& quest : QUESTS) {
         if (Errands(link).contains(quest.id) && !Is(link, quest, ServerErrand::Rewarded))
@@ -222,7 +230,8 @@ void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page) {
         const bool isAlbum = kind == ALBUM_KIND, isWritten = isAlbum || page < NOTEBOOK_WRITTEN;
         const u32 title = (isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS) + 2 * (isWritten ? page : NOTEBOOK_WRITTEN);
-        link.Send(315, kind, page, Coded(title).c_str(), u"", isWritten ? Coded(title + 1).c_str() : u"", u"");
+        link.Send(315, kind, page, ServerCoded(title).c_str(), u"", isWritten ? ServerCoded(title + 1).c_str() : u"",
+                  u"");
     }
     link.Send(314, id, 0);
 }

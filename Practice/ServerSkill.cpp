@@ -16,13 +16,13 @@ namespace {
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr u32 ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
-enum Text : u32 { TRACK_NAME = 31500, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
+enum Text : u32 { TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
 enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
 // Of the player, or of the hero.
 ServerBuild& Build(ServerLink& link, u32 agent = OWN) {
-    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(u"'s hero")];
+    return agent == OWN ? link.world.Build() : link.world.builds[link.world.player.name + std::u16string(SERVER_HEROS)];
 }
 
 template <typename Test>
@@ -86,13 +86,14 @@ void StepRank(ServerLink& link, const u32* record, s32 step) {
 
 // Skills
 
+bool CanUse(const ServerBuild& build, u32 skill) {
+    const u32 profession = build.learnt.contains(skill) ? ConstSkillGet(skill).profession : ~0u;
+    return !profession || profession == build.primary || profession == build.secondary;
+}
 void SendBar(ServerLink& link, u32 agent, bool isNew) {
     ServerBuild& build = Build(link, agent);
-    for (u32& skill : build.bar) {
-        const u32 profession = build.learnt.contains(skill) ? ConstSkillGet(skill).profession : ~0u;
-        if (profession && profession != build.primary && profession != build.secondary)
-            skill = 0;
-    }
+    for (u32& skill : build.bar)
+        skill = CanUse(build, skill) ? skill : 0;
     constexpr u32 copies[8] = {};
     link.Send(219, agent, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
 }
@@ -197,23 +198,28 @@ bool Teach(ServerLink& link, u32 answer) {
     return true;
 }
 
-// It knows the skills that need no profession, but the last, and the first of each profession. Of its second
-// profession all are unlocked, for the primer.
+// Who takes up a profession knows its first skill.
+u32 LearnFirst(ServerBuild& build, u32 profession) {
+    const std::vector<u32> skills = Skills([=](u32 skill) { return ConstSkillGet(skill).profession == profession; });
+    return !skills.empty() && build.learnt.insert(skills[0]).second ? skills[0] : 0;
+}
+
+// It knows the skills that need no profession, but the last. Of its second profession all are unlocked, for the primer.
 void Begin(ServerBuild& build, u32 profession, u32 level) {
     constexpr u32 firstCommon = 3201, lastCommon = 3206, earned = 120;
     build.experience = CharDataGetLevelStart(level) + earned;
     build.primary = profession;
     build.secondary = profession == 4 ? 1 : 4;
-    std::set<u32> professions;
     for (u32 skill : Skills([](u32) { return true; })) {
         const u32 of = ConstSkillGet(skill).profession;
-        const bool isLearnt = of ? professions.insert(of).second : skill != lastCommon;
-        if (isLearnt)
+        if (!of && skill != lastCommon)
             build.learnt.insert(skill);
-        if (isLearnt || of == build.secondary)
+        if (of == build.secondary)
             build.unlocked.insert(skill);
     }
-    build.bar = {1, 100, firstCommon, firstCommon + 1, firstCommon + 2, firstCommon + 3, firstCommon + 4};
+    build.bar = {LearnFirst(build, build.primary), LearnFirst(build, build.secondary), firstCommon, firstCommon + 1,
+                 firstCommon + 2, firstCommon + 3, firstCommon + 4};
+    build.unlocked.insert(build.learnt.begin(), build.learnt.end());
 }
 
 void SendStandings(ServerLink& link) {
@@ -308,6 +314,8 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
     }
     case CharMsgSend71.MsgCode:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
+        if (const u32 skill = LearnFirst(build, build.secondary); skill && agent == OWN)
+            link.Send(221, skill, 1);
         SendProfessions(link, agent);
         SendRanks(link, agent);
         SendBar(link, agent, false);
@@ -318,6 +326,8 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
     case CharMsgSend97.MsgCode:
         if (const auto [_, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
             build.bar[slot] = skill;
+        if (const u32 skill = std::get<2>(CharMsgSend97.Take(record)); skill && !CanUse(build, skill))
+            SendBar(link, agent, false);                // without it
         break;
     case CharMsgSend98.MsgCode:
         build.bar = {};

@@ -11,7 +11,9 @@ class ServerLink;
 
 constexpr u32 SERVER_TUTOR = 20;                            // an agent
 
-// Of one character, for as long as the servers run
+constexpr char16_t SERVER_HEROS[] = u"'s hero";
+
+// Of one character; or of its hero, by its name with this behind
 struct ServerBuild {
     u32 primary = 0, secondary = 0;
     std::array<u32, 8> bar = {};
@@ -21,6 +23,7 @@ struct ServerBuild {
     u32 experience = 0;
     bool hasHero = false;                                   // along
     u32 titleTrack = 0;                                     // that it wears
+    std::array<u32, 2> missionGoals = {};                   // bits of those reached, in the usual mode and in the harsher
 };
 
 void ServerTutorOffers(ServerLink& link);

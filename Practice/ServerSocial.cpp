@@ -1,26 +1,41 @@
 #include "Practice/ServerSocial.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/CharData.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Net/Conn/GuMsg.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
 namespace {
 
-enum Text : u32 { HIRELING_NAME = 9140, FOUNDED, JOINED };
-std::u16string Coded(u32 text) { return {char16_t(0x100 + text)}; }
+enum Text : u32 { HIRELING_NAME = 100'910, FOUNDED, JOINED, NOT_HERE = 100'931 };
 
 constexpr u32 HIRELING_PROFESSION = 1, HIRELING_LEVEL = 8;
 constexpr u8  GUILD_KEY[16] = {1};
 constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 
+// He waits in town. Elsewhere he is only seen when he goes along.
+void ShowHireling(ServerLink& link) {
+    constexpr Vec2 inTown = {260, 300}, beside = {80, 0};
+    const bool waits = link.visit.IsOutpost();
+    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside, CHAR_RESIDENT,
+                              SERVER_OWN_GROUP, HIRELING_LEVEL});
+    if (waits)
+        link.Send(113, SERVER_HIRELING);
+    else
+        ServerFollow(link, SERVER_HIRELING, beside);
+}
 void Hire(ServerLink& link) {
-    link.Send(448, SERVER_PARTY, SERVER_HIRELING, Coded(HIRELING_NAME).c_str(), HIRELING_PROFESSION, HIRELING_LEVEL);
+    link.company.hasHireling = true;
+    link.Send(448, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(), HIRELING_PROFESSION,
+              HIRELING_LEVEL);
 }
 
 // Finding a party: two others look for company here, and whoever is asked agrees after a moment.
@@ -44,14 +59,27 @@ const Seeker* FindSeeker(u32 listing) {
 }
 
 void JoinParty(ServerLink& link, const Seeker& who) {
-    constexpr u32 isPresent = 1;
+    constexpr u32 isPresent = 1, levelProperty = 36;
     const u32 agent = AgentOf(who);
+    const Vec2 beside = {who.place.x / 2, -80};
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
-    link.Send(479, who.player);
+    link.company.players.insert(who.player);
     link.Send(88, who.player, who.name);
     link.Send(89, who.player, agent, appearance, 0, 0, 0, who.name);
-    ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player, who.place, SERVER_OWN_GROUP);
+    ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
+                   link.visit.IsOutpost() ? who.place : beside, SERVER_OWN_GROUP);
+    link.Send(160, levelProperty, agent, who.level);
     link.Send(460, SERVER_PARTY, who.player, isPresent);
+    if (!link.visit.IsOutpost())
+        ServerFollow(link, agent, beside);
+}
+
+void PartFrom(ServerLink& link, const Seeker& who) {
+    if (!link.company.players.erase(who.player))
+        return;
+    link.visit.places.erase(AgentOf(who));
+    link.Send(461, SERVER_PARTY, who.player);
+    link.Send(34, AgentOf(who));
 }
 
 void Ask(ServerLink& link, u32 listing) {
@@ -61,8 +89,12 @@ void Ask(ServerLink& link, u32 listing) {
         return;
     link.Send(476, OWN_LISTING, listing);
     link.Later(thinksMs, [&link, who] {
-        if (link.visit.asked.erase(who->player))        // unless the question was taken back
-            JoinParty(link, *who);
+        if (!link.visit.asked.erase(who->player))       // the question was taken back
+            return;
+        if (ServerIsPartyFull(link))
+            return link.Send(477, OWN_LISTING, who->player);
+        link.Send(479, who->player);
+        JoinParty(link, *who);
     });
 }
 
@@ -79,19 +111,23 @@ void Advertise(ServerLink& link, const u32* record) {
 }
 
 void SendParty(ServerLink& link) {
-    constexpr u32 isPresent = 1, isLeader = 1;
+    constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1;
     link.Send(467, SERVER_PARTY);
     link.Send(460, SERVER_PARTY, SERVER_PLAYER, isPresent);
     link.Send(435, SERVER_PARTY, isLeader);
-    if (!link.visit.IsOutpost())
-        return;
-    constexpr u32 hasModes = 1;
-    link.Send(112, hasModes);
-    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, {260, 300}, CHAR_RESIDENT,
-                              SERVER_OWN_GROUP, HIRELING_LEVEL});
-    link.Send(113, SERVER_HIRELING);
-    for (const Seeker& who : SEEKERS)
-        SendListing(link, who.player, 0, who.wants, who.name, who.profession, who.level);
+    link.Send(459, link.company.isHarsh);
+    if (link.visit.IsOutpost())
+        link.Send(112, hasModes);
+    if (link.visit.IsOutpost() || link.company.hasHireling)
+        ShowHireling(link);
+    if (link.company.hasHireling)
+        Hire(link);
+    for (const Seeker& who : SEEKERS) {
+        if (link.company.players.contains(who.player))
+            JoinParty(link, who);
+        else if (link.visit.IsOutpost())
+            SendListing(link, who.player, 0, who.wants, who.name, who.profession, who.level);
+    }
 }
 
 void SendGuild(ServerLink& link, const char16_t* player) {
@@ -115,13 +151,18 @@ void SendGuild(ServerLink& link, const char16_t* player) {
         link.Send(298, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,
                   one.rank);
     link.Send(281, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
-    link.Send(290, FOUNDING_DAY, Coded(FOUNDED).c_str());
-    link.Send(290, FOUNDING_DAY + 12, Coded(JOINED).c_str());
+    link.Send(290, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
+    link.Send(290, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
     link.Send(306, u"We meet at the well when the lamps are lit.", members[0].name);
     link.Send(287);
 }
 
 }  // namespace
+
+bool ServerIsPartyFull(ServerLink& link) {
+    const u32 size = 1 + link.company.hasHireling + u32(link.company.players.size()) + link.world.Build().hasHero;
+    return size >= ConstMissionGet(link.visit.map).maxParty;
+}
 
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     constexpr u32 wearsItsCape = 65;
@@ -130,18 +171,43 @@ void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     link.Send(160, wearsItsCape, SERVER_OWN_AGENT, SERVER_GUILD);
 }
 
+void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
+    constexpr u32 answersMs = 1500;
+    const auto who = std::ranges::find(SEEKERS, name, [](const Seeker& one) { return std::u16string_view(one.name); });
+    if (name == link.world.player.name)
+        return;
+    link.Later(answersMs, [=, &link, name = std::u16string(name)] {
+        if (who == std::end(SEEKERS)) {
+            link.Send(93, ServerLiteral(name.c_str(), NOT_HERE).c_str());
+            return link.Send(94, 0, u32(CHAT_NOTICE));
+        }
+        const bool isAlong = link.company.players.contains(who->player);
+        const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
+        link.Send(93, ServerLiteral(answer).c_str());
+        link.Send(96, u32(CHAT_WHISPER), who->name, u"");
+    });
+}
+
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     constexpr u32 done = 0, notAvailable = 11;
     switch (record[0]) {
-    case PyMsgSend165.MsgCode: return Hire(link), true;
-    case PyMsgSend168.MsgCode:
-    case PyMsgSend174.MsgCode: return link.Send(449, SERVER_PARTY, SERVER_HIRELING), true;
-    case PyMsgSend175.MsgCode:
-        if (const Seeker* who = FindSeeker(record[1]); who && link.visit.places.erase(AgentOf(*who))) {
-            link.Send(461, SERVER_PARTY, who->player);
-            link.Send(34, AgentOf(*who));
-        }
+    case PyMsgSend165.MsgCode:
+        if (!link.company.hasHireling && !ServerIsPartyFull(link))
+            Hire(link);
         return true;
+    case PyMsgSend168.MsgCode:
+        for (const Seeker& who : SEEKERS)
+            PartFrom(link, who);
+        [[fallthrough]];
+    case PyMsgSend174.MsgCode:
+        if (std::exchange(link.company.hasHireling, false))
+            link.Send(449, SERVER_PARTY, SERVER_HIRELING);
+        return true;
+    case PyMsgSend175.MsgCode:
+        if (const Seeker* who = FindSeeker(record[1]))
+            PartFrom(link, *who);
+        return true;
+    case PyMsgSend181.MsgCode: return link.Send(459, link.company.isHarsh = record[1]), true;
     case PyMsgSend176.MsgCode: return Advertise(link, record), true;
     case PyMsgSend177.MsgCode:
         link.Send(479, OWN_LISTING);

@@ -1,11 +1,15 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <string_view>
+
 class ServerLink;
 
-// The player is a party of one, and an officer of a small guild. In town somebody waits to be hired.
+// The player begins as a party of one, and is an officer of a small guild. In town somebody waits to be hired.
 
 constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
 
+bool ServerIsPartyFull(ServerLink& link);
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName);
+void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name);     // who looks for a party answers
 bool ServerSocialAnswer(ServerLink& link, const u32* record);

@@ -13,7 +13,7 @@
 
 class ServerLink;
 
-// What the practice servers know, for as long as they run.
+// What the practice servers know. They keep accounts and what is known by the characters' names.
 
 enum : u16 { PRODUCT_SLOTS = 1, PRODUCT_RENAMES = 89 };
 constexpr u32 RESULT_NAME_TAKEN = 29;
@@ -44,6 +44,7 @@ struct ServerWorld {
     std::map<std::u16string, ServerErrands> errands;
     bool wantsCreation = false;                         // the next game connection is for a new one
     CharSummary draft;                                  // of that one
+    std::string saved;                                  // the file of the accounts, as it was written last
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.

@@ -1,8 +1,14 @@
 #include "Practice/Server.h"
+#include "Practice/ServerMemory.h"
+#include "Practice/ServerWorld.h"
+#include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 #include "Tests/Net/Bytes.h"
 
 #include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
 
 static TestPeer Connect(const Server& server) {
     const int line = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -37,4 +43,33 @@ TEST(PracticeServer, EachRunHasAPortOfItsOwn) {
     const TestPeer line = Connect(other);
     line.Send("GET / HTTP/1.1\r\n\r\n");
     EXPECT_EQ(line.Receive(1), "");                         // nobody speaks that here
+}
+
+TEST(PracticeServer, AccountsOutliveIt) {
+    const TestFolder folder;
+    const std::string path = folder.native + "/accounts";
+    ServerWorld before;
+    ServerAccount& account = before.accounts[u"ann"];
+    account.Add(u"Ada Practice", {.level = 20});
+    account.preferences = {8, 0, 77};
+    before.inventories[u"Ada Practice"].items[5] = {.name = 3, .quantity = 12};
+    before.builds[u"Ada Practice"].ranks = {{17, 9}};
+    before.errands[u"Ada Practice"] = {{2, ServerErrand::Done}};
+    ASSERT_TRUE(ServerSaveWorld(before, path));
+
+    ServerWorld after;
+    ASSERT_TRUE(ServerLoadWorld(after, path));
+    EXPECT_EQ(after.accounts[u"ann"].preferences, account.preferences);
+    EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
+    EXPECT_EQ(after.inventories[u"Ada Practice"].items[5].quantity, 12);
+    EXPECT_EQ(after.builds[u"Ada Practice"].ranks[17], 9);
+    EXPECT_EQ(after.errands[u"Ada Practice"][2], ServerErrand::Done);
+
+    const std::string whole = before.saved;
+    for (size_t size = 0; size < whole.size(); size += 7) {
+        std::ofstream(path) << whole.substr(0, size);
+        EXPECT_FALSE(ServerLoadWorld(after, path)) << size;
+        EXPECT_FALSE(std::ifstream(path)) << "it would be written over";
+    }
+    EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
 }

@@ -114,6 +114,26 @@ TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
     EXPECT_TRUE(player.Sees("Only the party's leader"));
 }
 
+TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Clicks("\"Search\"");
+    player.Clicks("\"Hirelings\"");
+    player.Clicks("\"Hire\"");
+    EXPECT_TRUE(player.Sees("Party (2/"));
+    player.Clicks("\"Parties\"");
+    player.Clicks("\"Advertise\"");
+    EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
+    player.Clicks("\"H12 Sorrel Finch\"");
+    player.Clicks("\"Accept\"");
+    EXPECT_TRUE(player.Sees("Party (3/"));
+    player.net.Do([] { PyCliSetPartyMode(true); });
+    player.Travels(SERVER_MEADOW);
+    EXPECT_TRUE(player.Sees("\"Sorrel Finch\""));
+    EXPECT_TRUE(player.Sees("\"Odo Brackle\""));
+    EXPECT_TRUE(player.Until([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
+    player.Picture("Company");
+}
+
 TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.EntersWorld(SERVER_TOWN);
     constexpr u32 harsh = 1;
@@ -269,7 +289,7 @@ TEST_F(SocialWindows, AHeroKeepsHisKeyAndItsWindowWhenAnotherLeaves) {
     Follow();
     player.net.Do([] { PrSetWindowVisible(wasOpen, true); });
     player.AtGameServer([&](ServerLink& link) {
-        ServerAddCharacter(link, {otherAgent, 9140, FIGURE_GUARD_FILE, {-90, 60}, 0, SERVER_OWN_GROUP, level});
+        ServerAddCharacter(link, {otherAgent, 100'910, FIGURE_GUARD_FILE, {-90, 60}, 0, SERVER_OWN_GROUP, level});
         link.Send(115, other, level, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
         link.Send(451, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
         link.Send(114, other, otherAgent, 0, 0);

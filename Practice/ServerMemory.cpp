@@ -1,0 +1,116 @@
+#include "Practice/ServerMemory.h"
+#include "Practice/ServerWorld.h"
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace {
+
+// Writes and reads by the same lines, which give the order in the file. Numbers lie there as in memory.
+template <bool Reads>
+class Pass {
+public:
+    std::string bytes;
+    size_t at = 0;
+    bool isGood = true;
+
+    void World(ServerWorld& world) {
+        constexpr u32 format[] = {1, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
+        u32 found[std::size(format)];
+        std::ranges::copy(format, found);
+        Value(found);
+        isGood = isGood && std::ranges::equal(format, found);
+        All(world.accounts, world.inventories, world.builds, world.errands);
+    }
+
+private:
+    void All(auto&... values) { (Value(values), ...); }
+
+    void Value(ServerAccount& account) {
+        All(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orders,
+            account.lastKey, account.preferences);
+    }
+    void Value(ServerInventory& own) {
+        All(own.items, own.lastItem, own.gold, own.storedGold, own.visibility, own.weaponSet, own.weapons, own.finds);
+    }
+    void Value(ServerBuild& build) {
+        All(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
+            build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionGoals);
+    }
+    template <typename A, typename B>
+    void Value(std::pair<A, B>& pair) { All(pair.first, pair.second); }
+
+    template <typename T>
+    void Value(T& value) {
+        if constexpr (!std::is_trivially_copyable_v<T>) {
+            List(value);
+        } else if constexpr (!Reads) {
+            bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+        } else if (isGood = isGood && sizeof value <= bytes.size() - at; isGood) {
+            std::memcpy(&value, &bytes[at], sizeof value);
+            at += sizeof value;
+        }
+    }
+
+    template <typename T>
+    struct Element { using Type = typename T::value_type; };
+    template <typename K, typename V>
+    struct Element<std::map<K, V>> { using Type = std::pair<K, V>; };
+
+    // A text, a vector, a set or a map
+    template <typename T>
+    void List(T& items) {
+        u32 count = u32(items.size());
+        Value(count);
+        if constexpr (Reads) {
+            items.clear();
+            for (; count && isGood; --count) {
+                typename Element<T>::Type item{};
+                Value(item);
+                items.insert(items.end(), std::move(item));
+            }
+        } else {
+            for (auto& item : items)
+                Value(item);
+        }
+    }
+};
+
+}  // namespace
+
+bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
+    Pass<false> pass;
+    pass.World(world);
+    if (pass.bytes == world.saved)
+        return true;
+    const std::string newPath = path + ".new";
+    std::ofstream file(newPath, std::ios::binary);
+    file << pass.bytes << std::flush;
+    std::error_code error;
+    if (file)
+        std::filesystem::rename(newPath, path, error);
+    if (!file || error)
+        return false;
+    world.saved = std::move(pass.bytes);
+    return true;
+}
+
+bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        return true;                                    // the first start
+    Pass<true> pass;
+    pass.bytes.assign(std::istreambuf_iterator<char>(file), {});
+    ServerWorld loaded;
+    pass.World(loaded);
+    if (pass.isGood && pass.at == pass.bytes.size()) {
+        world = std::move(loaded);
+        world.saved = std::move(pass.bytes);
+        return true;
+    }
+    std::error_code ignored;
+    std::filesystem::rename(path, path + ".old", ignored);
+    return false;
+}
