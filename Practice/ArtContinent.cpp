@@ -26,9 +26,12 @@ ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
 }
 
 const Land& LandAt(Vec2 at) { return LANDS[at.x >= LANDS[1].corner.x]; }
+// Where a map's middle lies: the practice ground is 64 pixels wide and begins at the corner of the map's rectangle.
 Vec2 Home(u32 map = SERVER_MEADOW) {
+    constexpr f32 half = 32;
     const MapRecord& record = ConstMissionGet(map);
-    return LANDS[record.world == LANDS[1].world].corner + Vec2{f32(record.iconX), f32(record.iconY)};
+    return LANDS[record.world == LANDS[1].world].corner + Vec2{f32(record.first.left), f32(record.first.top)} +
+           Vec2{half, half};
 }
 
 // Land in the middle of the world and around the practice ground, sea at the edges.

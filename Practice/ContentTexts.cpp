@@ -2,6 +2,7 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Text/Text.h"
 #include "Engine/Text/TextFile.h"
 #include "Game/Const/ConstText.h"
 
@@ -60,7 +61,8 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
         if (number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-')
             number = std::from_chars(number.ptr + 1, lineEnd, last);
         const std::string_view rest(number.ptr, lineEnd);
-        if (number.ec != std::errc() || last < first || last >= ConstTextStringCount || !rest.starts_with(" ="))
+        constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
+        if (number.ec != std::errc() || last < first || last >= end || !rest.starts_with(" ="))
             throw std::runtime_error(path + ": not a text: " + line);
         const std::u16string text = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
         for (u32 id = first; id <= last; ++id) {
@@ -88,7 +90,7 @@ std::vector<u8> MakeFile(const Texts& own, const Texts& english, u32 firstId) {
         else if (const auto text = english.find(id); text != english.end())
             AddEntry(file, text->second);
         else
-            AddEntry(file, id < ConstTextStringCount ? StrFormatW(u"%u", id) : u"");
+            AddEntry(file, id == TextIdNone ? u"" : StrFormatW(u"%u", id));
     }
     return file;
 }

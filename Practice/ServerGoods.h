@@ -15,7 +15,7 @@ ServerItem ServerGetLoot(u32 find);                     // counts from 0
 
 // For the kits
 enum ServerGood : u32 {
-    SERVER_TARNISHED_BLADE = 9632, SERVER_MOONLIT_BLADE, SERVER_LOUPE, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
+    SERVER_TARNISHED_BLADE = 100'972, SERVER_MOONLIT_BLADE, SERVER_LOUPE, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
 };
 ServerItem ServerGetEdge();                             // improves swords
 ServerItem ServerGetIron(u32 quantity);

@@ -14,8 +14,8 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-u32 LangGetNameTextId(u32 language) { return language < LANG_COUNT ? 98'300 + language : u32(TextIdNone); }
-u32 LangGetAbbrevTextId(u32 language) { return language < LANG_COUNT ? 98'320 + language : u32(TextIdNone); }
+u32 LangGetNameTextId(u32 language) { return language < LANG_COUNT ? 100'300 + language : u32(TextIdNone); }
+u32 LangGetAbbrevTextId(u32 language) { return language < LANG_COUNT ? 100'320 + language : u32(TextIdNone); }
 
 std::span<const u32> DistrictRegionLanguages(s32 region) {
     static constexpr u32 european[] = {TextEnglish, TextFrench, TextGerman, TextItalian,

@@ -85,7 +85,7 @@ protected:
             player.net.Pass(20);
     }
     void AddFoe(u32 agent, Vec2 place) {
-        constexpr u32 NAME = 9131;
+        constexpr u32 NAME = 100'901;
         player.AtGameServer([&](ServerLink& link) {
             ServerAddCharacter(link,
                                {agent, NAME, FIGURE_VILLAGER_FILE, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});

@@ -24,7 +24,7 @@ void OpensBook(Player& player, u32 kind, u32 filledPages) {
                          Plain(u"The Carter's Diary").c_str(), MsgRowList<u32>(modifiers));
         for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page)
             ItCliOnBookPage(kind, page, Plain(u"Day " + std::u16string(1, u'A' + page)).c_str(), u"",
-                            TextEncodeId(98'813), u"");
+                            TextEncodeId(100'813), u"");
         ItCliOnBookOpen(ITEM + kind, 0);
     });
 }

@@ -8,7 +8,7 @@ constexpr u32 HERO = 90, PET = 91;                  // agents
 
 // Hero 1 and the pet Pip join the player.
 inline void SendFollowers(ServerLink& link) {
-    constexpr u32 hero = 1, level = 12, profession = 3, name = 9140;
+    constexpr u32 hero = 1, level = 12, profession = 3, name = 100'910;
     ServerAddCharacter(link, {HERO, name, FIGURE_GUARD_FILE, {-90, 20}, 0, SERVER_OWN_GROUP, level});
     ServerAddCharacter(link, {PET, name, FIGURE_SPIRIT_FILE, {90, 20}, 0, SERVER_OWN_GROUP, level});
     link.Send(115, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);

@@ -13,7 +13,7 @@ namespace {
 
 using MissionWindows = InWorld;
 // Texts that the world doesn't show by itself
-const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(9133);
+const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
 
 TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
     constexpr u32 canJoinAndCancel = 3;
@@ -108,12 +108,12 @@ TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
         });
     };
     EntersWorld();
-    open({SERVER_MEADOW, SERVER_TOWN}, {{7, 9130, 9132}, {8, 9131, 9132}});
+    open({SERVER_MEADOW, SERVER_TOWN}, {{7, 100'900, 100'902}, {8, 100'901, 100'902}});
     Clicks("\"Larkfield Market\"");
     Clicks("\"Any\"");
     Clicks("\"Meadow Wisp\"");
     Clicks("\"Enter\"");
-    open({5000, SERVER_MEADOW}, {{7, 9130, 9132}});
+    open({5000, SERVER_MEADOW}, {{7, 100'900, 100'902}});
     Clicks("\"Enter\"");
     open({}, {});
     Clicks("\"Enter\"");

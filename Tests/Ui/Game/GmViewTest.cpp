@@ -173,7 +173,7 @@ TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
 }
 
 TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
-    constexpr u32 chest = 7, chestFile = 912'100, market = 9133, wisp = 9131;
+    constexpr u32 chest = 7, chestFile = 912'100, market = 100'903, wisp = 100'901;
     EntersWorld(SERVER_TOWN);
     Hears(266, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
     AtGameServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {120, 60}, 0); });

@@ -197,9 +197,9 @@ TEST_F(Inventory, StoresItemsAndGold) {
 TEST_F(Inventory, SalvagesWithAKit) {
     constexpr u32 kit = 100, axe = 101, part = 102, kitKind = 606 << 20 | KIT_SALVAGE << 8;
     Give(kit,
-         {9618, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
-    Give(axe, {9602, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
-    Give(part, {9618, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+         {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(axe, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
     Click(Slot(10), true);
     Click(Slot(2));
     EXPECT_EQ(Sent(124), "") << "a tonic has nothing to save";
@@ -222,7 +222,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
 
 TEST_F(Inventory, UpgradesAfterAsking) {
     constexpr u32 edge = 100, forStaves = 603 << 20 | 26 << 8;
-    Give(edge, {9618,
+    Give(edge, {100'958,
                 {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
                 1,
                 forStaves,
@@ -279,7 +279,7 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
 TEST_F(Inventory, DyesArmour) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;
-    Give(blue, {9608,
+    Give(blue, {100'948,
                 {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
                 2,
                 0,

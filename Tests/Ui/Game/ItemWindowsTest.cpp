@@ -22,7 +22,7 @@ protected:
     Trade() {
         player.Hears(88, BOB, u"Bob Barter");
         player.Hears(89, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
-        Give(BOBS_SHIELD, {9604, {ITEM_MODEL_SHIELD, 24}});
+        Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
         Open(GM_WINDOW_INVENTORY);
         Click(In(GM_WINDOW_INVENTORY, {6, 0}));
     }
@@ -188,7 +188,7 @@ TEST_F(ItemWindows, OutliveAConfusedServer) {
                 case 16: link.Send(any(8) ? 325 : 328, OWN); break;
                 case 17:
                 case 18:
-                    ServerSendItem(link, item, {9602, {ITEM_MODEL_BACKPACK + any(20), u8(any(50)), u8(any(60)),
+                    ServerSendItem(link, item, {100'942, {ITEM_MODEL_BACKPACK + any(20), u8(any(50)), u8(any(60)),
                                    u16(random()), any(99), u32(random())}, any(300), u32(random()), any(4)});
                     break;
                 default: link.Send(321, inventory, item, any(2) ? bag : any(3), any(12));

@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
+#include "Practice/ServerText.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
@@ -41,7 +42,7 @@ void Waits(Player& player, u32 ms) {
 
 // The fields of the last such message of the client, once there is one.
 std::vector<f32> Sent(Player& player, u32 code) {
-    const std::string head = StrFormat("game < %3u %-20s", code, "");
+    const std::string head = StrFormat("game < %3u %-20s", code, ServerNameMessage("game", '<', code));
     if (!player.HasSent(head))
         return {};
     std::string line = player.net.Log();
@@ -309,7 +310,7 @@ TEST(WorldMap, LeadsToATownFromAfar) {
 }
 
 TEST(WorldMap, APortLeadsToAnotherContinent) {
-    constexpr u32 port = 801, gate = 756;
+    constexpr u32 port = 801, gate = 756, landing = 808;
     Player player;
     player.EntersWorld();
     player.net.Do(GmViewToggleWorldMap);
@@ -326,6 +327,13 @@ TEST(WorldMap, APortLeadsToAnotherContinent) {
     player.net.Do(GmViewToggleWorldMap);
     EXPECT_TRUE(player.Sees("\"Reedmoor\""));
     player.Picture("Frontier");
+
+    // And back
+    stage.Click(TagAt(player, landing).x, TagAt(player, landing).y);
+    EXPECT_TRUE(player.Sees("\"Destinations\""));
+    player.Clicks("\"Larkfield Market\"");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
 TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {

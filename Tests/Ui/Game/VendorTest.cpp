@@ -19,7 +19,7 @@ protected:
     }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
-    const ServerItem sword = {9602, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
+    const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
     const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
 };
 
@@ -75,7 +75,7 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
 
 TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
     player.Hears(197, SERVER_MERCHANT);
-    Lists({0}, {sword, {9603, {ITEM_MODEL_STAFF, 26}, 1, 0, 2}});
+    Lists({0}, {sword, {100'943, {ITEM_MODEL_STAFF, 26}, 1, 0, 2}});
     player.Hears(198, VENDOR_CRAFT, u"");
     ASSERT_TRUE(player.Sees("You bring the materials"));
     player.Picture("Crafter");
@@ -89,7 +89,7 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
 
 TEST_F(Vendor, ACollectorCountsAllStacks) {
     const ServerItem feathers = {
-        .name = 9609, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 5, .key = 26};
+        .name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 5, .key = 26};
     ServerItem more = feathers;
     more.bag = FIRST_BAG_ID;
     more.slot = 10;
