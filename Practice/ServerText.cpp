@@ -1,6 +1,7 @@
 #include "Practice/ServerText.h"
 
 #include "Base/rtl/Str.h"
+#include "Engine/Text/TextFormat.h"
 #include "Net/Msg/MsgTable.h"
 
 #include <algorithm>
@@ -139,6 +140,9 @@ private:
         case MsgType::Text: {
             auto text = reinterpret_cast<const char16_t*>(m_at);
             m_at += maximum / 2;
+            if (text[0] & WORD_BIT_MORE && text[1] && !text[2])         // one of the content's, by its number
+                return StrFormat("text %u", ((text[0] & ~WORD_BIT_MORE) - WORD_VALUE_BASE) * WORD_VALUE_RANGE +
+                                                text[1] - WORD_VALUE_BASE);
             return "\"" + StrToUtf8(text) + "\"";
         }
         default:
