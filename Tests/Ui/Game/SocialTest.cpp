@@ -123,7 +123,7 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
     player.Clicks("\"Parties\"");
     player.Clicks("\"Advertise\"");
     EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
-    player.Clicks("\"H12 Sorrel Finch\"");
+    player.Clicks("\"Healer 12 Sorrel Finch\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (3/"));
     player.net.Do([] { PyCliSetPartyMode(true); });
