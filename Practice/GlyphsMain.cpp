@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -24,19 +25,52 @@ struct Glyphs {
     u32 widest = 0;
 };
 
+// A character with what rises above its cell, row by row.
+struct Picture {
+    u32 width;
+    std::vector<std::vector<u8>> rows;
+};
+
+bool HasInk(const std::vector<u8>& row) {
+    return std::ranges::any_of(row, [](u8 value) { return value > 0; });
+}
+
+// Makes a letter lower by those of its rows that say least: the ones most like the next.
+void Lower(Picture& letter, u32 count) {
+    for (; count; --count) {
+        const auto first = std::ranges::find_if(letter.rows, HasInk);
+        u32 least = ~0u;
+        auto spare = first;
+        for (auto row = first; row != letter.rows.end() - 1 && HasInk(*first); ++row) {
+            u32 difference = 0;
+            for (u32 x = 0; x < letter.width; ++x)
+                difference += u32(std::abs((*row)[x] - (*(row + 1))[x]));
+            if (HasInk(*(row + 1)) && difference < least)
+                least = difference, spare = row;
+        }
+        letter.rows.erase(spare);
+        letter.rows.insert(letter.rows.begin(), std::vector<u8>(letter.width));
+    }
+}
+
 void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
     // A margin keeps what reaches over the advance width; its empty columns are cut again.
-    const u32 margin = 4, width = HostFontWidth(font, &character, 1) + 2 * margin;
-    std::vector<u8> picture(size_t(width) * cell * 4);
-    HostSurface surface{picture.data(), width, cell, width * 4, 4};
+    constexpr u32 margin = 4, above = 8, firstLetterWithAccent = 0xC0;
+    const u32 width = HostFontWidth(font, &character, 1) + 2 * margin, height = above + cell;
+    std::vector<u8> pixels(size_t(width) * height * 4);
+    HostSurface surface{pixels.data(), width, height, width * 4, 4};
     if (character <= LAST_SIGN)
-        HostFontDraw(surface, font, s32(margin), s32(cell - HostFontHeight(font)), nullptr, 0xFFFFFF, &character, 1);
+        HostFontDraw(surface, font, s32(margin), s32(height - HostFontHeight(font)), nullptr, 0xFFFFFF, &character, 1);
+    Picture letter = {width, std::vector(height, std::vector<u8>(width))};
+    for (u32 i = 0; i < width * height; ++i)
+        letter.rows[i / width][i % width] = pixels[i * 4];
+    const u32 top = u32(std::ranges::find_if(letter.rows, HasInk) - letter.rows.begin());
+    if (top < above && character >= firstLetterWithAccent)
+        Lower(letter, above - top);
+    letter.rows.erase(letter.rows.begin(), letter.rows.begin() + above);
 
-    auto isEmpty = [&](u32 x) {
-        for (u32 y = 0; y < cell; ++y)
-            if (picture[(y * width + x) * 4])
-                return false;
-        return true;
+    const auto isEmpty = [&](u32 x) {
+        return std::ranges::none_of(letter.rows, [=](const std::vector<u8>& row) { return row[x]; });
     };
     u32 left = 0, right = width;
     while (left + 1 < right && isEmpty(left))
@@ -44,9 +78,8 @@ void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
     while (right > left + 1 && isEmpty(right - 1))
         --right;
     std::vector<u8> coverage;
-    for (u32 y = 0; y < cell; ++y)
-        for (u32 x = left; x < right; ++x)
-            coverage.push_back(picture[(y * width + x) * 4]);
+    for (const std::vector<u8>& row : letter.rows)
+        coverage.insert(coverage.end(), row.begin() + left, row.begin() + right);
     FntRleEncode(out.streams, coverage.data(), right - left, cell);
     out.widest = std::max(out.widest, right - left);
 }
@@ -80,7 +113,7 @@ int main(int argc, char** argv) {
     }
     const u32 cell = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
-    // Small letters are easier to read one size larger, at the cost of the room above accented capitals.
+    // Small letters are easier to read one size larger. That leaves no room above capitals: those with accents get lower.
     HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
