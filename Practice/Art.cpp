@@ -58,7 +58,7 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
 
 }  // namespace
 
-ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
+static Canvas DrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     Canvas canvas(width, height);
     const f32 w = f32(width), h = f32(height);
     const f32 radius = std::min(w, h) / 8;
@@ -67,16 +67,16 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, rim, radius));
         canvas.Fill(Rgb(GLOW, .8f),
                     [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, rim + .5f, radius)(x, y)) - .5f; });
-        return canvas.ToTga();
+        return canvas;
     }
     if (look == ArtBox::Edge) {
         canvas.Fill(Rgb(EDGE), [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, 1, radius)(x, y)) - .5f; });
-        return canvas.ToTga();
+        return canvas;
     }
     if (look == ArtBox::Glow) {
         canvas.Fill(Rgb(0x808080), [](f32, f32) { return -1.f; });
         canvas.Fill(Rgb(0xA89E90), RoundBox(w, h, 1, radius));
-        return canvas.ToTga();
+        return canvas;
     }
     const bool isPanel = look <= ArtBox::Field;
     const u32 face = isPanel ? DARK : look == ArtBox::Raised ? 0x4A3626 : 0x6B4F33;
@@ -95,6 +95,13 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         });
     const f32 size = h * .6f;
     DrawSign(canvas, sign, {w - h / 2 - size, (h - size) / 2}, size, Rgb(LIGHT));
+    return canvas;
+}
+
+ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign, u32 above) {
+    const Canvas box = DrawBox(width, height - above, look, sign);
+    Canvas canvas(width, height);
+    std::ranges::copy(box.pixels, canvas.pixels.begin() + above * width);
     return canvas.ToTga();
 }
 

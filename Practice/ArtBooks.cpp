@@ -1,3 +1,4 @@
+#include "Engine/Model/MdlLoad.h"
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/ArtSigns.h"
@@ -100,15 +101,17 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     ArtPaintLand(cover, ArtLand::Dusk, 4);
     ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
     files.push_back({{339651, 339653, 339655, 339657, 346497}, cover.ToTga()});
-    // On the pages, each with its number
+    // On the pages, each with its number. Those of finds are the icons of models.
     std::vector<u32> pictures = {153951, 281696, 281699, 281702, 281705, 281760, 284836, 284839, 9403};
+    const size_t finds = pictures.size();
     for (u32 file = 332817; file <= 332841; file += 2)
         pictures.push_back(file);
     for (u32 i = 0; i < pictures.size(); ++i) {
-        ArtCanvas picture(128, 128);
+        const u32 side = i < finds ? 64 : 128;
+        ArtCanvas picture(side, side);
         ArtPaintLand(picture, ArtLand(i % u32(ArtLand::Count)), i);
-        ArtPaintNumber(picture, i + 1, {64, 64}, 44);
-        files.push_back({{pictures[i]}, picture.ToTga()});
+        ArtPaintNumber(picture, i + 1, {f32(side) / 2, f32(side) / 2}, f32(side) / 3);
+        files.push_back({{pictures[i]}, picture.ToTga(), u8(i < finds ? MDL_STREAM_UI_IMAGE : 0)});
     }
     files.push_back({{BOOK_FILE_SCROLL_TRACK}, Single(16, [](ArtCanvas& canvas, ArtPoint) {
         canvas.Line(ArtRgb(SEPIA, .4f), {8, 0}, {8, 16}, 2);

@@ -26,12 +26,18 @@ ArtColor ButtonGround(u32 state) { return ArtRgb(state & 2 ? 0x201A14 : state & 
 ArtFile DrawLoading(u32 picture) {
     const bool isOwn = picture == GM_LOADING_PICTURES;
     const u32 width = isOwn ? 1024 : 256, height = width / 2;
-    ArtCanvas shown(width, width * 3 / 4), canvas(width, height);          // it is stretched to four by three
+    constexpr u32 columns = 2, rows = 3;            // of a pixel, for smooth edges; it is stretched to four by three
+    ArtCanvas shown(width * columns, height * rows), canvas(width, height);
     ArtPaintLand(shown, isOwn ? ArtLand::Vale : ArtLand(picture % u32(ArtLand::Count)), isOwn ? 7 : picture);
     if (!isOwn)
-        ArtPaintNumber(shown, picture, {f32(width) / 2, f32(height) / 2}, 60);
-    for (u32 y = 0; y < height; ++y)
-        std::copy_n(&shown.pixels[y * 3 / 2 * width], width, &canvas.pixels[y * width]);
+        ArtPaintNumber(shown, picture, {f32(width), f32(height)}, 120);
+    for (u32 y = 0; y < height * rows; ++y)
+        for (u32 x = 0; x < width * columns; ++x) {
+            constexpr f32 share = 1.f / (columns * rows);
+            const ArtColor& from = shown.pixels[y * width * columns + x];
+            ArtColor& to = canvas.pixels[y / rows * width + x / columns];
+            to = {to.r + share * from.r, to.g + share * from.g, to.b + share * from.b, to.a + share * from.a};
+        }
     ArtShade(canvas, f32(height) * 0.66f, f32(height) * 0.88f, 0.85f);
     return canvas.ToTga();
 }

@@ -100,13 +100,16 @@ void AddArt(std::vector<ContentFile>& out) {
                    ArtDrawBox(32, 32, ArtBox::Mark)});
     out.push_back({{UI_FILE_GLOW}, ArtDrawBox(32, 32, ArtBox::Glow)});
 
-    out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT, UI_FILE_TAB_CURRENT},
+    out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT},
                    ArtDrawBox(32, 32, ArtBox::Raised)});
+    // Labels of tabs lie low, and lower yet when another tab is chosen.
+    out.push_back({{UI_FILE_TAB_CURRENT}, ArtDrawBox(32, 32, ArtBox::Raised, S::None, 6)});
+    out.push_back({{UI_FILE_TAB}, ArtDrawBox(32, 32, ArtBox::Panel, S::None, 9)});
     out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN},
                    ArtDrawBox(32, 32, ArtBox::Pressed)});
     out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME,
                     UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4,
-                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB, UI_FILE_TAB_AREA},
+                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB_AREA},
                    ArtDrawBox(32, 32, ArtBox::Panel)});
     out.push_back({{UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
