@@ -106,11 +106,11 @@ ModelMesh MakeTower() {
     return mesh;
 }
 
-// Posts around the stage, or the lights on them
+// Posts around the stage, or the lights on them. There is none in the south, from where one looks.
 ModelMesh MakeLanterns(bool lights) {
     ModelMesh mesh;
     mesh.material = lights;
-    for (u32 i = 0; i < 5; ++i) {
+    for (u32 i : {0, 2, 3, 4}) {
         const f32 angle = TURN * f32(i) / 5 + 0.3f;
         const Vec3 foot{92 * std::cos(angle), 92 * std::sin(angle), 0};
         if (lights)

@@ -333,7 +333,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
 
     // Under the character that is shown before the game, and at its head
     add(UI_FILE_STAGE_RING, Hoop(GOLD, 26, 3));
-    add(UI_FILE_STAGE_MARKER, Gem(GOLD, -6, 4));
+    add(UI_FILE_STAGE_MARKER, Gem(GOLD, -16, 4));          // above the hair
 
     // Quests, missions, three chapters' goals, and the harder mode
     constexpr std::pair<u32, Paint> celebrations[] = {{301094, GREEN}, {301107, BLUE},   {9179, RED},

@@ -404,7 +404,7 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
 
 TEST_F(SocialWindows, TheGuildMeetsInItsHall) {
     player.EntersWorld(SERVER_TOWN);
-    for (const auto& [way, place] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the Hall\"", SERVER_TOWN}}) {
+    for (const auto& [way, place] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the hall\"", SERVER_TOWN}}) {
         Open(GM_WINDOW_GUILD);
         player.Clicks(way);
         ASSERT_TRUE(player.Until([&] { return MsCliGetMapId() == place && GmViewGetFrame(); })) << way;
