@@ -273,6 +273,10 @@ void AddWeather(std::vector<ContentFile>& files) {
         {{MAP_FILE_CLOUD_SHADOWS}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.12f * cloud(u, v)); })});
     files.push_back(
         {{MAP_FILE_GRAIN}, Paint(128, 128, [&](f32 u, f32 v) { return grey(.1f * ArtNoise(u * 64, v * 64, 1, 64)); })});
+    files.push_back({{MAP_FILE_EXPLORED_RAMP}, Paint(64, 64, [](f32 u, f32 v) {
+        const f32 t = std::clamp((u + v) * .75f - .25f, 0.f, 1.f);
+        return ArtRgb(WHITE, t * t * (3 - 2 * t));
+    })});
     files.push_back({{MAP_FILE_BEYOND}, Paint(64, 64, [](f32 u, f32 v) {
         const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
         return ArtColor{.13f * light, .2f * light, .11f * light, 1};

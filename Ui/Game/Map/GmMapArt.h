@@ -12,6 +12,7 @@ enum GmMapFile : u32 {
     MAP_FILE_GRAIN = 72168, MAP_FILE_CLOUD_SHADOWS = 72304, MAP_FILE_HIGH_CLOUDS = 78880, MAP_FILE_CLOUDS = 78881,
     MAP_FILE_QUEST = 111829,                      // its marker at the left, an arrow to the right beside it
     MAP_FILE_BURST = 111831,
+    MAP_FILE_EXPLORED_RAMP = 52024,               // from unknown to explored, along its diagonal
     MAP_FILE_MARKER_GLOW = 191421,
     MAP_FILE_FLAGS = 256682,                      // 4 x 2 cells: flags 0 to 3, and below as they stand on a marker
     MAP_FILE_FRONTIER_0 = 265588, MAP_FILE_FRONTIER_1 = 265590,

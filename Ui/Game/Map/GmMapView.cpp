@@ -1,5 +1,7 @@
 #include "Ui/Game/Map/GmMapView.h"
+#include "Base/rtl/File.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/MapQuery.h"
@@ -34,8 +36,48 @@ void AddArea(UiMesh& mesh, const Rect& area, const Rect& uv, GrColor color = UI_
     mesh.AddRect({area.left, area.bottom, area.right, area.top}, uv, color);
 }
 
+std::vector<f32> LoadExploredRamp() {
+    constexpr u32 steps = 256;
+    ImgMipChain image = nullptr;
+    ImgFormat format;
+    ImgSize size;
+    u32 levels;
+    if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0) ||
+        !GrImageLoadFile(FileIdToName(MAP_FILE_EXPLORED_RAMP), &image, nullptr, &format, &size, &levels))
+        return {};
+    const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, 1, nullptr);
+    GrImageBlt(plain, nullptr, IMG_ARGB_8888, image, nullptr, format, size, 1, 0);
+    std::vector<f32> alpha, brightness;
+    for (u32 i = 0; i < steps; ++i) {
+        const u8* texel = plain[0] + 4 * (size_t(i * size.height / steps) * size.width + i * size.width / steps);
+        alpha.push_back(f32(texel[3]) / 255);
+        brightness.push_back(f32(std::max({texel[0], texel[1], texel[2]})) / 255);
+    }
+    GrImageFree(plain);
+    GrImageFree(image);
+    return std::ranges::min(alpha) < 1 ? alpha : brightness;
+}
+
+// A cell of which not everything is explored around it, in pieces that are small enough to follow the ramp.
+void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&shares)[4], std::span<const f32> ramp) {
+    constexpr u32 pieces = 4;
+    const auto at = [&](u32 column, u32 row) {
+        const f32 s = f32(column) / pieces, t = f32(row) / pieces;
+        const auto mix = [=](const auto& a, const auto& b, const auto& c, const auto& d) {
+            return (a * (1 - t) + b * t) * (1 - s) + (d * (1 - t) + c * t) * s;
+        };
+        const f32 share = mix(shares[0], shares[1], shares[2], shares[3]);
+        return UiVertex{mix(corners[0].at, corners[1].at, corners[2].at, corners[3].at),
+                        mix(corners[0].uv, corners[1].uv, corners[2].uv, corners[3].uv),
+                        UiFaded(UI_WHITE, ramp[size_t(share * f32(ramp.size() - 1))])};
+    };
+    for (u32 row = 0; row < pieces; ++row)
+        for (u32 column = 0; column < pieces; ++column)
+            mesh.AddQuad(at(column, row), at(column, row + 1), at(column + 1, row + 1), at(column + 1, row));
+}
+
 // A corner is as clear as the share of the four cells around it that is explored. Clear cells in a row make one piece.
-UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored) {
+UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f32> ramp) {
     UiMesh mesh;
     if (isAllExplored) {
         AddArea(mesh, rect, UI_WHOLE_TEXTURE);
@@ -56,7 +98,11 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored) {
                 while (next < end && isClear(next + 1))
                     ++next;
             const UiVertex a = corner(x, y), b = corner(x, y + 1), c = corner(next, y + 1), d = corner(next, y);
-            if ((a.color | b.color | c.color | d.color) >> 24)
+            const bool isClearHere = (a.color & b.color & c.color & d.color) == UI_WHITE;
+            const auto share = [](const UiVertex& vertex) { return f32(vertex.color >> 24) / 255; };
+            if (!isClearHere && !ramp.empty())
+                AddRampedCell(mesh, {a, b, c, d}, {share(a), share(b), share(c), share(d)}, ramp);
+            else if ((a.color | b.color | c.color | d.color) >> 24)
                 mesh.AddQuad(a, b, c, d);
         }
     }
@@ -109,7 +155,8 @@ void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) 
 }
 
 MapView::MapView(u32 world, bool hasClouds)
-    : limits(MapRectToFloat(MapGetWorldRect(world))), m_world(world), m_hasClouds(hasClouds) {
+    : limits(MapRectToFloat(MapGetWorldRect(world))), m_world(world), m_hasClouds(hasClouds),
+      m_ramp(LoadExploredRamp()) {
     RebuildFrontier();
     if (!hasClouds)
         return;                                   // it is never seen from afar
@@ -158,7 +205,7 @@ void MapView::Draw(HFrame frame, const MapViewport& viewport, f32 detail) {
     DrawBase(frame, viewport);
     if (detail > 0)
         for (auto& [place, tile] : m_tiles)
-            DrawSheet(frame, viewport, tile, std::pow(detail, 0.25f));
+            DrawSheet(frame, viewport, tile, std::pow(detail, 0.25f), m_ramp);
     if (detail < 1)
         for (Sheet& sheet : m_overview)
             DrawSheet(frame, viewport, sheet, 1 - detail);
@@ -207,13 +254,14 @@ void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
         }
 }
 
-void MapView::DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity) const {
+void MapView::DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity,
+                        std::span<const f32> ramp) const {
     if (!sheet.material || !Overlap(sheet.rect, viewport.visible))
         return;
     if (!sheet.mesh) {
         const bool gridFits = CharCliGetCellMapSize().width * MAP_CELL ==
                               ConstWorldGet(m_world).tiles.columns * MAP_TILE;
-        sheet.mesh = BuildExploredMesh(sheet.rect, !gridFits);
+        sheet.mesh = BuildExploredMesh(sheet.rect, !gridFits, ramp);
     }
     sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiFaded(UI_WHITE, opacity * sheet.opacity),
                      viewport.Place());

@@ -54,7 +54,8 @@ private:
         std::optional<UiMesh> mesh;               // made when it is drawn
         f32 lastUse = 0, opacity = 1;
     };
-    void DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity) const;
+    void DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity,
+                   std::span<const f32> ramp = {}) const;
     void DrawBase(HFrame frame, const MapViewport& viewport);
     void DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, UiBlend blend, f32 length, f32 speed,
                      f32 strength);
@@ -66,6 +67,7 @@ private:
     UiMaterialSet m_materials;
     std::map<std::pair<u32, u32>, Sheet> m_tiles; // by column and row
     std::vector<Sheet> m_overview;
+    const std::vector<f32> m_ramp;                // how clear a tile is, from unknown to explored; empty: evenly
     UiMesh m_frontiers[2];
     std::optional<Vec2> m_exit, m_goal;
 };
