@@ -400,8 +400,9 @@ void FrDrawingTransform(const CFrame& frame, bool ownArea) {
 
 void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft) {
     FrameSize size = AnchoredIn(frame, frame.parent->clientRect.Size()).Size();
-    const FrameSize16 least = FrameGetDefSize(frame.id);        // it is that large whatever was set
-    size = {std::max(size.width, f32(least.width)), std::max(size.height, f32(least.height))};
+    const FrameSize16 least = FrameGetDefSize(frame.id);        // it is that large whatever was set; 0 is its own size
+    size = {size.width ? std::max(size.width, f32(least.width)) : 0,
+            size.height ? std::max(size.height, f32(least.height)) : 0};
     SetAnchors(frame, {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, fromTopLeft.x, fromTopLeft.y + size.height,
                        fromTopLeft.x + size.width, fromTopLeft.y});
 }
