@@ -289,7 +289,8 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
         return;
     constexpr u8 asItCame = 0, expanded = 1;            // streams
     const MsMapToLoad map = {file, start, f32(facing) * std::numbers::pi_v<f32> / 128, flags};
-    const bool isThere = FileArchiveHasStream(nullptr, file, asItCame) || FileArchiveHasStream(nullptr, file, expanded);
+    const bool isThere = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, asItCame) ||
+                         FileArchiveHasStream(nullptr, file, expanded);
     isThere ? LoadMap(map) : AwaitMap(map);
 }
 
