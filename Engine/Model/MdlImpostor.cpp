@@ -197,6 +197,7 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     if (!isOnlyPrograms || !hasShaders)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     if (hasShaders) {
+        GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);         // what stands behind glass is drawn again, too
         ModelAddEffect(handle.get(), PICTURE_EFFECT);
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }

@@ -315,17 +315,19 @@ private:
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
     }
 
-    // Leaves alpha only where something is drawn.
+    // Leaves alpha only where something is drawn. What one can see through comes last, and adds to the alpha of what
+    // stands behind it.
     HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 ALPHA_ONLY = 0x10;
+        constexpr u32 ALPHA_ONLY = 0x10, BLENDED = 7, ADDED_COVER = 11, SORT_AFTER_SOLIDS = 14;
         const u32 flags = m_set.buildFlags | material.flags | ALPHA_ONLY;
         if (layers.ops[0] == 0) {
             layers.count = 1;
             layers.textures[0] = BuiltinTextureOf(TEX_WHITE);
-        } else {
-            layers.Add(BuiltinTextureOf(TEX_NOTHING), 1, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+            return layers.Create(flags, 0);
         }
-        return layers.Create(flags, 0);
+        std::replace(layers.ops, layers.ops + layers.count, BLENDED, ADDED_COVER);
+        layers.Add(BuiltinTextureOf(TEX_NOTHING), 1, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+        return layers.Create(flags, SORT_AFTER_SOLIDS);
     }
 
     HandlePtr<HGrMaterial> BuildMipLevels(const MdlMaterial& material, Layers& layers) {
