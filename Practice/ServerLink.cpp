@@ -78,8 +78,9 @@ void ServerLink::OnWritable() {
                               MSG_NOSIGNAL);
     if (sent > 0)
         m_unsent.erase(0, size_t(sent));
-    if (bytesPerSecond)
-        m_resumes = std::chrono::steady_clock::now() + std::chrono::milliseconds(1000 / piecesPerSecond);
+    if (bytesPerSecond && sent > 0)
+        m_resumes = std::max(m_resumes, std::chrono::steady_clock::now()) +
+            std::chrono::microseconds(u64(sent) * 1'000'000 / bytesPerSecond);
     if (m_kind == ServerKind::File)
         ServerFileGoOn(*this);
 }

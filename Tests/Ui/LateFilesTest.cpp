@@ -41,8 +41,6 @@ bool AnswerFile(ServerLink& link, const FcHeader* message) {
 class LateMap : public testing::Test, protected Player {
 protected:
     LateMap() : Player(0, {.answerFile = AnswerFile}) {
-        for (const char* name : {"File1.practice.test", "File1.practice.test."})
-            HostTestHost(name, 0x0100007F);
         EXPECT_TRUE(DnArchiveOpen(NetPath(u"Tv.dat").c_str()));
         DnEnable(true);
         net.Do([&] {

@@ -11,9 +11,9 @@
 
 #include <sstream>
 
-Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window)
-    : net({.server = std::move(server), .otherPort = otherPort, .hasScreens = true, .width = window.width,
-           .height = window.height}) {
+Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window, bool isFresh)
+    : net({.server = std::move(server), .otherPort = otherPort, .hasScreens = true, .isFresh = isFresh,
+           .width = window.width, .height = window.height}) {
     net.Do(UiCreateRoot);
 }
 

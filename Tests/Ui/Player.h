@@ -9,7 +9,8 @@
 class Player {
 public:
     // otherPort: of a server of the test's own
-    explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768});
+    explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
+                    bool isFresh = false);
 
     // From the login screen until the game view stands. The meadow is a combat instance, the town an outpost.
     void EntersWorld(u32 map = SERVER_MEADOW);

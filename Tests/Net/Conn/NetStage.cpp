@@ -1,5 +1,7 @@
 #include "Tests/Net/Conn/NetStage.h"
 
+#include "Base/Archive/FcPort.h"
+#include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/MainServices.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
@@ -38,12 +40,16 @@ HArchive OpenArchive(const std::u16string& path) {
     return archive;
 }
 
-HArchive MakeArchive(bool whole) {
+HArchive MakeArchive(const NetStage::Options& options) {
     constexpr u32 libraryFile = 376457;
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
     FileDelete(path.c_str());
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    if (whole) {
+    if (options.isFresh) {
+        DnArchiveOpen(path.c_str());
+        return nullptr;                         // it belongs to the patcher
+    }
+    if (options.hasScreens) {
         std::filesystem::copy_file(folder / "Practice.dat", s_settings->folder->native + "/Tv.dat");
         return OpenArchive(path);
     }
@@ -78,7 +84,8 @@ static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::strin
 
 void NameServer() {
     constexpr u32 thisMachine = 0x0100007F;
-    HostTestHost("auth1.practice.test.", thisMachine);
+    for (const char* name : {"auth1.practice.test.", "File1.practice.test", "File1.practice.test."})
+        HostTestHost(name, thisMachine);
 }
 
 std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(name); }
@@ -121,6 +128,11 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
         EvtSetHandler(EvtTypePosted, Hear, 0);
         EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
         EvtSetHandler(EvtTypeShutdown, options.hasScreens ? StopScreens : StopNet, 0);
+        if (options.isFresh) {
+            FcStoreClientPort(port);
+            DnEnable(true);
+            ASSERT_TRUE(DnRun({}));
+        }
         GcNetStart(port);
         if (options.hasScreens)
             StartScreens(options.width, options.height);
@@ -134,11 +146,13 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
 }
 
 NetStage::NetStage(const Options& options)
-    : m_archive(MakeArchive(options.hasScreens)), server(WithLog(options.server, m_lock, m_log)),
+    : m_archive(MakeArchive(options)), server(WithLog(options.server, m_lock, m_log)),
       m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port())) {}
 
 NetStage::~NetStage() {
     m_stage.End();
+    if (!m_archive)
+        DnShutdown();
     s_heard.clear();
     HostTestHost(nullptr, 0);
 }

@@ -27,6 +27,7 @@ public:
         const char16_t* replay = nullptr;
         std::function<void(u32 event)> screen;  // hears what the screens hear, inside the context
         bool hasScreens = false;                // a window, and the whole practice archive
+        bool isFresh = false;                   // with these: the archive is empty, and the file server fills it
         u32  width = 1024, height = 768;        // of the window
     };
     NetStage() : NetStage(Options()) {}

@@ -1,0 +1,49 @@
+#include "Base/Archive/FcRequest.h"
+#include "Base/rtl/File.h"
+#include "Practice/ContentArchive.h"
+#include "Practice/ServerWorld.h"
+#include "Tests/Ui/Player.h"
+
+#include <filesystem>
+#include <set>
+#include <sstream>
+
+// Every version that was asked for, in lines such as "file <   3 request  33554433, 0, 33554434, 0".
+static std::vector<std::string> ListRequests(const std::string& log) {
+    constexpr std::string_view start = "file <   3 request";
+    std::vector<std::string> versions;
+    std::istringstream lines(log);
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream numbers(line.starts_with(start) ? line.substr(start.size()) : "");
+        for (std::string version, base; numbers >> version >> base;)
+            versions.push_back(version);
+    }
+    return versions;
+}
+
+// A new player has no content. What the login needs comes first, and the world fills while he is in it.
+TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
+    std::u16string content = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+    std::ranges::replace(content, u'/', u'\\');
+    const std::vector<ServerFile> files = ContentReadFiles(content.c_str());
+    Player player(0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 1'500},
+                  {1024, 768}, true);
+    const size_t beforeLogin = ListRequests(player.net.Log()).size();
+    EXPECT_GT(beforeLogin, 50u);
+    EXPECT_LT(beforeLogin, 200u);
+    player.EntersWorld();
+    player.Picture("FreshStart-Early");
+    // Other maps lie there as they came until somebody travels.
+    const auto isComplete = [&] {
+        constexpr u8 content = 0, asItCame = 255;
+        return std::ranges::all_of(files, [](const ServerFile& file) {
+            return FileArchiveHasStream(nullptr, file.fileId, content) ||
+                FileArchiveHasStream(nullptr, file.versionId, asItCame);
+        });
+    };
+    EXPECT_TRUE(player.Until(isComplete));
+    player.Picture("FreshStart-Complete");
+    const std::vector<std::string> versions = ListRequests(player.net.Log());
+    EXPECT_EQ(versions.size(), files.size() + 1) << "with the list of them";
+    EXPECT_EQ(std::set(versions.begin(), versions.end()).size(), versions.size()) << "some came twice";
+}
