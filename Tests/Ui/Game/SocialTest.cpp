@@ -99,6 +99,18 @@ TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
     EXPECT_TRUE(player.Sees("Party (1/"));
 }
 
+TEST_F(SocialWindows, WhoStaysAllTheSameCanBeDismissedAgain) {
+    player.EntersWorld(SERVER_TOWN);
+    Arrives(2, u"Tam Birchley");
+    player.Hears(460, SERVER_PARTY, 2, 1);
+    for (u32 i = 0; i < 2; ++i) {
+        player.Clicks("Tam Birchley\"");
+        player.Clicks("\"Dismiss\"");
+        EXPECT_TRUE(player.HasSent("< 175 ")) << Drawn();
+        player.net.Forget();
+    }
+}
+
 TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
     player.EntersWorld(SERVER_TOWN);
     player.net.Do([] {

@@ -130,12 +130,14 @@ private:
     }
 
     void Select(PtSelection selection) {
-        if (std::exchange(m_selection, selection) == selection)
+        if (std::exchange(m_selection, selection) != selection)
+            CtlForEachChild(Child(LIST), [this](HFrame row) {
+                if (!UiListIsGroupTitle(row))
+                    FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
+            });
+        else if (!selection.id)
             return;
-        CtlForEachChild(Child(LIST), [this](HFrame row) {
-            if (!UiListIsGroupTitle(row))
-                FrameSendMessage(row, PT_ENTRY_SET_SELECTION, &m_selection);
-        });
+        // Also when it is selected once more: the server may not have done what was asked for.
         FrameNotifyParent(frame, PT_ROSTER_NOTIFY_SELECTION, &m_selection);
     }
 
