@@ -1,4 +1,5 @@
 #include "Game/Client/ChCliAttrib.h"
+#include "Game/Const/ConstSkill.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
@@ -41,7 +42,10 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     SkillPlayer player(SERVER_TOWN);
     static constexpr u32 agent = 90, hero = 1, level = 12, healer = 3, name = 30'001, points = 20, mend = 3214;
     player.AtGameServer([](ServerLink& link) {
-        constexpr u32 none[SKILLBAR_SLOTS] = {};
+        constexpr u32 none[SKILLBAR_SLOTS] = {}, skillsOfAccount = 30;
+        u32 unlocked[SKILL_COUNT / 32 + 1] = {};
+        unlocked[mend / 32] = 1u << mend % 32;
+        link.Send(skillsOfAccount, std::size(unlocked), unlocked);
         ServerAddCharacter(link, {agent, name, FIGURE_GUARD_FILE, {-90, 20}});
         link.Send(115, hero, level, healer, 0, FIGURE_GUARD_FILE, 0, 0, 0);
         link.Send(114, hero, agent, 0, 0);
@@ -63,19 +67,19 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
 }
 
 TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
-    const char* group = "\"Ill Wishing (1)";
+    const char* skill = "\"Fleet of Foot\"";
     SkillPlayer player(SERVER_TOWN);
     player.Opens(GM_WINDOW_DECK_BUILDER);
-    const Vec2 before = player.Finds(group);
+    const Vec2 before = player.Finds(skill);
     player.net.Window().Move(before.x, before.y);
     player.net.Window().Wheel(-120);
     player.net.Pass(300);
-    const f32 scrolled = player.Finds(group).y;
+    const f32 scrolled = player.Finds(skill).y;
     EXPECT_GT(scrolled, before.y + 20);
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
     player.Opens(GM_WINDOW_DECK_BUILDER);
     player.net.Pass(300);
-    EXPECT_EQ(player.Finds(group).y, scrolled);
+    EXPECT_EQ(player.Finds(skill).y, scrolled);
 }
 
 TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
