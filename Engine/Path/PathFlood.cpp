@@ -124,7 +124,8 @@ private:
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
             const bool isBlocked = std::min({corner, topRight, bottomLeft}) > DEEPEST || slope > m_limits.block;
-            const u8 flags = hasFloor && corner >= 0 ? 0 : isBlocked ? BLOCKED : slope > m_limits.walk ? STEEP : 0;
+            const f32 first = half ? topRight : corner;         // as the queries list the corners
+            const u8 flags = hasFloor && first >= 0 ? 0 : isBlocked ? BLOCKED : slope > m_limits.walk ? STEEP : 0;
             m_triangles[Index(column, row, half)] = {slope, flags};
         }
     }
