@@ -1,5 +1,6 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Engine/Graphics/GrStage.h"
@@ -250,9 +251,13 @@ std::u16string PathKey(const std::u16string& modelName, const char16_t* programN
 }  // namespace
 
 void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
+    static FileWaits missing([](u32 arrived) { Load(FileIdToName(arrived), s_archiveFile); });
     MdlEffectsRelease();
-    if (fileId)
+    missing.Clear();
+    if (fileId && FileArchiveHasStream(nullptr, fileId, 0))
         Load(FileIdToName(fileId), s_archiveFile);
+    else
+        missing.Add(fileId);
     if (path)
         Load(path, s_diskFile);
 }

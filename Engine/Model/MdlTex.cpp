@@ -471,8 +471,10 @@ void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextur
     if (instanceFlags & MODEL_COMPOSITE)
         buildFlags |= 0x800;
 
+    const auto effects = MdlEffectsGet(geometry.flags & MDL_GEO_FROM_DISK);
     for (const auto& known : geometry.materialSets)
-        if (known->key == key && known->buildFlags == buildFlags && ShowsSame(known->textures, slots)) {
+        if (known->key == key && known->buildFlags == buildFlags && known->effects == effects &&
+            ShowsSame(known->textures, slots)) {
             known->idleLink.Unlink();
             ++known->refCount;
             Adopt(known.get(), set, instanceFlags);

@@ -128,8 +128,12 @@ TEST_F(ModelScene, AFigureStandsAndRuns) {
 }
 
 TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
+    const LateFile effects(EFFECTS);
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    ModelAddEffect(model.get(), GLOWS_RED);       // in vain, as nobody knows yet what that is
+    ModelRemoveEffect(model.get(), GLOWS_RED);
+    effects.Arrives();
     constexpr f32 x = 0, y = 0.2f;
     auto channel = [&](u32 shift) { return int(At(x, y) >> shift & 0xFF); };
     Show(model.get(), 0, "Plain");
