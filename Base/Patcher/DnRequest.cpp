@@ -133,10 +133,10 @@ void DnFlushBatch() {
 }
 
 void DnUpdate() {
+    const std::vector<u32> missed = FileTakeMissed();
     if (!DnIsEnabled())
         return;
-    const std::vector<u32> missed = FileTakeMissed();
-    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH | DN_ONLY_NAMED);
+    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH | DN_ONLY_NAMED);     // before what nobody looks at yet
     DnFlushBatch();
     RequestRest();
     FcArchiveStep();

@@ -2,6 +2,7 @@
 
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
+#include "Base/rtl/FileWait.h"
 
 #include <atomic>
 
@@ -81,9 +82,9 @@ public:
     }
     void Write(const void* data, u32 size) {
         if (m_local)
-            ExeFileLocalWrite(m_local, data, size);
-        else
-            ExeFileStreamWrite(m_archive, m_id, m_stream, data, size, 0, &m_held);
+            return ExeFileLocalWrite(m_local, data, size);
+        ExeFileStreamWrite(m_archive, m_id, m_stream, data, size, 0, &m_held);
+        FileHasArrived(m_id);
     }
     u64 Time() const { return m_local ? ExeFileGetTime(m_local) : ExeFileGetTime(m_archive); }
 

@@ -31,24 +31,24 @@ void FileWaits::Add(u32 fileId) {
     const auto [first, end] = s.waits.equal_range(fileId);
     if (!fileId || std::any_of(first, end, [this](const auto& wait) { return wait.second == this; }))
         return;
+    if (first == end) {
+        const std::lock_guard guard(s.lock);
+        std::erase(s.arrived, fileId);  // a version that is gone again
+    }
     s.waits.emplace(fileId, this);
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
-    else
-        FileMiss(fileId);
-}
-
-void FileMiss(u32 fileId) {
-    if (s.missed.insert(fileId).second)
+    else if (s.missed.insert(fileId).second)
         s.untaken.push_back(fileId);
 }
-std::vector<u32> FileTakeMissed() { return std::exchange(s.untaken, {}); }
 
 void FileWaits::Clear() {
     std::erase_if(s.waits, [this](const auto& wait) { return wait.second == this; });
     std::erase(s.due, this);
 }
+
+std::vector<u32> FileTakeMissed() { return std::exchange(s.untaken, {}); }
 
 void FileHasArrived(u32 fileId) {
     const std::lock_guard guard(s.lock);
@@ -56,9 +56,9 @@ void FileHasArrived(u32 fileId) {
     s.hasNews = true;
 }
 
-void FileTellArrivals() {
+bool FileTellArrivals() {
     if (!s.hasNews)
-        return;
+        return false;
     const u32 start = TimeGetMs();
     do {
         u32 fileId;
@@ -66,7 +66,7 @@ void FileTellArrivals() {
             const std::lock_guard guard(s.lock);
             if (s.arrived.empty()) {
                 s.hasNews = false;
-                return;
+                return false;
             }
             fileId = s.arrived.front();
             s.arrived.pop_front();
@@ -81,4 +81,5 @@ void FileTellArrivals() {
             onArrival(fileId);
         }
     } while (TimeGetMs() - start < BUDGET_MS);
+    return true;
 }

@@ -24,12 +24,12 @@ public:
     void Clear();
 
 private:
-    friend void FileTellArrivals();
+    friend bool FileTellArrivals();
     const std::function<void(u32)> m_onArrival;
 };
 
-void FileMiss(u32 fileId);              // by whoever looks for it again by himself
 std::vector<u32> FileTakeMissed();      // what somebody waits for and nobody has taken yet: it is to come first
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
-// Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame.
-void FileTellArrivals();
+// Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it is
+// true.
+bool FileTellArrivals();

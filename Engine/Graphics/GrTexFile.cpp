@@ -1,5 +1,4 @@
 #include "Base/Platform/Prop.h"
-#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrTexInt.h"
@@ -154,12 +153,18 @@ void GrTextureCache::Add(const char16_t* name, bool mips, CIGrTextureData* data)
 }
 
 bool GrTextureCache::IsWaiting(const GrTextureFile& file) const {
-    return std::find(m_waiting.begin(), m_waiting.end(), &file) != m_waiting.end();
+    return IsMissing(file) || std::find(m_waiting.begin(), m_waiting.end(), &file) != m_waiting.end();
+}
+
+bool GrTextureCache::IsMissing(const GrTextureFile& file) const {
+    const auto [first, end] = m_missing.equal_range(FileNameToId(file.name.c_str()));
+    return std::any_of(first, end, [&](const auto& missing) { return missing.second == &file; });
 }
 
 void GrTextureCache::Forget(GrTextureFile& file) {
     Withdraw(file);
     Erase(m_waiting, &file);
+    std::erase_if(m_missing, [&](const auto& missing) { return missing.second == &file; });
 }
 
 void GrTextureCache::Withdraw(const GrTextureFile& file) {
@@ -176,17 +181,18 @@ void GrTextureCache::Reload(GrTextureFile& file, bool wait) {
 }
 
 bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
-    if (!IsWaiting(file))
+    if (!IsWaiting(file) || IsMissing(file))
         return true;
     if (!file.file) {
         file.file.reset(FileOpen(file.name.c_str(), ExeFileLoad));
         if (!file.file) {
-            // A file that the archive does not have yet may still come.
-            if (const u32 id = FileNameToId(file.name.c_str())) {
-                FileMiss(id);
+            const u32 id = FileNameToId(file.name.c_str());
+            Erase(m_waiting, &file);
+            if (id) {                             // it may still come
+                m_missing.emplace(id, &file);
+                m_late.Add(id);
                 return true;
             }
-            Erase(m_waiting, &file);
             Fail(file, m_notFound);
             return false;
         }
@@ -210,6 +216,15 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
     if (fault)
         Fail(file, fault);
     return true;
+}
+
+void GrTextureCache::OnArrival(u32 fileId) {
+    const auto [first, end] = m_missing.equal_range(fileId);
+    for (auto missing = first; missing != end; ++missing) {
+        missing->second->lastTry = m_frame - FRAMES_BETWEEN_TRIES;
+        m_waiting.insert(m_waiting.begin(), missing->second);
+    }
+    m_missing.erase(first, end);
 }
 
 void GrTextureCache::Fail(GrTextureFile& file, const char* message) {

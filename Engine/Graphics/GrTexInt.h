@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrRef.h"
 #include "Engine/Graphics/GrServices.h"
@@ -116,13 +117,17 @@ public:
     bool IsWaiting(const GrTextureFile& file) const;
 
 private:
+    bool IsMissing(const GrTextureFile& file) const;
     void Fail(GrTextureFile& file, const char* message);
+    void OnArrival(u32 fileId);
 
     const char* m_notFound;
     static std::u16string Key(const char16_t* name, bool mips) { return name + std::u16string(mips ? u"+" : u"-"); }
 
     std::unordered_map<std::u16string, GrTextureFile*> m_entries;
     std::vector<GrTextureFile*> m_waiting;        // in the order of the last attempt
+    std::unordered_multimap<u32, GrTextureFile*> m_missing;     // from the archive; by file id
+    FileWaits m_late{[this](u32 fileId) { OnArrival(fileId); }};
     u32 m_frame = 0;
 };
 

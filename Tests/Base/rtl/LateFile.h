@@ -14,7 +14,7 @@ public:
     void Arrives() const {
         EXPECT_TRUE(ExeFileLinkId(FileGetBacking(nullptr), m_id, m_id | HIDDEN));
         FileHasArrived(m_id);
-        FileTellArrivals();
+        while (FileTellArrivals()) {}
     }
 
 private:

@@ -1,5 +1,6 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Host/HostThread.h"
 #include "Tests/Engine/Graphics/GrScene.h"
@@ -23,6 +24,7 @@ protected:
     static void Write(u32 id, const void* data, u32 size) {
         const HandlePtr<HFile> file(FileOpenId(id, ExeFileWrite));
         FileWrite(file.get(), data, size);
+        while (FileTellArrivals()) {}
     }
     static void Arrives(u32 color) {
         const std::vector<u32> texels(64, color);

@@ -189,8 +189,11 @@ TEST_F(MapScene, WhatComesAfterTheMapIsShown) {
         EXPECT_GT(differences(whole), kind.least) << kind.name;
         for (const LateFile& file : files)
             file.Arrives();
-        Show(eye, target, std::string("Late-") + kind.name);
-        EXPECT_LT(differences(whole), 0.05f) << kind.name << ": clouds drift and grass sways";
+        u32 looks = 20;
+        do                                        // the ground takes its time
+            Show(eye, target, std::string("Late-") + kind.name);
+        while (differences(whole) > 0.05f && --looks);          // clouds drift and grass sways
+        EXPECT_TRUE(looks) << kind.name;
     }
 }
 
