@@ -213,6 +213,11 @@ void SettleGeometry(HostWindow* window) {
         return;
     window->moved = false;
     HostRect before = window->client, now = window->seen;
+    // The window manager reckons by the place that it was told last, so it hears the place again when that has another
+    // meaning: else the window would jump by its frame with the next change of its size.
+    const bool hasAppeared = std::exchange(window->appeared, false);
+    if (hasAppeared)
+        HostWindowPlaceClient(window, false);
     if (std::exchange(window->placed, false) && IsOffByFrame(window)) {
         SDL_SetWindowPosition(window->sdl, before.left, before.top);
         window->seen = ReadGeometry(window);
@@ -220,6 +225,8 @@ void SettleGeometry(HostWindow* window) {
         window->settled = HostNowMs() + kSettleMs;
         return;
     }
+    if (hasAppeared && CanPlaceWindows())
+        SDL_SetWindowPosition(window->sdl, now.left, now.top);
     window->client = now;
     if (now.left != before.left || now.top != before.top)
         HostMessageQueue(window, HostMsgMove, now.left, now.top);
@@ -570,7 +577,7 @@ void ShowNow(HostWindow* window, HostShow how) {
             window->settled = HostNowMs() + kSettleMs;
             HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
-            HostWindowPlaceClient(window, false);
+            window->appeared = window->moved = true;
             // A program may wait for the size before it draws, also when the window has it from the start.
             if (!std::exchange(window->sized, true))
                 HostMessageQueue(window, HostMsgSize, Width(window->client), Height(window->client), HostSizeNormal);

@@ -22,6 +22,7 @@ struct HostWindow {
     HostRect windowed = {};           // client before full screen
     bool     moved = false;           // seen is new
     bool     placed = false;          // the program set the position, and nothing else has happened since
+    bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
     bool     sized = false;           // the first showing has told the size

@@ -35,7 +35,7 @@ void HostWindowsOutliveErrors() {
 
 // A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one that
 // opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons with the
-// frame, so the wish holds only while the window appears.
+// frame, so the wish holds only until the window has settled.
 void HostWindowPlaceClient(HostWindow* window, bool on) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);

@@ -56,12 +56,12 @@ class CtlEdit {
 public:
     explicit CtlEdit(const FrameMsg& msg) : m_frame(msg.frame), m_style(msg.style) {
         constexpr size_t longestSecret = 1024;      // the text does not move while it grows, and leaves no copies
-        if (!Has(CTL_EDIT_MASKED))
+        if (!IsSecret())
             return;
         m_text.reserve(longestSecret);
-        s_masked.AddTail(this);
+        s_secrets.AddTail(this);
         EdErrorAddWipe([] {
-            for (CtlEdit& edit : s_masked)
+            for (CtlEdit& edit : s_secrets)
                 EdErrorForget(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
         });
     }
@@ -75,6 +75,12 @@ private:
     // A line on the screen: where it begins in the text, and how much of it belongs to the line.
     struct Line { size_t start, length; };
     struct Range { size_t start, end; };
+    // Leaves nothing of a secret behind.
+    struct Wiped : u16string {
+        explicit Wiped(u16string_view text) : u16string(text) {}
+        Wiped(const Wiped&) = default;
+        ~Wiped() { explicit_bzero(data(), size() * sizeof(char16_t)); }
+    };
     // Between two characters. Where a line is cut within a word, this is behind the line as well as before the next one.
     struct Gap {
         size_t at;
@@ -82,6 +88,7 @@ private:
     };
 
     bool Has(u32 style) const { return m_style & style; }
+    bool IsSecret() const { return m_style & (CTL_EDIT_MASKED | CTL_EDIT_SECRET); }
     bool IsSingle() const { return !Has(CTL_EDIT_MULTILINE); }
     Range Selection() const { return {std::min(m_caret, m_anchor), std::max(m_caret, m_anchor)}; }
     bool HasSelection() const { return m_caret != m_anchor; }
@@ -89,7 +96,7 @@ private:
 
     // What is typed
     void SetText(u16string_view text);
-    void Forget(u16string& text) const;         // wipes what a masked box held
+    void Forget(u16string& text) const;         // wipes what a box for secrets held
     bool Replace(Range range, u16string_view with);
     void Insert(u16string_view text);
     void Erase(Range range);
@@ -112,7 +119,7 @@ private:
     void SelectWord(size_t at);
 
     // Where things are
-    u16string Shown() const;
+    Wiped Shown() const;
     std::vector<Line> Lines(const u16string& shown) const;
     f32 Width(u16string_view text) const { return CtlTextWidth(m_frame, text); }
     f32 LineHeight() const { return FrameGetFontHeight(m_frame) + LINE_GAP * FrameGetPixelSize(); }
@@ -139,8 +146,8 @@ private:
 
     static constexpr f32 LINE_GAP = 2;
 
-    TLink      m_maskedLink;
-    static TList<CtlEdit, &CtlEdit::m_maskedLink> s_masked;
+    TLink      m_secretLink;
+    static TList<CtlEdit, &CtlEdit::m_secretLink> s_secrets;
 
     HFrame     m_frame;
     u32        m_style;
@@ -160,7 +167,7 @@ private:
     std::vector<u16string> m_completions;
 };
 
-constinit TList<CtlEdit, &CtlEdit::m_maskedLink> CtlEdit::s_masked;
+constinit TList<CtlEdit, &CtlEdit::m_secretLink> CtlEdit::s_secrets;
 
 intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (m_initial.OnMessage(msg, a))
@@ -265,7 +272,7 @@ void CtlEdit::SetText(u16string_view text) {
 }
 
 void CtlEdit::Forget(u16string& text) const {
-    if (Has(CTL_EDIT_MASKED)) {
+    if (IsSecret()) {
         text.resize(text.capacity());
         explicit_bzero(text.data(), text.size() * sizeof(char16_t));
     }
@@ -478,9 +485,10 @@ void CtlEdit::SelectWord(size_t at) {
     ShowCaret();
 }
 
-u16string CtlEdit::Shown() const {
-    u16string shown = Has(CTL_EDIT_MASKED) ? u16string(m_text.size(), u'*') : m_text;
-    return shown.insert(m_caret, m_composition);
+CtlEdit::Wiped CtlEdit::Shown() const {
+    Wiped shown(Has(CTL_EDIT_MASKED) ? u16string(m_text.size(), u'*') : m_text);
+    shown.insert(m_caret, m_composition);
+    return shown;
 }
 
 // A text that ends with a line break has an empty line behind it.
@@ -538,7 +546,7 @@ CtlEdit::Gap CtlEdit::EndOf(const u16string& shown, const std::vector<Line>& lin
 
 // The nearest one.
 CtlEdit::Gap CtlEdit::GapAt(FramePoint point) const {
-    const u16string shown = Shown();
+    const Wiped shown = Shown();
     const std::vector<Line> lines = Lines(shown);
     const f32 row = IsSingle() ? 0 : std::floor((m_size.height - point.y + m_scroll.y) / LineHeight());
     const size_t number = size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)));
@@ -564,7 +572,7 @@ CtlEdit::Gap CtlEdit::GapAt(FramePoint point) const {
 }
 
 CtlEdit::Gap CtlEdit::MoveByLines(s32 count) const {
-    const u16string shown = Shown();
+    const Wiped shown = Shown();
     const std::vector<Line> lines = Lines(shown);
     const FramePoint caret = PointOn(shown, lines, CaretLine(lines), m_caret);
     const f32 middle = FrameGetFontHeight(m_frame) / 2;
@@ -590,7 +598,7 @@ static f32 ScrollTo(f32 scroll, f32 start, f32 end, f32 window) {
 void CtlEdit::ShowCaret() {
     if (m_size.width <= 0)
         return;
-    const u16string shown = Shown();
+    const Wiped shown = Shown();
     const std::vector<Line> lines = Lines(shown);
     const FramePoint caret = CaretPoint(shown, lines);
     const f32 pixel = FrameGetPixelSize(), height = FrameGetFontHeight(m_frame);
@@ -633,7 +641,7 @@ CtlEdit::Range CtlEdit::ShownSelection() const {
 }
 
 void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
-    const u16string shown = Shown();
+    const Wiped shown = Shown();
     const std::vector<Line> lines = Lines(shown);
     const f32 height = FrameGetFontHeight(m_frame), pixel = FrameGetPixelSize();
     const u32 state = FrameIsEnabledInTree(m_frame) ? 0 : CTL_LABEL_GREY;
@@ -658,8 +666,10 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
             // What is selected stands out from its ground.
             const size_t from = std::clamp(selection.start, line.start, end), to = std::clamp(selection.end, from, end);
             auto draw = [&](size_t first, size_t last, u32 look) {
-                if (first < last)
-                    CtlSendLabel(msg, CTL_EDIT_LABEL, shown.substr(first, last - first),
+                // The renderer keeps texts and their pictures for the next time: of a secret it only sees characters.
+                const size_t step = Has(CTL_EDIT_SECRET) ? 1 : last - first;
+                for (; first < last; first += step)
+                    CtlSendLabel(msg, CTL_EDIT_LABEL, Wiped(u16string_view(shown).substr(first, step)),
                                  {PointOf(shown, lines, first).x - m_scroll.x, y, UNLIMITED, y + height},
                                  FRAME_TEXT_SINGLE_LINE, 0, look);
             };

@@ -9,7 +9,8 @@ enum : u32 {                                    // style
     CTL_EDIT_INPUT_METHODS = 0x8000,
     CTL_EDIT_MULTILINE = 0x80000,
     CTL_EDIT_SELECT_ON_FOCUS = 0x200000,        // when it comes by key or FrameSetFocus
-    CTL_EDIT_MASKED = 0x400000,                 // shows asterisks and copies nothing
+    CTL_EDIT_MASKED = 0x400000,                 // a secret: shows asterisks and copies nothing
+    CTL_EDIT_SECRET = 0x800000,                 // a secret that can be read while it is typed
 };
 constexpr s32 CTL_EDIT_END = -1;
 struct CtlEditSelection { s32 start, end; };    // equal: the caret

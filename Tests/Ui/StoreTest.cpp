@@ -1,6 +1,7 @@
 #include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/OsTime.h"
 #include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -189,13 +190,17 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Picture("StoreDatedCard");
     player.Clicks("\"Bank card\"");
     player.Clicks("\"Credit card\"");
-    EXPECT_TRUE(player.Sees("\"Ann Smith\"") && player.Sees("\"41111111\""));
+    // The number's digits are drawn one by one, so that no text of the renderer holds it.
+    const auto hasNumber = [&](const char16_t* number) {
+        return player.Until([=] { return CtlEditGetText(FrameGetFocus()) == number; });
+    };
+    EXPECT_TRUE(player.Sees("\"Ann Smith\"") && hasNumber(u"41111111"));
     player.Picture("Store");
     player.net.Do([] { OsClipboardSetText(u"4222 2222"); });      // the number is another card's
     player.net.Window().KeyDown(EvtKeyControl);
     player.Presses(EvtKeyA + 'V' - 'A');
     player.net.Window().KeyUp(EvtKeyControl);
-    EXPECT_TRUE(player.Sees("\"42222222\""));
+    EXPECT_TRUE(hasNumber(u"42222222"));
     player.Clicks("\"1\"");
     player.Presses(EvtKeyEnd);
     player.Presses(EvtKeyBackspace);

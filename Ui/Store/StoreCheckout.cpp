@@ -34,7 +34,7 @@ public:
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
         AddRow(NO_LABEL, {METHOD});
         AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
-        AddField(NUMBER, 34882, cardDigits + 1, STORE_DIGITS);
+        AddField(NUMBER, 34882, cardDigits + 1, STORE_DIGITS, CTL_EDIT_SECRET);
         AddFilteredEdit(CODE, codeDigits + 1, STORE_DIGITS, CTL_EDIT_MASKED);
         AddPicture(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
         AddRow(34884, {CODE, CODE_HINT}, 104);

@@ -1,10 +1,13 @@
 #include "Base/Platform/Param.h"
+#include "Engine/Controls/CtlEdit.h"
+#include "Engine/Frame/FrInput.h"
 #include "Host/HostMemory.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiCtl.h"
 
 #include <csignal>
 #include <cstring>
@@ -168,6 +171,26 @@ TEST(Secrets, TheOptionsForgetThePassword) {
     EXPECT_EQ(password.CountInMemory(), 1u);
     ParamWipePassword();
     EXPECT_EQ(password.CountInMemory(), 0u);
+}
+
+TEST(Secrets, ANumberThatWasShownWhileItWasTypedIsGoneWithItsBox) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's own memory is too large to search";
+#endif
+    const Secret card = Text("\xCA\xCA\xCA\xCA\xCB\xCB\xCB\xCB\xCC\xCC\xCC\xCC");       // "555544443333"
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    HFrame box = 0;
+    player.net.Do([&] {
+        box = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
+        FrameSetRect(box, {10, 10}, {200, 30});
+        FrameSetFocus(box);
+    });
+    card.Use([&](const char16_t* text) { player.Types(text); });
+    EXPECT_TRUE(player.Sees("\"3\"")) << "the last of its digits";
+    player.net.Do([&] { FrameDestroy(box); });
+    player.net.Pass(500);
+    EXPECT_EQ(card.CountInMemory(), 0u);
 }
 
 TEST(Secrets, APasswordThatWasTypedIsGoneAfterTheLogin) {
