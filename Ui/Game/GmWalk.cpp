@@ -38,6 +38,7 @@ struct Walk {
     std::optional<u32> turnedAround;
 
     Input last;
+    std::optional<f32> turn = 0;                // that the server knows
     std::optional<Vec2> goal;                   // that the server knows
     u32 sent = 0, corrected = 0;
     f32 turningSeconds = 0;
@@ -92,6 +93,7 @@ void StepPointer() {
 void TurnAround() {
     constexpr f32 onTheSpot = 2;
     const Vec2 direction = -ViewDirection();
+    s_walk.turn.reset();                        // this ends it; a key that is still held begins it anew
     Move(direction, onTheSpot, {1}, true);
     CharCliSetWantedDirection(direction);
 }
@@ -141,8 +143,9 @@ void StepKeys(f32 seconds) {
     facing = CamHeading(CamYaw(facing) + input.turn * seconds * turnSpeed);
     if (!input.IsIdle())
         CharCliSetWantedDirection(facing);
-    if (input.turn != last.turn)
-        CharCliTurn(input.turn);
+    const bool turnsAnew = s_walk.turn != input.turn;
+    if (turnsAnew)
+        CharCliTurn(*(s_walk.turn = input.turn));
 
     if (!input.Moves()) {
         if (last.Moves() || (last.turn && !input.turn))
@@ -153,7 +156,7 @@ void StepKeys(f32 seconds) {
     const Vec2 direction = Vec2Normalize(facing * ahead + Vec2{facing.y, -facing.x} * f32(input.right));
     const Vec2 toGoal = s_walk.goal.value_or(Position()) - Position();
     const f32 off = Vec2LengthSq(direction - Vec2Normalize(toGoal));
-    const bool isDue = input.forward != last.forward || input.right != last.right || input.turn != last.turn
+    const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew
                        || Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250)
                        || (off >= slightly && Since(s_walk.sent) >= 500);
     if (isDue || (off >= slightly && Since(s_walk.corrected) >= 50))
