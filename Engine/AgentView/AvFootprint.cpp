@@ -222,9 +222,15 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
     const f32 left = (isSlim ? 0.5f : 0) + (RandomU32() & 1 ? 0.25f : 0);
     const auto [depth, row] = LookOn(ground);
     const f32 top = 0.5f * f32(row);
-    const Vec2 along = direction * length,
-               across = Vec2{-direction.y, direction.x} * (isRight ? -length : length) * 0.5f;
     Print print;
+    print.normal = MapGetSurfaceNormal(point);
+    const auto onGround = [&](Vec2 way) {
+        const Vec3 flat = {way.x, way.y, 0};
+        return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
+    };
+    // On a slope it is as long as on the level, and so looks shorter from above.
+    const Vec3 ahead = onGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
+    const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
     std::vector<Polygon>& pieces = print.pieces;
     pieces.resize(1);
     for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
@@ -238,13 +244,8 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
         for (TexturedVertex& vertex : piece)
             vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - ABOVE_GROUND;
 
-    const auto onGround = [&](Vec2 way) {
-        const Vec3 flat = {way.x, way.y, 0};
-        return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal)) * depth;
-    };
-    print.normal = MapGetSurfaceNormal(point);
-    print.tangent = onGround(across);                   // the ways of the texture's coordinates
-    print.binormal = onGround(-along);
+    print.tangent = aside * depth;                      // the ways of the texture's coordinates
+    print.binormal = -ahead * depth;
 
     Cell& cell = CellAt(at);
     cell.prints.push_back(std::move(print));
