@@ -1,5 +1,6 @@
 #include "Engine/Model/CpsApi.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
@@ -10,10 +11,15 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Game/Const/ConstChar.h"
 
+#include <map>
+
 namespace {
 
 constexpr u32 COMPOSITE_KEY = HandleKey("comp");
 HandlePtr<HComposite> s_default;
+
+struct LatePicture { HandlePtr<HGrTexture> shown; u32 id, flags, color, dye; };
+std::multimap<u32, LatePicture> s_late;           // by the file that it waits for
 
 CICompositePlayer& PlayerOf(HComposite composite) {
     auto* player = dynamic_cast<CICompositePlayer*>(CompositeGet(composite));
@@ -45,6 +51,7 @@ HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite
 
 void CompositePollPending() { CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr); }
 void CompositeShutdown() {
+    s_late.clear();
     CompositeTexturesRelease();
     CompositeMonsterTexturesRelease();
     s_default.reset();
@@ -225,6 +232,23 @@ void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
 
 // ---- Pictures for the interface ----
 
+static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye);
+
+// The file of a picture is still to come: until then this is a sign for it.
+static HGrTexture AwaitUiTexture(u32 file, HGrTexture sign, u32 id, u32 flags, u32 color, u32 dye) {
+    static auto* missing = new FileWaits([](u32 come) {
+        for (size_t left = s_late.count(come); left > 0; --left) {
+            const auto found = s_late.extract(s_late.find(come));
+            const LatePicture& late = found.mapped();
+            const HandlePtr<HGrTexture> picture(LoadUiTexture(late.id, late.flags, late.color, late.dye));
+            GrTextureBltFull(late.shown.get(), {0, 0}, picture.get(), 0);
+        }
+    });
+    s_late.emplace(file, LatePicture{HandlePtr<HGrTexture>(GrTextureDuplicateHandle(sign)), id, flags, color, dye});
+    missing->Add(file);
+    return sign;
+}
+
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr u32 DEFAULT_IMAGE = 54560, DEFAULT_MASK = 54561, IMAGE_FLAGS = 0x70, MASK_FLAGS = 0x2;
     constexpr ImgSize SIZE{64, 64};
@@ -243,15 +267,17 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
         image.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_IMAGE), IMAGE_FLAGS));
         mask.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_MASK), IMAGE_FLAGS));
     }
-    if (!mask || ConstColorIsDefault(color, flags))
-        return image.release();
-
     // Alpha alone can be written only into a block format, whatever format the file has.
     const auto copyImage = [&] {
         HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, SIZE, 0, IMAGE_FLAGS);
         GrTextureBltFull(copy, {0, 0}, image.get(), 0);
         return copy;
     };
+    if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE))
+        return AwaitUiTexture(file, copyImage(), id, flags, color, dye);
+    if (!mask || ConstColorIsDefault(color, flags))
+        return image.release();
+
     const HandlePtr<HGrTexture> tinted(copyImage());
     CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(color, flags, dye));
     GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
