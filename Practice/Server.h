@@ -26,6 +26,7 @@ struct ServerOptions {
     // archive holds version 0x01000001, which names all that is there.
     std::vector<ServerFile> files = {};
     u32 listVersion = 0x01000001;
+    std::vector<ServerFile> oldFiles = {};              // earlier versions; whoever has one gets a patch of it
     u32 build = 379662;                                 // the newest program, with that version among the files
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 

@@ -50,7 +50,7 @@ void Send(ServerLink& link, const T& message) {
     link.SendRaw(&message, sizeof message);
 }
 
-void SendVersion(ServerLink& link, u8 sequence, u32 versionId) {
+void SendVersion(ServerLink& link, u8 sequence, u32 versionId, u32 baseId) {
     const ServerOptions& options = link.Options();
     if (versionId == options.listVersion) {
         const std::vector<u8> list = ServerFileList(options.files);
@@ -59,7 +59,9 @@ void SendVersion(ServerLink& link, u8 sequence, u32 versionId) {
     const auto found = std::ranges::find(options.files, versionId, &ServerFile::versionId);
     if (found == options.files.end())
         return link.Close();                                // there is no way to say that it doesn't exist
-    ServerFileSend(link, sequence, versionId, found->bytes, ServerFileChecksum(versionId, found->bytes));
+    const auto base = std::ranges::find(options.oldFiles, baseId, &ServerFile::versionId);
+    ServerFileSend(link, sequence, versionId, found->bytes, ServerFileChecksum(versionId, found->bytes), ~0u,
+                   base == options.oldFiles.end() ? std::span<const u8>() : base->bytes);
 }
 
 void Answer(ServerLink& link, const FcHeader* message) {
@@ -71,9 +73,9 @@ void Answer(ServerLink& link, const FcHeader* message) {
                                             options.build, {}, options.build});
     case FC_REQUEST:
         for (u32 at = sizeof *message; at + 8 <= message->size; at += 8) {
-            u32 versionId;                                  // behind it stands a base; the file is always sent whole
-            std::memcpy(&versionId, reinterpret_cast<const u8*>(message) + at, 4);
-            link.wantedFiles.push_back(versionId);
+            ServerWantedFile file;
+            std::memcpy(&file, reinterpret_cast<const u8*>(message) + at, sizeof file);
+            link.wantedFiles.push_back(file);
         }
         return ServerFileGoOn(link);
     case FC_FLUSH: {
@@ -91,9 +93,9 @@ void Answer(ServerLink& link, const FcHeader* message) {
 void ServerFileGoOn(ServerLink& link) {
     if (link.IsSending() || link.wantedFiles.empty())
         return;
-    const u32 versionId = link.wantedFiles.front();
+    const ServerWantedFile file = link.wantedFiles.front();
     link.wantedFiles.pop_front();
-    SendVersion(link, link.fileSequence, versionId);
+    SendVersion(link, link.fileSequence, file.versionId, file.baseId);
 }
 
 void ServerFileAnswer(ServerLink& link, std::string& received) {
@@ -136,10 +138,10 @@ std::vector<u8> ServerFileList(std::span<const ServerFile> files) {
 }
 
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
-                    u32 sentBytes) {
+                    u32 sentBytes, std::span<const u8> base) {
     std::vector<u8> packed(bytes.size());
     u32 size;
-    CmpCompress(packed.data(), &size, bytes.data(), u32(bytes.size()), nullptr, 0, 0);
+    CmpCompress(packed.data(), &size, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
     Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), size, checksum});
     constexpr u32 most = FcLongestMessage - sizeof(FcHeader);
     for (u32 at = 0, end = std::min(size, sentBytes); at < end;) {

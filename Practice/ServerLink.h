@@ -10,6 +10,8 @@
 
 // One connection to the practice servers. What the client says first tells which of them it wants.
 
+struct ServerWantedFile { u32 versionId, baseId; };     // of the second one, the client has the bytes
+
 enum class ServerKind { Unknown, File, Auth, Game };
 struct ServerWorld;
 
@@ -50,7 +52,7 @@ public:
     struct GameHeader { u32 a, b, c, d, e; } game = {}; // what the client said when it joined
     ServerVisit visit;
     ServerCompany company;
-    std::deque<u32> wantedFiles;                        // versions that the file server is still to send
+    std::deque<ServerWantedFile> wantedFiles;           // that the file server is still to send
     u8 fileSequence = 0;                                // of the client's newest message to it
 
 private:

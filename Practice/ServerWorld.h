@@ -61,9 +61,9 @@ void ServerCreationAnswer(ServerLink& link, const u32* record);
 // Takes the complete messages of the file protocol off the front.
 void ServerFileAnswer(ServerLink& link, std::string& received);
 void ServerFileGoOn(ServerLink& link);                  // with the next file, when the last one has left
-// Announces these bytes as a file and sends them, packed, or only the first ones of them.
+// Announces these bytes as a file and sends them, packed, or only the first ones of them; or as a patch of the base.
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
-                    u32 sentBytes = ~0u);
+                    u32 sentBytes = ~0u, std::span<const u8> base = {});
 u32  ServerFileChecksum(u32 versionId, std::span<const u8> bytes);
 // A version of these bytes alone, as far as a checksum can tell; above all numbers of files.
 u32  ServerFileVersion(std::span<const u8> bytes);

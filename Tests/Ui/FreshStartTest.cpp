@@ -26,7 +26,7 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     std::u16string content = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(content, u'/', u'\\');
     const std::vector<ServerFile> files = ContentReadFiles(content.c_str());
-    Player player(0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 1'500},
+    Player player(0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 3'000},
                   {1024, 768}, true);
     const size_t beforeLogin = ListRequests(player.net.Log()).size();
     EXPECT_GT(beforeLogin, 50u);

@@ -1,10 +1,14 @@
+#include "Base/Archive/DnBloat.h"
+#include "Base/Archive/FcRequest.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Path.h"
 #include "Host/HostTestSystem.h"
+#include "Practice/ContentArchive.h"
 #include "Tests/ClientProcess.h"
+#include "Tests/Practice/TestFileServer.h"
 
 #include <gtest/gtest.h>
 
@@ -52,6 +56,46 @@ static u32 RunInstaller(const void* port, u32) {
     DnShutdown();
     return goesOn;
 }
+
+// A complete archive, and 21 files that have changed on the servers. Most of them are not among those that the start needs.
+TEST(DnPatcher, TheStartFetchesWhatHasChanged) {
+    const TestFolder folder;
+    std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat"),
+                               folder.native + "/Tv.dat");
+    const std::vector<ServerFile> before = ContentReadFiles(folder.Path(u"Tv.dat").c_str());
+    ServerOptions options = {.files = before, .listVersion = 0x0200'0000, .oldFiles = before};
+    std::vector<ServerFile*> changed;
+    for (size_t i = 0; i < options.files.size() && changed.size() < 21; ++i)
+        if (ServerFile& file = options.files[i]; file.bytes.size() > 20'000 &&
+            DnBloatGetType(u32(file.bytes.size()), file.bytes.data()) == DnBloatPlain) {
+            file.bytes[file.bytes.size() / 2] ^= 1;
+            ++file.versionId;
+            changed.push_back(&file);
+        }
+    const std::vector<ServerFile> files = options.files;
+    TestFileServer server(std::move(options));
+    ASSERT_TRUE(DnArchiveOpen(folder.Path(u"Tv.dat").c_str()));
+    FcStoreClientPort(server.Port());
+    PropTable* const context = PropTableCreate(PropInteractive);
+    PropSetThreadTable(context);
+    DnEnable(true);
+    EXPECT_TRUE(DnRun({}));
+    FcProgress progress;
+    FcGetProgress(progress);
+    EXPECT_EQ(progress.finished, 22u);
+    EXPECT_LT(progress.received, 100'000u) << "of more than 420,000 bytes";
+    for (const ServerFile& file : files) {
+        const HandlePtr<HFile> held(FileOpenId(file.fileId, ExeFileLoad));
+        ASSERT_TRUE(held) << file.fileId;
+        u32 size;
+        void* data = FileLoad(held.get(), &size);
+        EXPECT_TRUE(size == file.bytes.size() && std::memcmp(data, file.bytes.data(), size) == 0) << file.fileId;
+        FileFreeLoaded(held.get(), data);
+    }
+    PropTableDestroy(context);
+    DnShutdown();
+}
+
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
