@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Engine/AgentView/AvAgent.h"
 #include "Engine/AgentView/AvCharAnim.h"
 #include "Engine/AgentView/AvCharBar.h"
@@ -110,6 +111,11 @@ private:
         };
         std::vector<Part> parts;
     };
+    struct LateLink {                                   // its file is still to come
+        LinkKind kind;
+        u32 key, file;
+        f32 scale;
+    };
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
     };
@@ -168,6 +174,7 @@ private:
     void RefreshHands();
     void SetStance(Stance stance);
     bool AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale = 1);
+    void AddLateLinks(u32 file);
     void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // when their particles are gone
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
     void SetHitFlash(bool on);
@@ -230,6 +237,8 @@ private:
     Held m_held[HANDS];
     u32  m_soundClass = 0;
     std::list<LinkObject> m_links;
+    std::vector<LateLink> m_lateLinks;
+    FileWaits m_lateFiles{[this](u32 file) { AddLateLinks(file); }};
     std::optional<GrColor> m_glow;
     bool m_hasMarker = false, m_showsEmblem = true;
     bool m_hasEmoteProps = false;

@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvFiles.h"
@@ -101,7 +102,21 @@ void CChar::OnModelComplete() {
     RebuildComposite();
     if (m_costume)
         m_costume.reset(CompositeMonsterCreate(agent, m_costumeDefinition, Position(), nullptr, &m_costumeScale));
+
+    // What hung from it hangs from the figure now.
+    std::vector<LateLink> links = m_lateLinks;
+    for (const LinkObject& link : m_links) {
+        char16_t file[4];
+        ModelCopyFileName(link.parts[0].model.get(), u32(std::size(file)), file);
+        if (!link.isFading)
+            links.push_back({link.kind, link.key, FileNameToId(file), ModelGetScale(link.parts[0].model.get())});
+    }
+    const bool hasMarker = m_hasMarker, hasEmoteProps = m_hasEmoteProps;
     ShowComposite();
+    for (const LateLink& link : links)
+        AddLinkObject(link.kind, link.key, link.file, link.scale);
+    m_hasMarker = hasMarker;
+    m_hasEmoteProps = hasEmoteProps;
 }
 
 void CChar::SetCostume(u32 definition) {
@@ -268,8 +283,13 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
     LinkObject object = {kind, key};
     for (u32 i = 0; i < (LINKS[kind][1] ? 2 : 1); ++i) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
-        if (!model)
+        if (!model) {
+            if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
+                m_lateLinks.push_back({kind, key, file, scale});
+                m_lateFiles.Add(file);
+            }
             return false;
+        }
         u32 link = LINKS[kind][i] ? LINKS[kind][i] : ModelGetAttachLocation(model.get());
         if (!m_anim->HasLinkPoint(link))
             link = LINK_ANYWHERE;
@@ -283,7 +303,16 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
     return true;
 }
 
+void CChar::AddLateLinks(u32 file) {
+    for (const LateLink& late : std::exchange(m_lateLinks, {}))
+        if (late.file == file)
+            AddLinkObject(late.kind, late.key, late.file, late.scale);
+        else
+            m_lateLinks.push_back(late);
+}
+
 void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
+    std::erase_if(m_lateLinks, [&](const LateLink& late) { return late.kind == kind && (!key || late.key == *key); });
     for (auto link = m_links.begin(); link != m_links.end();) {
         if (link->kind != kind || link->isFading || (key && link->key != *key)) {
             ++link;
@@ -305,6 +334,8 @@ void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
 }
 
 void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading) {
+    if (kind == LINK_KINDS)
+        m_lateLinks.clear();
     m_links.remove_if([&](const LinkObject& link) {
         if ((kind != LINK_KINDS && link.kind != kind) || (key && link.key != *key) || (onlyFading && !link.isFading))
             return false;

@@ -3,19 +3,23 @@
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvFootprint.h"
+#include "Engine/AgentView/AvGadget.h"
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlDraw.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Client/GdCli.h"
+#include "Game/Const/ConstEffect.h"
 #include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/Things.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCam.h"
@@ -84,11 +88,10 @@ protected:
         for (const f64 end = ClockNow() + seconds; ClockNow() < end - 0.005;)
             player.net.Pass(20);
     }
-    void AddFoe(u32 agent, Vec2 place) {
+    void AddFoe(u32 agent, Vec2 place, u32 figure = FIGURE_VILLAGER_FILE) {
         constexpr u32 NAME = 100'901;
         player.AtGameServer([&](ServerLink& link) {
-            ServerAddCharacter(link,
-                               {agent, NAME, FIGURE_VILLAGER_FILE, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
+            ServerAddCharacter(link, {agent, NAME, figure, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
         });
         Pass(0.1f);
     }
@@ -467,6 +470,52 @@ TEST_F(Figures, WeaponsTakeDyes) {
             EXPECT_TRUE(texture && HandlePtr<HGrTexture>(mask)) << file;
         }
     });
+}
+
+// Who comes before the file of his figure stands as a block, and turns into a person.
+TEST_F(Figures, MayComeBeforeTheirFiles) {
+    constexpr u32 MARKER = 0, FIGURE = 940'901;         // that nobody else has
+    Do([] { ExeFileLinkId(FileGetBacking(nullptr), FIGURE, FIGURE_VILLAGER_FILE); });
+    std::vector<LateFile> files;
+    const auto add = [&] {
+        Do([] { ModelFlushCaches(); });
+        AddFoe(NEAR_FOE, {75, 30}, FIGURE);
+        AddChest({-110, 60});
+        AddLoot({-70, 0});
+        Do([] {
+            AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
+            AgentViewCharShowMarker(NEAR_FOE, MARKER);
+        });
+    };
+    const auto look = [&] {
+        Pass(1);
+        return Ask([] {
+            std::string look;
+            for (u32 agent : {NEAR_FOE, CHEST, LOOT}) {
+                const CAgent& view = *FindAgent(agent);
+                std::vector<HGrModel> models;
+                ModelRender(view.Model(), &models, 0, 0);
+                look += StrFormat("%d %g %zu; ", ModelIsLoaded(view.Model()), view.Height(), models.size());
+            }
+            return look + (Find<CGadget>(CHEST)->IsOpen() ? "open" : "closed");
+        });
+    };
+    add();
+    const std::string whole = look();
+    for (u32 agent : {NEAR_FOE, CHEST, LOOT})
+        player.Hears(34, agent);                        // it is gone
+    Pass(0.1f);
+    Do([&] {
+        for (u32 file : {FIGURE, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(MARKER).files[0]})
+            files.emplace_back(file);
+    });
+    add();
+    EXPECT_NE(look(), whole);
+    Do([&] {
+        for (const LateFile& file : files)
+            file.Arrives();
+    });
+    EXPECT_EQ(look(), whole);
 }
 
 TEST_F(Figures, Look) {
