@@ -79,8 +79,8 @@ struct DomeForm {
 };
 constexpr DomeForm MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
-// The vertices are the brighter the higher they lie: that tells how much of the sky the haze leaves there. It is limited
-// at each vertex and thins out evenly between them.
+// The vertices are the brighter the higher they lie: that tells how much of the sky the haze leaves there. It is
+// limited at each vertex and thins out evenly between them.
 constexpr char MAIN_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_color v5
