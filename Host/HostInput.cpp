@@ -393,6 +393,8 @@ bool HostClipboardSet(const char16_t* text) {
 void HostInputBegin() {
     State& s = S();
     s.video = true;
+    if (OnX11())
+        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);   // for HostKeyUnplaced
     // The system forgot the text with the program's last window.
     if (!s.clipboard.empty() && !SDL_HasClipboardText())
         SDL_SetClipboardText(HostTextToUtf8(s.clipboard.c_str()).c_str());
@@ -515,6 +517,12 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (down)
         TypeKey(key, window, s.modifiers, flags);
+}
+
+void HostKeyUnplaced(const std::string& text, HostWindow* window) {
+    HostMessageQueue(window, HostMsgKeyDown, 0, 0, HostVkUnknown);
+    QueueTyped(window, HostTextFromUtf8(text.c_str()), 0);
+    HostMessageQueue(window, HostMsgKeyUp, 0, 0, HostVkUnknown);
 }
 
 void HostKeyTyped(const char* text, HostWindow* window) {

@@ -4,6 +4,8 @@
 #include "Host/HostInternal.h"
 #include "Host/HostWindowState.h"
 
+#include <SDL_syswm.h>
+
 namespace {
 
 u32 s_modifiers;
@@ -35,6 +37,19 @@ void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
             s_modifiers = down ? s_modifiers | modifier.modifier : s_modifiers & ~modifier.modifier;
     }
     event.key.keysym.mod = u16(s_modifiers);
+    SDL_PushEvent(&event);
+}
+
+void HostTestServerKey(HostWindow* window, u32 serverKey) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    SDL_GetWindowWMInfo(HostWindowSdl(window), &info);
+    static SDL_SysWMmsg message;
+    message.subsystem = SDL_SYSWM_X11;
+    message.msg.x11.event.xkey = {.type = KeyPress, .display = info.info.x11.display, .keycode = serverKey};
+    SDL_Event event = {};
+    event.type = SDL_SYSWMEVENT;
+    event.syswm.msg = &message;
     SDL_PushEvent(&event);
 }
 

@@ -7,6 +7,7 @@
 // For tests: what a window system would send. Everything goes through SDL, so the whole translation is exercised.
 
 void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated = false);
+void HostTestServerKey(HostWindow* window, u32 serverKey);        // the X server's event of a press, without SDL's
 void HostTestText(HostWindow* window, const char* text);
 void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
 void HostTestMouse(HostWindow* window, s32 x, s32 y);

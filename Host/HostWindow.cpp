@@ -57,6 +57,7 @@ struct State {
     HostWindow*    newFocus = nullptr;    // as the window system says
     HostWindow*    capture = nullptr;
     HostWindow*    pointerIn = nullptr;
+    std::string    typed;                 // by a key press that no key event belongs to yet
     s32            wheelRest = 0;         // thousandths of a wheel step not reported yet
     bool           toldInterrupt = false;
 };
@@ -377,7 +378,16 @@ void TranslateText(const SDL_TextInputEvent& event) {
         HostKeyTyped(event.text, window);
 }
 
+// Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of such
+// a press SDL only hands on the X server's event; behind that of any other key comes a key event.
+void SettleTyped(bool isKey) {
+    const std::string text = std::exchange(S().typed, {});
+    if (!isKey && !text.empty() && S().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
+        HostKeyUnplaced(text, S().focus);
+}
+
 void Translate(const SDL_Event& event) {
+    SettleTyped(event.type == SDL_KEYDOWN);
     if (event.type != SDL_WINDOWEVENT)
         SettleFocus();
     switch (event.type) {
@@ -396,6 +406,9 @@ void Translate(const SDL_Event& event) {
         HostKeysReset();
         if (S().focus)
             HostMessageQueue(S().focus, HostMsgLanguage);
+        break;
+    case SDL_SYSWMEVENT:
+        S().typed = HostWindowTypedText(*event.syswm.msg);
         break;
     case SDL_KEYDOWN:
     case SDL_KEYUP:
@@ -449,6 +462,7 @@ void Collect() {
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)
         Translate(event);
+    SettleTyped(false);
     SettleFocus();
     u64 now = HostNowMs();
     for (HostWindow* window : s.windows) {

@@ -47,10 +47,12 @@ void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 
 void HostWindowPlaceClient(HostWindow* window, bool on);           // its position means the client area's (HostWindowX11)
+std::string HostWindowTypedText(const SDL_SysWMmsg& message);      // empty but for key presses (HostWindowX11)
 void HostWindowsOutliveErrors();                                  // what the X server refuses doesn't end the program (HostWindowX11)
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
+void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);
 void HostKeysReset();                                             // another layout, or video has ended

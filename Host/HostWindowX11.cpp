@@ -3,6 +3,7 @@
 
 #include <SDL_syswm.h>
 #include <X11/Xutil.h>
+#include <xkbcommon/xkbcommon.h>
 
 #include <cstdio>
 #include <dlfcn.h>
@@ -31,6 +32,18 @@ void HostWindowsOutliveErrors() {
     static auto set = Find<decltype(XSetErrorHandler)>("XSetErrorHandler");
     if (set)
         set(OnError);
+}
+
+// What a key press types by the server's present layout.
+std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
+    static auto look = Find<decltype(XLookupString)>("XLookupString");
+    if (!look || message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != KeyPress)
+        return {};
+    XKeyEvent key = message.msg.x11.event.xkey;
+    char latin[8], text[8] = {};
+    KeySym symbol = NoSymbol;
+    look(&key, latin, sizeof latin, &symbol, nullptr);
+    return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 
 // A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one that

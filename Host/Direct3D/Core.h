@@ -401,6 +401,7 @@ private:
     Ref<Surface> m_backBuffer, m_autoDepth, m_resolved;
     D3DGAMMARAMP m_gamma = {};
     bool   m_gammaChanged = true;
+    bool   m_hasPresented = false;
     GLuint m_gammaTexture = 0;               // 256 x 1, the ramp
     GLuint m_gammaPicture = 0;               // the back buffer's copy that is looked up in it
     GLuint m_gammaPipeline = 0, m_gammaArray = 0;

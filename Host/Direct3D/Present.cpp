@@ -83,11 +83,17 @@ void Core::Present() {
 
     GLuint picture = Framebuffer(&Resolve(*m_backBuffer.Get()), nullptr);
     BindFramebuffers(picture, 0);
-    if (!m_setup.windowed) {
+    // Drawn in software, a window keeps the size that it was made with until its first picture is out: that one is black.
+    const bool isFirst = !std::exchange(m_hasPresented, true);
+    if (!m_setup.windowed || isFirst) {
         gl.ClearColor(0, 0, 0, 1);
         gl.ColorMask(1, 1, 1, 1);
         gl.Clear(GL_COLOR_BUFFER_BIT);
         m_dirty |= DirtyMask;
+    }
+    if (isFirst) {
+        SDL_GL_SwapWindow(m_window);
+        gl.Clear(GL_COLOR_BUFFER_BIT);
     }
     if (m_setup.windowed || identity) {
         // The window's row 0 is at the bottom, the picture's on top.

@@ -226,12 +226,22 @@ TEST(HostWindow, TimersPostsAndTheEnd) {
     EXPECT_FALSE(HostMessageGet(message));
 }
 
-TEST(HostWindow, OutlivesWhatTheXServerRefuses) {
+TEST(HostWindow, WorksWithAnXServer) {
     const char* driver = std::getenv("SDL_VIDEODRIVER");
     if (!driver || std::strcmp(driver, "x11") != 0)
         GTEST_SKIP() << "runs on an X server";
     TestDesk desk(driver);
-    desk.Open();
+    HostWindow* window = desk.Open();
+    desk.ReadFor(300);
+    constexpr u32 keyOfA = 38;
+    HostTestServerKey(window, keyOfA);
+    EXPECT_THAT(desk.Read(), ElementsAre("down ff", "char 61", "up ff")) << "a key without a place types, too";
+    HostTestServerKey(window, keyOfA);
+    HostTestKey(window, 'A', true);
+    EXPECT_THAT(desk.Read(), ElementsAre("down 41", "char 61")) << "any other key types once";
+    HostTestKey(window, 'A', false);
+
+    // What the server refuses doesn't end the program.
     void* library = dlopen("libX11.so.6", RTLD_NOW);
     const auto open = reinterpret_cast<void* (*)(const char*)>(dlsym(library, "XOpenDisplay"));
     const auto destroy = reinterpret_cast<int (*)(void*, unsigned long)>(dlsym(library, "XDestroyWindow"));
