@@ -87,8 +87,10 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     // Dialogs let a little of the world through; buttons catch light on their upper half.
     if (isPanel)
         for (u32 y = 4; y < height - 4; ++y)
-            for (u32 x = 4; x < width - 4; ++x)
-                canvas.pixels[y * width + x].a = look == ArtBox::Veil ? .6f : .94f;
+            for (u32 x = 4; x < width - 4; ++x) {
+                f32& alpha = canvas.pixels[y * width + x].a;
+                alpha = std::min(alpha, look == ArtBox::Veil ? .6f : .94f);
+            }
     else
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {
             return std::max(RoundBox(w, h, 2, radius - 1)(x, y), y - h / 2);

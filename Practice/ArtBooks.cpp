@@ -102,7 +102,7 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
     files.push_back({{339651, 339653, 339655, 339657, 346497}, cover.ToTga()});
     // On the pages, each with its number. Those of finds are the icons of models.
-    std::vector<u32> pictures = {153951, 281696, 281699, 281702, 281705, 281760, 284836, 284839, 9403};
+    std::vector<u32> pictures = {153951, 281760, 284836, 284839, 9403};
     const size_t finds = pictures.size();
     for (u32 file = 332817; file <= 332841; file += 2)
         pictures.push_back(file);

@@ -48,7 +48,7 @@ f32 Height(Vec2 at, u32 octaves) {
 
 // The green of the practice ground in its ring of trees, wherever a map has the same ground.
 ArtColor AddHome(const ArtColor& color, Vec2 at) {
-    static const Vec2 homes[] = {Home(), Home(SERVER_TOWN), Home(SERVER_LANDING)};
+    static const Vec2 homes[] = {Home(), Home(SERVER_TOWN), Home(SERVER_CAMP), Home(SERVER_LANDING)};
     const Vec2 home = *std::ranges::min_element(homes, {}, [&](Vec2 one) { return Vec2LengthSq(at - one); });
     const Vec2 place = (at - home) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
     const f32 away = Vec2Length(place);

@@ -460,6 +460,9 @@ void AddItems(std::vector<ContentFile>& files) {
     files.push_back({{noMask}, Picture(4, 4, [](Pen&) {})});
     AddIcon(files, 418, Boots, {});               // of the arenas
     AddIcon(files, 19872, Kit, {});
+    const std::pair<u32, Painter> finds[] = {{281705, Feather}, {281702, Gem}, {281699, Pouch}, {281696, Coins}};
+    for (const auto& [file, icon] : finds)        // on the album's pages
+        AddIcon(files, file, icon, {});
     AddIcon(files, 175623, Staff, {});
     AddIcon(files, ITEM_MODEL_SWORD, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
     AddIcon(files, ITEM_MODEL_STAFF, Staff, [](Pen& p) { p.Line(PALE, {18, 48}, {23, 39}, 5); });

@@ -20,6 +20,7 @@ void Win(ServerLink& link) {
     link.Send(151, goals, reached, experience, skillPoints, gold);
     link.Send(150, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));
     ServerGainExperience(link, experience);
+    ServerGainSkillPoint(link);
     ServerGainGold(link, gold);
     link.Later(shownMs, [&link] { ServerEnterMap(link, SERVER_CAMP); });
 }

@@ -258,6 +258,11 @@ bool ServerLearnSkill(ServerLink& link, u32 skill) {
     return link.Send(221, skill, 1), true;
 }
 
+void ServerGainSkillPoint(ServerLink& link) {
+    ++Build(link).skillPoints;
+    link.Send(239, COUNTER_SKILL_POINTS, 1);
+}
+
 // With a new level comes a skill point.
 void ServerGainExperience(ServerLink& link, u32 amount) {
     constexpr u32 levelUp = 37, mostByLevels = 20;
@@ -268,8 +273,7 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
         return;
     link.Send(160, levelUp, OWN, level + 1);
     link.Send(239, COUNTER_LEVEL, 1);
-    link.Send(239, COUNTER_SKILL_POINTS, 1);
-    ++build.skillPoints;
+    ServerGainSkillPoint(link);
     link.Send(434, MAP_NONE, 0, 0);                 // the auth server shall know, too
 }
 

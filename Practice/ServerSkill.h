@@ -28,6 +28,7 @@ struct ServerBuild {
 
 void ServerTutorOffers(ServerLink& link);
 void ServerGainExperience(ServerLink& link, u32 amount);
+void ServerGainSkillPoint(ServerLink& link);
 bool ServerLearnSkill(ServerLink& link, u32 skill);         // false: it knows it
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level);
 void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession);

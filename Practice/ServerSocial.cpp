@@ -42,7 +42,7 @@ void Hire(ServerLink& link) {
 
 constexpr u32 OWN_LISTING = 1, FIRST_PLAYER = 20;           // the others' listings have the numbers of their players
 constexpr struct Seeker { u32 player; const char16_t *name, *wants; u32 profession, level; Vec2 place; } SEEKERS[] = {
-    {FIRST_PLAYER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-120, -160}},
+    {FIRST_PLAYER, u"Sorrel Finch", u"Anybody for the south road?", 3, 12, {-110, -60}},
     {FIRST_PLAYER + 1, u"Corbin Vale", u"The Grey Reach, second goal too", 6, 18, {140, -180}},
 };
 
