@@ -117,6 +117,12 @@ void Write(u32 id, u8 stream, std::span<const u8> bytes, u32 flags) {
 
 bool GetRange(u32 id, u32& smallest, u32& largest) { return ExeFileGetIdRange(s.archive, id, &smallest, &largest); }
 
+bool IsComplete(const FcVersion& file) {
+    u32 smallest, largest;
+    return ExeFileStreamExists(s.archive, file.versionId, CONTENT) && GetRange(file.versionId, smallest, largest) &&
+        smallest == file.fileId && largest == file.versionId;
+}
+
 void Retire(u32 id) {
     ExeFileLinkId(s.archive, id | RETIRED, id);
     ExeFileDeleteId(s.archive, id);
@@ -252,15 +258,19 @@ Step Work(File& file, const FcMode& mode, u32 priority, bool isInContext) {
         Keep(file);
         return Step::Kept;
     }
-    if (file.data.empty() && !Load(file))
+    const bool isKept = file.data.empty();
+    if (isKept && !Load(file))
         return Step::Corrupt;
     if (!Unpack(file))
         return Step::Corrupt;
     const u32 bits = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
     file.needsContext = bits & 1;
     file.isHeavy = bits & 2;
-    if (file.isHeavy && mode.isThrottled && !isWanted)
-        Keep(file);                                     // that may take long
+    if (file.isHeavy && mode.isThrottled && !isWanted) {
+        if (!isKept)
+            Keep(file);                                 // it may wait for long
+        file.data = {};
+    }
     if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
         return Step::Waits;
     Convert(file, mode.isThrottled);
@@ -378,9 +388,7 @@ FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
         FcArchiveSetPriority(file.versionId, std::max(priority, PriorityOf(s.files.at(file.versionId))));
         return FcHeld::Arrived;
     }
-    u32 smallest, largest;
-    if (ExeFileStreamExists(s.archive, file.versionId, CONTENT) && GetRange(file.versionId, smallest, largest) &&
-        smallest == file.fileId && largest == file.versionId)
+    if (IsComplete(file))
         return FcHeld::Complete;
     *baseId = WithdrawOld(file, file.fileId);
     if (!*baseId)
@@ -399,6 +407,9 @@ void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDeliver
     Enqueue(arrived, priority);
 }
 
+bool FcArchiveHas(const FcVersion& file) {
+    return IsComplete(file) || ExeFileStreamExists(s.archive, file.versionId, AS_IT_CAME);
+}
 bool FcArchiveIsOutdated(u32 fileId) { return ExeFileStreamExists(s.archive, fileId | RETIRED, CONTENT); }
 bool FcArchiveIsFull() { return s.inMemory >= MOST_IN_MEMORY; }
 

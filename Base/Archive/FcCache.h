@@ -48,6 +48,7 @@ enum class FcHeld { No, Arrived, Complete };
 FcHeld FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId);
 void FcArchiveDeliver(const FcVersion& file, u32 baseId, u32 priority, FcDelivery&& delivery);
 void FcArchiveSetPriority(u32 versionId, u32 priority);
+bool FcArchiveHas(const FcVersion& file);           // also as it came
 bool FcArchiveIsOutdated(u32 fileId);
 bool FcArchiveIsFull();                             // the disk, or what prepares the files, can't keep up
 void FcArchiveSetMode(const FcMode& mode);

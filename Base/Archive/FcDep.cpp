@@ -98,10 +98,10 @@ void FcDepClear() {
     s_table.versions.clear();
 }
 
-void FcDepListAll(TArray<FcVersion>& out) {
+void FcDepListAll(TArray<FcVersion>& out, u32 first, u32 most) {
     const std::lock_guard locked(s_table.lock);
-    for (const Entry& entry : s_table.entries)
-        out.Add(entry.version);
+    for (size_t i = first; i < s_table.entries.size() && i - first < most; ++i)
+        out.Add(s_table.entries[i].version);
 }
 
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {

@@ -25,7 +25,7 @@ enum FcDepError : u32 {
 // for one file the first one counts.
 FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
-void FcDepListAll(TArray<FcVersion>& out);
+void FcDepListAll(TArray<FcVersion>& out, u32 first = 0, u32 most = ~0u);
 
 // Replaces the wanted files, of which only the ids are read, by everything to fetch, in order: each file once and behind
 // the files it depends on, or without those when they are not wanted. Files that the table does not know are dropped.

@@ -482,6 +482,18 @@ FcState FcGetProgress(FcProgress& out) {
     return s.versions.build && s.groups.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
 }
 
+bool FcListMissing(u32& next, std::vector<u32>& fileIds) {
+    constexpr u32 atOnce = 1'000;                       // so that no frame has to wait
+    TArray<FcVersion> files;
+    FcDepListAll(files, next, atOnce);
+    next += u32(files.Count());
+    const std::lock_guard guard(FcLock);
+    for (const FcVersion& file : files)
+        if (!s.files.contains(file.versionId) && !FcArchiveHas(file))
+            fileIds.push_back(file.fileId);
+    return !files.IsEmpty();
+}
+
 void FcSetMode(const FcMode& mode) {
     const std::lock_guard guard(FcLock);
     FcArchiveSetMode(mode);

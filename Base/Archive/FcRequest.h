@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 
 #include <span>
+#include <vector>
 
 // The file cache: makes content files available in the archive. Callers name what they need by file id. What the archive
 // lacks of that, and of the files it depends on, is fetched from the file servers, most urgent requests first.
@@ -56,6 +57,10 @@ struct FcMode {
     bool isInteractive = false;                     // it plays over the same line
 };
 void FcSetMode(const FcMode& mode);
+
+// Of the files that the servers know, those that haven't come yet. It looks at some of them, from `next` on, which it
+// moves forward. False at the end.
+bool FcListMissing(u32& next, std::vector<u32>& fileIds);
 
 // Files that can only be prepared in an event context: one step, in the context that called FcInit. True when a file was
 // finished.

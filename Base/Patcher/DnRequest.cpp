@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <list>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -28,7 +29,7 @@ struct Requests {
     std::list<Kept> kept;
     bool isSuspended = false;
     bool isActive = false;
-    bool wantsRest = false;                 // all that the servers know, as soon as nothing else is waited for
+    std::optional<u32> rest;                // all that the servers know from this place of their list on
     std::vector<DnLoadedProc> whenLoaded, whenIdle;
     std::vector<DnLoadedProc> due;          // of these, in the turn that calls them
 
@@ -70,10 +71,20 @@ void RequestManifest(u32 kind, u32 flags) {
 // Whether the lists don't say what belongs to the game.
 bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
 
+// Some of it at a time: the list may be long.
 void RequestRest() {
-    if (s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow || !std::exchange(s.wantsRest, false))
+    constexpr u32 enough = 64;
+    FcProgress progress;
+    if (!s.rest || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow)
         return;
-    RequestAndKeep({}, DN_KEEP_FOR_MAP | DN_LOW | DN_EVERYTHING);
+    FcGetProgress(progress);
+    if (progress.created - progress.finished > enough)
+        return;
+    std::vector<u32> fileIds;
+    if (!FcListMissing(*s.rest, fileIds))
+        s.rest.reset();
+    if (!fileIds.empty())
+        RequestAndKeep(std::move(fileIds), DN_KEEP_FOR_MAP | DN_LOW);
 }
 
 // A function may ask to be called again or for more files, and have others forgotten.
@@ -150,7 +161,8 @@ void DnSetMode(DnMode mode) {
     const bool isPlaying = mode != DnMode::Start && mode != DnMode::Loading;
     const u32 lowestPriority = !isPlaying ? 1 : FetchesAll() ? 0 : 2;
     FcSetMode({lowestPriority, isPlaying, mode == DnMode::World});
-    s.wantsRest |= mode == DnMode::World && FetchesAll();
+    if (mode == DnMode::World && FetchesAll())
+        s.rest = 0;
 }
 
 void DnCancelPending() {
@@ -183,7 +195,8 @@ void DnRequestManifests1And2() {
     CancelKept(DN_KEEP_FOR_MAP);
     RequestManifest(1, DN_KEEP_FOR_MAP);
     RequestManifest(2, DN_KEEP_FOR_MAP | DN_LOW);
-    s.wantsRest = FetchesAll();
+    if (FetchesAll())
+        s.rest = 0;
 }
 
 void DnWhenLoaded(DnLoadedProc function, bool isIdle) {

@@ -128,6 +128,7 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         Send(CHILD_BAR, CTL_PROGRESS_SET_PERCENT, 100);
         CtlTextSetText(Child(CHILD_STATUS), TextEncodeId(ENTERING));
+        CtlTextSetText(Child(CHILD_LEFT), nullptr);         // what is still to come does so during the game
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
     }
     static constexpr UiMessage<CLoadScreen> MESSAGES[] = {{LD_FRAME_CLOSE, &CLoadScreen::FadeOut}};
