@@ -107,9 +107,9 @@ TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
     ASSERT_TRUE(player.Sees("The South Road"));
     Stage& stage = player.net.Window();
-    stage.Move(740, 300);
+    stage.Move(558, 300);
     stage.Press();
-    stage.Move(420, 300);
+    stage.Move(238, 300);
     player.Picture("BookTurning");
     stage.Release();
     EXPECT_TRUE(player.Until([] { return Draws("It turns as you turn") && !Draws("The South Road"); }));
