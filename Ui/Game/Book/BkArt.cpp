@@ -92,9 +92,12 @@ intptr_t ScrollBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
                          (CtlGetMsg(msg.frame, CTL_SCROLL_GET_PRESSED) == part.part ? 2.f : 0);
         FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_ARROWS), {64, 16}, {16 * cell, 0},
                             {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
-    } else if (part.part == CTL_SCROLL_PART_THUMB || part.part == CTL_SCROLL_PART_TRACK) {
-        const u32 file = part.part == CTL_SCROLL_PART_THUMB ? BOOK_FILE_SCROLL_THUMB : BOOK_FILE_SCROLL_TRACK;
-        FrameAddNineSlice(msg.frame, part.rect, FileIdToName(file), {16, 16}, UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+    } else if (part.part == CTL_SCROLL_PART_THUMB) {
+        FrameAddTextureQuad(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_THUMB), {16, 16}, {0, 0}, {16, 16},
+                            UI_ART_BLEND, UI_ART_TEXTURE, part.layer);
+    } else if (part.part == CTL_SCROLL_PART_TRACK) {
+        FrameAddNineSlice(msg.frame, part.rect, FileIdToName(BOOK_FILE_SCROLL_TRACK), {16, 16}, UI_ART_BLEND,
+                          UI_ART_TEXTURE, part.layer);
     }
     return 0;
 }
@@ -115,8 +118,8 @@ void BookDraw(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
 
 void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPage) {
     constexpr u32 layer = 1;
-    constexpr f32 size = 64;
-    const f32 left = isLeftPage ? content.frame.left : content.frame.right - size, bottom = content.frame.bottom + 2;
+    constexpr f32 size = 64, beyondLeft = 4;
+    const f32 left = isLeftPage ? content.frame.left - beyondLeft : content.frame.right - size, bottom = content.frame.bottom + 2;
     UiMesh mesh;
     mesh.AddRect({left, bottom, left + size, bottom + size}, isLeftPage ? Rect{1, 0, 0, 1} : UI_WHOLE_TEXTURE);
     if (UiIsBuilding(content, layer))
