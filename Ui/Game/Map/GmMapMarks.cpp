@@ -160,28 +160,31 @@ bool MapQuestMark::Hear(u32 message, FrameArg a) {
     return false;
 }
 
-MapLocalPicture MapLoadLocalPicture(u32 fileId) {
-    constexpr u32 largest = 4096, textureFlags = 0x30;
+MapPixels MapLoadPixels(u32 fileId) {
     ImgMipChain image = nullptr;
     ImgFormat format;
-    ImgSize size;
+    MapPixels pixels;
     u32 levels;
-    if (!FileIsId(fileId) || !GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &size, &levels))
+    if (!FileIsId(fileId) || !GrImageLoadFile(FileIdToName(fileId), &image, nullptr, &format, &pixels.size, &levels))
         return {};
-    MapLocalPicture picture;
-    if (size.width <= largest && size.height <= largest) {
-        const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
-        const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, 1, nullptr);
-        GrImageBlt(plain, nullptr, IMG_ARGB_8888, image, nullptr, format, size, 1, 0);
-        std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
-        for (size_t row = 0; row < size.height; ++row)
-            std::copy_n(plain[0] + row * size.width * 4, size.width * 4, &pixels[row * padded.width * 4]);
-        GrImageFree(plain);
-        const u8* level = pixels.data();
-        const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded, 1, textureFlags));
-        picture = {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},
-                   {f32(padded.width), f32(padded.height)}};
-    }
+    pixels.argb.resize(size_t(pixels.size.width) * pixels.size.height * 4);
+    u8* const plain = pixels.argb.data();
+    GrImageBlt(&plain, nullptr, IMG_ARGB_8888, image, nullptr, format, pixels.size, 1, 0);
     GrImageFree(image);
-    return picture;
+    return pixels;
+}
+
+MapLocalPicture MapLoadLocalPicture(u32 fileId) {
+    constexpr u32 largest = 4096, textureFlags = 0x30;
+    const auto [size, plain] = MapLoadPixels(fileId);
+    if (plain.empty() || size.width > largest || size.height > largest)
+        return {};
+    const ImgSize padded = {std::bit_ceil(size.width), std::bit_ceil(size.height)};
+    std::vector<u8> pixels(size_t(padded.width) * padded.height * 4);
+    for (size_t row = 0; row < size.height; ++row)
+        std::copy_n(&plain[row * size.width * 4], size.width * 4, &pixels[row * padded.width * 4]);
+    const u8* level = pixels.data();
+    const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded, 1, textureFlags));
+    return {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},
+            {f32(padded.width), f32(padded.height)}};
 }

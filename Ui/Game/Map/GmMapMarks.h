@@ -39,6 +39,11 @@ public:
     u32 map = MAP_NONE;
 };
 
+struct MapPixels {
+    ImgSize size;
+    std::vector<u8> argb;                         // empty: it is missing or can't be read
+};
+MapPixels MapLoadPixels(u32 fileId);
 // A map's picture of its own, of any size, with a texel for each pixel.
 struct MapLocalPicture {
     UiMaterial material;                          // of a UiMaterialSet's kind; null: there is none

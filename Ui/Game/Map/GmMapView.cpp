@@ -1,7 +1,6 @@
 #include "Ui/Game/Map/GmMapView.h"
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvApi.h"
-#include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Map/MapQuery.h"
@@ -9,6 +8,7 @@
 #include "Game/Const/ConstWorld.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapFrontier.h"
+#include "Ui/Game/Map/GmMapMarks.h"
 
 #include <algorithm>
 #include <numbers>
@@ -38,24 +38,16 @@ void AddArea(UiMesh& mesh, const Rect& area, const Rect& uv, GrColor color = UI_
 
 std::vector<f32> LoadExploredRamp() {
     constexpr u32 steps = 256;
-    ImgMipChain image = nullptr;
-    ImgFormat format;
-    ImgSize size;
-    u32 levels;
-    if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0) ||
-        !GrImageLoadFile(FileIdToName(MAP_FILE_EXPLORED_RAMP), &image, nullptr, &format, &size, &levels))
+    if (!FileArchiveHasStream(nullptr, MAP_FILE_EXPLORED_RAMP, 0))
         return {};
-    const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, 1, nullptr);
-    GrImageBlt(plain, nullptr, IMG_ARGB_8888, image, nullptr, format, size, 1, 0);
+    const auto [size, pixels] = MapLoadPixels(MAP_FILE_EXPLORED_RAMP);
     std::vector<f32> alpha, brightness;
-    for (u32 i = 0; i < steps; ++i) {
-        const u8* texel = plain[0] + 4 * (size_t(i * size.height / steps) * size.width + i * size.width / steps);
+    for (u32 i = 0; i < steps && !pixels.empty(); ++i) {
+        const u8* texel = &pixels[4 * (size_t(i * size.height / steps) * size.width + i * size.width / steps)];
         alpha.push_back(f32(texel[3]) / 255);
         brightness.push_back(f32(std::max({texel[0], texel[1], texel[2]})) / 255);
     }
-    GrImageFree(plain);
-    GrImageFree(image);
-    return std::ranges::min(alpha) < 1 ? alpha : brightness;
+    return std::ranges::any_of(alpha, [](f32 a) { return a < 1; }) ? alpha : brightness;
 }
 
 // A cell of which not everything is explored around it, in pieces that are small enough to follow the ramp.
