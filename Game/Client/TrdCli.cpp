@@ -121,6 +121,7 @@ bool TrdCliRetractOffer() {
 }
 
 bool TrdCliIsOpen() { return Current().isOpen; }
+bool TrdCliHasAccepted() { return Current().isAccepted; }
 bool TrdCliIsBusy() { return Current().pending != Request::None; }
 const TradeOffer& TrdCliGetOwnOffer() { return Current().own; }
 const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }

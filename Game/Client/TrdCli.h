@@ -42,6 +42,7 @@ bool TrdCliSubmitOffer(u32 gold);
 bool TrdCliRetractOffer();
 
 bool TrdCliIsOpen();
+bool TrdCliHasAccepted();                           // what the partner offers now; also while that is under way
 bool TrdCliIsBusy();
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();

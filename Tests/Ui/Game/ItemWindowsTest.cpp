@@ -81,6 +81,24 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     EXPECT_FALSE(In(GM_WINDOW_TRADE));
 }
 
+// The partner changes his offer while the agreement is still on its way.
+TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
+    player.Hears(2, 0, BOB);
+    Settle();
+    player.Clicks("Submit Offer");
+    Answer();
+    BobOffers(1500, false);
+    player.Clicks("\"Accept\"");
+    player.Hears(6);
+    BobOffers(15, false);
+    Answer();
+    player.net.Pass(1100);
+    Settle();
+    EXPECT_TRUE(CanAccept());
+    player.Clicks("Change");
+    EXPECT_EQ(Sent(6), "-") << "the offer can be taken back";
+}
+
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
     player.Hears(2, 0, BOB);
     Settle();

@@ -168,7 +168,7 @@ public:
         if (IsDone && m_state != State::Locked) {
             if (step == Step::Submit)
                 m_state = State::Submitted;
-            else if (step == Step::Accept && m_partnerHasOffered)
+            else if (step == Step::Accept && TrdCliHasAccepted())
                 m_state = State::Accepted;
             else if (step == Step::Retract)
                 m_state = State::Editing;
