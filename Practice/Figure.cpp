@@ -339,7 +339,7 @@ ModelMesh FigureMakeCape() {
             const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (ACROSS - 1) - 1;
             const f32 behind = 3.4f + 3.6f * std::sqrt(down) + 1.8f * (1 - side * side);
             cape.vertices.push_back({{side * (6.5f + 3 * std::sqrt(down)), -behind, -58.5f + 36 * down}, CHEST,
-                                     Vec3Normalize({side * 0.4f, -1, -0.1f}), {1 - down, (1 - side) / 2}});
+                                     Vec3Normalize({side * 0.4f, -1, -0.1f}), {1 - down, (1 + side) / 2}});
             if (const u32 at = row * ACROSS + column; row && column)
                 for (u32 corner : {at - ACROSS - 1, at, at - ACROSS, at - ACROSS - 1, at - 1, at})
                     cape.indices.push_back(u16(corner));
