@@ -92,7 +92,7 @@ void CIGrTexture2dData::SetData(u8* const* levels, ImgFormat format, const ImgSi
         return;
     }
     bool adopt = levels && take && !(m_flags & GR_TEX_RENDER_TARGET) && ImgMemValidate(chain, format, size, 0, false);
-    m_levelCount = LevelCount(size, wanted);
+    m_levelCount = LevelCount(format, size, given, wanted);
     m_format = format;
     m_size = size;
     if (adopt) {

@@ -41,7 +41,7 @@ public:
                  bool take) {
         ASSERT(!m_faces);
         auto cube = (ImgCubeChain)(faces);
-        m_levelCount = LevelCount(size, wanted);
+        m_levelCount = LevelCount(format, size, given, wanted);
         m_format = format;
         m_size = size;
         if (take && ImgMemValidateCube(cube, format, size, 0)) {

@@ -2,7 +2,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrTexInt.h"
-#include "Engine/Image/ImgCalc.h"
+#include "Engine/Image/ImgMip.h"
 
 #include <algorithm>
 #include <bit>
@@ -83,10 +83,11 @@ void CIGrTextureData::SetFile(std::unique_ptr<GrTextureFile> file) {
     m_file = std::move(file);
 }
 
-u32 CIGrTextureData::LevelCount(const ImgSize& size, u32 wanted) const {
+u32 CIGrTextureData::LevelCount(ImgFormat format, const ImgSize& size, u32 given, u32 wanted) const {
     if (wanted != 0 && (m_flags & GR_TEX_KEEP_LEVELS))
         return wanted;
-    return m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(size);
+    const u32 all = m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(size);
+    return given == 0 || ImgMipIsPossible(format) ? all : std::min(given, all);
 }
 
 CIGrTexture::CIGrTexture(GrRef<CIGrTextureData> data, bool exclusive) : m_data(std::move(data)) {

@@ -62,8 +62,8 @@ public:
 protected:
     explicit CIGrTextureData(u32 flags);
 
-    // The number of levels to keep of an image that came with `wanted`.
-    u32 LevelCount(const ImgSize& size, u32 wanted) const;
+    // The number of levels to keep of an image that came with `given`.
+    u32 LevelCount(ImgFormat format, const ImgSize& size, u32 given, u32 wanted) const;
 
     u32       m_flags;
     ImgFormat m_format = IMG_NONE;

@@ -216,3 +216,7 @@ void ImgMipGenerate(u8* const* levels, ImgFormat format, const ImgSize& size, co
             Reduce<Group<1, 1>>(format, dst, src);
     }
 }
+
+bool ImgMipIsPossible(ImgFormat format) {
+    return format != IMG_R_32F && !(ImgFmtGetFlags(format) & (IMG_FMT_PALETTE | IMG_FMT_NORMAL | IMG_FMT_SIGNED));
+}

@@ -27,7 +27,7 @@ enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORMS };
 
 // How the shaders of newer devices begin
 constexpr char INPUTS[] = R"(ps_2_0
-    def c5, 1, 1.7, 0.5, 2
+    def c5, 1, 1, 1, 1
     dcl t0.xy
     dcl t1
     dcl t2.xy
@@ -40,11 +40,7 @@ constexpr char INPUTS[] = R"(ps_2_0
 // and through both the ground below. The sun is a spot around its place on the screen, which the ripples break up. Fog
 // makes it denser, for the ground has fog of its own.
 constexpr char SHADER[] = R"(
-    mul r1.xy, t2, c5.y
     texld r0, t2, s0
-    texld r1, r1, s0
-    add r0, r0, r1
-    sub r0, r0, c5.x
     rcp r2.w, t1.w
     mul r2.xy, t1, r2.w
     sub r5.xy, r2, c3
@@ -172,25 +168,30 @@ HandlePtr<HGrGeoset> BuildDisc() {
                                                u32(indices.size()), indices.data(), 0));
 }
 
-// Ripples, for environments that name none: slopes in red and green, the same at opposite edges
+// Ripples, for environments that name none: which way and how far they shift what is seen, as signed bytes. In whole
+// turns they are the same at opposite edges.
 HandlePtr<HGrTexture> BuildBumps() {
-    constexpr u32 SIZE = 128;
-    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{3, 1, 1}, {-2, 4, 0.8f}, {5, -3, 0.6f}, {1, -7, 0.5f},
-                                                          {8, 5, 0.35f},
-                                                         {-9, 6, 0.3f}, {11, -2, 0.25f}};
-    std::vector<u32> pixels;
-    for (u32 y = 0; y < SIZE; ++y)
-        for (u32 x = 0; x < SIZE; ++x) {
-            Vec2 slope;
-            for (const auto& wave : WAVES) {
-                const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / SIZE;
-                slope += Vec2{f32(wave.x), f32(wave.y)} * (std::cos(phase + f32(wave.x)) * wave.height);
+    constexpr u32 SIDE = 256;
+    constexpr f32 FADES = 0.75f;                  // from level to level
+    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
+    std::vector<std::vector<s8>> levels;
+    std::vector<const u8*> pointers;
+    f32 strength = 1;
+    for (u32 side = SIDE; side; side /= 2, strength *= FADES) {
+        std::vector<s8>& level = levels.emplace_back();
+        for (u32 y = 0; y < side; ++y)
+            for (u32 x = 0; x < side; ++x) {
+                Vec2 shift;
+                for (const auto& wave : WAVES) {
+                    const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(side);
+                    shift += Vec2{std::cos(phase), std::sin(phase)} * (wave.height * strength);
+                }
+                level.push_back(s8(MathRoundI(shift.x)));
+                level.push_back(s8(MathRoundI(shift.y)));
             }
-            const auto byte = [](f32 value) { return u32(std::clamp(127.5f + value * 9, 0.0f, 255.0f)); };
-            pixels.push_back(0xFF000080 | byte(slope.x) << 16 | byte(slope.y) << 8);
-        }
-    const u8* level = reinterpret_cast<const u8*>(pixels.data());
-    return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {SIZE, SIZE}, 1, 0));
+        pointers.push_back(reinterpret_cast<const u8*>(level.data()));
+    }
+    return HandlePtr<HGrTexture>(GrTextureCreate(pointers.data(), IMG_VU_88, {SIDE, SIDE}, u32(pointers.size()), 0));
 }
 
 // With painted waves these are the texture BUMPS.

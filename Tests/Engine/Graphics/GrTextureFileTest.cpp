@@ -26,11 +26,11 @@ protected:
         FileWrite(file.get(), data, size);
         while (FileTellArrivals()) {}
     }
-    static void Arrives(u32 color) {
+    static void Arrives(u32 color, ImgFormat format = IMG_ARGB_8888) {
         const std::vector<u32> texels(64, color);
         const u8* level = reinterpret_cast<const u8*>(texels.data());
         TArray<u8> file;
-        ASSERT_TRUE(GrImageSaveMemory(file, "dds", &level, nullptr, IMG_ARGB_8888, {8, 8}, 1));
+        ASSERT_TRUE(GrImageSaveMemory(file, "dds", &level, nullptr, format, {8, 8}, 1));
         Write(LATE, file.Data(), file.Count());
     }
     static HandlePtr<HGrTexture> FromFile(u32 id, u32 flags = 0) {
@@ -95,6 +95,13 @@ TEST_F(GrTextureFiles, AFormatThatCannotTakeAChangeStaysAsItIs) {
     constexpr u32 ALPHA_ONLY = 4;
     GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, ALPHA_ONLY);
     EXPECT_TRUE(Shows(texture.get(), 0x3060C0));
+}
+
+// Its smaller levels can't be made.
+TEST_F(GrTextureFiles, ABumpMapHasTheLevelsOfItsFile) {
+    constexpr u32 TWO_TO_THE_RIGHT = 0x007F007F;
+    Arrives(TWO_TO_THE_RIGHT, IMG_VU_88);
+    EXPECT_TRUE(Shows(FromFile(LATE).get(), 0xFF00FF));
 }
 
 // A picture whose texels live on the device alone is read again for another device, and for who wants to keep them.
