@@ -32,6 +32,7 @@ struct FileRequest {
     std::u16string path;
     HandlePtr<HFile> file;
     CIGrMaterialBlock* block;                     // which owns the request
+    bool isMissing = false;                       // from the archive: who makes the material again may find it
 };
 std::list<FileRequest*>& Pending() {
     static auto* pending = new std::list<FileRequest*>;
@@ -41,7 +42,7 @@ std::list<FileRequest*>& Pending() {
 class CIGrMaterialBlock final : public CRefObject, public GrShared<CIGrMaterialBlock> {
 public:
     explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)) {}
-    explicit CIGrMaterialBlock(const char16_t* path) : request(new FileRequest{path, nullptr, this}) {
+    explicit CIGrMaterialBlock(const char16_t* path) : request(new FileRequest{path, nullptr, this, false}) {
         Pending().push_back(request.get());
     }
     ~CIGrMaterialBlock() override {
@@ -90,7 +91,7 @@ private:
 };
 
 void CIGrMaterialBlock::Load(bool wait) {
-    if (!IsPending())
+    if (!IsPending() && !(request && request->isMissing))
         return;
     u32 id = FileNameToId(request->path.c_str());
     if (!request->file) {
@@ -98,11 +99,15 @@ void CIGrMaterialBlock::Load(bool wait) {
         request->file.reset(FileOpen(request->path.c_str(), ExeFileLoad, &error));
         if (!request->file) {
             Pending().remove(request.get());
+            request->isMissing = id != 0;
             if (id == 0)
                 LogPrintfW(LOG_ERROR, u"Material '%s' file not found", request->path.c_str());
             return;
         }
     }
+    if (request->isMissing && !IsPending())
+        Pending().push_back(request.get());
+    request->isMissing = false;
     if (!wait && !FileIsReady(request->file.get()))
         return;
 
@@ -299,7 +304,9 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
     ASSERT(name);
     GrRef<CIGrMaterialBlock> block = CIGrMaterialBlock::Share(new CIGrMaterialBlock(name));
     block->Load(false);
-    return GrMaterialWrap(Make(std::move(block), textureCount, textures, transformCount, transforms, flags));
+    GrRef<CIGrMaterial> material = Make(std::move(block), textureCount, textures, transformCount, transforms, flags);
+    material->isResolved &= material->isValid;    // its file may have come since
+    return GrMaterialWrap(material);
 }
 
 void GrMaterialPollFiles() {

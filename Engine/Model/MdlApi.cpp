@@ -182,7 +182,7 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 u32 CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
     return isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
-           u32(std::ranges::count_if(parts, isAwaited));
+           u32(std::ranges::count_if(parts, isAwaited)) + MdlCountMissingPrograms(*geometry);
 }
 
 void CModel::Await() {
@@ -222,6 +222,15 @@ void MdlCompleteModels() {
     std::vector<MdlRef<CModel>> models;           // the creation of one may end another
     for (CModel& model : s_incomplete)
         models.emplace_back(&model);
+    bool hasOutdated = false;                     // materials that lacked a file: nobody may go on with them
+    for (const auto& model : models)
+        if (model->IsLoaded() && model->CountAwaited() != model->awaited) {
+            hasOutdated = true;
+            MdlMaterialSetRelease(model->mainSet);
+            MdlMaterialSetRelease(model->translucentSet);
+        }
+    if (hasOutdated)
+        MdlMaterialCacheFlush();
     for (const auto& model : models)
         model->Complete();
 }

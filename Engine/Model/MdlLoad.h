@@ -90,6 +90,7 @@ struct MdlLoaded {
 enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
 void MdlCompleteModels();                         // MdlApi.cpp
+u32  MdlCountMissingPrograms(const ModelGeometry& geometry);    // of its materials; it is called when one has come, too
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
 // What another file can take from a model: all but its own animation files.

@@ -1,4 +1,5 @@
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
@@ -229,6 +230,31 @@ TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
         EXPECT_TRUE(before != pixels) << c.name;
         EXPECT_TRUE(shown == pixels) << c.name;
     }
+}
+
+// Some materials are files of their own.
+TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
+    constexpr u32 MATERIAL = 1030;
+    const std::vector<u8> data = GrMaterialWriteData({.textureCount = 1, .layers = {{.texture = 0}}});
+    FileWrite(HandlePtr<HFile>(FileOpenId(MATERIAL, ExeFileWrite)).get(), data.data(), u32(data.size()));
+    const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_GEOMETRY).geometry;
+    geometry->programNames = {FileIdToName(MATERIAL).text};
+    geometry->programStages = {{0, 0, MDL_BLIT_NONE}};
+    geometry->programs.assign(1, {.stageCount = 1});
+    geometry->geosets[0].material = u32(geometry->materials.size());
+    const auto draw = [&](HModel model, const std::string& name) {
+        Show(model, 0, "Material-" + name);
+        return pixels;
+    };
+    const auto create = [] { return HandlePtr<HModel>(ModelCreate(FileIdToName(STONE), {}, MODEL_SHOW_AT_ONCE)); };
+    const std::vector<u32> whole = draw(create().get(), "Whole");
+    MdlMaterialCacheFlush();
+    const LateFile file(MATERIAL);
+    const HandlePtr<HModel> first = create(), second = create();
+    EXPECT_TRUE(draw(first.get(), "Late-Before") != whole);
+    file.Arrives();
+    EXPECT_TRUE(draw(first.get(), "Late") == whole);
+    EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
 }
 
 TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
