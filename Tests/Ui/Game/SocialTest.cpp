@@ -202,11 +202,11 @@ TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
 TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     player.EntersWorld();
     player.net.Do([] { AgentViewSelect(SERVER_FOE); });
-    player.Hears(128, u"\x24AC");
+    player.Hears(128, ServerCoded(100'902).c_str());
     player.Hears(129, SERVER_WARDEN);
     player.Hears(126, 3, u"\x119", 0x81, ~0u);
     player.Hears(126, 11, u"\x11A", 0x82, ~0u);
-    player.Hears(159, SERVER_WARDEN, u"\x24AA", 0, u"\x24B5");
+    player.Hears(159, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
     EXPECT_TRUE(player.Sees("Level 5"));
     player.Picture("Talk");
     player.Clicks("\"No\"");
@@ -334,7 +334,7 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
     player.net.Window().Release();
     player.Hears(470);
-    player.Hears(432, u"\x24B5");
+    player.Hears(432, ServerCoded(100'911).c_str());
     player.Hears(384);
     player.Picture("Commanders");
 
