@@ -192,7 +192,7 @@ bool IsFinite(const Vec3& v) { return std::isfinite(Vec3LengthSq(v)); }
 
 HGrCloud GrCloudCreate(const GrCloudDesc& desc) {
     if (!desc.lifetime.IsSensible() || desc.lifetime.min <= 0 || !IsFinite(desc.gravity) || !IsFinite(desc.push) ||
-        !std::isfinite(desc.drag + desc.size))
+        !std::isfinite(desc.drag + desc.size) || desc.size < 0)
         return nullptr;
     auto* cloud = new CGrCloud(desc);
     cloud->desc.isQuads |= desc.isFlat;

@@ -437,7 +437,7 @@ private:
             UseBone(e.bone);
             sourceSum += e.sourceCount;
             planeSum += e.planeCount;
-            if (!(e.size >= 0) || !MarkEmitterMaterial(e.material))
+            if (!MarkEmitterMaterial(e.material))
                 return false;
         }
         if (sourceSum != sources.size() || planeSum != m_out.planes.size())

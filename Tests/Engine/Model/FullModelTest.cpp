@@ -166,6 +166,7 @@ TEST_F(FullModel, AnEffectWithoutAPlaceCostsOnlyItself) {
         {"bolt's end", {1, 2, bits(1), bits(2)}, {NOWHERE, 2, bits(1), bits(2)}, BOLTS, false},
         {"what stands behind a source's place", {bits(5), 0, 0, 3}, {bits(5), 0, 0x12300, 3}, SPARKS, true},
         {"source", {bits(5), 0, 0, 3}, {bits(5), 0, NOWHERE, 3}, SPARKS, true},             // there is another one
+        {"particles' size", {70, bits(6)}, {70, bits(-6)}, SPARKS, false},
     };
     for (const auto& c : cases) {
         std::vector<u8> geometry = FullModelGeometry(false);
