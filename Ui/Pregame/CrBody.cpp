@@ -20,9 +20,9 @@
 
 namespace {
 
-constexpr FrameSize THUMB = {256, 32};
+constexpr f32 THUMB_HEIGHT = 32;
 
-// Its thumb is a line that lies on the figure's head.
+// Its thumb is a line from the figure's head to the knob at the right.
 class CGauge : public CUiCtl {
 public:
     void OnCreate(FrameArg) override { FrameRegisterMessage(frame, FRAME_MSG_DRAW); }
@@ -38,17 +38,18 @@ public:
     }
     intptr_t DrawPart(FrameArg a, FrameArg) {
         constexpr u32 moves = 0x800;
+        constexpr f32 ends = 87;                    // as long as in the picture; what lies between is stretched
         const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != CTL_SLIDER_PART_THUMB)
             return 0;
         HGrModel thumb = nullptr;
-        FrameAddTextureQuad(frame, part.rect, FileIdToName(UI_FILE_SIZE_TRACK), {256, 32}, {0, 0}, THUMB, UI_ART_BLEND,
-                            UI_ART_TEXTURE | moves, u32(part.layer), &thumb);
+        FrameAddNineSliceEx(frame, part.rect, {ends, 0, ends, 0}, FileIdToName(UI_FILE_SIZE_TRACK), {256, 32},
+                            UI_ART_BLEND, UI_ART_TEXTURE | moves, u32(part.layer), &thumb);
         m_thumb.reset(thumb);
         return OnRender(0), 0;
     }
     intptr_t QueryMetrics(FrameArg a, FrameArg) {
-        return a.Ref<CtlSliderMetrics>() = {0, THUMB.width, THUMB.height}, 0;
+        return a.Ref<CtlSliderMetrics>() = {0, FrameGetGeometry(frame).size.width, THUMB_HEIGHT}, 0;
     }
     static constexpr UiMessage<CGauge> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CGauge::DrawPart},
                                                      {CTL_SLIDER_QUERY_METRICS, &CGauge::QueryMetrics}};
@@ -83,19 +84,21 @@ public:
         if (!isValid || std::abs(extent.y - m_extent.y) <= 0.1f * std::abs(m_extent.y))
             return;
         m_extent = extent;
-        const f32 half = FrameGetGeometry(frame).size.height / 2;
-        m_low = half * (extent.x + 1);
-        m_high = half * (extent.y + 1);
-        FrameSetRect(Child(CHILD_GAUGE), {0, m_low - THUMB.height / 2}, {THUMB.width, m_high - m_low + THUMB.height});
-        FrameSetRect(Child(CHILD_LABEL), {KNOB + 24, (m_low + m_high) / 2 - 13}, {120, 26});
+        constexpr f32 below = 32;                   // the figure's ends
+        const auto [width, height] = FrameGetGeometry(frame).size;
+        m_low = height / 2 * (extent.x + 1) - below;
+        m_high = height / 2 * (extent.y + 1) - below;
+        FrameSetRect(Child(CHILD_GAUGE), {0, m_low - THUMB_HEIGHT / 2}, {width, m_high - m_low + THUMB_HEIGHT});
+        FrameSetRect(Child(CHILD_LABEL), {width - 144, m_low + below + 82}, {104, 26});
         FrameInvalidate(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0) || m_high <= m_low)
             return;
-        UiDrawPicture(frame, {KNOB - 32, m_low - 40, KNOB + 32, m_high + 40}, UI_FILE_SIZE_BAND, {32, 32}, 0);
-        FrameAddNineSlice(frame, {KNOB - 16, m_low - 2, KNOB + 16, m_high + 2}, FileIdToName(UI_FILE_SIZE_MARKER),
-                          {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        const f32 right = content.width;
+        UiDrawPicture(frame, {right - 48, m_low - 40, right + 16, m_high + 40}, UI_FILE_SIZE_BAND, {32, 32}, 0);
+        FrameAddNineSlice(frame, {right - 32, m_low, right, m_high}, FileIdToName(UI_FILE_SIZE_MARKER), {32, 32},
+                          UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const bool hasMoved = notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE;
@@ -113,7 +116,6 @@ public:
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_GAUGE };
-    static constexpr f32 KNOB = THUMB.width - 16;
     Vec2 m_extent;                                // for which the gauge was placed
     f32  m_low = 0, m_high = 0;
     bool m_isValid = false;
