@@ -1,5 +1,6 @@
 #include "Engine/Model/CpsBase.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
@@ -49,10 +50,10 @@ f32 LinkedScale(HModel model) {
 
 }  // namespace
 
-// The lists of all composites and of those that wait for the next frame.
+// The lists of all composites, of those that wait for the next frame, and of those that wait for files.
 struct CompositeLists {
     TList<CIComposite, &CIComposite::allLink> all;
-    TList<CIComposite, &CIComposite::pendingLink> pending;
+    TList<CIComposite, &CIComposite::pendingLink> pending, incomplete;
 };
 static CompositeLists& Lists() {
     static auto* lists = new CompositeLists;      // outlives every composite
@@ -67,6 +68,14 @@ void CIComposite::QueueUpdate() {
     Lists().pending.AddTail(this);
 }
 
+void CIComposite::Await(u32 fileId) {
+    static auto* missing = new FileWaits([](u32) {
+        while (CIComposite* composite = Lists().incomplete.Head())
+            composite->QueueUpdate();
+    });
+    missing->Add(fileId);
+}
+
 // To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 MOST_MS = 4;
@@ -78,8 +87,8 @@ void CIComposite::ProcessPending(CIComposite* first) {
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());
         composite->pendingLink.Unlink();
-        if (!composite->Update())
-            composite->QueueUpdate();
+        if (!composite->Update() && !composite->pendingLink.IsLinked())
+            Lists().incomplete.AddTail(composite);
         if (TimeGetMs() - start >= MOST_MS)
             return;
     }
@@ -267,6 +276,7 @@ bool CIComposite::Relink(u32 place) {
         return true;
     const ItemInfo& slot = m_slots[link.slot];
     if (!CompositeDataHasModel(slot.model)) {
+        Await(slot.model);
         link.isDirty = true;
         return false;
     }

@@ -25,6 +25,7 @@ public:
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
+    static void Await(u32 fileId);                // one that an update lacks: when it has come, there is another
     static void ProcessPending(CIComposite* first);       // null: nobody
     static void ItemChangedInAll(u32 item);
 

@@ -116,6 +116,8 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex, u32 resolution) {
             continue;
         textures[i].texture = CompositeTextureGet(textures[i].file, resolution, true, &textures[i].isSubstitute);
         isThere = isThere && !textures[i].isSubstitute;
+        if (textures[i].isSubstitute)
+            CIComposite::Await(textures[i].file);
     }
     return isThere;
 }
@@ -436,6 +438,8 @@ bool CICompositePlayer::Update() {
         auto add = [&](u32 file) {
             const bool isThere = CompositeDataHasModel(file);
             (isThere ? files : m_lateFiles).push_back(file);
+            if (!isThere)
+                Await(file);
             return isThere;
         };
         std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);

@@ -6,6 +6,7 @@
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/FigureFiles.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -121,4 +122,32 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     EXPECT_TRUE(CompositePlayerSetAppearance(character.get(), Look(0, 0, 0, 3, 0), &scale));
     Show({model}, "Other-Skin");
     EXPECT_NE(pixels, plain);
+}
+
+// A body, clothes and their pictures that come one after the other
+TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
+    std::vector<u32> ids;
+    const u32 shirt = FigureGetArmor(1, FigurePart::Torso);
+    CompositeAddToManifest({&shirt, 1}, ids);
+    const auto dress = [&](const std::string& name, const std::vector<LateFile>& files) {
+        HModel model;
+        const HandlePtr<HComposite> character(
+            CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+        const HandlePtr<HModel> owned(model);
+        CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
+        Show({model}, name + "Before");
+        const std::vector<u32> before = pixels;
+        for (const LateFile& file : files) {
+            file.Arrives();
+            CompositePollPending();
+        }
+        Show({model}, name + "After");
+        return before;
+    };
+    dress("OnTime-", {});
+    const std::vector<u32> whole = pixels;
+    CompositeShutdown();
+    ModelFlushCaches();
+    EXPECT_TRUE(dress("Late-", {ids.begin(), ids.end()}) != whole);
+    EXPECT_TRUE(pixels == whole);
 }
