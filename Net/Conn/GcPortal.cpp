@@ -2,6 +2,7 @@
 
 #include "Base/Crypt/Signature.h"
 #include "Base/Platform/Deploy.h"
+#include "Base/Platform/EdError.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/InInstall.h"
@@ -234,6 +235,7 @@ static constexpr PortalExports s_silentPortal = {
 bool GcPortalLoad(const char16_t* portalAddress) {
     s_context = EvtGetContext();
     s_attempt = 0;
+    EdErrorAddWipe([] { EdErrorForget(s_token, sizeof s_token); });
     EvtSetHandler(EvtTypePosted, OnNote, 0);
     if (EvtIsPlayback()) {
         s_portal = s_silentPortal;
