@@ -410,12 +410,12 @@ TArray<u8> WriteGround(const Place& place) {
     return GroundWrite(MeadowDescribe(RECT, place.height, TURN * f32(place.sunAngle) / 256, shades));
 }
 
-// The terrain of a place and where one can walk on it, by MapVariant
+// The terrain of the green and where one can walk on it, by MapVariant
 struct Land { TArray<u8> terrain[3], paths[3]; };
-Land MakeLand(const Place& place) {
+Land MakeLand() {
     Land land;
     MsProgress progress;
-    land.terrain[MAP_STRIPPED] = WriteGround(place);
+    land.terrain[MAP_STRIPPED] = WriteGround(GREEN);
     if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
         FATAL("The practice ground is unsound");
 
@@ -423,7 +423,7 @@ Land MakeLand(const Place& place) {
     map.params = {RECT, MAP_FLAGS};
     map.props = PropsCreate(RECT);
     map.zones = ZnCreate(RECT);
-    map.collision = std::make_unique<Collision>(OutlineProps(place));
+    map.collision = std::make_unique<Collision>(OutlineProps(GREEN));
     map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
     const auto bloatPaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
@@ -434,14 +434,6 @@ Land MakeLand(const Place& place) {
     bloatPaths(0);
     bloatPaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
     return land;
-}
-const Land& GetLand(const Place& place) {
-    if (place.height != LANDING.height) {
-        static const Land green = MakeLand(GREEN);
-        return green;
-    }
-    static const Land landing = MakeLand(LANDING);
-    return landing;
 }
 
 TArray<u8> WriteHeader() {
@@ -684,6 +676,7 @@ TArray<u8> WriteSound() {
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, WATER = 6, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
         COLLISION = 14, SHORE = 16, SIGHT = 17, SOUND = 18, FILES = 0x01000000;
+    static const Land green = MakeLand();
     const bool isGreen = place.height == MeadowHeight;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -706,13 +699,13 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     add(ZONES, WriteZones(variant, place));
     addFiles(ZONES, GRASS, PLANTS_END);
     add(COLLISION, WriteCollision(OutlineProps(place)));
-    add(TERRAIN, GetLand(place).terrain[variant]);
+    add(TERRAIN, isGreen ? green.terrain[variant] : WriteGround(place));
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
     add(TERRAIN | FILES, textures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(PATH, GetLand(place).paths[variant]);
+    add(PATH, isGreen ? green.paths[variant] : GroundWritePaths({{0, 0}}));
     add(ENVIRONMENT, WriteEnvironment(place));
     addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
     if (isGreen && place.water != NO_WATER) {
