@@ -98,6 +98,10 @@ void ArchiveSetAutoCommit(Archive* archive, bool on) {
         Commit(archive);
 }
 
+u32 ArchiveGetTableSize(const Archive* archive) {
+    return u32(archive->table.Entries().size() * sizeof(MftEntry) + archive->directory.Records().size() * sizeof(DirRecord));
+}
+
 u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {
     u32 head = archive->directory.Find(id);
     return head ? archive->table.FindStream(head, stream) : 0;

@@ -33,6 +33,7 @@ u64 ArchiveClose(Archive* archive);             // commits nothing; returns wher
 // Changes are committed at once, one commit after the other, unless that is switched off. When a request fails, the
 // disk keeps its last good state and nothing more is committed until the archive is opened anew.
 void ArchiveSetAutoCommit(Archive* archive, bool on);
+u32  ArchiveGetTableSize(const Archive* archive);               // what a commit writes
 void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success);
 
 // Streams are named by an index that is good until the stream or its file is deleted; 0: there is none.

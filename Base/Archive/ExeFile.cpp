@@ -690,6 +690,11 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on) {
     ArchiveSetAutoCommit(file->archive, on);
 }
 
+u32 ExeFileGetTableSize(ArchiveFile* file) {
+    const Locked lock(Lock);
+    return ArchiveGetTableSize(file->archive);
+}
+
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out) {
     const Locked lock(Lock);
     ArchiveListStreams(file->archive, out);

@@ -59,6 +59,7 @@ bool ExeFileDeleteId(ArchiveFile* file, u32 id);
 bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
 bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
 void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
+u32  ExeFileGetTableSize(ArchiveFile* file);                        // what a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
 
 // Copies the files that the destination lacks or has in an older version; streams is the source's list. The progress

@@ -25,7 +25,7 @@ namespace {
 constexpr u32 RETIRED = 0x8000'0000;
 constexpr u8  CONTENT = 0, AS_IT_CAME = 255;    // streams
 constexpr u32 FIRST_SWEPT = 8'192;              // smaller ids are never withdrawn
-constexpr u32 COMMIT_MS = 5'000;                // while files come
+constexpr u32 SHORTEST_HOLD_MS = 250, TABLES_PER_MS = 1'000;    // bytes
 constexpr u64 MOST_IN_MEMORY = 64 << 20;        // of what waits for its preparation, and of what waits for the disk
 
 struct Trailer {
@@ -59,7 +59,7 @@ struct Store {
     u32 arrivals = 0;
     u64 inMemory = 0;
     bool holdsCommits = false;
-    u32 committedMs = 0;
+    u32 committedMs = 0, holdMs = 0;
 };
 Store& s = *new Store;
 
@@ -296,10 +296,11 @@ File* FindWork(bool isInContext) {
 // a crash costs only what came since.
 void HoldCommits(std::unique_lock<std::mutex>& lock) {
     const u32 nowMs = ExeTimeGetMs();
-    if (s.holdsCommits && nowMs - s.committedMs < COMMIT_MS)
+    if (s.holdsCommits && nowMs - s.committedMs < s.holdMs)
         return;
     s.holdsCommits = true;
     s.committedMs = nowMs;
+    s.holdMs = std::max(SHORTEST_HOLD_MS, ExeFileGetTableSize(s.archive) / TABLES_PER_MS);
     lock.unlock();
     ExeFileSetAutoCommit(s.archive, false);             // commits what there is
     lock.lock();
@@ -309,8 +310,8 @@ void HoldCommits(std::unique_lock<std::mutex>& lock) {
 u32 EndHolding() {
     const std::lock_guard guard(FcLock);
     const u32 heldMs = ExeTimeGetMs() - s.committedMs;
-    if (s.holdsCommits && heldMs < COMMIT_MS)
-        return COMMIT_MS - heldMs;
+    if (s.holdsCommits && heldMs < s.holdMs)
+        return s.holdMs - heldMs;
     if (std::exchange(s.holdsCommits, false))
         ExeFileSetAutoCommit(s.archive, true);
     return 0;
