@@ -23,7 +23,7 @@ constexpr auto kOwnerPatience = std::chrono::milliseconds(500);
 
 // How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever wakes
 // it there may read the window that SDL is just forgetting, or send something to one that has gone.
-constexpr s32 kOwnerLooksMs = 5;
+constexpr s32 kOwnerLooksMs = 10;
 
 // How often the others look at what isn't told to them.
 constexpr s32 kLongestWaitMs = 250;
