@@ -11,7 +11,18 @@ constexpr u16   Comment = 0xFFFE;
 
 // Version 2.0 allows 256, and as many constants. Compiling takes more than linear time and memory: a small file could ask
 // for all there is.
-constexpr size_t MostInstructions = 512;
+constexpr u32 MostInstructions = 512;
+
+// What an instruction counts for: some stand for several.
+static u32 Weight(u16 opcode) {
+    switch (opcode) {
+    case OpSincos: return 8;
+    case OpM4x4: case OpM3x4: return 4;
+    case OpM4x3: case OpM3x3: case OpNrm: case OpPow: return 3;
+    case OpM3x2: case OpCrs: case OpLrp: return 2;
+    }
+    return 1;
+}
 
 enum : u8 { Vs1 = 1, Vs2 = 2, Ps1 = 4, Ps14 = 8, Ps2 = 16, Vs = Vs1 | Vs2, PsOld = Ps1 | Ps14, Ps = PsOld | Ps2 };
 
@@ -142,7 +153,8 @@ private:
                 return false;
         }
         m_out.instructions.push_back(instruction);
-        return m_out.instructions.size() <= MostInstructions;
+        m_weight += Weight(instruction.opcode);
+        return m_weight <= MostInstructions;
     }
 
     bool Declaration() {
@@ -310,6 +322,7 @@ private:
     const DWORD* m_at;
     const DWORD* m_next = nullptr;
     u8   m_version;
+    u32  m_weight = 0;
     u32  m_rows = 0, m_rowsWanted = 0, m_firstRow = 0;
     ShaderCode& m_out;
 };
