@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 // A form file is a profile. Each section is one form, each of its keys one control:
 //   [Example-Form]
@@ -22,6 +23,7 @@ struct FormEntry {
     u32 hash;
     u16 defWidth, defHeight;
     u32 firstControl, controlCount;
+    std::u16string name;                    // for the log
 };
 struct FormControl {
     u32 key;                                // hash of the name, or child id
@@ -85,7 +87,7 @@ void LoadForm(HProfile profile, const char16_t* section) {
         return;
     }
     FormEntry form{hash, u16(ProfileGetInt(profile, section, u"DefSize", 0, 0)),
-                   u16(ProfileGetInt(profile, section, u"DefSize", 0, 1)), u32(state.controls.size()), 0};
+                   u16(ProfileGetInt(profile, section, u"DefSize", 0, 1)), u32(state.controls.size()), 0, section};
     HandlePtr<HProfKeyEnum> keys(ProfileEnumKeys(profile, section));
     while (const char16_t* key = ProfileKeyEnumNext(keys.get())) {
         if (!StrCompareNIW(key, u"DefSize"))
@@ -170,7 +172,7 @@ void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 heig
     Forms& state = State();
     u32 hash = StrHashIW(formName);
     if (!FindForm(hash)) {
-        FormEntry form{hash, u16(width), u16(height), u32(state.controls.size()), count};
+        FormEntry form{hash, u16(width), u16(height), u32(state.controls.size()), count, formName};
         for (u32 i = 0; i < count; ++i) {
             const FrameControl& c = controls[i];
             state.controls.push_back({u32(c.childId), hash, u32(c.edges) | BY_CHILD_ID, s16(c.x), s16(c.y),
@@ -228,4 +230,11 @@ FrameSize16 FrControlDefSize(const CFrame& frame) {
 FrameSize16 FrFormDefSize(const CFrame& frame) {
     const FormEntry* form = FindForm(frame.form);
     return form ? FrameSize16{form->defWidth, form->defHeight} : FrameSize16{};
+}
+
+void FrReportUnplaced(const CFrame& frame) {
+    static std::set<std::u16string> reported;       // a frame is placed again and again
+    const FormEntry* form = FindForm(frame.parent->form);
+    if (form && reported.insert(form->name + u'/' + frame.name).second)
+        LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which is not to be seen", form->name, frame.name);
 }

@@ -180,6 +180,7 @@ struct CFrame {
     // Tree
     FrameChildKey idKey = {};
     FrameChildKey nameKey = {};
+    std::u16string name;                    // for the log
     THashLink idLink;
     THashLink nameLink;
     TLink createdLink;
@@ -296,6 +297,7 @@ FrameControlSize FrControlSize(const CFrame& frame, s32 parentWidth, s32 parentH
 Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own);      // from the top-left, downwards
 FrameSize16 FrControlDefSize(const CFrame& frame);
 FrameSize16 FrFormDefSize(const CFrame& frame);
+void FrReportUnplaced(const CFrame& frame);             // its parent has a form, but not for this name
 
 // FrPlace
 void FrRulesApply(CFrame& container);

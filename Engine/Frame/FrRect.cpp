@@ -132,6 +132,8 @@ FrameRect ComputeRect(CFrame& frame) {
         if (frame.control >= 0) {
             Vec2 fromTop = FrControlPosition(frame, parent, {width, height});
             at = {fromTop.x, parentSize.height - fromTop.y - height};
+        } else if (!frame.name.empty() && FrIsVisible(frame)) {
+            FrReportUnplaced(frame);
         }
     } else {
         at = anchored.Corner();

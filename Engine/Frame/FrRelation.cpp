@@ -72,6 +72,7 @@ void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name) {
     frame.parent = parent;
     frame.idKey = {parent, frame.childId};
     frame.nameKey = {parent, name ? StrHashIW(name) : 0};
+    frame.name = name ? name : u"";
     if (parent) {
         parent->children.AddTail(&frame);
         InsertByPriority(frame);

@@ -17,6 +17,13 @@ Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window, bool i
     net.Do(UiCreateRoot);
 }
 
+Player::~Player() {
+    LogLevel level;
+    while (const char16_t* text = LogReaderNext(m_log, &level))
+        EXPECT_EQ(std::u16string_view(text).find(u"has no line for"), std::u16string::npos) << StrToUtf8(text);
+    LogReaderDestroy(m_log);
+}
+
 void Player::EntersWorld(u32 map) {
     LogsIn(u"ann@practice");
     Clicks("\"Play\"");

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/Log.h"
 #include "Practice/ServerLink.h"
 #include "Tests/Net/Conn/NetStage.h"
 
@@ -11,6 +12,7 @@ public:
     // otherPort: of a server of the test's own
     explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
                     bool isFresh = false);
+    ~Player();                                      // no form lacked a line for what has been shown
 
     // From the login screen until the game view stands. The meadow is a combat instance, the town an outpost.
     void EntersWorld(u32 map = SERVER_MEADOW);
@@ -38,4 +40,6 @@ public:
 
 private:
     void ArrivesAt(u32 map);
+
+    LogReader* m_log = LogReaderCreate(false);
 };
