@@ -36,7 +36,7 @@ bool ItCliMoveItem(u32 item, u32 bag, u32 slot) {
     const u32 bagId = TargetBagId(bag);
     if (!bagId || !Exist(item) || LiesAt(item, bagId, slot))
         return false;
-    ItMsgSend119(item, bagId, slot);
+    ItMsgSendMove(item, bagId, slot);
     return true;
 }
 
@@ -44,90 +44,90 @@ bool ItCliSplitItem(u32 item, u32 quantity, u32 bag, u32 slot) {
     const u32 bagId = TargetBagId(bag);
     if (!bagId || !quantity || quantity > ItCliGetItemQuantity(item) || LiesAt(item, bagId, slot))
         return false;
-    ItMsgSend122(item, quantity, bagId, slot);
+    ItMsgSendSplit(item, quantity, bagId, slot);
     return true;
 }
 
 void ItCliPlaceBag(u32 container, u32 bag, u32 slot) {
     if (Exist(container))
-        ItMsgSend130(container, ItCliGetBagId(bag), FromOne(slot));
+        ItMsgSendRemoveBag(container, ItCliGetBagId(bag), FromOne(slot));
 }
 void ItCliEquipBag(u32 container, u32 bag) {
     if (Exist(container))
-        ItMsgSend112(container, FromOne(bag));
+        ItMsgSendEquipBag(container, FromOne(bag));
 }
-void ItCliMoveBag(u32 from, u32 to) { ItMsgSend121(from, to); }
-void ItCliAcceptAuxBag(u32 bag) { ItMsgSend120(ItCliGetBagId(bag)); }
-void ItCliSetGold(u32 carried, u32 stored) { ItMsgSend129(carried, stored); }
+void ItCliMoveBag(u32 from, u32 to) { ItMsgSendSwapBags(from, to); }
+void ItCliAcceptAuxBag(u32 bag) { ItMsgSendTakeFound(ItCliGetBagId(bag)); }
+void ItCliSetGold(u32 carried, u32 stored) { ItMsgSendStoreGold(carried, stored); }
 
 void ItCliDestroyItem(u32 item) {
     if (Exist(item))
-        ItMsgSend110(item);
+        ItMsgSendDestroy(item);
 }
 void ItCliUseItem(u32 item) {
     if (Exist(item))
-        ItMsgSend131(item);
+        ItMsgSendUse(item);
 }
 void ItCliConfirmUse(u32 item) {
     if (Exist(item))
-        ItMsgSend117(item);
+        ItMsgSendUseConfirmed(item);
 }
 void ItCliUseKitOnItem(u32 kit, u32 target) {
     if (Exist(kit, target))
-        ItMsgSend113(kit, target);
+        ItMsgSendUseKit(kit, target);
 }
 void ItCliUseSkillTome(u32 tome, u32 skill) {
     if (Exist(tome))
-        ItMsgSend114(tome, skill);
+        ItMsgSendUseTome(tome, skill);
 }
 void ItCliDyeItem(u32 item, std::span<const u32> dyes) {
     ASSERT(!dyes.empty());
     if (Exist(item) && std::ranges::all_of(dyes, ItCliItemExists))
-        ItMsgSend111(item, dyes);
+        ItMsgSendDye(item, dyes);
 }
-void ItCliDyeCreationItem(u32 slot, u32 color) { ItMsgSend137(slot, color); }
+void ItCliDyeCreationItem(u32 slot, u32 color) { ItMsgSendCreationDye(slot, color); }
 
 void ItCliStartSalvage(u32 kit, u32 inventory, u32 item) {
     if (Exist(kit, item))
-        ItMsgSend124(inventory, kit, item);
+        ItMsgSendSalvage(inventory, kit, item);
 }
-void ItCliCancelSalvage() { ItMsgSend125(); }
-void ItCliConfirmSalvage() { ItMsgSend126(); }
-void ItCliSalvageMaterials() { ItMsgSend127(); }
-void ItCliSalvageComponent(u32 component) { ItMsgSend128(component); }
+void ItCliCancelSalvage() { ItMsgSendSalvageCancel(); }
+void ItCliConfirmSalvage() { ItMsgSendSalvageConfirm(); }
+void ItCliSalvageMaterials() { ItMsgSendSalvageMaterials(); }
+void ItCliSalvageComponent(u32 component) { ItMsgSendSalvageComponent(component); }
 void ItCliStartUpgrade(u32 inventory, u32 target) {
     if (Exist(target))
-        ItMsgSend133(inventory, target);
+        ItMsgSendUpgrade(inventory, target);
 }
 void ItCliApplyUpgrade(u32 grade, u32 component) {
     if (Exist(component))
-        ItMsgSend132(grade, component);
+        ItMsgSendUpgradeChoose(grade, component);
 }
-void ItCliCancelUpgrade() { ItMsgSend134(); }
-void ItCliAcceptUpgrade() { ItMsgSend135(); }
+void ItCliCancelUpgrade() { ItMsgSendUpgradeCancel(); }
+void ItCliAcceptUpgrade() { ItMsgSendUpgradeConfirm(); }
 
 void ItCliBookAction(u32 book) {
     if (Exist(book))
-        ItMsgSend106(book);
+        ItMsgSendBookMission(book);
 }
 void ItCliBookPutItem(u32 book, u32 item, u32 page) {
     if (Exist(book, item))
-        ItMsgSend107(book, item, page);
+        ItMsgSendBookAdd(book, item, page);
 }
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot) {
     if (Exist(book))
-        ItMsgSend108(book, page, ItCliGetBagId(bag), slot);
+        ItMsgSendBookRemove(book, page, ItCliGetBagId(bag), slot);
 }
 
 void ItCliRequestEquipmentTemplate(u32 inventory) {
     if (Inventory* owner = FindInventory(inventory)) {
         owner->equipment.reset();
-        ItMsgSend138(inventory);
+        ItMsgSendArenaEquipment(inventory);
     }
 }
 
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag) {
     ASSERT(pvpItem < PVP_ITEMS && upgrades.size() <= EquipmentTemplate::MAX_UPGRADES && slot <= EQUIP_NONE);
     ASSERT(std::ranges::all_of(upgrades, [](u32 upgrade) { return upgrade < PVP_UPGRADES; }));
-    ItMsgSend139(inventory, pvpItem, std::vector<u16>(upgrades.begin(), upgrades.end()), color, slot, flag);
+    ItMsgSendArenaItem(inventory, pvpItem, std::vector<u16>(upgrades.begin(), upgrades.end()), color, slot, flag);
 }

@@ -25,7 +25,7 @@ void TellEquipment(ServerLink& link, u32 inventory) {
 }
 
 void Make(ServerLink& link, const u32* record) {
-    const auto [inventory, wanted, upgrades, color, slot, flags] = ItMsgSend139.Take(record);
+    const auto [inventory, wanted, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
     ServerClerk clerk(link);
     const u32 worn = clerk.At(WornIn(inventory), slot);
     const bool replaces = clerk.Find(worn) && clerk.Find(worn)->made.item;
@@ -60,9 +60,9 @@ void ServerArenaEnter(ServerLink& link) {
 }
 
 bool ServerArenaAnswer(ServerLink& link, const u32* record) {
-    if (record[0] == ItMsgSend139.MsgCode)
+    if (record[0] == ItMsgSendArenaItem.MsgCode)
         Make(link, record);
-    else if (record[0] != ItMsgSend138.MsgCode)
+    else if (record[0] != ItMsgSendArenaEquipment.MsgCode)
         return false;
     TellEquipment(link, record[1]);
     return true;

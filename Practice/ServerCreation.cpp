@@ -94,12 +94,12 @@ void ServerCreationAnswer(ServerLink& link, const u32* record) {
         const auto [campaign, profession] = CharMsgSend101.Take(record);
         return Dress(link, campaign, profession);
     }
-    case ItMsgSend137.MsgCode: {
-        const auto [slot, color] = ItMsgSend137.Take(record);
+    case ItMsgSendCreationDye.MsgCode: {
+        const auto [slot, color] = ItMsgSendCreationDye.Take(record);
         return Dye(link, slot, color);
     }
-    case MsMsgSend144.MsgCode: {
-        const auto [name, appearance] = MsMsgSend144.Take(record);
+    case MsMsgSendCreated.MsgCode: {
+        const auto [name, appearance] = MsMsgSendCreated.Take(record);
         return Create(link, name, appearance[0]);
     }
     }

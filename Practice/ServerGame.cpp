@@ -93,7 +93,7 @@ void OnChat(ServerLink& link, const u32* record) {
     static constexpr struct { char16_t mark; u32 channel; } channels[] = {{'!', 3},  {'%', 0},  {'@', 9},
                                                                           {'#', 11}, {'$', 12}, {'"', 14}};
     constexpr size_t longest = 121;
-    const auto [text, target] = CommMsgSend105.Take(record);
+    const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/' && !Gesture(link, text + 1)) {
         constexpr u32 unknownCommand = 100'928;
         link.Send(93, ServerCoded(unknownCommand).c_str());
@@ -135,10 +135,10 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
         return;
     switch (record[0]) {
     case LEAVE: return link.Close();
-    case MsMsgSend141.MsgCode: return EnterWorld(link);
-    case CommMsgSend105.MsgCode: return OnChat(link, record);
-    case PyMsgSend182.MsgCode: return ServerEnterMap(link, SERVER_HALL);
-    case PyMsgSend183.MsgCode: return ServerEnterMap(link, record[1]);
-    case PyMsgSend184.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
+    case MsMsgSendMapLoads.MsgCode: return EnterWorld(link);
+    case CommMsgSendChat.MsgCode: return OnChat(link, record);
+    case PyMsgSendTravelToGuild.MsgCode: return ServerEnterMap(link, SERVER_HALL);
+    case PyMsgSendTravel.MsgCode: return ServerEnterMap(link, record[1]);
+    case PyMsgSendTravelBack.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

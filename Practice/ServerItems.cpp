@@ -169,11 +169,11 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     static constexpr u32 storage = 0, withMaterials = 0x1;
     const u32* field = record + 1;
     switch (record[0]) {
-    case ItMsgSend110.MsgCode: ServerClerk(link).Consume(field[0], ~0u); break;
-    case ItMsgSend111.MsgCode: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSend111.Take(record))); break;
-    case ItMsgSend119.MsgCode: ServerClerk(link).Move(field[0], field[1], field[2]); break;
-    case ItMsgSend122.MsgCode: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
-    case ItMsgSend129.MsgCode: ServerClerk(link).ShareGold(field[0], field[1]); break;
+    case ItMsgSendDestroy.MsgCode: ServerClerk(link).Consume(field[0], ~0u); break;
+    case ItMsgSendDye.MsgCode: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
+    case ItMsgSendMove.MsgCode: ServerClerk(link).Move(field[0], field[1], field[2]); break;
+    case ItMsgSendSplit.MsgCode: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
+    case ItMsgSendStoreGold.MsgCode: ServerClerk(link).ShareGold(field[0], field[1]); break;
     case CharMsgSend50.MsgCode: Drop(link, field[0], field[1]); break;
     case CharMsgSend53.MsgCode:
         if (field[0] && ServerPayGold(link, field[0]))
@@ -194,16 +194,16 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
         else if (field[0] == SERVER_KEEPER)
             ServerApproach(link, SERVER_KEEPER, [&link] { link.Send(131, SERVER_KEEPER, storage, withMaterials); });
         return field[0] == SERVER_MERCHANT || field[0] == SERVER_KEEPER;
-    case CharMsg80.MsgCode:
-    case CharMsg83.MsgCode: {
+    case CharMsgTrade.MsgCode:
+    case CharMsgTradeStacks.MsgCode: {
         if (field[0] != VENDOR_BUY && field[0] != VENDOR_SELL)
             return false;
         const bool buys = field[0] == VENDOR_BUY;
-        if (record[0] == CharMsg80.MsgCode) {
-            const auto [kind, paid, given, wanted, asked] = CharMsg80.Take(record);
+        if (record[0] == CharMsgTrade.MsgCode) {
+            const auto [kind, paid, given, wanted, asked] = CharMsgTrade.Take(record);
             Deal(link, kind, buys ? asked : given, {});
         } else {
-            const auto [kind, paid, given, givenCounts, wanted, asked, askedCounts] = CharMsg83.Take(record);
+            const auto [kind, paid, given, givenCounts, wanted, asked, askedCounts] = CharMsgTradeStacks.Take(record);
             Deal(link, kind, buys ? asked : given, buys ? askedCounts : givenCounts);
         }
         break;

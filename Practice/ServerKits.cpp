@@ -113,23 +113,23 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     const u32* field = record + 1;
     ServerWork& work = ServerClerk(link).Own().work;
     switch (record[0]) {
-    case ItMsgSend131.MsgCode: Use(link, field[0]); break;
-    case ItMsgSend113.MsgCode: Identify(link, field[0], field[1]); break;
-    case ItMsgSend114.MsgCode:
+    case ItMsgSendUse.MsgCode: Use(link, field[0]); break;
+    case ItMsgSendUseKit.MsgCode: Identify(link, field[0], field[1]); break;
+    case ItMsgSendUseTome.MsgCode:
         if (ServerClerk(link).Find(field[0]) && ServerLearnSkill(link, field[1]))
             ServerClerk(link).Consume(field[0], 1);
         break;
-    case ItMsgSend124.MsgCode: OfferSalvage(link, field[1], field[2]); break;
-    case ItMsgSend125.MsgCode: work = {}, link.Send(360); break;
-    case ItMsgSend126.MsgCode: EndSalvage(link); break;
-    case ItMsgSend127.MsgCode: link.Send(362); break;
-    case ItMsgSend128.MsgCode: work.takesPart = true, link.Send(363, 0); break;
-    case ItMsgSend133.MsgCode: OfferUpgrade(link, field[1]); break;
-    case ItMsgSend132.MsgCode: link.Send(365, field[0], work.tool = field[1]); break;
-    case ItMsgSend134.MsgCode: EndUpgrade(link, false); break;
-    case ItMsgSend135.MsgCode: EndUpgrade(link, true); break;
-    case ItMsgSend107.MsgCode: FillPage(link, field[0], field[1], field[2]); break;
-    case ItMsgSend108.MsgCode: EmptyPage(link, field[0], field[1]); break;
+    case ItMsgSendSalvage.MsgCode: OfferSalvage(link, field[1], field[2]); break;
+    case ItMsgSendSalvageCancel.MsgCode: work = {}, link.Send(360); break;
+    case ItMsgSendSalvageConfirm.MsgCode: EndSalvage(link); break;
+    case ItMsgSendSalvageMaterials.MsgCode: link.Send(362); break;
+    case ItMsgSendSalvageComponent.MsgCode: work.takesPart = true, link.Send(363, 0); break;
+    case ItMsgSendUpgrade.MsgCode: OfferUpgrade(link, field[1]); break;
+    case ItMsgSendUpgradeChoose.MsgCode: link.Send(365, field[0], work.tool = field[1]); break;
+    case ItMsgSendUpgradeCancel.MsgCode: EndUpgrade(link, false); break;
+    case ItMsgSendUpgradeConfirm.MsgCode: EndUpgrade(link, true); break;
+    case ItMsgSendBookAdd.MsgCode: FillPage(link, field[0], field[1], field[2]); break;
+    case ItMsgSendBookRemove.MsgCode: EmptyPage(link, field[0], field[1]); break;
     default: return false;
     }
     return true;

@@ -51,7 +51,7 @@ void ServerMissionFoeFell(ServerLink& link) {
 bool ServerMissionAnswer(ServerLink& link, const u32* record) {
     constexpr u32 seconds = 5, canCancel = 1;
     switch (record[0]) {
-    case PyMsgSend172.MsgCode:
+    case PyMsgSendEnterMap.MsgCode:
         link.Send(446, 0);
         link.Send(474, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
         link.visit.setsOut = true;
@@ -60,7 +60,7 @@ bool ServerMissionAnswer(ServerLink& link, const u32* record) {
                 ServerEnterMap(link, SERVER_CAMP, true);
         });
         return true;
-    case PyMsgSend169.MsgCode:
+    case PyMsgSendCancelEnter.MsgCode:
         link.visit.setsOut = false;
         return link.Send(443), true;
     default: return false;

@@ -100,7 +100,7 @@ void Ask(ServerLink& link, u32 listing) {
 
 void Advertise(ServerLink& link, const u32* record) {
     constexpr u32 noticedMs = 3000;
-    const auto [category, text, answered] = PyMsgSend176.Take(record);
+    const auto [category, text, answered] = PyMsgSendSearch.Take(record);
     const CharSummary player = link.world.Player();
     SendListing(link, OWN_LISTING, category, text, link.world.player.name,
                 CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level);
@@ -191,50 +191,50 @@ void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     constexpr u32 done = 0, notAvailable = 11;
     switch (record[0]) {
-    case PyMsgSend165.MsgCode:
+    case PyMsgSendAddHenchman.MsgCode:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return true;
-    case PyMsgSend168.MsgCode:
+    case PyMsgSendLeave.MsgCode:
         for (const Seeker& who : SEEKERS)
             PartFrom(link, who);
         [[fallthrough]];
-    case PyMsgSend174.MsgCode:
+    case PyMsgSendRemoveHenchman.MsgCode:
         if (std::exchange(link.company.hasHireling, false))
             link.Send(449, SERVER_PARTY, SERVER_HIRELING);
         return true;
-    case PyMsgSend175.MsgCode:
+    case PyMsgSendRemovePlayer.MsgCode:
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
-    case PyMsgSend181.MsgCode: return link.Send(459, link.company.isHarsh = record[1]), true;
-    case PyMsgSend176.MsgCode: return Advertise(link, record), true;
-    case PyMsgSend177.MsgCode:
+    case PyMsgSendMode.MsgCode: return link.Send(459, link.company.isHarsh = record[1]), true;
+    case PyMsgSendSearch.MsgCode: return Advertise(link, record), true;
+    case PyMsgSendSearchEnd.MsgCode:
         link.Send(479, OWN_LISTING);
         return link.Send(480, 0), true;
-    case PyMsgSend178.MsgCode: return Ask(link, record[1]), true;
-    case PyMsgSend179.MsgCode:
+    case PyMsgSendSearchAccept.MsgCode: return Ask(link, record[1]), true;
+    case PyMsgSendSearchDecline.MsgCode:
         link.visit.asked.erase(record[1]);
         link.Send(477, record[1], OWN_LISTING);
         return link.Send(477, OWN_LISTING, record[1]), true;
-    case PyMsgSend180.MsgCode: return link.Send(483, OWN_LISTING, record[1], 0), true;
-    case GuMsgSend187.MsgCode: {
-        const auto [serial, name, kind] = GuMsgSend187.Take(record);
+    case PyMsgSendSearchChange.MsgCode: return link.Send(483, OWN_LISTING, record[1], 0), true;
+    case GuMsgSendInvite.MsgCode: {
+        const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE)
             return link.Send(309, serial, notAvailable), true;
         link.Send(298, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE), 0,
                   u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
         return link.Send(309, serial, done), true;
     }
-    case GuMsgSend192.MsgCode: {
-        const auto [serial, name] = GuMsgSend192.Take(record);
+    case GuMsgSendRemoveMember.MsgCode: {
+        const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
         link.Send(299, name);
         return link.Send(309, serial, done), true;
     }
-    case GuMsgSend196.MsgCode:
-        return link.Send(306, std::get<1>(GuMsgSend196.Take(record)), link.world.player.name), true;
+    case GuMsgSendAnnouncement.MsgCode:
+        return link.Send(306, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name), true;
     default:
-        if (record[0] < GuMsgSend185.MsgCode || record[0] > GuMsgSend197.MsgCode)
+        if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
             return false;
         return link.Send(309, record[1], notAvailable), true;
     }

@@ -39,9 +39,9 @@ u32 AgTrack::Follow(u32 elapsedMs) {
     const u32 ms = m_remainder / usual;
     m_remainder %= usual;
     if (silent >= silence && m_silentBefore < silence)
-        AgMsgSend12();
+        AgMsgSendSilence();
     else if (silent < silence && m_silentBefore >= silence)
-        AgMsgSend13();
+        AgMsgSendSilenceEnds();
     m_silentBefore = silent;
     return ms;
 }

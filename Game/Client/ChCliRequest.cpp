@@ -120,7 +120,7 @@ void CharCliSendDropBundle() {
         CharMsgSend52();
 }
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
-void CharCliSendRequest74(u32 player) { CharMsgSend74(player); }
+void CharCliObservePlayer(u32 player) { CharMsgSend74(player); }
 void CharCliSendRequest46() {
     if (IsAlive())
         CharMsgSend46();
@@ -266,8 +266,8 @@ void CharCliSendRequest50(u32 item, u32 quantity) {
         CharMsgSend50(item, quantity);
 }
 void CharCliSendRequest53(u32 gold) { CharMsgSend53(gold); }
-void CharCliSendRequest54(u32 item) { CharMsgSend54(item); }
-void CharCliSendRequest55(u32 agent, u32 item) { CharMsgSend55(agent, item); }
+void CharCliEquipItem(u32 item) { CharMsgSend54(item); }
+void CharCliEquipHero(u32 agent, u32 item) { CharMsgSend55(agent, item); }
 void CharCliSendRequest56(u32 weaponSet) { CharMsgSend56(weaponSet); }
 void CharCliSendRequest71(u32 agent, u32 profession) { CharMsgSend71(agent, profession); }
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot) { CharMsgSend85(slot, bag, bagSlot); }

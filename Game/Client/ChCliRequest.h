@@ -15,8 +15,8 @@ void CharCliSendAgentFollow(u32 agent);
 void CharCliSendAgentRequest79(u32 agent);
 void CharCliSendAgentRequest88(u32 agent, u32 value);       // gives it an item
 void CharCliSendDropBundle();                               // what the character carries in its hands
-void CharCliSendRequest72(u32 agent);                       // the camera is to follow it
-void CharCliSendRequest74(u32 player);                      // or this one
+void CharCliSendRequest72(u32 agent);                       // the camera is to follow this agent
+void CharCliObservePlayer(u32 player);                      // the camera is to follow this player
 void CharCliSendRequest46();                                // stops what the character does
 
 // In a conversation
@@ -24,7 +24,7 @@ bool CharCliSendDialogAnswer(u32 answer);                   // whether it was se
 void CharCliSendRequest89(u32 answer);                      // to a gadget
 void CharCliSendRequest66(u32 slot);                        // where a learnt skill goes, ~0: nowhere
 void CharCliSendRequest95();                                // no skill is captured
-void CharCliSendRequest96(u32 skill);                       // this one is
+void CharCliSendRequest96(u32 skill);                       // this skill is captured
 
 // Trading. Without quantities each item is meant as it is, whole. False: it wasn't sent, and no answer will come.
 constexpr u32 TRADE_MAX_ITEMS = 16;
@@ -68,15 +68,15 @@ void CharCliSendRequest40(u32 kind, u32 agent);             // the character's s
 void CharCliSendRequest47(u32 buff);                        // ends a buff that it maintains
 void CharCliSendRequest50(u32 item, u32 quantity);          // drops it on the ground
 void CharCliSendRequest53(u32 gold);                        // drops gold
-void CharCliSendRequest54(u32 item);                        // equips it
-void CharCliSendRequest55(u32 agent, u32 item);             // on a hero
+void CharCliEquipItem(u32 item);
+void CharCliEquipHero(u32 agent, u32 item);
 void CharCliSendRequest56(u32 weaponSet);
 void CharCliSendRequest71(u32 agent, u32 profession);       // another secondary profession
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot);  // takes equipment off
-void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot);     // the same of a hero
+void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot);     // takes a hero's off
 void CharCliSendRequest90(u32 appearance);                  // another hairstyle
-void CharCliSendRequest93(u32 title);                       // the title that it wears
-void CharCliSendRequest94();                                // none
+void CharCliSendRequest93(u32 title);                       // the title that the character wears
+void CharCliSendRequest94();                                // no title
 void CharCliSendEquipVisibility(u32 value, u32 mask);
 
 // The map and the server

@@ -104,7 +104,7 @@ void CommCliPostText(u32 channel, const char16_t* coded) {
     ClientTell(UI_MSG_CHAT_LINE, ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
 }
 
-void CommCliSendChat(const char16_t* line, u32 targetAgent) { CommMsgSend105(line, targetAgent); }
+void CommCliSendChat(const char16_t* line, u32 targetAgent) { CommMsgSendChat(line, targetAgent); }
 
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };

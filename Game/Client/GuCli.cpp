@@ -214,60 +214,60 @@ const char16_t* GuCliGetMotdAuthor() { return Own().motd.empty() ? u"" : Own().m
 
 void GuCliRequestDemote(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_LEADER, transaction))
-        GuMsgSend185(transaction, name);
+        GuMsgSendDemote(transaction, name);
 }
 void GuCliRequestMakeLeader(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_LEADER, transaction))
-        GuMsgSend186(transaction, name);
+        GuMsgSendMakeLeader(transaction, name);
 }
 void GuCliRequestInviteGuild(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_LEADER, transaction))
-        GuMsgSend187(transaction, name, GUILD_INVITE_ALLIANCE);
+        GuMsgSendInvite(transaction, name, GUILD_INVITE_ALLIANCE);
 }
 void GuCliRequestInviteGuest(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend187(transaction, name, GUILD_INVITE_GUEST);
+        GuMsgSendInvite(transaction, name, GUILD_INVITE_GUEST);
 }
 void GuCliRequestInviteMember(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend187(transaction, name, GUILD_INVITE_MEMBER);
+        GuMsgSendInvite(transaction, name, GUILD_INVITE_MEMBER);
 }
-void GuCliRequestAcceptInvite(u32 index, u32 transaction) { AnswerInvitation(GuMsgSend188, index, transaction); }
-void GuCliRequestDeclineInvite(u32 index, u32 transaction) { AnswerInvitation(GuMsgSend189, index, transaction); }
+void GuCliRequestAcceptInvite(u32 index, u32 transaction) { AnswerInvitation(GuMsgSendAccept, index, transaction); }
+void GuCliRequestDeclineInvite(u32 index, u32 transaction) { AnswerInvitation(GuMsgSendDecline, index, transaction); }
 
 void GuCliRequestRemoveGuest(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend190(transaction, name);
+        GuMsgSendRemoveGuest(transaction, name);
 }
 void GuCliRequestRemoveGuild(u32 guild, u32 transaction) {
     if (HasRank(GUILD_RANK_LEADER, transaction))
-        GuMsgSend191(transaction, guild);
+        GuMsgSendRemoveAlly(transaction, guild);
 }
 void GuCliRequestKick(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend192(transaction, name);
+        GuMsgSendRemoveMember(transaction, name);
 }
-void GuCliRequestLeave(u32 transaction) { GuMsgSend193(transaction); }
+void GuCliRequestLeave(u32 transaction) { GuMsgSendLeave(transaction); }
 
 void GuCliRequestLeaveAlliance(u32 transaction) {
     if (!IsOwn(GuCliGetAllianceLeader()))
-        GuMsgSend194(transaction);
+        GuMsgSendLeaveAlliance(transaction);
 }
 void GuCliRequestPromote(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend195(transaction, name);
+        GuMsgSendPromote(transaction, name);
 }
 void GuCliRequestSetMotd(const char16_t* text, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend196(transaction, text);
+        GuMsgSendAnnouncement(transaction, text);
 }
 void GuCliRequestCancelGuildInvite(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend197(transaction, GUILD_INVITE_ALLIANCE, name);
+        GuMsgSendCancelInvitation(transaction, GUILD_INVITE_ALLIANCE, name);
 }
 void GuCliRequestCancelMemberInvite(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSend197(transaction, GUILD_INVITE_MEMBER, name);
+        GuMsgSendCancelInvitation(transaction, GUILD_INVITE_MEMBER, name);
 }
 
 // The server: guilds

@@ -88,7 +88,7 @@ void LoadMap(const MsMapToLoad& map) {
                MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
     Instance().hasMap = isLoaded;
     if (isLoaded)
-        MsMsgSend141();
+        MsMsgSendMapLoads();
 }
 
 // It has come, or nobody has it: then an empty plain takes its place.
@@ -228,9 +228,9 @@ void MsCliDropRequest() {
 void MsCliResume() { Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED); }
 bool MsCliHasConnection() { return GcGetGameConnection() && !GcGetGameStatus(); }
 u32  MsCliGetConnectFlags() { return Context().connectFlags; }
-void MsCliSendTextLanguage(u32 language) { MsMsgSend154(language); }
-void MsCliSendAudioLanguage(u32 language) { MsMsgSend155(language); }
-void MsCliCreateCharacter(const char16_t* name, u32 appearance) { MsMsgSend144(name, {appearance, 0}); }
+void MsCliSendTextLanguage(u32 language) { MsMsgSendTextLanguage(language); }
+void MsCliSendAudioLanguage(u32 language) { MsMsgSendAudioLanguage(language); }
+void MsCliCreateCharacter(const char16_t* name, u32 appearance) { MsMsgSendCreated(name, {appearance, 0}); }
 
 void MsCliResetGame() {
     TrdCliReset();

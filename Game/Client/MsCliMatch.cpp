@@ -26,7 +26,7 @@ void MsCliFeatRequest(u32 set, u32 category) {
     if (list && IsRecent(list->arrived, keptMs))
         ClientTell(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
     else if (list)
-        MsMsgSend146(set, category);
+        MsMsgSendFeats(set, category);
 }
 
 const FeatRecord* MsCliFeatGet(u32 set, u32 category, u32 index) {
@@ -64,7 +64,7 @@ void MsCliRequestObservableList() {
     if (IsRecent(Lists().matchesAsked, keptMs))
         return ClientTell(UI_MSG_OBSERVABLES_ARRIVED);
     Lists().matchesAsked = TimeGetMs();
-    MsMsgSend149();
+    MsMsgSendListObservable();
 }
 
 u32 MsCliGetObservableCount() { return u32(Lists().matches.size()); }
@@ -77,7 +77,7 @@ const ObservableMatch* MsCliFindObservable(u32 game) {
 
 void MsCliObserveGame(u32 game) {
     if (MsCliFindObservable(game))
-        MsMsgSend147(game);
+        MsMsgSendObserve(game);
 }
 
 void MsCliOnObservable(u32 game, u32 map, u32 minutes, u32 type, u32 event, u32 value,
@@ -120,7 +120,7 @@ const MsCliTournamentParties* MsCliRequestTournamentParties(u32 id, u32 round) {
     MsRound& known = Lists().rounds[id][round];
     if (IsRecent(known.asked, pauseMs))
         return MsCliGetTournamentRoundParties(id, round);
-    MsMsgSend156(id, round, known.parties && IsRecent(known.asked, trustedMs) ? known.version : 0);
+    MsMsgSendTournamentRound(id, round, known.parties && IsRecent(known.asked, trustedMs) ? known.version : 0);
     known.asked = TimeGetMs();
     return nullptr;
 }

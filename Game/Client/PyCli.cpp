@@ -161,62 +161,62 @@ const MapParty* PyCliNextMapParty(u32& cursor) { return ClientNext(Context().map
 
 // Requests
 
-void PyCliAcceptInvite(u32 party) { SendAsLeader(PyMsgSend162, party); }
-void PyCliCancelInvite(u32 party) { SendAsLeader(PyMsgSend163, party); }
-void PyCliDeclineInvite(u32 party) { SendAsLeader(PyMsgSend164, party); }
-void PyCliAddHenchman(u32 agent) { SendAsLeader(PyMsgSend165, agent); }
-void PyCliInvitePlayer(u32 player) { SendAsLeader(PyMsgSend166, player); }
-void PyCliInviteByName(const char16_t* name) { SendAsLeader(PyMsgSend167, name); }
-void PyCliKickHenchman(u32 agent) { SendAsLeader(PyMsgSend174, agent); }
-void PyCliKickPlayer(u32 player) { SendAsLeader(PyMsgSend175, player); }
-void PyCliRequestPlayerFlag2(bool on) { PyMsgSend161(on); }
+void PyCliAcceptInvite(u32 party) { SendAsLeader(PyMsgSendAccept, party); }
+void PyCliCancelInvite(u32 party) { SendAsLeader(PyMsgSendCancelInvitation, party); }
+void PyCliDeclineInvite(u32 party) { SendAsLeader(PyMsgSendDecline, party); }
+void PyCliAddHenchman(u32 agent) { SendAsLeader(PyMsgSendAddHenchman, agent); }
+void PyCliInvitePlayer(u32 player) { SendAsLeader(PyMsgSendInvite, player); }
+void PyCliInviteByName(const char16_t* name) { SendAsLeader(PyMsgSendInviteByName, name); }
+void PyCliKickHenchman(u32 agent) { SendAsLeader(PyMsgSendRemoveHenchman, agent); }
+void PyCliKickPlayer(u32 player) { SendAsLeader(PyMsgSendRemovePlayer, player); }
+void PyCliRequestPlayerFlag2(bool on) { PyMsgSendReady(on); }
 
 void PyCliLeaveParty() {
     const Party& own = PartyOf(PARTY_OWN);
     if (own.players.size() + own.heroes.size() + own.henchmen.size() > 1)
-        PyMsgSend168();
+        PyMsgSendLeave();
 }
 
 void PyCliSetPartyMode(bool on) {
-    PyMsgSend181(on);
+    PyMsgSendMode(on);
     ClientTell(UI_MSG_PARTY_MODE, Context().mode = on);
 }
 
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
     if (BeginRequest(!Context().isEntryPending))
-        PyMsgSend172(map, value, mode);
+        PyMsgSendEnterMap(map, value, mode);
 }
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
     if (std::exchange(Context().isAsking, true))
         return Refuse(PARTY_NOT_NOW);
-    PyMsgSend169();
+    PyMsgSendCancelEnter();
 }
 
-void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSend160(); }
+void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSendListMaps(); }
 
 void PyCliRequestRedirect() {
     PyCliContext& context = Context();
     if (!context.isLeader || !context.canRedirect || context.choices || context.isAsking || context.isEntryPending)
         return;
     context.isAsking = true;
-    PyMsgSend173();
+    PyMsgSendGoToDistrict();
 }
 
 void PyCliPartyBattleEnter() {
     if (BeginRequest(!Context().isBattleEntered))
-        PyMsgSend159();
+        PyMsgSendEnterBattle();
 }
 
 void PyCliPartyBattleCancel() {
     if (BeginRequest(Context().isBattleEntered))
-        PyMsgSend158();
+        PyMsgSendLeaveQueue();
 }
 
 void PyCliPartyBattleJoin(u32 mapParty, const char16_t* text) {
     if (BeginRequest(Context().isBattleEntered && PyCliFindParty(mapParty)))
-        PyMsgSend170(mapParty, text);
+        PyMsgSendChallenge(mapParty, text);
 }
 
 void PyCliSendBattleRequest(u32 battleKey) {
@@ -229,12 +229,12 @@ void PyCliSendBattleRequest(u32 battleKey) {
 void PyCliTravelDistrict(std::span<const u8, 16> district, bool flag) {
     u8 bytes[16];
     std::ranges::copy(district, bytes);
-    PyMsgSend182(bytes, flag);
+    PyMsgSendTravelToGuild(bytes, flag);
 }
 void PyCliTravelMap(u32 map, u32 region, u32 district, u32 language, bool flag) {
-    PyMsgSend183(map, region, district, language, flag);
+    PyMsgSendTravel(map, region, district, language, flag);
 }
-void PyCliTravelBack(bool flag) { PyMsgSend184(flag); }
+void PyCliTravelBack(bool flag) { PyMsgSendTravelBack(flag); }
 
 // The other clients
 

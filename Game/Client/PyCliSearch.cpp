@@ -16,23 +16,23 @@ bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id); }
 
 void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId) {
     if (PyCliIsLeader())
-        PyMsgSend176(category, description, PyCliSearchGetRecord(answeredId) ? answeredId : 0);
+        PyMsgSendSearch(category, description, PyCliSearchGetRecord(answeredId) ? answeredId : 0);
 }
 void PyCliSearchRemove() {
     if (PyCliIsLeader())
-        PyMsgSend177();
+        PyMsgSendSearchEnd();
 }
 void PyCliSearchAccept(u32 id) {
     if (PyCliSearchGetRecord(id))
-        PyMsgSend178(id);
+        PyMsgSendSearchAccept(id);
 }
 void PyCliSearchDecline(u32 id) {
     if (PyCliSearchGetRecord(id))
-        PyMsgSend179(id);
+        PyMsgSendSearchDecline(id);
 }
 void PyCliSearchSetType(u32 category) {
     if (Search().own)
-        PyMsgSend180(category);
+        PyMsgSendSearchChange(category);
 }
 
 // The listing on the other side of a request; 0 when it does not concern the own party.

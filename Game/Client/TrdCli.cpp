@@ -65,7 +65,7 @@ void Apply(Request request) {
 
 void TrdCliRequestTrade(u32 agent) {
     if (const CharacterObject* other = CharacterObject::Find(agent); other && other->IsPlayer())
-        TrdMsgSend0(other->Number());
+        TrdMsgSendBegin(other->Number());
 }
 
 bool TrdCliCancel() {
@@ -73,27 +73,27 @@ bool TrdCliCancel() {
         return !TrdCliIsBusy();
     if (!Begin(Request::Cancel))
         return false;
-    TrdMsgSend1();
+    TrdMsgSendEnd();
     return true;
 }
 bool TrdCliAccept() {
     if (!Begin(Request::Accept))
         return false;
     Current().isAccepted = true;
-    TrdMsgSend7();
+    TrdMsgSendAgree();
     return true;
 }
 bool TrdCliRetractAccept() {
     if (!Begin(Request::RetractAccept, Current().isAccepted))
         return false;
-    TrdMsgSend4();
+    TrdMsgSendDisagree();
     return true;
 }
 bool TrdCliAddItem(u32 item, u32 quantity) {
     if (!Begin(Request::AddItem, quantity <= UINT8_MAX))        // it travels in a byte
         return false;
     Current().pendingEntry = {item, quantity};
-    TrdMsgSend2(item, quantity);
+    TrdMsgSendAddItem(item, quantity);
     return true;
 }
 bool TrdCliRemoveItem(u32 item) {
@@ -102,7 +102,7 @@ bool TrdCliRemoveItem(u32 item) {
     if (!Begin(Request::RemoveItem, entry != entries.end()))
         return false;
     Current().pendingEntry = *entry;
-    TrdMsgSend5(item, entry->quantity);
+    TrdMsgSendRemoveItem(item, entry->quantity);
     return true;
 }
 bool TrdCliSubmitOffer(u32 gold) {
@@ -110,13 +110,13 @@ bool TrdCliSubmitOffer(u32 gold) {
         return false;
     Current().isSubmitted = true;
     Current().pendingGold = gold;
-    TrdMsgSend3(gold);
+    TrdMsgSendSubmit(gold);
     return true;
 }
 bool TrdCliRetractOffer() {
     if (!Begin(Request::RetractOffer, Current().isSubmitted))
         return false;
-    TrdMsgSend6();
+    TrdMsgSendTakeBack();
     return true;
 }
 
@@ -130,7 +130,7 @@ const char16_t* TrdCliGetPartnerName() { return Context().partnerName.c_str(); }
 void TrdCliSetPartnerName(const char16_t* nameOrNull) {
     Context().partnerName = nameOrNull ? nameOrNull : u"";
     if (nameOrNull && Current().askedBy)
-        TrdMsgSend0(std::exchange(Current().askedBy, 0));
+        TrdMsgSendBegin(std::exchange(Current().askedBy, 0));
 }
 
 void TrdCliReset() { Context() = {}; }

@@ -3,7 +3,7 @@
 #include "Engine/Agent/AgServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    AgMsgSend12, AgMsgSend13,
+    AgMsgSendSilence, AgMsgSendSilenceEnds,
 };
 
 static constexpr MsgRecvEntry Receive[] = {

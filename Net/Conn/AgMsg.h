@@ -3,5 +3,5 @@
 
 // What the client sends for the agents: each message by its code, called with its fields.
 
-inline constexpr GameOut<12> AgMsgSend12;                           // nothing has come from the server for a while
-inline constexpr GameOut<13> AgMsgSend13;                           // something has come again
+inline constexpr GameOut<12> AgMsgSendSilence;                      // nothing has come from the server for a while
+inline constexpr GameOut<13> AgMsgSendSilenceEnds;                  // something has come again

@@ -11,7 +11,7 @@ static constexpr MsgSendEntry Send[] = {
     CharMsgSend56, CharMsgSend57, CharMsgSend58, CharMsgSend59, CharMsgSend60, CharMsgSend61, CharMsgSend62,
     CharMsgSend63, CharMsgSend64, CharMsgSend65, CharMsgSend66, CharMsgSend67, CharMsgSend68, CharMsgSend69,
     CharMsgSend70, CharMsgSend71, CharMsgSend72, CharMsgSend73, CharMsgSend74, CharMsgSend75, CharMsgSend76,
-    CharMsgSend77, CharMsgSend78, CharMsgSend79, CharMsg80, CharMsgSend81, CharMsgSend82, CharMsg83,
+    CharMsgSend77, CharMsgSend78, CharMsgSend79, CharMsgTrade, CharMsgSend81, CharMsgSend82, CharMsgTradeStacks,
     CharMsgSend84, CharMsgSend85, CharMsgSend86, CharMsgSend87, CharMsgSend88, CharMsgSend89, CharMsgSend90,
     CharMsgSend91, CharMsgSend92, CharMsgSend93, CharMsgSend94, CharMsgSend95, CharMsgSend96, CharMsgSend97,
     CharMsgSend98, CharMsgSend99, CharMsgSend100, CharMsgSend101, CharMsgSend102, CharMsgSend103, CharMsgSend198,
@@ -231,10 +231,11 @@ const MsgTables CharMsgTables = {Send, Receive};
 void CharMsgSend80(u32 kind, u32 firstValue, std::span<const u32> first, u32 secondValue, std::span<const u32> second,
                    std::span<const u8> firstBytes, std::span<const u8> secondBytes) {
     if (firstBytes.empty() && secondBytes.empty())
-        return CharMsg80(kind, firstValue, first, secondValue, second);
+        return CharMsgTrade(kind, firstValue, first, secondValue, second);
     const std::vector<u8> ones(std::max(first.size(), second.size()), 1);
     auto bytesFor = [&](std::span<const u32> values, std::span<const u8> bytes) {
         return (bytes.empty() ? std::span<const u8>(ones) : bytes).first(values.size());
     };
-    CharMsg83(kind, firstValue, first, bytesFor(first, firstBytes), secondValue, second, bytesFor(second, secondBytes));
+    CharMsgTradeStacks(kind, firstValue, first, bytesFor(first, firstBytes), secondValue, second,
+                       bytesFor(second, secondBytes));
 }

@@ -64,12 +64,12 @@ inline constexpr GameOut<76, u32, u32, MsgWord, u8> CharMsgSend76;      // use a
 inline constexpr GameOut<77, MsgPlace32> CharMsgSend77;             // where the character is
 inline constexpr GameOut<78, MsgPlace32> CharMsgSend78;             // jump to a place, for those who may
 inline constexpr GameOut<79, MsgWord> CharMsgSend79;
-inline constexpr GameOut<80, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsg80;       // buy or sell
+inline constexpr GameOut<80, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgTrade;    // buy or sell
 inline constexpr GameOut<81, u8> CharMsgSend81;                     // no quote is wanted any more
 // What would this cost?
 inline constexpr GameOut<82, u8, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgSend82;
 inline constexpr GameOut<83, u8, u32, MsgList<u32, 16>, MsgList<u8, 16>, u32, MsgList<u32, 16>, MsgList<u8, 16>>
-    CharMsg83;
+    CharMsgTradeStacks;                                             // with a quantity for each item
 inline constexpr GameOut<84, u8, MsgText<122>> CharMsgSend84;       // a name for the account
 inline constexpr GameOut<85, u8, u16, u8> CharMsgSend85;            // take equipment off
 inline constexpr GameOut<86, MsgWord, u8, u16, u8> CharMsgSend86;       // a hero takes it off

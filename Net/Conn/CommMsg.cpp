@@ -1,7 +1,7 @@
 #include "Net/Conn/CommMsg.h"
 
 static constexpr MsgSendEntry Send[] = {
-    CommMsgSend105,
+    CommMsgSendChat,
 };
 
 static constexpr MsgRecvEntry Receive[] = {

@@ -3,4 +3,4 @@
 
 // What the client sends for the chat: each message by its code, called with its fields.
 
-inline constexpr GameOut<105, MsgText<138>, MsgWord> CommMsgSend105;    // a line of chat
+inline constexpr GameOut<105, MsgText<138>, MsgWord> CommMsgSendChat;

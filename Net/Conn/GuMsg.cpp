@@ -3,8 +3,9 @@
 #include "Game/Client/GuCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    GuMsgSend185, GuMsgSend186, GuMsgSend187, GuMsgSend188, GuMsgSend189, GuMsgSend190, GuMsgSend191, GuMsgSend192,
-    GuMsgSend193, GuMsgSend194, GuMsgSend195, GuMsgSend196, GuMsgSend197,
+    GuMsgSendDemote, GuMsgSendMakeLeader, GuMsgSendInvite, GuMsgSendAccept, GuMsgSendDecline, GuMsgSendRemoveGuest,
+    GuMsgSendRemoveAlly, GuMsgSendRemoveMember, GuMsgSendLeave, GuMsgSendLeaveAlliance, GuMsgSendPromote,
+    GuMsgSendAnnouncement, GuMsgSendCancelInvitation,
 };
 
 // What a message means stands at its handler, in GuCliServer.h.

@@ -3,11 +3,13 @@
 #include "Item/ItCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    ItMsgSend106, ItMsgSend107, ItMsgSend108, ItMsgSend109, ItMsgSend110, ItMsgSend111, ItMsgSend112, ItMsgSend113,
-    ItMsgSend114, ItMsgSend115, ItMsgSend116, ItMsgSend117, ItMsgSend118, ItMsgSend119, ItMsgSend120, ItMsgSend121,
-    ItMsgSend122, ItMsgSend124, ItMsgSend125, ItMsgSend126, ItMsgSend127, ItMsgSend128, ItMsgSend129, ItMsgSend130,
-    ItMsgSend131, ItMsgSend132, ItMsgSend133, ItMsgSend134, ItMsgSend135, ItMsgSend136, ItMsgSend137, ItMsgSend138,
-    ItMsgSend139, ItMsgSend140,
+    ItMsgSendBookMission, ItMsgSendBookAdd, ItMsgSendBookRemove, ItMsgSend109, ItMsgSendDestroy, ItMsgSendDye,
+    ItMsgSendEquipBag, ItMsgSendUseKit, ItMsgSendUseTome, ItMsgSend115, ItMsgSend116, ItMsgSendUseConfirmed,
+    ItMsgSend118, ItMsgSendMove, ItMsgSendTakeFound, ItMsgSendSwapBags, ItMsgSendSplit, ItMsgSendSalvage,
+    ItMsgSendSalvageCancel, ItMsgSendSalvageConfirm, ItMsgSendSalvageMaterials, ItMsgSendSalvageComponent,
+    ItMsgSendStoreGold, ItMsgSendRemoveBag, ItMsgSendUse, ItMsgSendUpgradeChoose, ItMsgSendUpgrade,
+    ItMsgSendUpgradeCancel, ItMsgSendUpgradeConfirm, ItMsgSend136, ItMsgSendCreationDye, ItMsgSendArenaEquipment,
+    ItMsgSendArenaItem, ItMsgSend140,
 };
 
 static constexpr MsgRecvEntry Receive[] = {

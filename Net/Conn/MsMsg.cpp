@@ -4,8 +4,9 @@
 #include "Game/Client/PyCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    MsMsgSend141, MsMsgSend142, MsMsgSend143, MsMsgSend144, MsMsgSend145, MsMsgSend146, MsMsgSend147, MsMsgSend149,
-    MsMsgSend150, MsMsgSend151, MsMsgSend152, MsMsgSend153, MsMsgSend154, MsMsgSend155, MsMsgSend156,
+    MsMsgSendMapLoads, MsMsgSend142, MsMsgSend143, MsMsgSendCreated, MsMsgSend145, MsMsgSendFeats, MsMsgSendObserve,
+    MsMsgSendListObservable, MsMsgSend150, MsMsgSend151, MsMsgSend152, MsMsgSend153, MsMsgSendTextLanguage,
+    MsMsgSendAudioLanguage, MsMsgSendTournamentRound,
 };
 
 static constexpr MsgRecvEntry Receive[] = {

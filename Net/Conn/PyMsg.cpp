@@ -3,10 +3,12 @@
 #include "Game/Client/PyCliServer.h"
 
 static constexpr MsgSendEntry Send[] = {
-    PyMsgSend158, PyMsgSend159, PyMsgSend160, PyMsgSend161, PyMsgSend162, PyMsgSend163, PyMsgSend164, PyMsgSend165,
-    PyMsgSend166, PyMsgSend167, PyMsgSend168, PyMsgSend169, PyMsgSend170, PyMsgSend171, PyMsgSend172, PyMsgSend173,
-    PyMsgSend174, PyMsgSend175, PyMsgSend176, PyMsgSend177, PyMsgSend178, PyMsgSend179, PyMsgSend180, PyMsgSend181,
-    PyMsgSend182, PyMsgSend183, PyMsgSend184,
+    PyMsgSendLeaveQueue, PyMsgSendEnterBattle, PyMsgSendListMaps, PyMsgSendReady, PyMsgSendAccept,
+    PyMsgSendCancelInvitation, PyMsgSendDecline, PyMsgSendAddHenchman, PyMsgSendInvite, PyMsgSendInviteByName,
+    PyMsgSendLeave, PyMsgSendCancelEnter, PyMsgSendChallenge, PyMsgSend171, PyMsgSendEnterMap, PyMsgSendGoToDistrict,
+    PyMsgSendRemoveHenchman, PyMsgSendRemovePlayer, PyMsgSendSearch, PyMsgSendSearchEnd, PyMsgSendSearchAccept,
+    PyMsgSendSearchDecline, PyMsgSendSearchChange, PyMsgSendMode, PyMsgSendTravelToGuild, PyMsgSendTravel,
+    PyMsgSendTravelBack,
 };
 
 // What a message means stands at its handler, in PyCliServer.h.

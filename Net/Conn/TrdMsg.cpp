@@ -3,7 +3,8 @@
 #include "Game/Client/TrdCli.h"
 
 static constexpr MsgSendEntry Send[] = {
-    TrdMsgSend0, TrdMsgSend1, TrdMsgSend2, TrdMsgSend3, TrdMsgSend4, TrdMsgSend5, TrdMsgSend6, TrdMsgSend7,
+    TrdMsgSendBegin, TrdMsgSendEnd, TrdMsgSendAddItem, TrdMsgSendSubmit, TrdMsgSendDisagree, TrdMsgSendRemoveItem,
+    TrdMsgSendTakeBack, TrdMsgSendAgree,
 };
 
 static constexpr MsgRecvEntry Receive[] = {

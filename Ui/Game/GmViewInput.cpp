@@ -37,7 +37,7 @@ void Select(u32 kind, u32 agent, u32 player) {
         AgentViewSelect(agent);
     if (!g_view.suppressesActions) {
         if (player && GmApiCanFollowPlayer(player))
-            CharCliSendRequest74(player);
+            CharCliObservePlayer(player);
         else if (GmApiCanFollowAgent(agent))
             CharCliSendRequest72(agent);
     }

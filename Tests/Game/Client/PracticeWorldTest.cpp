@@ -26,7 +26,7 @@ TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
         GcConnectGameServer(1, 2, here, 3, 4, 5);
     });
     EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, 0u);
-    net.Do([] { MsMsgSend141(); });
+    net.Do([] { MsMsgSendMapLoads(); });
     ASSERT_TRUE(until([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {
         const u32 own = CharCliGetOwnAgentId();
@@ -35,7 +35,7 @@ TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
         CharCliUseSkill(own, 0, 0, false);
         EXPECT_TRUE(CharCliSkillbarIsSlotPending(own, 0));
         CharCliWalkTo({100, 0, 0});
-        CommMsgSend105(u"!Hello [all]", 0);
+        CommMsgSendChat(u"!Hello [all]", 0);
     });
     EXPECT_TRUE(until([] { return CharCliSkillbarIsSlotActive(1, 0); }));
     EXPECT_TRUE(until([] { return !CharCliSkillbarIsSlotPending(1, 0); }));

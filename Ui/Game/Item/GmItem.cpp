@@ -67,9 +67,9 @@ void GmItemEquip(u32 item, u32 agent) {
         return;
     ItemPlaySound(ITEM_SOUND_EQUIP);
     if (agent == CharCliGetOwnAgentId())
-        CharCliSendRequest54(item);
+        CharCliEquipItem(item);
     else
-        CharCliSendRequest55(agent, item);
+        CharCliEquipHero(agent, item);
 }
 
 void GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
