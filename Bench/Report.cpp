@@ -22,6 +22,10 @@ constexpr Goal GOALS[] = {
     {"FramesAfterAChangeToAll", "ms", 4},
     {"WorldWalk", "ms", 1000.0 / 60},
     {"WorldWalk", "longest, of median", 3},
+    {"PlayersArrive", "ms", 16},
+    {"NewKindOfFigure", "ms", 16},
+    {"SkillWindowOpens", "ms", 16},
+    {"QuestLogOpens", "ms", 16},
 };
 
 std::string TimeText(double ms) {

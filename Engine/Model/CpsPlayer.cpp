@@ -5,6 +5,7 @@
 #include "Engine/Image/ImgBlt.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/CpsData.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstCostume.h"
@@ -418,6 +419,19 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // ---- The rebuild ----
 
+// All at once: it takes long to put them together.
+bool CICompositePlayer::ArePartsRead() {
+    std::vector<MdlRef<ModelGeometry>> parts;
+    for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
+        for (u32 file : {m_base[part].geometry, m_worn[part].geometry})
+            if (file && CompositeDataHasModel(file))
+                parts.push_back(MdlLoadModelFile(FileIdToName(file), MDL_WANT_GEOMETRY).geometry);
+    const bool areRead =
+        !ModelIsComing(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
+    m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
+    return areRead;
+}
+
 bool CICompositePlayer::Update() {
     const bool isDone = CIComposite::Update();
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
@@ -432,6 +446,8 @@ bool CICompositePlayer::Update() {
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
+    if (m_geometryDirty && !ArePartsRead())
+        return false;
     if (m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
         m_lateFiles.clear();

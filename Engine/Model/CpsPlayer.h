@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Model/CpsBase.h"
 #include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlData.h"
 
 #include <optional>
 
@@ -58,6 +59,7 @@ private:
     void Mark(u32 parts, bool geometryToo = true);
     void ShowCostumes();
     void UpdateScale(u32 appearance);
+    bool ArePartsRead();
 
     const u32 m_createFlags, m_resolution;
     u32 m_appearance;
@@ -68,6 +70,7 @@ private:
     u32 m_partFlags[2 * COMPOSITE_PARTS] = {};    // class flags of the files that the model is made of
     u8  m_fileOf[COMPOSITE_PARTS];                // which of them is the worn piece; 255 none
     std::vector<u32> m_lateFiles;                 // that the archive doesn't have yet
+    std::vector<MdlRef<ModelGeometry>> m_held;    // while some of them are still being read
     // A bit for each part
     u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pending = 0, m_showsBase = 0xFF, m_showsWorn = 0xFF;
 };

@@ -4,6 +4,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/MdlAhead.h"
 #include "Engine/Model/MdlCombine.h"
 #include "Engine/Model/MdlImpostorInt.h"
 #include "Engine/Model/MdlInstance.h"
@@ -235,6 +236,13 @@ void MdlCompleteModels() {
         model->Complete();
 }
 
+void ModelSetReadAhead(bool on) {
+    if (MdlAheadIsOn() == on)
+        return;
+    MdlAheadSwitch(on);
+    if (!on)
+        MdlReadRest();
+}
 void ModelSetKeepCache(bool on) { s_keepsCache = on; }
 void ModelFlushCaches() {
     MdlPreloadFlush();
@@ -578,6 +586,10 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 // ---- Queries ----
 
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
+bool ModelIsComing(HModel handle) {
+    const CModel& model = *MdlGet(handle);
+    return model.geometry->isComing || model.definition->isComing || (model.skeleton && model.skeleton->isComing);
+}
 bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 

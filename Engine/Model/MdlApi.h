@@ -94,6 +94,7 @@ void ModelSetEffectParam(HModel model, u32 param, const f32 (&value)[4]);       
 
 // Queries
 bool ModelIsLoaded(HModel model);
+bool ModelIsComing(HModel model);                 // its file is there, and being read
 bool ModelIsWaiting(HModel model);                // for a file that is missing and may still come
 bool ModelIsPosed(HModel model);                  // drawn at least once
 struct ModelFileVector { f32 radius, top, bottom; };
@@ -105,6 +106,8 @@ f32  ModelGetFileScale(HModel model);             // how large the file wants to
 void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out);
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
+// Whether new files are read on the side, so that no frame waits for them: what is made from one appears a little later.
+void ModelSetReadAhead(bool on);
 // Loaded files stay for a moment after their last model. They go at once when no model is left, unless they are kept.
 void ModelSetKeepCache(bool on);
 void ModelFlushCaches();

@@ -178,8 +178,8 @@ void CModel::Build() {
         if (!isEmpty)
             LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", MdlShowName(d.name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
-        const bool isUndressed = g.name.empty() && g.IsEmpty();
-        model.reset(isUndressed ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
+        const bool isUnseen = (g.name.empty() && g.IsEmpty()) || g.isComing || d.isComing;
+        model.reset(isUnseen ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
         return;
     }
 

@@ -48,6 +48,7 @@ public:
 
     const std::u16string name;                    // empty: put together from parts
     u32       awaited = 0;                        // the file that it lacks: when that has come, it is filled
+    bool      isComing = false;                   // it is there, and being read
     THashLink cacheLink;
     TLink     expiryLink;
     u32       expiry = 0;                         // ms

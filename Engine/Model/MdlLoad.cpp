@@ -5,6 +5,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/MdlAhead.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlTexInt.h"
@@ -172,37 +173,19 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
     return MdlReadDefinition(MdlChunkData(riff, MDL_DEFINITION).Bytes(), out);
 }
 
-MdlResult LoadDefinition(ModelDefinition& definition, HRiff riff) {
-    auto file = std::make_shared<MdlDefinitionFile>();
-    MdlResult result = ReadDefinitionFile(riff, *file);
-    if (result != MDL_OK) {
-        LogFailure(definition.name, result);
-        return result;
-    }
+// True when the definition has become what the file holds.
+bool TakeDefinition(ModelDefinition& definition, const std::shared_ptr<const MdlDefinitionFile>& file) {
+    if (!file)
+        return false;
     const auto empty = std::exchange(definition.file, file);
-    result = LoadAnimations(definition);
-    if (result != MDL_OK) {
+    if (LoadAnimations(definition) != MDL_OK) {
         definition.file = empty;
         definition.animations.clear();
-        return result;
+        return false;
     }
     definition.flags = file->flags;
     definition.ResetClone();
-    return MDL_OK;
-}
-
-MdlResult LoadGeometry(ModelGeometry& geometry, HRiff riff) {
-    MdlGeometryContent& content = geometry;
-    content.textureNames = MdlReadNames(MdlChunkData(riff, MDL_TEXTURES).Bytes());
-    content.programNames = MdlReadNames(MdlChunkData(riff, MDL_PROGRAMS).Bytes());
-    const MdlResult result = MdlReadGeometry(MdlChunkData(riff, MDL_GEOMETRY).Bytes(), content);
-    if (result != MDL_OK) {
-        LogFailure(geometry.name, result);
-        content = {};
-    }
-    if (!FileNameToId(geometry.name.c_str()))
-        content.flags |= MDL_GEO_FROM_DISK;
-    return result;
+    return true;
 }
 
 // False when there is nothing to expand.
@@ -257,29 +240,45 @@ bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& def
     return indices >= 300 || geometry.PartCount() >= 2;
 }
 
+std::shared_ptr<MdlDefinitionFile> ReadDefinition(const char16_t* name, HRiff riff) {
+    auto definition = std::make_shared<MdlDefinitionFile>();
+    const MdlResult result = ReadDefinitionFile(riff, *definition);
+    if (result == MDL_OK)
+        return definition;
+    LogFailure(name, result);
+    return nullptr;
+}
+
+// What has been read ahead, while it is shown
+MdlAheadFiles* s_ahead;
+
 // Reads a file into records that are empty. Either may be null.
 void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition) {
     if (!geometry && !definition)
         return;
-    auto file = std::make_unique<ExpandedFile>(name);
-    const u32 awaited = file->IsMissing() ? FileNameToId(name) : 0;
-    if (geometry)
-        geometry->awaited = awaited;
-    if (definition)
-        definition->awaited = awaited;
-    Missing().Add(awaited);
+    const u32 id = FileNameToId(name);
+    MdlFileContent content;
+    const auto read = s_ahead ? s_ahead->extract(id) : MdlAheadFiles::node_type();
+    const bool isComing = read.empty() && MdlAheadIsOn() && IsInArchive(id);
+    if (!read.empty())
+        content = std::move(read.mapped());
+    else if (isComing)
+        MdlAheadRead(id);
+    else
+        content = MdlReadFile(name, (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u));
+    for (MdlShared* record : {static_cast<MdlShared*>(geometry), static_cast<MdlShared*>(definition)})
+        if (record) {
+            record->awaited = isComing || content.isMissing ? id : 0;
+            record->isComing = isComing;
+        }
+    if (content.isMissing)
+        Missing().Add(id);
 
-    if (file->Riff() && definition && LoadDefinition(*definition, file->Riff()) != MDL_OK && !definition->awaited) {
-        // An older version of the program may have expanded it.
-        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
-        file.reset();
-        const bool isNew = Expand(FileNameToId(name));
-        file = std::make_unique<ExpandedFile>(name);
-        if (isNew && file->Riff())
-            LoadDefinition(*definition, file->Riff());
-    }
-    if (file->Riff() && geometry)
-        LoadGeometry(*geometry, file->Riff());
+    if (definition && content.definition && !TakeDefinition(*definition, content.definition) && !definition->awaited &&
+        Expand(id))
+        TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition);
+    if (geometry && content.geometry)
+        static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
     if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
         definition->flags &= ~MDL_DEF_IMPOSTOR;
 }
@@ -304,6 +303,56 @@ void OnArrival(u32 fileId) {
 }
 
 }  // namespace
+
+MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
+    MdlFileContent content;
+    auto file = std::make_unique<ExpandedFile>(name);
+    content.isMissing = file->IsMissing();
+    if (file->Riff() && wanted & MDL_WANT_DEFINITION) {
+        content.definition = ReadDefinition(name, file->Riff());
+        if (!content.definition) {
+            // An older version of the program may have expanded it.
+            LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
+            file.reset();
+            const bool isNew = Expand(FileNameToId(name));
+            file = std::make_unique<ExpandedFile>(name);
+            if (isNew && file->Riff())
+                content.definition = ReadDefinition(name, file->Riff());
+        }
+    }
+    if (!file->Riff() || !(wanted & MDL_WANT_GEOMETRY))
+        return content;
+    MdlGeometryContent& geometry = content.geometry.emplace();
+    geometry.textureNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_TEXTURES).Bytes());
+    geometry.programNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_PROGRAMS).Bytes());
+    if (const MdlResult result = MdlReadGeometry(MdlChunkData(file->Riff(), MDL_GEOMETRY).Bytes(), geometry); result != MDL_OK) {
+        LogFailure(name, result);
+        geometry = {};
+    }
+    if (!FileNameToId(name))
+        geometry.flags |= MDL_GEO_FROM_DISK;
+    return content;
+}
+
+void MdlShowAhead() {
+    constexpr u32 MOST_MS = 4;                    // of a frame
+    const u32 start = TimeGetMs();
+    u32 fileId;
+    for (MdlAheadFiles files; TimeGetMs() - start < MOST_MS && MdlAheadTake(fileId, files);) {
+        s_ahead = &files;
+        OnArrival(fileId);
+        s_ahead = nullptr;
+    }
+}
+
+void MdlReadRest() {
+    for (Cache* cache : {&s_geometries, &s_definitions})
+        for (MdlShared& record : *cache)
+            if (record.isComing) {
+                Missing().Add(record.awaited);
+                FileHasArrived(record.awaited);
+            }
+}
 
 bool MdlIsCached(const char16_t* name, MdlWanted kind) {
     return (kind == MDL_WANT_GEOMETRY ? s_geometries : s_definitions).Find(name) != nullptr;

@@ -81,16 +81,26 @@ MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
 
+// What a file holds; null: nobody asked for it, or it can't be used.
+enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
+struct MdlFileContent {
+    std::shared_ptr<MdlDefinitionFile> definition;
+    std::optional<MdlGeometryContent>  geometry;
+    bool isMissing = false;                       // from the archive: it may still come
+};
+MdlFileContent MdlReadFile(const char16_t* name, u32 wanted);   // any thread
+
 // The records of a file, loaded when they weren't yet. They stay empty when it can't be used. When it is missing they are
 // filled once it has come, and MdlCompleteModels is called.
 struct MdlLoaded {
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
 };
-enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
 void MdlCompleteModels();                         // MdlApi.cpp
 u32  MdlCountMissingPrograms(const ModelGeometry& geometry);    // of its materials; it is called when one has come, too
+void MdlShowAhead();                              // once a frame: what MdlAhead.h has read goes into its records
+void MdlReadRest();                               // what it has not read is read in the next frames
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
 // What another file can take from a model: all but its own animation files.

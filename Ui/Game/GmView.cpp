@@ -10,6 +10,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Model/MdlApi.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -96,6 +97,8 @@ void OnTick(f32 seconds) {
 }
 
 void OnPreDraw(const FramePreDrawMsg& draw) {
+    constexpr u32 whileArriving = 8;            // what the first frames show is there from the beginning
+    ModelSetReadAhead(g_view.framesDrawn > whileArriving);
     GmCamUpdate(g_view.camera, draw.smoothed);
     SetView();
     if (g_view.size.width)
@@ -218,6 +221,7 @@ void OnDestroy() {
     if (g_view.hidesLabels)
         AgentViewShowAll();
     FrameDestroyChildren(g_view.frame);
+    ModelSetReadAhead(false);
     GmWalkSetSubject(0);
     GmCamReset();
     AtShutdown();

@@ -477,3 +477,29 @@ TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
         EXPECT_EQ(MdlGet(sword.get())->alpha, alpha);
     }
 }
+
+// No frame waits for a new file: what is made from it is unseen, and then as it should be.
+TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
+    ModelSetReadAhead(true);
+    const HandlePtr<HModel> figure(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    ModelPlaySequenceById(figure.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+    EXPECT_TRUE(ModelIsComing(figure.get()));
+    LookAt({35, 75, -50}, {0, 0, -36});
+    DrawFrame(figure.get(), 0);
+    Take("Model-Coming");
+    EXPECT_FALSE(IsDrawnAt(0, 0.2f));
+    for (u32 ms = 0; ms < 5000 && ModelIsComing(figure.get()); ++ms) {
+        HostSleep(1);
+        ModelAdvanceTime(0);
+    }
+    EXPECT_TRUE(ModelIsLoaded(figure.get()));
+    EXPECT_EQ(MdlGet(figure.get())->primary.sequence->id, FIGURE_RUN);
+    Show(figure.get(), 0, "Ahead");
+    EXPECT_TRUE(IsDrawnAt(0, 0.2f));
+
+    // Whoever stops that has the rest in the next frames.
+    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    ModelSetReadAhead(false);
+    while (FileTellArrivals()) {}
+    EXPECT_TRUE(ModelIsLoaded(stone.get()));
+}

@@ -1,0 +1,95 @@
+#include "Engine/Model/MdlAhead.h"
+#include "Base/Platform/ExeThread.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+#include <set>
+
+namespace {
+
+struct Read {
+    u32 fileId;
+    MdlAheadFiles files;
+};
+std::mutex s_lock;                                // of these four
+std::deque<u32> s_wanted;                         // the one under way is the first
+std::deque<Read> s_read;
+bool s_isOn, s_isRunning;
+
+HostWaitable* s_thread;                           // ends when nothing is left to be read
+std::set<u32> s_animations;                       // the thread's: many figures name the same ones, which are read once
+
+MdlAheadFiles ReadAll(u32 fileId) {
+    MdlAheadFiles files;
+    const std::u16string name = MdlNameOf(fileId);
+    const MdlFileContent& model = files[fileId] = MdlReadFile(name.c_str(), MDL_WANT_BOTH);
+    if (model.definition)
+        for (const std::u16string& listed : model.definition->animationNames)
+            if (const u32 id = FileNameToId(listed.c_str()); id && s_animations.insert(id).second)
+                files[id] = MdlReadFile(listed.c_str(), MDL_WANT_DEFINITION);
+    return files;
+}
+
+u32 ReadWanted(ExeThreadRecord&) {
+    std::unique_lock guard(s_lock);
+    while (!s_wanted.empty()) {
+        const u32 fileId = s_wanted.front();
+        guard.unlock();
+        MdlAheadFiles files = ReadAll(fileId);
+        guard.lock();
+        if (s_isOn)
+            s_read.push_back({fileId, std::move(files)});
+        if (!s_wanted.empty())
+            s_wanted.pop_front();
+    }
+    s_isRunning = false;
+    return 0;
+}
+
+void AwaitThread() {
+    if (!s_thread)
+        return;
+    HostWait(&s_thread, 1, HostForever);
+    HostWaitableClose(std::exchange(s_thread, nullptr));
+}
+
+}  // namespace
+
+void MdlAheadSwitch(bool on) {
+    {
+        const std::lock_guard guard(s_lock);
+        if (std::exchange(s_isOn, on) == on)
+            return;
+        s_wanted.clear();
+        s_read.clear();
+    }
+    AwaitThread();
+    s_animations.clear();
+}
+
+bool MdlAheadIsOn() { return s_isOn; }
+
+void MdlAheadRead(u32 fileId) {
+    {
+        const std::lock_guard guard(s_lock);
+        if (std::ranges::find(s_wanted, fileId) != s_wanted.end()
+            || std::ranges::find(s_read, fileId, &Read::fileId) != s_read.end())
+            return;
+        s_wanted.push_back(fileId);
+        if (std::exchange(s_isRunning, true))
+            return;
+    }
+    AwaitThread();                                // the last one has nothing left to do
+    s_thread = ExeThreadCreate(ReadWanted, nullptr, u"MdlAhead");
+}
+
+bool MdlAheadTake(u32& fileId, MdlAheadFiles& files) {
+    const std::lock_guard guard(s_lock);
+    if (s_read.empty())
+        return false;
+    fileId = s_read.front().fileId;
+    files = std::move(s_read.front().files);
+    s_read.pop_front();
+    return true;
+}
