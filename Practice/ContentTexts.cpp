@@ -62,8 +62,10 @@ void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& langua
             number = std::from_chars(number.ptr + 1, lineEnd, last);
         const std::string_view rest(number.ptr, lineEnd);
         constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
-        if (number.ec != std::errc() || last < first || last >= end || !rest.starts_with(" ="))
+        if (number.ec != std::errc() || last < first || !rest.starts_with(" ="))
             throw std::runtime_error(path + ": not a text: " + line);
+        if (last >= end)
+            throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
         const std::u16string text = ReadText(rest.substr(std::min<size_t>(3, rest.size())));
         for (u32 id = first; id <= last; ++id) {
             if (!languages[language].emplace(id, text).second)

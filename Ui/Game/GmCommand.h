@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the keys do in the game: the codes of the key map. Where several are meant, the first of them stands here.
+// What the keys do in the game: the codes of the key map, as far as ConstKeyLastCommand. Where several are meant, the
+// first of them stands here.
 
 enum GmCommand : u32 {
     GM_KEY_ACT = 128,
@@ -30,9 +31,8 @@ enum GmCommand : u32 {
     GM_KEY_CLEAR_TARGET = 227, GM_KEY_HELP,
     GM_KEY_HERO_SKILL = 229,                    // 3 x 8
     GM_KEY_MINIONS = 253,
-    // For the other four heroes
+    // For the other four heroes: 4, 4, 4 x 8, 4
     GM_KEY_COMMAND_PET_4 = 254, GM_KEY_FLAG_4 = 258, GM_KEY_HERO_SKILL_4 = 262, GM_KEY_COMMAND_HERO_4 = 294,
-    GM_KEY_NONE = 298,
 };
 
 bool GmCommandIsHeld(u32 command);              // one of its keys is down

@@ -71,7 +71,9 @@ struct Kind {
     FrameProc procedure;
     const char16_t* name;
     u32 dialog;
-    u32 title = NONE, command = NONE, placement = NONE;
+    u32 title = NONE;
+    u32 command = NONE;                             // whose key stands in the title
+    u32 placement = NONE;                           // of the preferences
     Memory memory = FORGOTTEN;
     u32 menu = NONE;
     u32 style = FRAME_STYLE_WINDOW;
