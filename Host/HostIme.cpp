@@ -29,7 +29,7 @@ bool IsDriver(const char* name) {
     return driver && std::strcmp(driver, name) == 0;
 }
 
-void Switch(bool on) {
+void SetTextInput(bool on) {
     if (on) {
         SDL_StartTextInput();
         SDL_SetTextInputRect(&Ime().caret);
@@ -43,7 +43,8 @@ void Switch(bool on) {
     Ime().on = on;
 }
 
-void End(HostWindow* window) {
+// Whoever ended it
+void CompositionEnded(HostWindow* window) {
     Ime().composing = nullptr;
     Ime().text.clear();
     HostMessageQueue(window, HostMsgImeEnd);
@@ -54,17 +55,18 @@ void QueueText(HostWindow* window, const char* text) {
         HostMessageQueue(window, HostMsgChar, 0, 0, unit, HostCharComposed);
 }
 
-void Stop(bool commit) {
+// By the program, which the input method is to notice
+void EndComposition(bool commit) {
     HostWindow* window = Ime().composing;
     if (!window)
         return;
     Ime().ended = Ime().text;
     Ime().endedUntil = HostNowMs() + kLateCommitMs;
-    End(window);
+    CompositionEnded(window);
     if (commit)
         QueueText(window, Ime().ended.c_str());
-    Switch(false);                        // makes the input method forget the composition
-    Switch(window->ime);
+    SetTextInput(false);                        // makes the input method forget the composition
+    SetTextInput(window->ime);
 }
 
 // The number of UTF-16 units in the first characters of a text.
@@ -83,15 +85,15 @@ s32 UnitsOf(const char* text, s32 characters) {
 }  // namespace
 
 void HostImeBegin() {
-    Switch(false);                        // SDL starts with text input on
+    SetTextInput(false);                        // SDL starts with text input on
 }
 
 void HostImeFocus(HostWindow* window) {
     bool on = window && window->ime;
     if (Ime().composing && Ime().composing != window)
-        Stop(false);
+        EndComposition(false);
     if (on != Ime().on)
-        Switch(on);
+        SetTextInput(on);
 }
 
 void HostImeForget(HostWindow* window) {
@@ -104,7 +106,7 @@ void HostImeForget(HostWindow* window) {
 void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length) {
     if (!*text) {
         if (Ime().composing)
-            End(Ime().composing);
+            CompositionEnded(Ime().composing);
         return;
     }
     Ime().composing = window;
@@ -123,7 +125,7 @@ bool HostImeCommit(HostWindow* window, const char* text) {
     }
     if (!Ime().composing)
         return false;
-    End(Ime().composing);
+    CompositionEnded(Ime().composing);
     QueueText(window, text);
     return true;
 }
@@ -133,9 +135,9 @@ void HostImeEnable(HostWindow* window, bool on) {
     if (window != HostWindowFocus() || on == Ime().on)
         return;
     if (!on)
-        Stop(false);
+        EndComposition(false);
     if (on != Ime().on)
-        Switch(on);
+        SetTextInput(on);
 }
 
 void HostImeSetRect(const HostRect& caret) {
@@ -155,9 +157,9 @@ void HostImeSetRect(const HostRect& caret) {
 }
 
 void HostImeCancel() {
-    Stop(false);
+    EndComposition(false);
 }
 
 void HostImeComplete() {
-    Stop(true);
+    EndComposition(true);
 }

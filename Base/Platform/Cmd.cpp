@@ -263,10 +263,6 @@ u32 CmdGetUnsigned(HCmdParser parser, u32 id) {
     return Get(parser).Find(id).number;
 }
 
-s32 CmdGetSigned(HCmdParser parser, u32 id) {
-    return s32(Get(parser).Find(id).number);
-}
-
 f32 CmdGetFloat(HCmdParser parser, u32 id) {
     return std::bit_cast<f32>(Get(parser).Find(id).number);
 }

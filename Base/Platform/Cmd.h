@@ -43,6 +43,5 @@ HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count);        
 bool CmdParse(HCmdParser parser, const CmdProcs& procs, const char16_t* text);
 bool CmdGetSwitch(HCmdParser parser, u32 id);
 u32  CmdGetUnsigned(HCmdParser parser, u32 id);
-s32  CmdGetSigned(HCmdParser parser, u32 id);
 f32  CmdGetFloat(HCmdParser parser, u32 id);
 const char16_t* CmdGetString(HCmdParser parser, u32 id);

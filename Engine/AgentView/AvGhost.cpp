@@ -38,7 +38,7 @@ struct Waiting {
 };
 std::vector<Waiting> s_waiting;
 
-GhostId s_flags[AV_FLAGS], s_moveMarker;
+GhostId s_plantedFlags[AV_FLAGS], s_moveMarker;
 
 void CGhost::Follow() {
     constexpr f32 ABOVE_WATER = 0.5f;
@@ -193,12 +193,12 @@ using namespace IAgentView;
 void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
     constexpr u32 FILES[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
     AgentViewRemoveFlag(flag);
-    s_flags[flag] = PlaceOnGround(flag < std::size(FILES) ? FILES[flag] : AV_FILE_FLAG_1, NEVER, point);
+    s_plantedFlags[flag] = PlaceOnGround(flag < std::size(FILES) ? FILES[flag] : AV_FILE_FLAG_1, NEVER, point);
 }
 
 void AgentViewRemoveFlag(u32 flag) {
     ASSERT(flag < AV_FLAGS);
-    GhostRetire(s_flags[flag]);
+    GhostRetire(s_plantedFlags[flag]);
 }
 
 void AgentViewPlaceMoveMarker(const MapPoint& point) {

@@ -9,7 +9,7 @@ constexpr u32 MAGIC = 0x65767472;       // "rtve"
 constexpr u32 HEADER_BYTES = 8;
 constexpr u8 LIVE_BIT = 0x80;
 
-constexpr u32 V = EvtSizeVaries;
+constexpr u32 VARIES = 0xFFFFFFFF, V = VARIES;
 constexpr u32 SIZES[EvtTypeCount] = {4, 4, 4, 12, V, 4, 0, 16, 0, 0,  V, 0, V, 12, 12, V, 0,  12, V,
                                      4, 12, 12, 0, 24, 24, 0, 24, 24, 24, 8, V, 0, 8,  0, 8,  4, 8};
 
@@ -47,14 +47,9 @@ void AppendHeader(std::vector<u8>& out) {
 
 }  // namespace
 
-u32 EvtRecordSize(u32 type) {
-    ASSERT(type < EvtTypeCount);
-    return SIZES[type];
-}
-
 bool EvtRecorderAppend(EvtRecorder& recorder, u32 type, u32 size, const void* data, bool live) {
-    ASSERT(type < EvtTypeCount && (SIZES[type] == EvtSizeVaries || SIZES[type] == size));
-    bool varies = SIZES[type] == EvtSizeVaries;
+    ASSERT(type < EvtTypeCount && (SIZES[type] == VARIES || SIZES[type] == size));
+    bool varies = SIZES[type] == VARIES;
     u32 length = 1 + (varies ? 2 : 0) + size;
     if (size > 0xFFFF || recorder.bytes.size() + length > recorder.limit)
         return false;
@@ -117,7 +112,7 @@ const void* EvtRecordParse(const u8*& cursor, const u8* end, u32& type, u32& siz
         return nullptr;
     }
     size = SIZES[type];
-    if (size == EvtSizeVaries) {
+    if (size == VARIES) {
         if (end - at < 2)
             return nullptr;
         size = at[0] | at[1] << 8;

@@ -18,10 +18,6 @@ struct EvtRecorder {
     std::vector<u8> bytes;
 };
 
-// The payload size of a type, or EvtSizeVaries.
-constexpr u32 EvtSizeVaries = 0xFFFFFFFF;
-u32  EvtRecordSize(u32 type);
-
 // False when the recording would pass its limit, or when the event is too long for the format.
 bool EvtRecorderAppend(EvtRecorder& recorder, u32 type, u32 size, const void* data, bool live);
 void EvtRecorderClear(EvtRecorder& recorder);

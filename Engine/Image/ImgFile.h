@@ -72,9 +72,6 @@ private:
     size_t   m_position;
 };
 
-inline u32 ImgReadLittle16(ImgBytes data, size_t position) {
-    return ImgReader(data, position).Little16();
-}
 inline u32 ImgReadLittle32(ImgBytes data, size_t position) {
     return ImgReader(data, position).Little32();
 }

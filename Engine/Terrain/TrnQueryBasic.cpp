@@ -14,28 +14,32 @@ bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVert
     return true;
 }
 
+// The rectangle first moves, with its size, until its centre lies on a vertex; each edge then goes to the nearest one.
+// With a step, the range grows outwards to multiples of it, but not beyond the ground.
 TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
     constexpr f32 FARTHEST = 1e6f;                // cells
     ASSERT(std::has_single_bit(step));
     const TrnMap& map = terrain.map;
     const Vec2 half = rect.GetSize() * 0.5f;
-    const auto snap = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
+    const auto toVertex = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
     const auto nearest = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, FARTHEST)) : 0; };
-    const Vec2 centre = {snap(rect.left + half.x), snap(rect.top + half.y)}, low = centre - half, high = centre + half;
+    const Vec2 centre = {toVertex(rect.left + half.x), toVertex(rect.top + half.y)};
+    const Vec2 low = centre - half, high = centre + half;
 
     TrnVertexRect out;
     out.centre = {nearest(map.ToGrid(centre).x), nearest(map.ToGrid(centre).y)};
-    out.size = {nearest((snap(high.x) - snap(low.x)) / TRN_CELL) + 1,
-                nearest((snap(high.y) - snap(low.y)) / TRN_CELL) + 1};
+    out.size = {nearest((toVertex(high.x) - toVertex(low.x)) / TRN_CELL) + 1,
+                nearest((toVertex(high.y) - toVertex(low.y)) / TRN_CELL) + 1};
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))
         return out;
-    const auto down = [&](f32 cells) { return nearest(cells) / step * step; };
-    const auto up = [&](f32 cells, u32 most) {
+    const auto downToStep = [&](f32 cells) { return nearest(cells) / step * step; };
+    const auto behindStep = [&](f32 cells, u32 most) {
         return step == 1 ? nearest(cells) + 1 : std::min((nearest(cells) + step) / step * step, most);
     };
-    out.range = {down(first.x), down(first.y), up(last.x, map.cells.columns), up(last.y, map.cells.rows)};
+    out.range = {downToStep(first.x), downToStep(first.y), behindStep(last.x, map.cells.columns),
+                 behindStep(last.y, map.cells.rows)};
     return out;
 }
 

@@ -25,7 +25,10 @@ enum : u32 {
 GmEmailResult GmNameValidateEmail(char16_t* marked, const char16_t* text, u32 capacity, u32 flags);
 
 // Bits of the rules that a name has to keep.
-enum : u32 { GM_RULE_TOO_LONG = 0x1, GM_RULE_TOO_SHORT = 0x2, GM_RULE_CHARACTERS = 0x30 };
+enum : u32 {
+    GM_RULE_TOO_LONG = 0x1, GM_RULE_TOO_SHORT = 0x2, GM_RULE_OUTER_BLANKS = 0x4, GM_RULE_BLANKS_IN_A_ROW = 0x8,
+    GM_RULE_CHARACTERS = 0x30, GM_RULE_SERVER = 0x40,
+};
 struct GmNameLimits { u32 minimum, maximum; };
 GmNameLimits NameGetLengthLimits(u32 type, u32 script);
 u32  NameGetRuleSet(u32 type, u32 script);

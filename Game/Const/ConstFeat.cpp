@@ -17,16 +17,6 @@ const FeatSetRecord& ConstFeatGet(u32 feat) {
     return s_feats[feat];
 }
 
-std::span<const FeatSetRecord* const, FEAT_COUNT> ConstFeatGetByMap() {
-    static const auto sorted = [] {
-        std::array<const FeatSetRecord*, FEAT_COUNT> feats;
-        std::ranges::transform(s_feats, feats.begin(), [](const FeatSetRecord& feat) { return &feat; });
-        std::ranges::stable_sort(feats, {}, &FeatSetRecord::map);
-        return feats;
-    }();
-    return sorted;
-}
-
 const SkillHint* ConstFeatNextHint(u32 group, u32& cursor) {
     static const std::vector<SkillHint> hints = {
 #include "Game/Const/Data/SkillHints.txt"

@@ -12,7 +12,6 @@ struct FeatSetRecord {
     u32 amount;                                     // rows of its list
 };
 const FeatSetRecord& ConstFeatGet(u32 feat);
-std::span<const FeatSetRecord* const, FEAT_COUNT> ConstFeatGetByMap();     // in the order of their maps
 
 // Texts that name what a skill is good for.
 struct SkillHint {

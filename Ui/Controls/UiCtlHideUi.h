@@ -4,6 +4,3 @@
 // A check box that hides the interface and the pointer when the player does nothing for a while, to look at the world.
 // Any input brings them back. A new one takes the place of the last.
 intptr_t UiCtlHideUiProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-
-// For frames that are a little transparent until the pointer comes.
-intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b);

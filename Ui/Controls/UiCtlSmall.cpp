@@ -60,3 +60,22 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b) 
     }
     return FrameDefaultProc(msg, a, b);
 }
+
+intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    constexpr f32 faded = 0.7f, seconds = 0.2f;
+    switch (msg.message) {
+    case FRAME_MSG_CREATE:
+        FrameSetAlpha(msg.frame, faded);
+        FrameRegisterMessage(msg.frame, FRAME_MSG_MOUSE_OVER_CHANGED);
+        break;
+    case FRAME_MSG_MOUSE_OVER_CHANGED: {
+        const auto& over = a.Ref<FrameMouseOverMsg>();
+        const bool isIn = over.frame && FrameContains(msg.frame, over.frame);
+        const bool wasIn = over.previous && FrameContains(msg.frame, over.previous);
+        if (isIn != wasIn)
+            FrameAnimateAlpha(msg.frame, 0, isIn ? faded : 1, isIn ? 1 : faded, seconds);
+        break;
+    }
+    }
+    return FrameDefaultProc(msg, a, b);
+}

@@ -12,3 +12,6 @@ intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {                                        // flags of the procedure
     UI_EDIT_KEEP_ON_ENTER = 0x1, UI_EDIT_KEEP_ON_ESCAPE = 0x2, UI_EDIT_KEEP_ON_TAB = 0x4,
 };
+
+// For frames that are a little transparent until the pointer comes.
+intptr_t UiHoverFadeProc(const FrameMsg& msg, FrameArg a, FrameArg b);

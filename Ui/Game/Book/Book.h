@@ -9,5 +9,6 @@ constexpr u32 BOOK_MSG_OPEN = 64;                 // a: BookMsg; closes the book
 // What is dragged out of a book, for whoever takes it back into a bag.
 constexpr u32 GM_DRAG_BOOK_PAGE = 1;
 struct BookPageDrag {
-    u32 book, pageIndex;
+    u32 book;
+    u32 pageIndex;                                // from 0, as the server counts; BookState has the cover as page 0
 };

@@ -5,6 +5,7 @@
 #include "Game/Client/MsCliMission.h"
 #include "Game/Client/PyCli.h"
 #include "Ui/Controls/UiCtlHideUi.h"
+#include "Ui/Controls/UiCtlSmall.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/Observe/Observe.h"
 #include "Ui/Game/Party/PtRoster.h"
