@@ -301,6 +301,7 @@ void HoldCommits(std::unique_lock<std::mutex>& lock) {
     s.holdsCommits = true;
     s.committedMs = nowMs;
     s.holdMs = std::max(SHORTEST_HOLD_MS, ExeFileGetTableSize(s.archive) / TABLES_PER_MS);
+    ExeTimerSetTime(s.worker, s32(s.holdMs), ExeTimerOnlyEarlier);      // it ends this, also when nothing more comes
     lock.unlock();
     ExeFileSetAutoCommit(s.archive, false);             // commits what there is
     lock.lock();

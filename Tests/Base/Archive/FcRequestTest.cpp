@@ -20,6 +20,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -63,6 +64,13 @@ public:
             FileWrite(file.get(), "text", 4);
         }
         FileArchiveSetAutoFlush(archive.get(), true);
+    }
+    // What a crash would leave
+    bool IsOnDisk(u32 fileId) const {
+        std::filesystem::copy_file(m_folder.native + "/Tv.dat", m_folder.native + "/Copy.dat",
+                                   std::filesystem::copy_options::overwrite_existing);
+        const HandlePtr<HArchive> copy(FileOpenArchive(m_folder.Path(u"Copy.dat").c_str(), ExeFileLoad | ExeFileWrite));
+        return FileArchiveHasStream(copy.get(), fileId, 0);
     }
     void LoseServer() { m_server.reset(); }
     void Stop() {
@@ -207,6 +215,22 @@ TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
     EXPECT_FALSE(canFinish(true));
     EXPECT_TRUE(canFinish(false));
     EXPECT_EQ(cache.Read(file), map);
+}
+
+// It may be long since the last file has come.
+TEST(FcRequest, WhatTheGamePreparesOutlivesACrash) {
+    const u32 file = 20'003;
+    Cache cache({.files = {{file, 30'003, {'f', 'f', 'm', 'q', 3}}}, .listVersion = NEW_LIST});
+    const u32 request = FcRequestFiles({&file, 1}, 2);
+    FcProgress progress = {};
+    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
+        FcGetProgress(progress);
+    HostSleep(600);
+    for (u32 ms = 0; ms < 10'000 && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
+        FcArchiveStep();
+    for (u32 ms = 0; ms < 3'000 && !cache.IsOnDisk(file); ms += 50)
+        HostSleep(50);
+    EXPECT_TRUE(cache.IsOnDisk(file));
 }
 
 // Pictures are prepared in steps while one plays. The program may end, or nobody want them any more, in the middle of one.
