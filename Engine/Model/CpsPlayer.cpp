@@ -446,8 +446,10 @@ bool CICompositePlayer::Update() {
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
-    if (m_geometryDirty && !ArePartsRead())
+    if (m_geometryDirty && !ArePartsRead()) {
+        QueueUpdate();                            // no file comes that would do it
         return false;
+    }
     if (m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
         m_lateFiles.clear();

@@ -157,6 +157,9 @@ MdlResult LoadAnimations(ModelDefinition& definition) {
         const std::u16string name = MdlResolveName(definition.name, listed.c_str());
         MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION).definition;
         definition.awaited = animation->awaited;
+        definition.isComing = animation->isComing;
+        if (animation->isComing)
+            return MDL_BAD_ANIMATION;             // for now
         if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
             LogFailure(definition.name, 2);
             return MDL_BAD_ANIMATION;
@@ -259,7 +262,7 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     const u32 id = FileNameToId(name);
     MdlFileContent content;
     const auto read = s_ahead ? s_ahead->extract(id) : MdlAheadFiles::node_type();
-    const bool isComing = read.empty() && MdlAheadIsOn() && IsInArchive(id);
+    const bool isComing = read.empty() && id && MdlAheadIsOn() && IsInArchive(id);
     if (!read.empty())
         content = std::move(read.mapped());
     else if (isComing)

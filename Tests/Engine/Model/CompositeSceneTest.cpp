@@ -150,4 +150,12 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     ModelFlushCaches();
     EXPECT_TRUE(dress("Late-", {ids.begin(), ids.end()}) != whole);
     EXPECT_TRUE(pixels == whole);
+
+    // The same when they are there, and are read on the side
+    CompositeShutdown();
+    ModelFlushCaches();
+    ModelSetReadAhead(true);
+    dress("Ahead-", {});
+    EXPECT_TRUE(pixels == whole);
+    ModelSetReadAhead(false);
 }

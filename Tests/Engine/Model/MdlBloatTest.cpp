@@ -1,8 +1,10 @@
+#include "Engine/Model/MdlApi.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlDecomp.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Figure.h"
 #include "Tests/Base/rtl/LateFile.h"
@@ -140,6 +142,24 @@ TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
     animation.Arrives();
     EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
     EXPECT_EQ(loaded.definition->animations.size(), 1u);
+}
+
+// The next model that wants them may come when they have been forgotten.
+TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
+    ModelFile model = MakeMover({{7, 1}});
+    model.animations = {ANIMATION};
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeMover({{9, 3}}))}});
+    ModelSetReadAhead(true);
+    for (u32 round = 0; round < 2; ++round) {
+        {
+            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+            for (u32 ms = 0; ms < 5'000 && loaded.definition->isComing; ++ms, HostSleep(1))
+                MdlShowAhead();
+            EXPECT_EQ(loaded.definition->file->sequences.size(), 2u) << round;
+        }
+        MdlPurgeAll();
+    }
+    ModelSetReadAhead(false);
 }
 
 // Each wants the animations of the next one.

@@ -497,6 +497,9 @@ TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
     Show(figure.get(), 0, "Ahead");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
 
+    // A name that is no file of the archive is looked for at once.
+    EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(ModelCreate(u"nowhere", {0, 0, 0}, 0)).get()));
+
     // Whoever stops that has the rest in the next frames.
     const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
     ModelSetReadAhead(false);
