@@ -158,8 +158,9 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
 }
 
 void Zones::OnClusterArrival(u32 fileId) {
-    const auto name = std::ranges::find(clusterNames, std::u16string(FileIdToName(fileId)));
-    LoadClusterModels({name, 1}, u32(name - clusterNames.begin()));
+    for (u32 i = 0; i < clusterNames.size(); ++i)
+        if (FileNameToId(clusterNames[i].c_str()) == fileId)          // a map can name it in several ways
+            LoadClusterModels({&clusterNames[i], 1}, i);
     outdatedClusters.clear();
     for (const auto& [place, cluster] : clusters)
         outdatedClusters.push_back(place);
