@@ -486,7 +486,9 @@ void CtlEdit::SelectWord(size_t at) {
 }
 
 CtlEdit::Wiped CtlEdit::Shown() const {
-    Wiped shown(Has(CTL_EDIT_MASKED) ? u16string(m_text.size(), u'*') : m_text);
+    Wiped shown(m_text);
+    if (Has(CTL_EDIT_MASKED))
+        std::ranges::fill(shown, u'*');
     shown.insert(m_caret, m_composition);
     return shown;
 }
