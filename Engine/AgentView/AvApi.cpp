@@ -607,7 +607,7 @@ u32  AgentViewGadgetGetType(u32 agent) { return Find<CGadget>(agent) ? Find<CGad
 
 void AgentViewLinkItem(u32 itemAgent, u32 dropper) {
     const CChar* character = Find<CChar>(dropper);
-    const CGadget* gadget = Find<CGadget>(dropper);
+    CGadget* gadget = Find<CGadget>(dropper);
     const bool willDrop = character ? !character->shown.IsDead() : gadget && !gadget->IsOpen();
     ItemLink(itemAgent, willDrop ? dropper : 0);
 }

@@ -66,10 +66,16 @@ CAgent::Label CGadget::GetLabel(bool) {
     return {.name = GdCliGetGadgetName(agent), .color = 0xFFFFFF00, .nearColor = 0xC0FFFF00};
 }
 
-void CGadget::Activate(u32 flags) {
+s32 CGadget::PlayOpen(u32 flags) {
     const s32 sequence = SeqFind(Model(), SEQUENCE_OPEN, 0);
     if (sequence != NO_SEQUENCE)
         ModelPlaySequence(Model(), u32(sequence), PlayFlags(flags, AV_GADGET_SHOW_OPENING));
+    return sequence;
+}
+
+void CGadget::Activate(u32 flags) {
+    m_isOpen = true;
+    const s32 sequence = PlayOpen(flags);
     m_triggers.Schedule(TriggerKind::Opened, SeqTriggerTime(Model(), sequence, SEQ_HIT).value_or(0));
 }
 
@@ -105,10 +111,8 @@ void CGadget::QueueProjectileHit(const ActionChar& hit) {
 void CGadget::OnTrigger(CTrigger& trigger) {
     constexpr u32 LINK_MUZZLE = 0x884E;
     constexpr f32 PROBE = 5;
-    if (trigger.kind == TriggerKind::Opened) {
-        m_isOpen = true;
+    if (trigger.kind == TriggerKind::Opened)
         ItemsAppearFrom(agent);
-    }
     for (ActionChar& action : trigger.actions) {
         if (action.type == ActionType::ProjectileHit) {
             CChar::ReleaseEffects(action);
@@ -122,7 +126,10 @@ void CGadget::OnTrigger(CTrigger& trigger) {
 
 void CGadget::OnModelComplete() {
     CAgent::OnModelComplete();
-    m_isOpen ? Activate(0) : Deactivate(0);
+    if (m_isOpen)
+        PlayOpen(0);
+    else
+        Deactivate(0);
     if (m_paint)
         m_paint();
 }

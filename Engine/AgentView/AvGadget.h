@@ -19,7 +19,8 @@ public:
     std::optional<f32> CategoryTest(u32 mask) const override;
     void OnTrigger(CTrigger& trigger) override;
 
-    bool IsOpen() const { return m_isOpen; }
+    // What falls out of it later isn't held back.
+    bool IsOpen() { return m_isOpen && !m_triggers.Find(TriggerKind::Opened); }
     void Activate(u32 flags);
     void Deactivate(u32 flags);
     void Launch();
@@ -32,6 +33,7 @@ public:
 private:
     Label GetLabel(bool withDescription) override;
     void OnModelComplete() override;
+    s32  PlayOpen(u32 flags);                           // the sequence
     void Tint(u32 teamColor);
     void DrawEmblem(u32 teamKey);
 

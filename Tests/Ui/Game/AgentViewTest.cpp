@@ -417,6 +417,11 @@ TEST_F(Figures, ThePointerFindsWhoIsUnderIt) {
 
 TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     AddChest({60, 80});
+    Do([] {
+        AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
+        AgentViewGadgetDeactivate(CHEST, 0);            // before it is open
+    });
+    Pass(0.6f);
     Do([] { AgentViewLinkItem(LOOT, CHEST); });
     AddLoot({30, 40});
     Do([] { AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING); });
