@@ -99,7 +99,8 @@ HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
 }
 
 HandlePtr<HModel> FigureModelOfFile(u32 file, const Vec3& position) {
-    return HandlePtr<HModel>(ModelCreate(FileIsId(file) ? FileIdToName(file).text : u"", position, MODEL_NO_IMPOSTOR));
+    return HandlePtr<HModel>(ModelCreate(FileIsId(file) ? FileIdToName(file).text : u"", position,
+                                         MODEL_NO_IMPOSTOR | MODEL_MAY_COME));
 }
 
 void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor) {

@@ -21,7 +21,7 @@ std::unordered_map<u32, HandlePtr<HGrTexture>> s_skins;
 
 HandlePtr<HModel> MakeAgentModel(u32 agent, const CharDefinition& definition, const Vec3& position, HGrTexture skin) {
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
-    const u32 flags = isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0;
+    const u32 flags = MODEL_MAY_COME | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
     const std::u16string name = MdlNameOf(definition.modelFile);
     const ModelTextures textures = {skin};
     const std::vector<u32> pieces =

@@ -153,7 +153,8 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
     ChooseAssets();
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
-    const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0);
+    const u32 modelFlags =
+        MODEL_COMPOSITE | MODEL_MAY_COME | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0);
     model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
                                        modelFlags);
     UpdateScale(appearance);
@@ -425,7 +426,7 @@ bool CICompositePlayer::ArePartsRead() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         for (u32 file : {m_base[part].geometry, m_worn[part].geometry})
             if (file && CompositeDataHasModel(file))
-                parts.push_back(MdlLoadModelFile(FileIdToName(file), MDL_WANT_GEOMETRY).geometry);
+                parts.push_back(MdlLoadModelFile(FileIdToName(file), MDL_WANT_GEOMETRY | MDL_WANT_SOON).geometry);
     const bool areRead =
         !ModelIsComing(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
     m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);

@@ -32,6 +32,8 @@ void ReleaseAllData() {
     MdlMaterialCacheFlush();
 }
 
+u32 SoonIf(u32 createFlags) { return createFlags & MODEL_MAY_COME ? u32(MDL_WANT_SOON) : 0; }
+
 bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
 
 HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures, u32 effectDepth = 0) {
@@ -97,7 +99,7 @@ void CModel::MakeLocations() {
 }
 
 HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const ModelTextures* textures) {
-    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), position, flags, textures);
+    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH | SoonIf(flags)), position, flags, textures);
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
 HModel MdlCreateEffect(const char16_t* name, u32 depth) {
@@ -105,7 +107,7 @@ HModel MdlCreateEffect(const char16_t* name, u32 depth) {
 }
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {
-    const MdlRef<ModelDefinition> shared = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION).definition;
+    const MdlRef<ModelDefinition> shared = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION | SoonIf(flags)).definition;
     const HModel handle =
         Create({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
     MdlGet(handle)->skeleton = shared;
@@ -166,7 +168,7 @@ void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u3
     ASSERT(count > 0);
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 i = 0; i < count; ++i)
-        parts.push_back(MdlLoadModelFile(names[i], MDL_WANT_GEOMETRY).geometry);
+        parts.push_back(MdlLoadModelFile(names[i], MDL_WANT_GEOMETRY | SoonIf(MdlGet(model)->flags)).geometry);
     MdlGet(model)->SetParts(parts, classFlags);
 }
 

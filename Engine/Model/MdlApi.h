@@ -32,6 +32,7 @@ enum ModelCreateFlags : u32 {
     MODEL_PLAIN_LIGHT = 0x40,
     MODEL_BLIT_TEXTURES = 0x80,       // its own textures can be painted on
     MODEL_COMPOSITE = 0x100,
+    MODEL_MAY_COME = 0x200,           // a little later (ModelSetReadAhead), as whatever is asked of it
 };
 
 // Texture slots that a model's owner can fill; slot 0 is the skin.
@@ -106,7 +107,7 @@ f32  ModelGetFileScale(HModel model);             // how large the file wants to
 void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out);
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
-// Whether new files are read on the side, so that no frame waits for them: what is made from one appears a little later.
+// Whether files are read on the side for models that may come later, so that no frame waits for them.
 void ModelSetReadAhead(bool on);
 // Loaded files stay for a moment after their last model. They go at once when no model is left, unless they are kept.
 void ModelSetKeepCache(bool on);

@@ -15,7 +15,7 @@
 // from frame to frame.
 
 enum MdlInstanceFlags : u32 {
-    // The lower nine bits are ModelCreateFlags.
+    // The lower ten bits are ModelCreateFlags.
     MDL_INST_OVERLAY_FOLLOWS = 0x400,             // the debug overlay has the model's parts and bones
     MDL_INST_EFFECT_TRANSFORM = 0x800,
     MDL_INST_TINTED = 0x1000,

@@ -152,10 +152,10 @@ void LogFailure(const std::u16string& name, u32 result) {
 }
 
 // The sequences of a definition may lie in other files with the same skeleton.
-MdlResult LoadAnimations(ModelDefinition& definition) {
+MdlResult LoadAnimations(ModelDefinition& definition, u32 soon) {
     for (const std::u16string& listed : definition.file->animationNames) {
         const std::u16string name = MdlResolveName(definition.name, listed.c_str());
-        MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION).definition;
+        MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
         definition.awaited = animation->awaited;
         definition.isComing = animation->isComing;
         if (animation->isComing)
@@ -177,11 +177,11 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
 }
 
 // True when the definition has become what the file holds.
-bool TakeDefinition(ModelDefinition& definition, const std::shared_ptr<const MdlDefinitionFile>& file) {
+bool TakeDefinition(ModelDefinition& definition, const std::shared_ptr<const MdlDefinitionFile>& file, u32 soon) {
     if (!file)
         return false;
     const auto empty = std::exchange(definition.file, file);
-    if (LoadAnimations(definition) != MDL_OK) {
+    if (LoadAnimations(definition, soon) != MDL_OK) {
         definition.file = empty;
         definition.animations.clear();
         return false;
@@ -255,14 +255,14 @@ std::shared_ptr<MdlDefinitionFile> ReadDefinition(const char16_t* name, HRiff ri
 // What has been read ahead, while it is shown
 MdlAheadFiles* s_ahead;
 
-// Reads a file into records that are empty. Either may be null.
-void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition) {
+// Reads a file into records that are empty. Either may be null. soon: MDL_WANT_SOON or 0.
+void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 soon) {
     if (!geometry && !definition)
         return;
     const u32 id = FileNameToId(name);
     MdlFileContent content;
     const auto read = s_ahead ? s_ahead->extract(id) : MdlAheadFiles::node_type();
-    const bool isComing = read.empty() && id && MdlAheadIsOn() && IsInArchive(id);
+    const bool isComing = read.empty() && id && soon && MdlAheadIsOn() && IsInArchive(id);
     if (!read.empty())
         content = std::move(read.mapped());
     else if (isComing)
@@ -277,9 +277,9 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     if (content.isMissing)
         Missing().Add(id);
 
-    if (definition && content.definition && !TakeDefinition(*definition, content.definition) && !definition->awaited &&
+    if (definition && content.definition && !TakeDefinition(*definition, content.definition, soon) && !definition->awaited &&
         Expand(id))
-        TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition);
+        TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition, soon);
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
     if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
@@ -294,14 +294,14 @@ void OnArrival(u32 fileId) {
     };
     const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(find(s_geometries)));
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
-    Fill(name.c_str(), geometry.Get(), definition.Get());
+    Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_SOON);
 
     std::vector<MdlRef<ModelDefinition>> animated;              // by sequences that this file has
     for (MdlShared& record : s_definitions)
         if (record.awaited == fileId)
             animated.emplace_back(static_cast<ModelDefinition*>(&record));
     for (const auto& record : animated)
-        Fill(record->name.c_str(), nullptr, record.Get());
+        Fill(record->name.c_str(), nullptr, record.Get(), MDL_WANT_SOON);
     MdlCompleteModels();
 }
 
@@ -378,7 +378,8 @@ MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
         out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
     if (wanted & MDL_WANT_DEFINITION)
         out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
-    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr);
+    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
+         wanted & MDL_WANT_SOON);
     return out;
 }
 

@@ -82,7 +82,10 @@ MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
 
 // What a file holds; null: nobody asked for it, or it can't be used.
-enum MdlWanted : u32 { MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3 };
+enum MdlWanted : u32 {
+    MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3,
+    MDL_WANT_SOON = 4,                            // of MdlLoadModelFile: it may be read on the side (MdlAhead.h)
+};
 struct MdlFileContent {
     std::shared_ptr<MdlDefinitionFile> definition;
     std::optional<MdlGeometryContent>  geometry;

@@ -18,8 +18,9 @@ struct Entry {
         if (!file || !FileIsReady(file.get()))
             return;
         file.reset();
-        model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT));
+        model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT | MODEL_MAY_COME));
     }
+    bool IsThere() const { return model && !ModelIsComing(model.get()); }
 };
 std::list<Entry> s_entries;                       // the last asked for at the end
 
@@ -33,7 +34,7 @@ bool ModelPreload(const char16_t* name) {
         if (entry->id == id) {
             entry->Finish();
             s_entries.splice(s_entries.end(), s_entries, entry);
-            return entry->model != nullptr;
+            return entry->IsThere();
         }
     if (MdlIsCached(name, MDL_WANT_GEOMETRY) || !FileArchiveHasStream(nullptr, id, MDL_STREAM_BLOATED_MODEL))
         return true;
@@ -42,7 +43,7 @@ bool ModelPreload(const char16_t* name) {
         return true;
     Entry& entry = s_entries.emplace_back(Entry{id, std::move(file), nullptr});
     entry.Finish();
-    return entry.model != nullptr;
+    return entry.IsThere();
 }
 
 void MdlPreloadTick() {

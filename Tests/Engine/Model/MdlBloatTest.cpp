@@ -152,7 +152,7 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     ModelSetReadAhead(true);
     for (u32 round = 0; round < 2; ++round) {
         {
-            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
             for (u32 ms = 0; ms < 5'000 && loaded.definition->isComing; ++ms, HostSleep(1))
                 MdlShowAhead();
             EXPECT_EQ(loaded.definition->file->sequences.size(), 2u) << round;

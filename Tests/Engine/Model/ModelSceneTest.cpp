@@ -481,7 +481,7 @@ TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
 // No frame waits for a new file: what is made from it is unseen, and then as it should be.
 TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
     ModelSetReadAhead(true);
-    const HandlePtr<HModel> figure(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    const HandlePtr<HModel> figure(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, MODEL_MAY_COME));
     ModelPlaySequenceById(figure.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
     EXPECT_TRUE(ModelIsComing(figure.get()));
     LookAt({35, 75, -50}, {0, 0, -36});
@@ -497,11 +497,13 @@ TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
     Show(figure.get(), 0, "Ahead");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
 
+    // An effect has to be there when it is wanted.
+    EXPECT_TRUE(ModelIsLoaded(HandlePtr<HModel>(ModelCreate(FileIdToName(FAR_FIGURE), {0, 0, 0}, 0)).get()));
     // A name that is no file of the archive is looked for at once.
-    EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(ModelCreate(u"nowhere", {0, 0, 0}, 0)).get()));
+    EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(ModelCreate(u"nowhere", {0, 0, 0}, MODEL_MAY_COME)).get()));
 
     // Whoever stops that has the rest in the next frames.
-    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_MAY_COME));
     ModelSetReadAhead(false);
     while (FileTellArrivals()) {}
     EXPECT_TRUE(ModelIsLoaded(stone.get()));
