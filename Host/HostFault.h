@@ -37,5 +37,5 @@ struct HostSecret { u32 size; u8 turned[508]; };
 void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets);
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
 bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull);
-bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // the same for a text file that grows
+bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // to a text file; only system calls too
 u32  HostThreadGetId(HostWaitable* thread);           // as debuggers and the dump name it; 0 when it has ended

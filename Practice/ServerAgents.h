@@ -66,7 +66,7 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // the same
+void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // then, unless he gives an order
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit);
 
 void ServerAgentsEnter(ServerLink& link);

@@ -27,7 +27,7 @@ enum UiContentFile : u32 {
     UI_FILE_WIDE_BAR_BORDER = 205424,
     UI_FILE_WIDE_BAR_PULSE_1 = 205425,
     UI_FILE_BAR = 205426,                         // nine of 16 x 16; its end is the left edge
-    UI_FILE_BAR_TEAM = 205435,                    // the same, to be tinted
+    UI_FILE_BAR_TEAM = 205435,                    // laid out as UI_FILE_BAR, to be tinted
     UI_FILE_BAR_LAST = 205436,
     UI_FILE_BAR_BORDER_OPEN = 205437,             // 32 x 32
     UI_FILE_BAR_BORDER = 205438,                  // 16 x 16, as the next three

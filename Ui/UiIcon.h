@@ -10,7 +10,7 @@ HGrTexture UiIconGetPvpUpgradeIcon(u32 index);
 
 void UiIconReleaseItemIcon(u32 item);
 void UiIconReleaseItemIcons();                      // the connection has ended, and the next one counts its items anew
-void UiIconItemChanged(u32 item);                   // the same, and those who show it are told
+void UiIconItemChanged(u32 item);                   // releases its icon, and tells those who show it
 constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 
 // Skills can be drawn between these two. The second also drops every picture that is kept.

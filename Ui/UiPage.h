@@ -104,7 +104,7 @@ constexpr u32 UI_ASK_YES_NO = DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1;
 constexpr u32 UI_ASK_OK_CANCEL = DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2;
 constexpr u32 UI_TELL = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
-void UiLabelAnswers(HFrame box);                  // the same of a UiDlgFrameProc that was made otherwise
+void UiLabelAnswers(HFrame box);                  // the usual labels, for a UiDlgFrameProc that was made otherwise
 
 // Of a frame that only shows something: the mouse goes through it.
 inline HFrame UiIgnoreMouse(HFrame frame) {

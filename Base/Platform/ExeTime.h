@@ -15,4 +15,4 @@ struct ExeClock {
 };
 void ExeClockInit(ExeClock& clock);
 u32  ExeClockRead(ExeClock& clock);     // never smaller than the reading before
-u32  ExeClockStep(ExeClock& clock, u64 count, u32 nowMs);      // the same from given readings
+u32  ExeClockStep(ExeClock& clock, u64 count, u32 nowMs);      // ExeClockRead from given readings

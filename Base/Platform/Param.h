@@ -22,4 +22,4 @@ bool ParamGetFlag(u32 index);
 void ParamSetFlag(u32 index, bool on);
 const char16_t* ParamGetString(u32 index);      // empty when not given
 u32  ParamGetInt(u32 index);                    // 0 when not given
-void ParamWipePassword();                       // and the command line, once nothing more is started with it
+void ParamWipePassword();                       // also in the command line, once nothing more is started with it

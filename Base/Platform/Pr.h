@@ -70,7 +70,7 @@ enum PrFlag : u32 {
     PrFlagWindowed,
     PrFlagFirstChat,                              // the player has never said anything
     PrFlagFirstItem,                              // the character has never picked anything up
-    PrFlagLevelGained,                            // and its attribute points not looked at
+    PrFlagLevelGained,                            // the character has new attribute points, not yet looked at
     PrFlagConciseSkillText,
     PrFlagNoEffectTips,
     PrFlagNoSkillBarTips,

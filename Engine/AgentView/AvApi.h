@@ -43,10 +43,10 @@ enum AvCategory : u32 {
     AV_MARKED = 0x4,                    // these three whatever they are to the player
     AV_HIREABLE = 0x20,
     AV_PLAYERS = 0x100,
-    AV_NO_DEAD_ALLIES = 0x800,          // and the next five bits for the other five
+    AV_NO_DEAD_ALLIES = 0x800,          // this and the next five bits: one for each allegiance
     AV_NO_DEAD = 0x1F800,
     AV_NO_USED_CORPSES = 0x20000,
-    AV_NO_LIVING_ALLIES = 0x40000,      // the same
+    AV_NO_LIVING_ALLIES = 0x40000,      // this and the next five bits: one for each allegiance
     AV_NO_LIVING = 0xFC0000,
     AV_NO_RESERVED_ITEMS = 0x1000000,   // for others
     AV_NO_FOCUS = 0x2000000,
@@ -125,7 +125,7 @@ struct AvBar {
 struct AvProfessions { u32 primary, secondary; };
 constexpr u32 AV_LEVEL_UNKNOWN = 255, AV_ALLEGIANCE_NONE = 7;
 struct CharDefinition;
-bool AgentViewIsChar(u32 agent);                                    // or one that will have a figure
+bool AgentViewIsChar(u32 agent);                                    // a character, or something that will have a figure
 bool AgentViewIsOwned(u32 agent);                                   // by a player
 bool AgentViewIsNpcFlag(u32 agent);                                 // can be hired
 AvBar AgentViewGetEnergyBar(u32 agent);

@@ -28,7 +28,7 @@ using CtlDropListCompare = bool (*)(const char16_t* textA, intptr_t a, const cha
 
 enum : u32 {
     CTL_DROP_LIST_ADD = 64,                     // a: CtlDropListItem; answers its index
-    CTL_DROP_LIST_ADD_DISABLED = 65,            // the same, greyed and not to be chosen
+    CTL_DROP_LIST_ADD_DISABLED = 65,            // CtlDropListItem: greyed, and not to be chosen
     CTL_DROP_LIST_CLEAR = 66,
     CTL_DROP_LIST_CLOSE = 67,
     CTL_DROP_LIST_GET_COUNT = 68,               // answers

@@ -49,7 +49,7 @@ enum : u32 {
     CTL_FRAME_LIST_ADD = 65,                    // a: CtlFrameListItem; answers the frame
     CTL_FRAME_LIST_REMOVE = 66,                 // a: id
     CTL_FRAME_LIST_GET_ADJACENT = 67,           // a: CtlFrameListAdjacent; answers whether there is one
-    CTL_FRAME_LIST_GET_ADJACENT_SHOWN = 68,     // the same among shown items
+    CTL_FRAME_LIST_GET_ADJACENT_SHOWN = 68,     // CtlFrameListAdjacent, among shown items only
     CTL_FRAME_LIST_GET_ITEM = 69,               // a: id; answers the frame, 0: none
     CTL_FRAME_LIST_GET_RECT = 70,               // a: CtlFrameListRect; in the list
     CTL_FRAME_LIST_IS_EMPTY = 71,               // answers

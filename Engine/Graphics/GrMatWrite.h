@@ -109,7 +109,7 @@ struct GrMatWriteTechnique {
 struct GrMatWriteDesc {
     u8  texArrayCount = 1, textureCount = 0, transformCount = 0;
     u8  sortOrder = 1;                            // as material files count them
-    u16 flags = 0;                                // the same
+    u16 flags = 0;                                // as material files have them
     u16 cubes = 0;                                // bit n: texture n is a cube
     u32 textureMasks[4] = {~0u, ~0u, ~0u, ~0u};   // which textures each shader level needs
     std::vector<GrMatWriteLayer> layers;

@@ -44,7 +44,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
 
 enum MapViewMode : u32 {
     MAP_VIEW_AT_EYE = 0x1,                        // the eye stands over the middle of the world: for the sky
-    MAP_VIEW_AT_HEIGHT = 0x2,                     // and at height 0
+    MAP_VIEW_AT_HEIGHT = 0x2,                     // the eye is at height 0
     MAP_VIEW_MIRRORED = 0x4,                      // at a height
 };
 void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height);

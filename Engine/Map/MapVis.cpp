@@ -43,7 +43,7 @@ struct Grid {
     s32  eyeColumn = -1, eyeRow = -1;             // in the grid
     f32  eyeHeight = 0, waterHeight = 0;          // with which it was last worked out
     Bits seen[SETS];
-    Bits shown[SETS][LEVELS];                     // the same within the view, and coarser
+    Bits shown[SETS][LEVELS];                     // what is seen and within the view, at each coarser level
 };
 Grid& TheGrid() {
     static auto* grid = new Grid;

@@ -91,10 +91,10 @@ bool SndIsPlaying(HSound sound);                        // or about to
 bool SndSetPosition(HSound sound, const Vec3& position);
 void SndSetVolume(HSound sound, f32 volume);
 void SndStop(HSound sound, u32 fadeMs);                 // the handle stays, empty
-void SndDetach(HSound sound);                           // the same, but the sound goes on
+void SndDetach(HSound sound);                           // the handle stays, empty, but the sound goes on
 f32  SndGetLoudness(HSound sound);                      // at this moment, 0 to 0.4: moves a speaker's mouth
 void SndSetScriptVariable(HSound sound, u32 key, u32 value);
-void SndStopAll(u32 fadeMs);                            // and the music
+void SndStopAll(u32 fadeMs);                            // the music too
 
 // Start and end. The choice of the output comes first.
 enum SndOutput : u32 { SND_OUTPUT_AUTO, SND_OUTPUT_SOFTWARE, SND_OUTPUT_HARDWARE, SND_OUTPUT_MUTE, SND_OUTPUT_NONE };

@@ -11,7 +11,7 @@ struct AcctTemplateStore {
         std::u16string name;                        // whole, as AcctCliTemplate.h describes it
     };
     struct Template : Folder {
-        std::u16string file;                        // the same as it is on the disk, with its extension
+        std::u16string file;                        // its name on the disk, with the extension
         bool isLoaded = false;
         SkillTemplate skills;                       // of the two, the one that the kind has
         EquipmentTemplate equipment;

@@ -14,7 +14,7 @@ const TArray<u32>& CharCliGetCellMap();
 const TBitArray& CharCliGetIdSet(u32 set);
 const TBitArray& CharCliGetFlagSet();                       // maps that were cleared of all enemies
 u32  CharCliGetIdStateA(u32 map);                           // 2: in set 1, + 1: in set 2
-u32  CharCliGetIdStateB(u32 map);                           // the same for sets 3 and 4
+u32  CharCliGetIdStateB(u32 map);                           // 2: in set 3, + 1: in set 4
 
 struct MapMarker {
     u32 number = 0;

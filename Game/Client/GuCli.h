@@ -97,7 +97,7 @@ enum GuildClientEvent : u32 {
     UI_MSG_GUILD_OF_MAP = 0x100000D8,               // u32 guild, whose hall this is
     UI_MSG_GUILD_MOTD = 0x100000D9,
     UI_MSG_GUILD_LADDER_RANK = 0x100000DA,          // u32, of the own guild
-    UI_MSG_GUILD_RATING = 0x100000DB,               // the same
+    UI_MSG_GUILD_RATING = 0x100000DB,               // u32, of the own guild
     UI_MSG_GUILD_RESULT = 0x100000DC,               // GuildResultMsg
     UI_MSG_GUILD_REFRESH = 0x100000DD,              // anything about the own guild may have changed
 };

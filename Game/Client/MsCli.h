@@ -53,7 +53,7 @@ void MsCliConnect(u32 districtKind, u32 map, s32 region, u32 district, s32 langu
 void MsCliConnectDistrict(const MsCliKey& place);
 void MsCliPlayCharacter(s32 card);              // 0 and 1: to the server that creates characters; -1: nothing
 void MsCliRetry();
-bool MsCliRejoin();                             // the same, when the last connection was this character's
+bool MsCliRejoin();                             // tries again, when the last connection was this character's
 void MsCliDropRequest();
 void MsCliResume();                             // the next end of a connection is no change of servers
 bool MsCliHasConnection();

@@ -12,7 +12,7 @@ enum Rule : u8 {
     NEVER,
     IN_A_WORD,                          // no space lies inside it
     ANYWHERE,
-    WORD_BEGIN,                         // the same as the first, at the beginning of a word
+    WORD_BEGIN,                         // no space lies inside it, and it begins a word
     WORD,                               // a whole word
 };
 

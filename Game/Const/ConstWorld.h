@@ -8,7 +8,7 @@ struct WorldGrid { u32 columns, rows; };
 struct WorldRecord {
     u32 continent;
     WorldGrid tiles;                                // the picture, with all details
-    WorldGrid bases;                                // the same in small
+    WorldGrid bases;                                // the whole picture in small
     u32 tileSize;                                   // texels
     WorldGrid fogs;                                 // of what is not explored
     u32 left, top, right, bottom;                   // of the picture that is used

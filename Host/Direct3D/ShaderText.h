@@ -102,7 +102,7 @@ std::string VertexLinks(u32 writes);
 // Vertices without a shader, as Direct3D's fixed functions treat them. Their registers, matrices as columns:
 constexpr u32 FixedVertexWorlds = 8, FixedVertexLights = 32;
 enum : u32 { FixedVertexClip = 0,                                        // for each world: to the clip position, 4
-             FixedVertexView = FixedVertexClip + FixedVertexWorlds * 4,  // and to what the eye sees, 3
+             FixedVertexView = FixedVertexClip + FixedVertexWorlds * 4,  // for each world: to what the eye sees, 3
              FixedVertexTextures = FixedVertexView + FixedVertexWorlds * 3,
              FixedVertexAmbient = FixedVertexTextures + 8 * 4,           // w: number of lights
              FixedVertexFog,                                             // x: end, y: 1 / length

@@ -4,7 +4,7 @@
 // What the client sends for the character client: each message by its code, called with its fields.
 
 inline constexpr GameOut<14, MsgWord, u32, u32> CharMsgSend14;      // an attribute, one rank lower
-inline constexpr GameOut<15, MsgWord, u32, u32> CharMsgSend15;      // one rank higher
+inline constexpr GameOut<15, MsgWord, u32, u32> CharMsgSend15;      // an attribute, one rank higher
 // All attributes of a template
 inline constexpr GameOut<16, MsgWord, MsgCutList<u32, 16>, MsgCutList<u32, 16>> CharMsgSend16;
 inline constexpr GameOut<18, u32> CharMsgSend18;                    // abandon a quest
@@ -19,15 +19,15 @@ inline constexpr GameOut<28, MsgWord, u32> CharMsgSend28;           // a hero us
 inline constexpr GameOut<30, MsgWord, MsgPlace32> CharMsgSend30;    // a hero's flag
 inline constexpr GameOut<31, MsgPlace32> CharMsgSend31;             // the party's flag
 inline constexpr GameOut<32, MsgWord, u32, u32, MsgWord> CharMsgSend32;     // a hero uses a skill at once
-inline constexpr GameOut<33, MsgWord, u32, u32> CharMsgSend33;      // and no longer
+inline constexpr GameOut<33, MsgWord, u32, u32> CharMsgSend33;      // a hero no longer is to use that skill
 inline constexpr GameOut<35, u16> CharMsgSend35;                    // a hero joins
 inline constexpr GameOut<36, u16> CharMsgSend36;                    // a hero leaves
 inline constexpr GameOut<37, u8> CharMsgSend37;                     // a match to observe
 inline constexpr GameOut<38, MsgWord, u32> CharMsgSend38;           // tells the party: a buff
-inline constexpr GameOut<39, MsgWord, u32> CharMsgSend39;           // an effect
-inline constexpr GameOut<40, u8, MsgWord> CharMsgSend40;            // one's own state, or the target
-inline constexpr GameOut<42, MsgWord, u32> CharMsgSend42;           // a skill
-inline constexpr GameOut<43, MsgWord, u32, u32> CharMsgSend43;      // the weapons
+inline constexpr GameOut<39, MsgWord, u32> CharMsgSend39;           // tells the party: an effect
+inline constexpr GameOut<40, u8, MsgWord> CharMsgSend40;            // tells the party: one's own state, or the target
+inline constexpr GameOut<42, MsgWord, u32> CharMsgSend42;           // tells the party: a skill
+inline constexpr GameOut<43, MsgWord, u32, u32> CharMsgSend43;      // tells the party: the weapons
 inline constexpr GameOut<44, MsgWord, u8> CharMsgSend44;            // attack
 inline constexpr GameOut<45, MsgWord, u32, u32, u8> CharMsgSend45;      // attack with a skill
 inline constexpr GameOut<46> CharMsgSend46;                         // cancel whatever one does
@@ -38,7 +38,7 @@ inline constexpr GameOut<50, u32, u8> CharMsgSend50;                // drop an i
 inline constexpr GameOut<52> CharMsgSend52;                         // drop what is in both hands
 inline constexpr GameOut<53, u32> CharMsgSend53;                    // drop gold
 inline constexpr GameOut<54, u32> CharMsgSend54;                    // equip an item
-inline constexpr GameOut<55, MsgWord, u32> CharMsgSend55;           // a hero equips it
+inline constexpr GameOut<55, MsgWord, u32> CharMsgSend55;           // a hero equips an item
 inline constexpr GameOut<56, u8> CharMsgSend56;                     // the set of weapons to use
 inline constexpr GameOut<57, MsgWord> CharMsgSend57;                // follow
 inline constexpr GameOut<58, u32, u8, MsgList<u32, 4>> CharMsgSend58;       // buy a service for the guild hall
@@ -58,7 +58,7 @@ inline constexpr GameOut<70, MsgFloatBits, MsgFloatBits> CharMsgSend70;     // t
 inline constexpr GameOut<71, MsgWord, u8> CharMsgSend71;            // another secondary profession
 inline constexpr GameOut<72, MsgWord> CharMsgSend72;                // an observer's camera follows an agent
 inline constexpr GameOut<73, u8> CharMsgSend73;                     // a marker
-inline constexpr GameOut<74, u32> CharMsgSend74;                    // a player
+inline constexpr GameOut<74, u32> CharMsgSend74;                    // an observer's camera follows a player
 inline constexpr GameOut<75, MsgList<u8, 256>> CharMsgSend75;       // the character's preferences
 inline constexpr GameOut<76, u32, u32, MsgWord, u8> CharMsgSend76;      // use a skill
 inline constexpr GameOut<77, MsgPlace32> CharMsgSend77;             // where the character is
@@ -72,7 +72,7 @@ inline constexpr GameOut<83, u8, u32, MsgList<u32, 16>, MsgList<u8, 16>, u32, Ms
     CharMsgTradeStacks;                                             // with a quantity for each item
 inline constexpr GameOut<84, u8, MsgText<122>> CharMsgSend84;       // a name for the account
 inline constexpr GameOut<85, u8, u16, u8> CharMsgSend85;            // take equipment off
-inline constexpr GameOut<86, MsgWord, u8, u16, u8> CharMsgSend86;       // a hero takes it off
+inline constexpr GameOut<86, MsgWord, u8, u16, u8> CharMsgSend86;       // a hero takes equipment off
 inline constexpr GameOut<87, MsgWord, u8> CharMsgSend87;            // use a gadget
 inline constexpr GameOut<88, MsgWord, u32> CharMsgSend88;           // give an item to whoever stands there
 inline constexpr GameOut<89, u32> CharMsgSend89;                    // the answer to a gadget
@@ -80,7 +80,7 @@ inline constexpr GameOut<90, u32> CharMsgSend90;                    // a new loo
 inline constexpr GameOut<91, u16, u32> CharMsgSend91;               // a hero of one's own making, with its voice
 inline constexpr GameOut<92, u32, u32> CharMsgSend92;               // which equipment shows
 inline constexpr GameOut<93, u32> CharMsgSend93;                    // the title to wear
-inline constexpr GameOut<94> CharMsgSend94;                         // none
+inline constexpr GameOut<94> CharMsgSend94;                         // wear no title
 inline constexpr GameOut<95> CharMsgSend95;                         // capture no skill
 inline constexpr GameOut<96, u32> CharMsgSend96;                    // capture this one
 inline constexpr GameOut<97, MsgWord, u32, u32, u32> CharMsgSend97;     // a skill for a place of the bar

@@ -5,7 +5,7 @@
 
 inline constexpr GameOut<106, u32> ItMsgSendBookMission;            // begin a book's mission
 inline constexpr GameOut<107, u32, u32, u8> ItMsgSendBookAdd;       // put an item into a book
-inline constexpr GameOut<108, u32, u8, u16, u8> ItMsgSendBookRemove;    // take it out
+inline constexpr GameOut<108, u32, u8, u16, u8> ItMsgSendBookRemove;    // take an item out of a book
 inline constexpr GameOut<109, u16> ItMsgSend109;
 inline constexpr GameOut<110, u32> ItMsgSendDestroy;
 inline constexpr GameOut<111, u32, MsgList<u32, 4>> ItMsgSendDye;
@@ -22,8 +22,8 @@ inline constexpr GameOut<121, u8, u8> ItMsgSendSwapBags;
 inline constexpr GameOut<122, u32, u32, u16, u8> ItMsgSendSplit;    // move a part of a stack
 inline constexpr GameOut<124, u16, u32, u32> ItMsgSendSalvage;
 inline constexpr GameOut<125> ItMsgSendSalvageCancel;
-inline constexpr GameOut<126> ItMsgSendSalvageConfirm;              // yes, although it may be lost
-inline constexpr GameOut<127> ItMsgSendSalvageMaterials;            // for its materials
+inline constexpr GameOut<126> ItMsgSendSalvageConfirm;              // although the item may be lost
+inline constexpr GameOut<127> ItMsgSendSalvageMaterials;            // for the item's materials
 inline constexpr GameOut<128, u8> ItMsgSendSalvageComponent;        // for this component
 inline constexpr GameOut<129, u32, u32> ItMsgSendStoreGold;         // gold carried and stored
 inline constexpr GameOut<130, u32, u16, u8> ItMsgSendRemoveBag;     // take a bag off

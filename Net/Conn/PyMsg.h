@@ -8,7 +8,7 @@ inline constexpr GameOut<159> PyMsgSendEnterBattle;
 inline constexpr GameOut<160> PyMsgSendListMaps;                    // which maps can be entered?
 inline constexpr GameOut<161, u8> PyMsgSendReady;                   // ready, or not
 inline constexpr GameOut<162, u16> PyMsgSendAccept;                 // accept a party's invitation
-inline constexpr GameOut<163, u16> PyMsgSendCancelInvitation;       // take one's own back
+inline constexpr GameOut<163, u16> PyMsgSendCancelInvitation;       // take one's own invitation back
 inline constexpr GameOut<164, u16> PyMsgSendDecline;
 inline constexpr GameOut<165, u16> PyMsgSendAddHenchman;
 inline constexpr GameOut<166, u16> PyMsgSendInvite;
@@ -22,7 +22,7 @@ inline constexpr GameOut<173> PyMsgSendGoToDistrict;                // go to the
 inline constexpr GameOut<174, u16> PyMsgSendRemoveHenchman;
 inline constexpr GameOut<175, u16> PyMsgSendRemovePlayer;
 inline constexpr GameOut<176, u8, MsgText<32>, u16> PyMsgSendSearch;    // look for players, or ask to join those who do
-inline constexpr GameOut<177> PyMsgSendSearchEnd;                   // no longer
+inline constexpr GameOut<177> PyMsgSendSearchEnd;                   // look for players no longer
 inline constexpr GameOut<178, u16> PyMsgSendSearchAccept;           // accept whoever asks
 inline constexpr GameOut<179, u16> PyMsgSendSearchDecline;
 inline constexpr GameOut<180, u8> PyMsgSendSearchChange;            // look for something else

@@ -5,7 +5,7 @@
 
 // The small pictures of keys that lie on skills and bags.
 constexpr u32 UI_FILE_KEY_LABELS = 143031;          // 128 x 128, cells of 24 x 24: 1 to 9, 0, F1 to F12
-constexpr u32 UI_FILE_SKILL_KEY_LABELS = 143032;    // the same
+constexpr u32 UI_FILE_SKILL_KEY_LABELS = 143032;    // laid out as the labels above
 
 // Only digits, also those of the number pad, and function keys have one.
 constexpr std::optional<u32> GmKeyLabelCell(u32 key) {

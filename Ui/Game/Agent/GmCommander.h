@@ -24,6 +24,6 @@ enum GmCommanderEvent : u32 {
 
 enum : u32 {
     GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, off and on
-    GM_FILE_PET_MODES = 283'999,                    // the same
+    GM_FILE_PET_MODES = 283'999,                    // 128 x 64: two of 32 x 32 for each mode, off and on
     GM_FILE_HERO_TARGET = 265'564,                  // 128 x 32: to lock, locked, disabled, to drop what he carries
 };

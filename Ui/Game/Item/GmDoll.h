@@ -43,7 +43,7 @@ enum : u32 {
     DOLL_SET_GLOW = 66,                             // a: DollGlow
     DOLL_HIDE_PARTS = 67,                           // a: mask; all ones: nothing is drawn
     DOLL_SET_COMPOSITE = 68,                        // a: the composite's handle itself; null: its own, anew
-    DOLL_SET_COMPOSITE_NARROW = 69,                 // the same, seen through a narrow angle
+    DOLL_SET_COMPOSITE_NARROW = 69,                 // DOLL_SET_COMPOSITE, seen through a narrow angle
     DOLL_SET_SLOT = 70,                             // a: DollSlot
     DOLL_SET_MOUSE = 71,                            // a: DollMouse
     DOLL_SET_ALPHA = 72,                            // a: f32

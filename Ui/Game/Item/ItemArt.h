@@ -16,7 +16,7 @@ enum ItemArtFile : u32 {
 
     ITEM_FILE_DIGITS = 107278,                      // 128 x 64, cells of 20 x 20: 0 to 9, none, the mark "in use"
     ITEM_FILE_CELLS = 108152,                       // 128 x 128, cells of 52 x 64: plain, none, lifted, grey
-    ITEM_FILE_CELL_FRAMES = 108154,                 // the same: plain, target, ghost, grey
+    ITEM_FILE_CELL_FRAMES = 108154,                 // their frames: plain, target, ghost, grey
     ITEM_FILE_LOCKED = 197730,                      // 64 x 64, as an icon
     ITEM_FILE_FETCHING = 257172,                    // 64 x 64, of which 56 x 56 count
     ITEM_FILE_PROTECTED = 337391,                   // 32 x 32

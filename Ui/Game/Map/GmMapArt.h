@@ -6,7 +6,7 @@ enum GmMapFile : u32 {
     MAP_FILE_BEYOND = 9153,                       // repeats around the map; a texel is a pixel of the continent
     MAP_FILE_PLAYER = 23867, MAP_FILE_OBSERVER = 158487,      // 32 x 32, pointing up
     MAP_FILE_DOTS = 50465,                        // 2 x 2 cells: two dots above. The left one also makes the strokes
-    MAP_FILE_TARGET_RINGS = 50466,                // the same cells, for around those dots
+    MAP_FILE_TARGET_RINGS = 50466,                // rings around the dots, in the same cells
     MAP_FILE_PING_RING = 49225, MAP_FILE_PING = 50468,
     MAP_FILE_FOOTPRINT = 66630,
     MAP_FILE_GRAIN = 72168, MAP_FILE_CLOUD_SHADOWS = 72304, MAP_FILE_HIGH_CLOUDS = 78880, MAP_FILE_CLOUDS = 78881,

@@ -40,7 +40,7 @@ MapRectangle MapGetMissionRect(u32 map);
 MapRectangle MapGetWorldRect(u32 world);
 // Where the current map lies on the picture that shows it: its own, or the continent's. Without a rectangle: its icon.
 MapRectangle MapGetPictureRect();
-MapRectangle MapGetContinentRect();               // the same, always on the continent
+MapRectangle MapGetContinentRect();               // where it lies on the continent
 Vec2 MapWorldAnchor(u32 map);                     // its icon, or else its middle
 // Where a quest on that map is marked; none when that is on another continent.
 std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map);

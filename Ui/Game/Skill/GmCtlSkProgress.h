@@ -7,7 +7,7 @@ intptr_t GmCtlSkProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 SK_PROGRESS_NO_ICON = 0x400;          // style
 enum : u32 {
     SK_PROGRESS_SUCCEED = 64,
-    SK_PROGRESS_INSTANT = 65,                       // the same with a full bar
+    SK_PROGRESS_INSTANT = 65,                       // SK_PROGRESS_SUCCEED with a full bar
     SK_PROGRESS_INTERRUPT = 66,
     SK_PROGRESS_GET_SKILL = 67,                     // answers
     SK_PROGRESS_SET_SKILL = 68,                     // a: skill
