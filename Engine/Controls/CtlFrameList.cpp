@@ -113,9 +113,8 @@ private:
 
     // At its sorted place, behind its equals.
     void Insert(HFrame item) {
-        const auto place = !m_compare ? m_items.end() : std::ranges::find_if(m_items, [this, item](HFrame other) {
-            return m_compare(other, item);
-        });
+        const auto isBefore = [this, item](HFrame other) { return !m_compare || !m_compare(other, item); };
+        const auto place = std::ranges::partition_point(m_items, isBefore);
         m_items.insert(place, item);
         Changed();
     }

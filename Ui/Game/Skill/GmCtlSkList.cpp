@@ -20,6 +20,7 @@
 
 #include <list>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -136,6 +137,10 @@ public:
             OnMenu(notify);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
+    void OnFrameUpdate(const FramePreDrawMsg&) override {
+        constexpr u32 atOnce = 64;                  // takes a few milliseconds
+        ShowSome(atOnce);
+    }
 
 private:
     static u32 SkillOf(const SkListEntryState& entry) { return entry.record.skill; }
@@ -211,11 +216,24 @@ private:
     void Add(const SkListEntryRecord& record) {
         if (!record.skill || record.skill >= SKILL_COUNT)
             return;
-        Show(m_entries.emplace_back(m_shared, record));
+        m_entries.emplace_back(m_shared, record);
+        ++m_waiting;
+        Hears({FRAME_MSG_PRE_DRAW});
         if (m_entries.size() == 1)
             Select(&m_entries.front());
     }
-    void Show(SkListEntryState& entry) {
+    // There may be hundreds, so they get their frames in portions, each before a picture.
+    void ShowSome(u32 most) {
+        std::set<HFrame> changed;
+        auto entry = std::prev(m_entries.end(), s32(m_waiting));
+        for (; m_waiting && most; --m_waiting, --most)
+            changed.insert(Show(*entry++));
+        for (HFrame group : changed)
+            FrameSendMessage(group, SK_ITEM_UPDATE);
+        if (!m_waiting)
+            FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
+    }
+    HFrame Show(SkListEntryState& entry) {
         const auto [key, order, label] = SkListGetGroup(m_grouping, entry.record.skill, m_shared.agent);
         const auto [place, isNew] = m_groups.try_emplace(key, m_shared, order, label);
         SkListGroupState& group = place->second;
@@ -226,7 +244,7 @@ private:
         entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
                                           &entry);
         ++group.count;
-        FrameSendMessage(group.frame, SK_ITEM_UPDATE);
+        return group.frame;
     }
 
     // The newest copy goes. A selection moves on inside the group, or to the head of the next one.
@@ -234,6 +252,7 @@ private:
         const auto found = std::ranges::find(m_entries.rbegin(), m_entries.rend(), skill, SkillOf);
         if (found == m_entries.rend())
             return;
+        ShowSome(m_waiting);
         const u32 key = FrameGetChildId(FrameGetParent(FrameGetParent(found->frame)));
         SkListGroupState& group = m_groups.at(key);
         HFrame heir = Neighbour(found->frame);
@@ -255,6 +274,7 @@ private:
     void ClearGroups() {
         Send(GROUPS, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
+        m_waiting = 0;
     }
     void Clear() {
         ClearGroups();
@@ -265,7 +285,9 @@ private:
     void Regroup() {
         ClearGroups();
         for (SkListEntryState& entry : m_entries)
-            Show(entry);
+            entry.frame = 0;
+        m_waiting = u32(m_entries.size());
+        Hears({FRAME_MSG_PRE_DRAW});
     }
     void Expand(u32 key, bool isExpanded) {
         m_groups.at(key).isExpanded = isExpanded;
@@ -273,7 +295,8 @@ private:
     }
     void UpdateAll() {
         for (const SkListEntryState& entry : m_entries)
-            FrameSendMessage(entry.frame, SK_ITEM_UPDATE);
+            if (entry.frame)
+                FrameSendMessage(entry.frame, SK_ITEM_UPDATE);
         for (const auto& [key, group] : m_groups)
             Expand(key, GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key}));
     }
@@ -282,7 +305,8 @@ private:
         if (!m_selected)
             return;
         m_selected->isHighlighted = on && !HasStyle(SK_LIST_NO_SELECTION);
-        FrameSendMessage(m_selected->frame, SK_ITEM_UPDATE);
+        if (m_selected->frame)
+            FrameSendMessage(m_selected->frame, SK_ITEM_UPDATE);
     }
     void Select(SkListEntryState* entry) {
         if (entry == m_selected)
@@ -305,6 +329,7 @@ private:
     SkListShared m_shared;
     u32 m_kind = SK_LIST_NO_KIND, m_grouping = SKLIST_GROUP_ATTRIBUTE;
     std::list<SkListEntryState> m_entries;
+    u32 m_waiting = 0;                              // the last ones, which have no frames yet
     std::map<u32, SkListGroupState> m_groups;       // by their keys
     SkListEntryState* m_selected = nullptr;
     std::optional<s32> m_place;                     // where it is to be scrolled to

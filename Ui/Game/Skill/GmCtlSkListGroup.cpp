@@ -13,11 +13,12 @@
 
 namespace {
 
-// An item takes its place by a text that comes later, or while the item is still being made.
-void Resort(HFrame item) {
-    const HFrame list = FrameGetParent(item);
-    if (CtlFrameListGetItem(list, FrameGetChildId(item)))
-        CtlFrameListResortItem(list, FrameGetChildId(item));
+// An item takes its place by a text that comes later, or while the item is still being made: then its record doesn't
+// know the frame yet.
+template <typename State>
+void Resort(const State& state) {
+    if (state.frame)
+        CtlFrameListResortItem(FrameGetParent(state.frame), FrameGetChildId(state.frame));
 }
 
 class Entry : public CUiPage {
@@ -26,7 +27,7 @@ public:
         if (!m_name.OnMessage({frame, message}, a))
             return;
         m_state->name = m_name.Text();
-        Resort(frame);
+        Resort(*m_state);
     }
     void EndDrag() { FrameDetachFromCursor(); }
 
@@ -209,7 +210,7 @@ public:
             TArray<char16_t> title;
             FrameSendMessage(notify.frame, UI_GROUP_HEADER_GET_TEXT, &title);
             m_state->title = title.Data();
-            Resort(frame);
+            Resort(*m_state);
         }
     }
     void Update() {
