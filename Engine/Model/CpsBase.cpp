@@ -77,13 +77,15 @@ void CIComposite::Await(u32 fileId) {
 }
 
 // To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
+// So does who is new, for the window that shows them is made in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 MOST_MS = 4;
     const u32 start = TimeGetMs();
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
-        waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
+        if (!std::exchange(composite.m_isNew, false))
+            waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());
         composite->pendingLink.Unlink();

@@ -58,6 +58,7 @@ private:
         u32  slot = COMPOSITE_SLOTS;              // whose item it is
         bool isDirty = false;
     } m_links[COMPOSITE_LINKS];
+    bool m_isNew = true;                          // no frame has passed since it was made
 };
 
 CIComposite* CompositeGet(HComposite composite);
