@@ -24,6 +24,7 @@ static std::condition_variable Changed;     // a buffer is no longer busy, or by
 static u64 BytesUnderWay = 0;
 static u32 IoLimit = 0;
 static constexpr u32 CachedReadMax = 256 << 10;
+static constexpr u32 UnpackAtOnceMax = 128 << 10;       // takes about a millisecond
 
 namespace {
 
@@ -35,6 +36,7 @@ struct alignas(16) FileBuffer {
     u32  expectedCrc;                       // 0: not checked
     bool busy;                              // being read or unpacked
     bool damaged;
+    FileBuffer* unpacked;                   // what it unpacks to, if somebody asked for that ahead
 
     u8* Data() { return reinterpret_cast<u8*>(this + 1); }
     static FileBuffer* Of(void* data) { return static_cast<FileBuffer*>(data) - 1; }
@@ -42,7 +44,7 @@ struct alignas(16) FileBuffer {
     static constexpr u32 MaxLength = MEM_SIZE_MAX - 64;
     static FileBuffer* Create(u32 length) {
         ASSERT(length <= MaxLength);
-        auto buffer = new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false};
+        auto buffer = new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false, nullptr};
         std::memset(buffer->Data() + length, 0, 2);
         return buffer;
     }
@@ -52,8 +54,11 @@ struct alignas(16) FileBuffer {
         return buffer;
     }
     void Release() {
-        if (--references == 0)
-            MemFree(this);
+        if (--references)
+            return;
+        if (unpacked)
+            unpacked->Release();
+        MemFree(this);
     }
     void CheckCrc() {
         if (expectedCrc && Crc32(0, Data(), length) != expectedCrc)
@@ -184,12 +189,15 @@ void FileObject::QueueTransfer(W9xFileObject* file, FileBuffer* buffer, u64 offs
     }
 }
 
+static FileBuffer* Unpack(FileBuffer* packed);
+
 static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotification& note, void*& user) {
     auto file = static_cast<FileObject*>(user);
     auto buffer = static_cast<FileBuffer*>(note.parameter);
     bool success = note.result == ExeIoOk;
     if (success && request == ExeIoRequest::Read && buffer->expectedCrc)
         success = Crc32(0, note.data, note.size) == buffer->expectedCrc;
+    FileBuffer* unpacked = request == ExeIoRequest::Notice && buffer ? Unpack(buffer) : nullptr;
 
     const Locked lock(Lock);
     switch (request) {
@@ -200,7 +208,16 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
         break;
     case ExeIoRequest::Write:  file->WriteDone(success); break;
     case ExeIoRequest::Flush:  file->FlushDone(success); break;
-    case ExeIoRequest::Notice: file->NoticeDone(); break;
+    case ExeIoRequest::Notice:
+        if (!buffer) {
+            file->NoticeDone();
+            break;
+        }
+        buffer->busy = false;
+        buffer->unpacked = unpacked;
+        if (!unpacked)
+            buffer->SetDamaged();
+        break;
     }
     if (buffer) {
         BytesUnderWay -= note.size;
@@ -523,7 +540,15 @@ void ExeFileStreamRelease(ArchiveStream** held) {
 bool ExeFileStreamIsReady(ArchiveStream* held) {
     ASSERT(held);
     const Locked lock(Lock);
-    return !held->buffer->busy;
+    FileBuffer* buffer = held->buffer;
+    if (!buffer->busy && buffer->trailerSize && !buffer->unpacked && buffer->length > UnpackAtOnceMax) {
+        // Who asks doesn't want to wait: the thread that reads unpacks it.
+        buffer->busy = true;
+        ++buffer->references;
+        held->file->AddRequest();
+        ExeIoFileNotify(held->file->handle, true, buffer);
+    }
+    return !buffer->busy;
 }
 
 // What the data unpacks to, 0 when it isn't packed. False for records that don't add up.
@@ -575,12 +600,15 @@ void* ExeFileStreamGetData(ArchiveStream* held, u32* length) {
         buffer->Release();              // written or unpacked meanwhile
     }
     if (buffer->trailerSize) {
-        buffer->busy = true;
-        lock.unlock();
-        FileBuffer* unpacked = Unpack(buffer);
-        lock.lock();
-        buffer->busy = false;
-        Changed.notify_all();
+        FileBuffer* unpacked = std::exchange(buffer->unpacked, nullptr);
+        if (!unpacked) {
+            buffer->busy = true;
+            lock.unlock();
+            unpacked = Unpack(buffer);
+            lock.lock();
+            buffer->busy = false;
+            Changed.notify_all();
+        }
         if (!unpacked) {
             buffer->SetDamaged();
         } else {

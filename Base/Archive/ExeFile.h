@@ -38,7 +38,7 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error);
 bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream);
 bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** held);
 void ExeFileStreamRelease(ArchiveStream** held);
-bool ExeFileStreamIsReady(ArchiveStream* held);
+bool ExeFileStreamIsReady(ArchiveStream* held);                     // GetData would not wait, nor unpack for long
 void* ExeFileStreamGetData(ArchiveStream* held, u32* length);       // a damaged stream has the length 0
 constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: do not try to compress
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,

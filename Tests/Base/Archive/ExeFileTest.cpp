@@ -104,6 +104,33 @@ TEST_F(ExeFile, ArchivesKeepTheirStreams) {
     EXPECT_LT(folder.Read("Test.dat").size(), 20000u);
 }
 
+// Whoever asks whether a large one is ready has it unpacked by another thread. It may be written or closed meanwhile.
+TEST_F(ExeFile, LargeStreamsAreUnpackedAhead) {
+    Bytes large = Noise(1 << 20);
+    for (char& c : large)
+        c &= 0xF;                           // packs to a half
+    ArchiveFile* archive = OpenArchive();
+    for (const u32 fault : {0, 1, 2, 3}) {
+        Store(archive, 5, 0, large);
+        ArchiveStream *held = nullptr, *other = nullptr;
+        ASSERT_TRUE(ExeFileStreamOpen(archive, 5, 0, ExeFileLoad, &held));
+        EXPECT_FALSE(ExeFileStreamIsReady(held));
+        if (fault == 1)
+            ExeFileStreamWrite(archive, 5, 0, "new", 3, 0, &other);
+        if (fault == 2)
+            ExeFileDeleteId(archive, 5);
+        while (fault != 3 && !ExeFileStreamIsReady(held))
+            ExeSleep(1);
+        if (fault != 3) {
+            EXPECT_EQ(Load(held) == large, fault != 1);
+            EXPECT_TRUE(ExeFileStreamIsReady(held));
+        }
+        ExeFileStreamRelease(&held);
+        ExeFileStreamRelease(&other);
+    }
+    Close(archive);
+}
+
 TEST_F(ExeFile, StreamsArePackedWhenThatSavesEightBytes) {
     ArchiveFile* file = OpenArchive();
     const struct { Bytes data; u32 flags; bool packed; } cases[] = {
