@@ -8,9 +8,11 @@
 
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <ctime>
 #include <fstream>
 #include <random>
+#include <thread>
 
 // Files that come one after another, as over a line of 2 MB a second, into an archive that has many already: what is
 // written to the disk for each byte that came, and the processor time for each file, the server's included.
@@ -77,8 +79,9 @@ void FilesArrive(benchmark::State& state) {
     const f64 start = ProcessorMs();
     for (auto _ : state)
         for (u32 i = 1; i < FILES; ++i) {
+            const auto next = std::chrono::steady_clock::now() + std::chrono::milliseconds(MS_BETWEEN);
             Fetch(FIRST_FILE + i);
-            HostSleep(MS_BETWEEN);
+            std::this_thread::sleep_until(next);
         }
     FcShutdown();
     HandleClose(archive);
