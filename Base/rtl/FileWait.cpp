@@ -59,7 +59,7 @@ void FileHasArrived(u32 fileId) {
 bool FileTellArrivals() {
     if (!s.hasNews)
         return false;
-    const u32 start = TimeGetMs();
+    const u32 start = TimeGetRealMs();
     do {
         u32 fileId;
         {
@@ -80,6 +80,6 @@ bool FileTellArrivals() {
             s.due.pop_front();
             onArrival(fileId);
         }
-    } while (TimeGetMs() - start < BUDGET_MS);
+    } while (TimeGetRealMs() - start < BUDGET_MS);
     return true;
 }

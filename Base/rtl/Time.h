@@ -5,7 +5,7 @@
 // of 100 ns since 1601-01-01. A thread that plays back a recording can have a simulated clock.
 
 u32 TimeGetMs();
-u32 TimeGetRealMs();
+u32 TimeGetRealMs();                        // goes on within an event, where the other one stands still
 u64 TimeGetFileTime();
 
 void TimeSetSimulated(u32 ms, u64 fileTime);

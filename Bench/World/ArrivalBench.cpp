@@ -25,7 +25,7 @@ constexpr u32 FRAME_MS = 16;
 constexpr u32 SKILLS = 1500, FIRST_SKILL = 300, FIRST_ICON = 990'000;       // made up for this
 
 struct Longest {
-    explicit Longest(Player& player) : m_window(player.net.Window()) {}
+    explicit Longest(Player& player) : m_window(player.net.Window()) { StageLetTimePass(); }
     void Watch(u32 frames, const std::function<void()>& first = [] {}) {
         for (u32 i = 0; i < frames; ++i) {
             const f64 start = Now();

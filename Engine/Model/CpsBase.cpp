@@ -80,7 +80,7 @@ void CIComposite::Await(u32 fileId) {
 // So does who is new, for the window that shows them is made in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 MOST_MS = 4;
-    const u32 start = TimeGetMs();
+    const u32 start = TimeGetRealMs();
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
@@ -91,7 +91,7 @@ void CIComposite::ProcessPending(CIComposite* first) {
         composite->pendingLink.Unlink();
         if (!composite->Update() && !composite->pendingLink.IsLinked())
             Lists().incomplete.AddTail(composite);
-        if (TimeGetMs() - start >= MOST_MS)
+        if (TimeGetRealMs() - start >= MOST_MS)
             return;
     }
 }

@@ -339,9 +339,9 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
 
 void MdlShowAhead() {
     constexpr u32 MOST_MS = 4;                    // of a frame
-    const u32 start = TimeGetMs();
+    const u32 start = TimeGetRealMs();
     u32 fileId;
-    for (MdlAheadFiles files; TimeGetMs() - start < MOST_MS && MdlAheadTake(fileId, files);) {
+    for (MdlAheadFiles files; TimeGetRealMs() - start < MOST_MS && MdlAheadTake(fileId, files);) {
         s_ahead = &files;
         OnArrival(fileId);
         s_ahead = nullptr;

@@ -8,7 +8,9 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Controls/ImeInput.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Host/HostClock.h"
 
+#include <algorithm>
 #include <deque>
 
 // The worker pool, the real clock and the window's input as the stage plays them. Each takes the place of the program's
@@ -22,10 +24,12 @@ struct World {
     bool quit = false;
     std::deque<OsInputRecord> input;
     Stage::Options options;
+    u32 beganMs = 0;                            // the frame, by the machine's clock
     PropTable* table = nullptr;
     HGrDevice device = nullptr;
 };
 World s_world;
+bool s_timePasses = false;
 
 void OnShutdown(const EvtDispatchInfo&, const void*) {
     StageEndDrawing();
@@ -59,7 +63,7 @@ void ExePollRemove(ExePollProc) { s_world.poll = nullptr; }
 void ExePollWake() {}
 void ExeQuit() { s_world.quit = true; }
 void ExeSleep(u32) {}
-u32 TimeGetRealMs() { return s_world.now; }
+u32 TimeGetRealMs() { return s_world.now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
 
 bool OsInputPumpMessage(bool&) { return false; }
 bool OsInputGetRecord(OsInputRecord* out) {
@@ -92,7 +96,8 @@ Stage::~Stage() { End(); }
 bool Stage::Run(u32 ms) {
     if (!s_world.poll)
         return false;
-    s_world.now += ms;
+    s_world.now = std::max(s_world.now + ms, TimeGetRealMs());
+    s_world.beganMs = HostClockMs();
     s_world.poll(s_world.now, WORKER);
     return s_world.poll;
 }
@@ -102,6 +107,11 @@ void Stage::End() {
         Do([] { EvtCloseContext(); });
     while (Run()) {
     }
+}
+
+void StageLetTimePass() {
+    s_timePasses = true;
+    s_world.beganMs = HostClockMs();
 }
 
 void Stage::Enter() { PropSetThreadTable(s_world.table); }

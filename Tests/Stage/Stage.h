@@ -64,4 +64,5 @@ inline void PrintTo(const FrameRect& r, std::ostream* out) {
 
 u32  LiveGraphics();                                // objects of the recorder that still have a handle
 bool IsInputMethodOn();                             // as the recorder was told
+void StageLetTimePass();                            // while a frame is made, too: for measurements
 void StageEndDrawing();                             // the recorder or the watcher lets go of what it keeps

@@ -1,5 +1,8 @@
+#include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/FileWait.h"
+#include "Base/rtl/Time.h"
+#include "Host/HostThread.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
@@ -30,6 +33,29 @@ TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
     FileHasArrived(6);
     FileTellArrivals();
     EXPECT_EQ(told, "a5b5b5a6");
+}
+
+// The clock of an event stands still while it lasts.
+TEST(FileWait, WhatTakesLongLeavesTheRestForTheNextFrame) {
+    PropTable* const table = PropTableCreate(0);
+    PropSetThreadTable(table);
+    TimeSetSimulated(1000, TimeSecondsToFileTime(100));
+    TimeUseSimulatedClock();
+    u32 told = 0;
+    FileWaits waits([&](u32) {
+        ++told;
+        HostSleep(10);
+    });
+    for (u32 file : {5, 6}) {
+        waits.Add(file);
+        FileHasArrived(file);
+    }
+    EXPECT_TRUE(FileTellArrivals());
+    EXPECT_EQ(told, 1u);
+    FileTellArrivals();
+    EXPECT_EQ(told, 2u);
+    TimeUseRealClock();
+    PropTableDestroy(table);
 }
 
 TEST(FileWait, AFileThatCameMeanwhileIsNotMissed) {
