@@ -125,10 +125,17 @@ void SendWindow(Node& node) {
 
 // Connections
 
+// The one where a server was found last is tried again, too, even if it isn't a usual one.
+u16 NextPort(u16 port) {
+    if (port == PORTS[0] && std::ranges::find(PORTS, s.port) == std::end(PORTS))
+        return s.port;
+    return port == PORTS[1] ? PORTS[0] : PORTS[1];
+}
+
 void Connect(Node& node) {
     node.changedMs = ExeTimeGetMs();
     if (std::exchange(node.changesPort, false))
-        ExeAddrSetPort(ExeAddrGetPort(node.address) == PORTS[1] ? PORTS[0] : PORTS[1], node.address);
+        ExeAddrSetPort(NextPort(ExeAddrGetPort(node.address)), node.address);
     std::vector<u8> start(std::begin(FcPreamble), std::end(FcPreamble));
     const u32 hello[] = {1, 0, 0};
     Append(start, FC_HELLO, FcFirstSequence, hello);
