@@ -19,15 +19,15 @@ struct BonePose {
     bool isRotated = false, isScaled = false;
 };
 
-BonePose PoseOf(const MdlBoneKeys& keys, MdlTicks time) {
+BonePose PoseOf(const MdlBoneKeys& keys, MdlTicks time, u32& near) {
     BonePose pose;
-    pose.position = MdlEvaluate(keys.position, time);
+    pose.position = MdlEvaluate(keys.position, time, near);
     pose.isRotated = !keys.rotation.IsEmpty();
     if (pose.isRotated)
-        pose.rotation = MdlEvaluate(keys.rotation, time);
+        pose.rotation = MdlEvaluate(keys.rotation, time, near);
     pose.isScaled = !keys.scale.IsEmpty();
     if (pose.isScaled)
-        pose.scale = MdlEvaluate(keys.scale, time);
+        pose.scale = MdlEvaluate(keys.scale, time, near);
     return pose;
 }
 
@@ -232,6 +232,7 @@ void CModel::Pose(f32 weight) {
     const MdlView& view = MdlCurrentView();
 
     u32 levels = 0, slot = 0, location = 0, light = 0;
+    u32 firstKey = 0, secondKey = 0, layerKey = 0;
     auto layer = layers.begin();
     for (u32 j = 0; j < skeleton.bones.size(); ++j) {
         const MdlBone& bone = skeleton.bones[j];
@@ -239,12 +240,12 @@ void CModel::Pose(f32 weight) {
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         levels = levels - unwind + 1;
 
-        BonePose pose = PoseOf(first[bone.keys], primary.time);
+        BonePose pose = PoseOf(first[bone.keys], primary.time, firstKey);
         if (layer != layers.end() && layer->bone == j)
             for (; layer != layers.end() && layer->bone == j; ++layer)
-                pose = Blend(pose, PoseOf(keysOf(*layer)[bone.keys], layer->time), layer->weight);
+                pose = Blend(pose, PoseOf(keysOf(*layer)[bone.keys], layer->time, layerKey), layer->weight);
         else if (weight != 0)
-            pose = Blend(pose, PoseOf(second[bone.keys], secondary.time), weight);
+            pose = Blend(pose, PoseOf(second[bone.keys], secondary.time, secondKey), weight);
 
         const Vec3 at = first[bone.keys].pivot + pose.position;
         if (pose.isRotated)

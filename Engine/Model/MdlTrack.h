@@ -7,13 +7,17 @@
 // The value of a track at some time: between two keys it runs evenly, outside of them it stays.
 
 struct MdlKey { u32 index; f32 fraction; };
-inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks t) {
+// near: where a track of the same file had its key for this time. Most have it at the same place, and a search through
+// hundreds of keys for each bone would mostly wait for memory.
+inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks t, u32& near) {
+    if (near + 1 < times.size() && times[near] < t && t < times[near + 1])
+        return {near, f32(t - times[near]) / f32(MdlTicks(times[near + 1]) - times[near])};
     if (times.size() < 2 || t <= times.front())
         return {0, 0};
     if (t >= times.back())
         return {u32(times.size() - 2), 1};
     const u32 next = u32(std::upper_bound(times.begin(), times.end(), t) - times.begin());
-    const u32 at = std::clamp(next, 1u, u32(times.size() - 1)) - 1;
+    const u32 at = near = std::clamp(next, 1u, u32(times.size() - 1)) - 1;
     const MdlTicks length = MdlTicks(times[at + 1]) - times[at];
     // Files can have keys in disorder.
     return {at, length > 0 ? std::clamp(f32(t - times[at]) / f32(length), 0.0f, 1.0f) : 0};
@@ -42,12 +46,18 @@ inline MdlRotation MdlMix(const MdlRotation& a, const MdlRotation& b, f32 f) {
 }
 
 template <typename T>
-T MdlEvaluate(const MdlTrack<T>& track, MdlTicks t) {
+T MdlEvaluate(const MdlTrack<T>& track, MdlTicks t, u32& near) {
     if (track.values.empty())
         return {};
-    const MdlKey key = MdlFindKey(track.times, t);
+    const MdlKey key = MdlFindKey(track.times, t, near);
     return track.values.size() == 1 ? track.values[0]
                                     : MdlMix(track.values[key.index], track.values[key.index + 1], key.fraction);
+}
+
+template <typename T>
+T MdlEvaluate(const MdlTrack<T>& track, MdlTicks t) {
+    u32 near = 0;
+    return MdlEvaluate(track, t, near);
 }
 
 // Null: there is none, or it has no keys.
