@@ -769,10 +769,13 @@ static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const A
         return false;
     Locked lock(Lock);
     WaitForRoom(lock);
-    WaitUntilIdle(lock, stream->buffer);
-    bool good = !stream->buffer->damaged;
+    FileBuffer* buffer = stream->buffer;        // somebody else may have it replaced by what it unpacks to
+    ++buffer->references;
+    WaitUntilIdle(lock, buffer);
+    bool good = !buffer->damaged;
     if (good)
-        StoreStream(destination, info.largestId | CopyIdBit, info.stream, stream->buffer);
+        StoreStream(destination, info.largestId | CopyIdBit, info.stream, buffer);
+    buffer->Release();
     ReleaseStream(stream);
     return good;
 }
