@@ -153,8 +153,9 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
     ChooseAssets();
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
-    const u32 modelFlags =
-        MODEL_COMPOSITE | MODEL_MAY_COME | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0);
+    // Windows ask for the size as soon as they have made one.
+    const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0) |
+                           (createFlags & COMPOSITE_LOADED_ITEMS_ONLY ? 0 : u32(MODEL_MAY_COME));
     model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
                                        modelFlags);
     UpdateScale(appearance);
