@@ -47,7 +47,9 @@ ItemSounds SoundsOf(u32 type) {
 
 CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
     BuildModel();
-    if (!s_droppers.contains(agent))
+    if (s_droppers.contains(agent))
+        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());           // so that it has loaded by then
+    else
         Appear(false);
 }
 
@@ -71,7 +73,10 @@ void CItem::BuildModel() {
 void CItem::Appear(bool isThrown) {
     if (std::exchange(m_isShown, true))
         return;
-    m_throw = isThrown ? ModelOfFile(AV_FILE_ITEM_DROP, Position()) : nullptr;
+    if (!isThrown)
+        m_throw.reset();
+    else if (!m_throw)
+        m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());
     std::vector<u32> sequences;
     if (m_throw)
         ModelGetSequenceIds(m_throw.get(), sequences);

@@ -108,6 +108,11 @@ protected:
         std::erase_if(agents, [](u32 agent) { return agent > FOE && (agent < NEAR_FOE || agent > LOOT); });
         return agents;
     }
+    size_t ModelsOf(u32 agent) {
+        std::vector<HGrModel> models;
+        Do([&] { FindAgent(agent)->Render(false, 0, models); });
+        return models.size();
+    }
     static AnimSlot SlotOf(u32 agent) { return Find<CChar>(agent)->Slot(); }
     static f32 Health(u32 agent) { return AgentViewGetHealthBar(agent).fraction; }
     static std::string Heard() { return std::exchange(s_heard, {}); }
@@ -424,10 +429,14 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     Pass(0.6f);
     Do([] { AgentViewLinkItem(LOOT, CHEST); });
     AddLoot({30, 40});
-    Do([] { AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING); });
+    Do([] {
+        AgentViewItemRefresh(LOOT);
+        AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
+    });
     Pass(0.4f);
     EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{CHEST});
     Pass(0.2f);
+    EXPECT_EQ(ModelsOf(LOOT), 2u) << "also what throws it up";
     Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
     EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{LOOT});
 
