@@ -37,7 +37,8 @@ void ShapeAddRound(ModelMesh& mesh, u32 bone, std::vector<ShapeRing> rings, cons
             const ShapeRing &above = rings[i ? i - 1 : 0], &below = rings[std::min<size_t>(i + 1, rings.size() - 1)];
             const f32 length = std::max(below.centre.z - above.centre.z, 0.01f);
             const f32 slope = (above.width - below.width) / length;         // the surface looks up where it widens
-            const f32 u = f32(k) / f32(sides), v = (r.centre.z - top) / height;
+            const f32 u = f32(k) / f32(sides);
+            const f32 v = height ? (r.centre.z - top) / height : f32(i) / f32(rings.size() - 1);    // else it lies flat
             mesh.vertices.push_back({r.centre + Vec3{x * r.width, y * r.depth, 0}, bone,
                                      Vec3Normalize({x * r.depth, y * r.width, slope * (r.width + r.depth) / 2}),
                                      {square.left + u * (square.right - square.left),
