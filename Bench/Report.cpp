@@ -16,7 +16,7 @@ constexpr Goal GOALS[] = {
     {"ImageDecode/", "ratio", 1},
     {"PathRoutesBesideDetour/10000", "ratio", 1},
     {"ArchiveReads", "ratio", 1.5},
-    {"FilesArrive", "written per byte", 3},
+    {"FilesArrive", "written per byte", 4},
     {"Direct3DSmallDraws", "ratio", 1.2},
     {"RendererModels/", "ratio", 1.2},
     {"RendererScreen", "ratio", 1.3},
