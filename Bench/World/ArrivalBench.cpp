@@ -5,6 +5,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstSkill.h"
 #include "Game/Const/ConstTable.h"
+#include "Host/HostThread.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/ModelFile.h"
 #include "Practice/ServerAgents.h"
@@ -21,7 +22,7 @@
 
 namespace {
 
-constexpr u32 FRAME_MS = 16;
+constexpr u32 FRAME_MS = 16, REST_MS = 5;         // the rest is for the threads that read
 constexpr u32 SKILLS = 1500, FIRST_SKILL = 300, FIRST_ICON = 990'000;       // made up for this
 
 struct Longest {
@@ -33,6 +34,7 @@ struct Longest {
                 first();
             m_window.Run(FRAME_MS);
             ms = std::max(ms, Now() - start);
+            HostSleep(REST_MS);
         }
     }
     f64 ms = 0;
