@@ -4,7 +4,6 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstSkill.h"
-#include "Game/Const/ConstTable.h"
 #include "Host/HostThread.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/ModelFile.h"
@@ -195,24 +194,17 @@ BENCHMARK(QuestLogOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 
-// In place of the game's: with many more skills, each with an icon of its own, a fifth of them for the character.
-const SkillRecord& ConstSkillGet(u32 skill) {
-    static const ConstTable<SkillRecord, SKILL_COUNT> known{
-#include "Game/Const/Data/Skills.txt"
-    };
-    static const std::vector<SkillRecord> all = [] {
-        std::vector<SkillRecord> skills;
-        for (u32 i = 0; i < SKILL_COUNT; ++i)
-            skills.push_back(known[i]);
+// In place of the game's: with many more skills, each with an icon of its own.
+extern "C" const SkillRecord& __real__Z13ConstSkillGetj(u32 skill);
+extern "C" const SkillRecord& __wrap__Z13ConstSkillGetj(u32 skill) {
+    static const std::vector<SkillRecord> made = [] {
+        std::vector<SkillRecord> skills(SKILLS, __real__Z13ConstSkillGetj(1));
         for (u32 i = 0; i < SKILLS; ++i) {
-            SkillRecord& made = skills[FIRST_SKILL + i];
-            if (made.name)
-                continue;
-            made = known[1];
-            made.profession = u8(i % 10 + 1);
-            made.iconFile = FIRST_ICON + i;
+            skills[i].attribute = SkillRecord().attribute;        // whose group is open
+            skills[i].iconFile = FIRST_ICON + i;
         }
         return skills;
     }();
-    return all[skill];
+    const SkillRecord& known = __real__Z13ConstSkillGetj(skill);
+    return skill - FIRST_SKILL < SKILLS && !known.iconFile ? made[skill - FIRST_SKILL] : known;
 }
